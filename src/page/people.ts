@@ -102,6 +102,25 @@ export const onlineMembersCount = (chat: ChatRecord): number =>
 export const nameNow = (deviceId: string | undefined, written?: string): string | undefined =>
   (deviceId && (deviceId === state.me?.deviceId ? state.me.name : findChat(deviceId)?.name)) || written;
 
+/**
+ * Two colleagues may be called alike, and one with a new computer is there twice. The codes of their devices tell them
+ * apart, wherever somebody is chosen: by their ids.
+ */
+export function codesOfNamesakes(): Map<string, string> {
+  const named = new Map<string, ChatRecord[]>();
+  for (const chat of state.chats.filter(isPerson)) {
+    const name = chat.name.normalize('NFC').trim().toLowerCase();
+    const alike = named.get(name);
+    if (alike) alike.push(chat);
+    else named.set(name, [chat]);
+  }
+  const namesakes = [...named.values()].filter(({ length }) => length > 1).flat();
+  return new Map(namesakes.map(({ id, code = '' }) => [id, code]));
+}
+/** For lists of one line. */
+export const nameWithCode = ({ id, name }: Pick<ChatRecord, 'id' | 'name'>, codes = codesOfNamesakes()) =>
+  [name, codes.get(id)].filter(Boolean).join(' · ');
+
 /** The name of a message's sender in a group or in the bulletin; none between two. */
 export const senderOf = ({ senderName, from }: StoredMessage): string | null =>
   nameNow(from, senderName) ?? null;
@@ -136,6 +155,7 @@ export const peerToChat = (peer: PeerEntry): ChatRecord => ({
   ip: peer.ip,
   lastSeen: peer.lastSeen,
   avatar: peer.avatar ?? null,
+  code: peer.code,
   bday: peer.bday,
   keyChanged: peer.keyChanged,
 });

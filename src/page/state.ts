@@ -67,6 +67,8 @@ export interface ChatRecord {
   ip?: string;
   lastSeen?: number;
   avatar?: string | null;
+  /** Of a colleague's device: see `codesOfNamesakes`. */
+  code?: string;
   bday?: string;
   unread: number;
   /** An unread message mentions this device. */

@@ -17,6 +17,8 @@ export interface PeerInfo {
 /** A peer with its picture, as the page sees it. */
 export interface PeerEntry extends PeerInfo {
   avatar?: string;
+  /** What it is recognised by, as `fpShort` writes it; none before its first contact. */
+  code?: string;
   /** It showed another key than the remembered one, and its messages are blocked. */
   keyChanged?: boolean;
 }

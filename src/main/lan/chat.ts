@@ -52,6 +52,8 @@ export interface ChatEvents {
   edited: [edit: { id: string; peerId: string; text: string; editedTs: number }];
   pinned: [change: PinChange];
   avatar: [avatar: { deviceId: string; hash: string; data: string }];
+  /** Its certificate is remembered from now on. */
+  met: [device: { deviceId: string; fingerprint: string }];
   'key-changed': [device: { deviceId: string }];
   kicked: [group: { groupId: string; groupName: string }];
   'group-gone': [group: { groupId: string }];
@@ -67,7 +69,12 @@ export function createChat(deps: ChatDeps) {
   const ownId = getSelf().deviceId;
   const isGroup = (id: string) => !!store.getGroup(id);
   const isHere = (deviceId: string) => connections.addressOf(deviceId) !== undefined;
-  const trust = createTrust(store, deviceId => events.emit('key-changed', { deviceId }), isHere);
+  const trust = createTrust(
+    store,
+    deviceId => events.emit('key-changed', { deviceId }),
+    (deviceId, fingerprint) => events.emit('met', { deviceId, fingerprint }),
+    isHere,
+  );
   const strangers = createStrangers({
     now,
     isRemembered: id => store.getFingerprint(id) !== undefined || isGroup(id),

@@ -9,6 +9,7 @@ import { fpOf } from './fingerprint.ts';
 export function createTrust(
   store: Pick<Store, 'getFingerprint' | 'getFingerprints' | 'setFingerprint'>,
   onKeyChanged: (deviceId: string) => void,
+  onMet: (deviceId: string, fingerprint: string) => void,
   /** The device has an open connection of its own. Whoever else has its address is only that. */
   isHere: (deviceId: string) => boolean,
 ) {
@@ -52,7 +53,10 @@ export function createTrust(
     const shown = shownOn(socket);
     if (!shown) return false;
     const remembered = store.getFingerprint(deviceId);
-    if (remembered === undefined) store.setFingerprint(deviceId, shown);
+    if (remembered === undefined) {
+      store.setFingerprint(deviceId, shown);
+      onMet(deviceId, shown);
+    }
     // Also while the first one is here, which may be the false one: a new colleague is whoever came first.
     else if (remembered !== shown) warnKeyChanged(deviceId);
     return remembered === undefined || remembered === shown;

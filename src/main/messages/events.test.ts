@@ -93,6 +93,8 @@ test('each report of the network has its effects in order, and a failing notice 
   assert.deepEqual(takeSteps(), ['onKeyChanged', 'revoked', 'notifyKeyChanged']);
   chat.emit('avatar', { deviceId: 'binh', hash: 'h', data: 'data:' });
   assert.deepEqual(takeSteps(), ['stored', 'onPeerAvatar']);
+  chat.emit('met', { deviceId: 'binh', fingerprint: 'f'.repeat(64) });
+  assert.deepEqual(takeSteps(), ['onPeerMet']);
 });
 
 test('a call brings a closed window up first, but not at each try', async t => {

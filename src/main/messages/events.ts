@@ -2,7 +2,7 @@ import type { EventEmitter } from 'node:events';
 import type { ToPage } from '../../shared/bridge/index.ts';
 import type { CallSignal } from '../../shared/bridge/messages.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import type { PeerInfo } from '../../shared/people.ts';
+import { fpShort, type PeerInfo } from '../../shared/people.ts';
 import type { Chat } from '../lan/chat.ts';
 import type { Discovery } from '../lan/discovery.ts';
 import { createNewcomers, type NewcomerStore } from '../lan/newcomers.ts';
@@ -50,7 +50,11 @@ export function wireEvents(deps: {
   deps.discovery.on('peer', peer => {
     store.upsertPeer(peer);
     newcomers.greeted(peer);
-    toPage.onPeerUpdated({ ...peer, avatar: store.getPeerAvatar(peer.deviceId)?.data });
+    toPage.onPeerUpdated({
+      ...peer,
+      avatar: store.getPeerAvatar(peer.deviceId)?.data,
+      code: fpShort(store.getFingerprint(peer.deviceId)),
+    });
     chat.peerChanged(peer);
     if (!peer.online) return;
     deps.arrivals.isBack(peer.deviceId);
@@ -82,6 +86,7 @@ export function wireEvents(deps: {
     store.setPeerAvatar(deviceId, hash, data);
     toPage.onPeerAvatar({ deviceId, avatar: data });
   });
+  chat.on('met', ({ deviceId, fingerprint }) => toPage.onPeerMet({ deviceId, code: fpShort(fingerprint) }));
   chat.on('group', group => {
     toPage.onGroupUpdated(group);
     deps.revokeShares?.(); // membership opens shares

@@ -4,7 +4,7 @@ import { SELF_CHAT_ID } from '../../shared/messages/chats.ts';
 import type { EventView, TaskView } from '../../shared/messages/views.ts';
 import { answerButtons } from '../chat/cards/event.ts';
 import { statusLabel } from '../chat/cards/task.ts';
-import { avatar, chatNameOf, hasColleagues } from '../people.ts';
+import { avatar, chatNameOf, codesOfNamesakes, hasColleagues, nameWithCode } from '../people.ts';
 import { findChat, state } from '../state.ts';
 import { figure } from '../ui/controls.ts';
 import { fmtTime } from '../ui/format.ts';
@@ -109,6 +109,7 @@ const taskRow = ({ taskId, chatId, msgId, title, status, deadline }: TaskView): 
 function planForm(): Html {
   const what = t('cal.planPlaceholder');
   const chats = state.chats.filter(hasColleagues);
+  const codes = codesOfNamesakes();
   return html`
     <form id="calPlanForm">
       <input class="input" name="title" maxlength="${MAX_PLAN_TITLE}" placeholder="${what}" aria-label="${what}" autocomplete="off">
@@ -118,7 +119,10 @@ function planForm(): Html {
         )}</select>
         <select class="input" name="chat" aria-label="${t('cal.linkChat')}"><option value="">${t('cal.noLink')}</option>${chats
           .toSorted((a, b) => a.name.localeCompare(b.name, 'vi'))
-          .map(({ id, name }) => html`<option data-key="${id}" value="${id}">${name}</option>`)}</select>
+          .map(
+            chat =>
+              html`<option data-key="${chat.id}" value="${chat.id}">${nameWithCode(chat, codes)}</option>`,
+          )}</select>
         <button class="button soft">${t('cal.planAdd')}</button>
       </div>
     </form>`;

@@ -27,6 +27,7 @@ export function followChats() {
   listen(API.onGroupUpdated, groupUpdated);
   listen(API.onGroupKicked, ({ groupId }) => changeChat(groupId, { left: true, kicked: true }));
   listen(API.onPeerAvatar, ({ deviceId, avatar }) => changeChat(deviceId, { avatar }));
+  listen(API.onPeerMet, ({ deviceId, code }) => changeChat(deviceId, { code }));
   listen(API.onKeyChanged, ({ deviceId }) => changeChat(deviceId, { keyChanged: true }));
   listen(API.onTyping, ({ peerId, from, senderName }) => showTyping(peerId, nameNow(from, senderName)));
   listen(API.onPinned, ({ chatId, refId, on }) => {

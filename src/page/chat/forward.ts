@@ -1,6 +1,6 @@
 /** Choosing chats, and sending copies of a message to them. */
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { avatar } from '../people.ts';
+import { avatar, codesOfNamesakes } from '../people.ts';
 import { API, type ChatRecord, quietly } from '../state.ts';
 import { openDialog } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
@@ -8,6 +8,7 @@ import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 import { sortedChats } from './order.ts';
 import { pushSentMessages } from './sent.ts';
+import { standingOf } from './standing.ts';
 import './forward.css';
 
 /** Notes take copies too, and so does the chat that the message is from. */
@@ -35,10 +36,11 @@ export const pickChats = (options: {
 }): Promise<string[] | null> =>
   new Promise(settle => {
     let chosen: string[] | null = null;
+    const codes = codesOfNamesakes();
     const dialog = openDialog({
       title: options.title,
       body: options.chats.length
-        ? html`<p class="dialog-text">${options.hint}</p><div>${options.chats.map(chatRow)}</div>`
+        ? html`<p class="dialog-text">${options.hint}</p><div>${options.chats.map((chat, i) => chatRow(chat, i, codes.get(chat.id)))}</div>`
         : html`<p class="dialog-text">${t('forward.noChats')}</p>`,
       actions: [
         { text: t('forward.cancel') },
@@ -55,8 +57,11 @@ export const pickChats = (options: {
     });
   });
 
-const chatRow = (chat: ChatRecord, i: number) => html`
+const chatRow = (chat: ChatRecord, i: number, code?: string) => html`
   <label class="row chat-choice">
     <input type="checkbox" class="check" value="${chat.id}" ${!i && html`autofocus`}>${avatar(chat)}
-    <span class="ellipsis" title="${chat.name}">${chat.name}</span>
+    <span class="row-text">
+      <span class="ellipsis" title="${chat.name}">${chat.name}</span>
+      ${code !== undefined && html`<span class="meta ellipsis">${[code, standingOf(chat).text].filter(Boolean).join(' · ')}</span>`}
+    </span>
   </label>`;

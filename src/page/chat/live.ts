@@ -49,10 +49,10 @@ function peerUpdated(peer: PeerEntry) {
   const chat = findChat(peer.deviceId);
   if (!chat) state.chats.push(fresh);
   else {
-    const { name, online, ip, lastSeen, bday, avatar } = fresh;
+    const { name, online, ip, lastSeen, bday, avatar, code } = fresh;
     const isRenamed = chat.name !== name;
     // An update without a picture says nothing about the known one.
-    Object.assign(chat, { name, online, ip, lastSeen, bday, avatar: avatar || chat.avatar });
+    Object.assign(chat, { name, online, ip, lastSeen, bday, code, avatar: avatar || chat.avatar });
     // A group shows everybody by the name that they have now.
     const open = activeChat();
     if (isRenamed && open) redrawBlocks(open);

@@ -3,7 +3,7 @@ import type { FmFile } from '../../shared/bridge/library.ts';
 import { pickChats } from '../chat/forward.ts';
 import { sortedChats } from '../chat/order.ts';
 import { pushSentMessages } from '../chat/sent.ts';
-import { hasColleagues } from '../people.ts';
+import { hasColleagues, nameWithCode } from '../people.ts';
 import { API, type ChatRecord, isDemo, quietly } from '../state.ts';
 import { confirmModal } from '../ui/dialogs.ts';
 import { fmtCount } from '../ui/format.ts';
@@ -43,7 +43,7 @@ export async function sendFiles(files: readonly FmFile[]): Promise<number> {
 /** For documents that were dropped on a chat. */
 export async function sendToChat(chat: ChatRecord, files: readonly FmFile[]) {
   const isSure = await confirmModal({
-    title: t('fm.drag.confirmSend', { n: fmtCount(files.length), name: chat.name }),
+    title: t('fm.drag.confirmSend', { n: fmtCount(files.length), name: nameWithCode(chat) }),
     desc: firstNames(files),
     act: t('forward.send'),
   });

@@ -103,6 +103,8 @@ export const peers = {
    */
   onPeerForgotten: stream<{ deviceId: string }>(),
   onPeerAvatar: stream<{ deviceId: string; avatar: string }>(),
+  /** The first contact with a device: see `PeerEntry`. */
+  onPeerMet: stream<{ deviceId: string; code: string }>(),
   onKeyChanged: stream<{ deviceId: string }>(),
 };
 

@@ -1,6 +1,6 @@
 import { SELF_CHAT_ID } from '../../../shared/messages/chats.ts';
-import { hasColleagues } from '../../people.ts';
-import { API, activeChat } from '../../state.ts';
+import { codesOfNamesakes, hasColleagues, nameWithCode } from '../../people.ts';
+import { API, activeChat, type ChatRecord } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
 import { addDays, atTime, momentField, momentOf, momentText, nextFullHour } from '../../ui/moment.ts';
@@ -22,12 +22,16 @@ export interface EventPrefill {
 const TIMES = ['09:00', '13:30', '15:00'];
 
 /** Every chat that can have an event, the personal calendar first. */
-const destinations = () => [
-  { id: SELF_CHAT_ID, name: t('calendar.personal') },
-  ...sortedChats()
-    .filter(chat => hasColleagues(chat) && !chat.left)
-    .map(chat => ({ id: chat.id, name: chat.kind === 'group' ? `👥 ${chat.name}` : chat.name })),
-];
+function destinations() {
+  const codes = codesOfNamesakes();
+  const chats = sortedChats().filter(chat => hasColleagues(chat) && !chat.left);
+  const nameOf = (chat: ChatRecord) =>
+    chat.kind === 'group' ? `👥 ${chat.name}` : nameWithCode(chat, codes);
+  return [
+    { id: SELF_CHAT_ID, name: t('calendar.personal') },
+    ...chats.map(chat => ({ id: chat.id, name: nameOf(chat) })),
+  ];
+}
 
 export function openEventModal(prefill: EventPrefill = {}) {
   const open = activeChat();

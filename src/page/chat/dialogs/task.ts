@@ -1,7 +1,7 @@
 import { fold } from '../../../shared/fold.ts';
 import { type StoredMessage, TASK_PRIORITIES, type TaskPriority } from '../../../shared/messages/kinds.ts';
 import { MAX_DESCRIPTION, MAX_TITLE } from '../../../shared/messages/tasks.ts';
-import { hasColleagues } from '../../people.ts';
+import { codesOfNamesakes, hasColleagues, nameWithCode } from '../../people.ts';
 import { API, type ChatRecord, findChat, state } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { type Html, html } from '../../ui/html.ts';
@@ -33,7 +33,11 @@ export function assigneesOf(chat: ChatRecord | undefined): { id: string; name: s
     : { id: 'me', name: t('task.meDefault') };
   if (chat?.kind === 'group') {
     const others = (chat.members ?? []).filter(member => member.deviceId !== me?.deviceId);
-    return [self, ...others.map(member => ({ id: member.deviceId, name: member.name }))];
+    const codes = codesOfNamesakes();
+    return [
+      self,
+      ...others.map(({ deviceId: id, name }) => ({ id, name: nameWithCode({ id, name }, codes) })),
+    ];
   }
   return chat?.kind === 'person' ? [self, { id: chat.id, name: chat.name }] : [self];
 }
@@ -49,6 +53,7 @@ export function openTaskModal(
 ) {
   const choices = state.chats.filter(chat => hasColleagues(chat) && !chat.left);
   if (!chatId && !choices.length) return appToast(t('taskhub.noChatToCreate'));
+  const codes = codesOfNamesakes();
   const sorted = choices.toSorted((a, b) => a.name.localeCompare(b.name, 'vi'));
   const title = t('task.titlePlaceholder');
   const description = t('task.descPlaceholder');
@@ -61,7 +66,7 @@ export function openTaskModal(
         !chatId &&
         html`<label class="field">${t('task.projectChat')}
           <select class="input" name="chat"><option value="" hidden></option>${sorted.map(chat =>
-            option(chat.id, chat.name, chat.id === prefill.chatId),
+            option(chat.id, nameWithCode(chat, codes), chat.id === prefill.chatId),
           )}</select></label>`
       }
       <textarea class="input" name="description" rows="3" maxlength="${MAX_DESCRIPTION}" placeholder="${description}" aria-label="${description}"></textarea>

@@ -1,5 +1,5 @@
 /** Making a group, and inviting more people into one. */
-import { avatar, groupToChat, isPerson } from '../../people.ts';
+import { avatar, codesOfNamesakes, groupToChat, isPerson } from '../../people.ts';
 import { setRail } from '../../shell/modes.ts';
 import { clearSearch } from '../../shell/sidebar.ts';
 import { API, type ChatRecord, quietly, state } from '../../state.ts';
@@ -18,6 +18,7 @@ import './groups.css';
 export function openGroupModal(group?: ChatRecord) {
   const members = new Set(group?.members?.map(member => member.deviceId));
   const people = sortedChats().filter(chat => isPerson(chat) && !members.has(chat.id));
+  const codes = codesOfNamesakes();
   const hint = t('group.namePlaceholder');
   const dialog = openDialog({
     title: t(group ? 'group.addMembersTitle' : 'group.modalTitle'),
@@ -25,7 +26,7 @@ export function openGroupModal(group?: ChatRecord) {
       ${!group && html`<input class="input" id="groupName" placeholder="${hint}" aria-label="${hint}">`}
       ${
         people.length
-          ? html`<fieldset class="group-people"><legend class="dialog-text">${t('group.selectMembers')}</legend>${people.map(personRow)}</fieldset>`
+          ? html`<fieldset class="group-people"><legend class="dialog-text">${t('group.selectMembers')}</legend>${people.map(chat => personRow(chat, codes.get(chat.id)))}</fieldset>`
           : html`<p class="dialog-text">${t(group ? 'group.noOtherCandidates' : 'group.noCandidates')}</p>`
       }
     `,
@@ -64,9 +65,12 @@ export function openGroupModal(group?: ChatRecord) {
   }
 }
 
-const personRow = (chat: ChatRecord): Html => html`
+const personRow = (chat: ChatRecord, code?: string): Html => html`
   <label class="row chat-choice">
     <input type="checkbox" class="check" value="${chat.id}">${avatar({ ...chat, online: false })}
-    <span class="ellipsis" title="${chat.name}">${chat.name}</span>
+    <span class="row-text">
+      <span class="ellipsis" title="${chat.name}">${chat.name}</span>
+      ${code && html`<span class="meta ellipsis">${code}</span>`}
+    </span>
     <span class="meta ${chat.online && 'online'}">${t(chat.online ? 'status.online' : 'status.offline')}</span>
   </label>`;

@@ -7,6 +7,7 @@ import { withoutBrowser } from '../../../../test/kit/page.ts';
 
 declare const talvero: any;
 declare const sent: unknown[][];
+declare const tell: (name: string, payload: unknown) => void;
 declare const copied: () => void;
 
 /** Runs in the page: the back end sends nothing to Quốc Đạt, and all but one file to others. */
@@ -73,6 +74,19 @@ test('dragging documents out of the library', { skip: withoutBrowser }, async t 
     await page.evaluate(() => copied());
     await page.locator('.toast', { hasText: 'Preparing' }).waitFor({ state: 'detached' });
     await page.evaluate(() => sent.splice(0));
+  });
+
+  await t.test('a colleague with a new computer is there twice, each with its code', async () => {
+    await page.evaluate(name => {
+      tell('onPeerUpdated', { deviceId: 'new', name, online: true, ip: '10.0.0.9' });
+      tell('onPeerMet', { deviceId: 'new', code: '9F3A-0C7E-B12D-44E8' });
+    }, 'Trần Quốc Đạt'.normalize('NFD'));
+    await dragTo(page.locator('#railChat'));
+    await page.mouse.up();
+    const facts = page.locator('.chat-choice .meta');
+    await page.locator('.chat-choice', { hasText: '9F3A-0C7E-B12D-44E8 · online' }).waitFor();
+    assert.equal(await facts.count(), 2);
+    await page.keyboard.press('Escape');
   });
 
   await t.test('a drag whose row was redrawn ends with the next move of the pointer', async () => {

@@ -19,6 +19,8 @@ const PEOPLE = [
   { deviceId: '6', name: 'Vũ Ngọc Khánh Huyền' },
 ];
 
+const CODES = ['5B21-8F0C-D94A-77E3', 'C6E0-1D58-42BF-A903', '91A7-F3B6-08CD-2E54'];
+
 /** Asks to look at the shared folders soon after they are switched on. */
 export const VISITOR: ShareRequest = {
   deviceId: '8',
@@ -35,7 +37,7 @@ export function sampleConfig(now: number): ShareConfigView {
     state: ShareApproval['state'],
     days: number,
     stale = false,
-  ): ShareApproval => ({ ...PEOPLE[i]!, state, ts: now - days * DAY_MS, stale });
+  ): ShareApproval => ({ ...PEOPLE[i]!, fpShort: CODES[i]!, state, ts: now - days * DAY_MS, stale });
   return {
     enabled: false,
     approve: true,

@@ -84,6 +84,7 @@ export function shareAnswers({ onRequest }: Push<typeof share>): Answers<typeof 
         state: decision === 'allow' ? ('allow' as const) : ('deny' as const),
         ts: Date.now(),
         name: known?.name ?? request?.name ?? `Máy ${deviceId}`,
+        fpShort: known?.fpShort ?? request?.fpShort ?? '',
         stale: false,
       };
       return change({

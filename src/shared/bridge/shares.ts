@@ -25,6 +25,8 @@ export interface ShareApproval {
   state: 'allow' | 'deny';
   ts: number;
   name: string;
+  /** Of the certificate known now; empty when none is. */
+  fpShort: string;
   /** It was given to another certificate than the one known now, so the colleague is asked about again. */
   stale: boolean;
 }

@@ -82,7 +82,7 @@ test('what the page sends is taken only as it must be', async t => {
   assert.deepEqual(chosen.ok && chosen.config.acl, { mode: 'devices', devices: ['an'], groups: [] });
   const approval = () => (share.get() as typeof before & { approvals: object[] }).approvals[0];
   const { ts, ...shown } = approval() as { ts: number };
-  assert.deepEqual(shown, { deviceId: 'an', state: 'allow', name: 'AN', stale: false });
+  assert.deepEqual(shown, { deviceId: 'an', state: 'allow', name: 'AN', fpShort: fpShort(FP), stale: false });
   store.deleteFingerprint('an');
   assert.equal((approval() as { stale?: boolean }).stale, true);
 });

@@ -41,6 +41,7 @@ export function shareOperations(deps: {
         state,
         ts,
         name: deps.names.peerName(deviceId),
+        fpShort: fpShort(store.getFingerprint(deviceId)),
         stale: state === 'allow' && fp !== store.getFingerprint(deviceId),
       })),
     };

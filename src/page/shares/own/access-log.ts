@@ -1,5 +1,6 @@
 /** Who has looked at what: the newest entries, and older ones on demand. */
 import type { ShareLogEntry } from '../../../shared/bridge/shares.ts';
+import { codesOfNamesakes } from '../../people.ts';
 import { API, quietly } from '../../state.ts';
 import { fmtBytes, fmtDate, fmtTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
@@ -71,8 +72,12 @@ function keyOf(entry: ShareLogEntry): string {
   return key;
 }
 
-export const accessRows = (): Map<string, Html> =>
-  new Map(accessLog.entries.map(entry => [keyOf(entry), accessRow(entry)]));
+export function accessRows(): Map<string, Html> {
+  const codes = codesOfNamesakes();
+  return new Map(
+    accessLog.entries.map(entry => [keyOf(entry), accessRow(entry, codes.get(entry.deviceId ?? ''))]),
+  );
+}
 
 /** Several accesses fall into one minute. */
 function stampOf(ts: number): string {
@@ -82,13 +87,15 @@ function stampOf(ts: number): string {
   return `${isToday ? '' : `${fmtDate(ts).slice(0, 5)} `}${fmtTime(ts)}:${seconds}`;
 }
 
-function accessRow(entry: ShareLogEntry): Html {
+function accessRow(entry: ShareLogEntry, code?: string): Html {
   const { ts, dir, deviceId, name, ip, op, result, path, bytes, count = 1 } = entry;
   const who = name || (deviceId ? deviceName(deviceId) : ip) || t('share.log.unknown');
   const isOk = !result || result === 'ok';
   const times = count > 1 ? ` ×${count}` : '';
   const served = dir === 'served';
-  const what = [!served && who, path, bytes !== undefined && fmtBytes(bytes)].filter(Boolean).join(' · ');
+  const what = [!served && who, code, path, bytes !== undefined && fmtBytes(bytes)]
+    .filter(Boolean)
+    .join(' · ');
   return html`<li class="access" data-key="${keyOf(entry)}">
       <span title="${t(served ? 'share.log.served' : 'share.log.fetched')}">${icon(served ? 'upload' : 'download', 16)}</span>
       <span class="file-facts">

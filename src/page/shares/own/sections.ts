@@ -6,7 +6,7 @@ import type {
   SharedFolder,
   ShareRequest,
 } from '../../../shared/bridge/shares.ts';
-import { isPerson } from '../../people.ts';
+import { codesOfNamesakes, isPerson } from '../../people.ts';
 import { state } from '../../state.ts';
 import { segments } from '../../ui/controls.ts';
 import { fmtCount } from '../../ui/format.ts';
@@ -91,14 +91,13 @@ function picks(mode: 'devices' | 'groups', chosen: string[]): Html {
       : (chat: (typeof state.chats)[number]) => chat.kind === 'group' && !chat.left;
   const names = new Map(state.chats.filter(isThere).map(({ id, name }) => [id, name || id]));
   for (const id of chosen) if (!names.has(id)) names.set(id, deviceName(id));
-  const all = [...names.values()];
-  const isTwice = (name: string) => all.indexOf(name) !== all.lastIndexOf(name);
+  const codes = codesOfNamesakes();
   if (!names.size)
     return html`<p class="meta">${t(mode === 'devices' ? 'share.acl.noDevices' : 'share.acl.noGroups')}</p>`;
   return html`
     <div class="sharing-picks" data-key="${mode}">${[...names].map(
       ([id, name]) => html`
-        <label data-key="${id}" title="${name}"><input type="checkbox" class="check" value="${id}" ${chosen.includes(id) && 'checked'}><span class="file-facts"><span class="ellipsis">${name}</span>${isTwice(name) && html`<span class="meta">${sharing.codes.get(id)}</span>`}</span></label>`,
+        <label data-key="${id}" title="${name}"><input type="checkbox" class="check" value="${id}" ${chosen.includes(id) && 'checked'}><span class="file-facts"><span class="ellipsis">${name}</span>${codes.get(id) && html`<span class="meta">${codes.get(id)}</span>`}</span></label>`,
     )}</div>`;
 }
 
@@ -131,11 +130,10 @@ const waitingRow = ({ deviceId, name, fpShort }: ShareRequest): Html => html`
     ${button('deny', t('share.dev.deny'))}${button('allow', t('share.dev.allow'), 'small soft')}
   </div>`;
 
-function deviceRow({ deviceId, name, state: decision, stale }: ShareApproval): Html {
+function deviceRow({ deviceId, name, fpShort: code, state: decision, stale }: ShareApproval): Html {
   const isDenied = decision === 'deny';
   const badge = isDenied ? 'denied' : stale ? 'stale' : 'allowed';
   const look = { denied: 'seal', stale: 'warn', allowed: 'ok' }[badge];
-  const code = sharing.codes.get(deviceId);
   return html`
     <div class="setting sharing-device" data-key="${deviceId}" data-device="${deviceId}" data-code="${code}">
       ${icon('user', 18)}

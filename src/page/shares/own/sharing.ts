@@ -1,7 +1,6 @@
 /** What this computer shares, as the back end last told it. */
 import type { Result } from '../../../shared/bridge/entry.ts';
 import type { ShareConfigView, ShareRequest, ShareStats } from '../../../shared/bridge/shares.ts';
-import { fpShort } from '../../../shared/people.ts';
 import { API, findChat, quietly } from '../../state.ts';
 import { signal } from '../../ui/signal.ts';
 import { t } from '../../ui/texts.ts';
@@ -17,20 +16,16 @@ export const sharing = {
   stats: null as ShareStats | null,
   /** Devices that wait for the user's consent. */
   waiting: [] as ShareRequest[],
-  /** What each device is recognised by, by its id. */
-  codes: new Map<string, string>(),
 };
 /** To be called after any change of `sharing`. */
 export const sharingChanged = signal();
 
 export async function loadSharing() {
-  const [config, waiting, trusted] = await Promise.all([
+  const [config, waiting] = await Promise.all([
     quietly(API.fm.share.get()),
     quietly(API.fm.share.getPending()),
-    quietly(API.listTrustedDevices()),
   ]);
-  const codes = new Map(trusted?.map(({ deviceId, fp }) => [deviceId, fpShort(fp)]));
-  Object.assign(sharing, { config, waiting: waiting ?? [], codes });
+  Object.assign(sharing, { config, waiting: waiting ?? [] });
   sharingChanged();
 }
 

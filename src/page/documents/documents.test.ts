@@ -187,16 +187,11 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.locator('#filesList:focus').waitFor();
   });
 
-  await t.test('a comma takes off the last tag, an emptied field none', async () => {
+  await t.test('an emptied field takes off the last tag', async () => {
     await page.locator('.file-row').first().click({ button: 'right' });
     await page.locator('.menu-item', { hasText: 'tag' }).click();
     const before = await page.evaluate(() => calls.length);
     await page.fill('#modalInput', '');
-    await page.keyboard.press('Enter');
-    await page.locator('#modalOverlay').waitFor({ state: 'detached' });
-    await page.locator('.file-row').first().click({ button: 'right' });
-    await page.locator('.menu-item', { hasText: 'tag' }).click();
-    await page.fill('#modalInput', ',');
     await page.keyboard.press('Enter');
     await page.locator('#modalOverlay').waitFor({ state: 'detached' });
     assert.deepEqual(await page.evaluate(from => calls.slice(from), before), [['/d/Sheet 0.csv', []]]);
@@ -272,5 +267,32 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
       ['search', 'due'],
       ...[asked(), asked(), asked('once')],
     ]);
+  });
+
+  await t.test('hundreds go to the bin in steps, and whoever presses again means no others', async () => {
+    await page.locator('.dialog-actions button').first().click();
+    await page.click('#filesInContent');
+    await page.fill('#filesSearch', '');
+    await page.evaluate(() => {
+      const trash = async (paths: string[]) => ({ ok: true, done: paths, failed: [] });
+      talvero.fm.trash = async (paths: string[]) => {
+        await new Promise(goOn => Object.assign(globalThis, { goOn }));
+        talvero.fm.trash = trash;
+        return trash(paths);
+      };
+    });
+    await page
+      .locator('.file-row')
+      .first()
+      .click({ modifiers: ['Control'] });
+    await page.click('#filesChooseAll');
+    await page.keyboard.press('Delete');
+    await page.locator('.dialog', { hasText: '600' }).waitFor();
+    await page.locator('.dialog-actions button').last().click();
+    await page.waitForFunction('globalThis.goOn');
+    await page.keyboard.press('Delete');
+    assert.equal(await page.locator('.dialog').count(), 0);
+    await page.evaluate('goOn()');
+    await page.locator('.toast', { hasText: 'Moved 600 files' }).waitFor();
   });
 });

@@ -1,5 +1,6 @@
 /** The one way in which documents leave the library: into the system's bin. */
 import type { FmFailure, FmFile } from '../../shared/bridge/library.ts';
+import { runsOf } from '../../shared/runs.ts';
 import { DAY_MS } from '../../shared/units.ts';
 import { API } from '../state.ts';
 import { confirmModal } from '../ui/dialogs.ts';
@@ -15,11 +16,14 @@ import { isMarked, loadMarks } from './marks.ts';
 import { opened } from './opened.ts';
 import { closeFile } from './pane/pane.ts';
 
-/** The back end takes no more in one request. */
-const AT_ONCE = 5000;
+/** Each takes the system a moment; the list shows how far it has got. */
+const AT_ONCE = 50;
+/** The ids of those on their way: whoever presses again means no others. */
+const leaving = new Set<string>();
 
 /** Asks first, and leaves one copy of each document. Answers how many were moved. */
-export async function trashFiles(wanted: readonly FmFile[]): Promise<number> {
+export async function trashFiles(chosen: readonly FmFile[]): Promise<number> {
+  const wanted = chosen.filter(({ id }) => !leaving.has(id));
   const files = keepLastCopies(wanted, equalFiles(library.duplicates, library.files), isMarked);
   const isOneKept = files.length < wanted.length;
   if (!files.length) {
@@ -27,23 +31,31 @@ export async function trashFiles(wanted: readonly FmFile[]): Promise<number> {
     return 0;
   }
   if (!(await isSure(files, isOneKept))) return 0;
-  const moved = new Set<string>();
-  const failed: Partial<FmFailure>[] = [];
-  for (let at = 0; at < files.length; at += AT_ONCE) {
-    const answer = await done(API.fm.trash(files.slice(at, at + AT_ONCE).map(({ path }) => path)));
-    if (!answer) break;
-    for (const path of answer.done) moved.add(path);
-    failed.push(...answer.failed);
-  }
-  const gone = files.filter(({ path }) => moved.has(path)).map(({ id }) => id);
-  if (opened.file && gone.includes(opened.file.id)) closeFile();
-  changeFiles({ gone });
+  for (const { id } of files) leaving.add(id);
+  const { moved, failed } = await moveAll(files);
+  for (const { id } of files) leaving.delete(id);
   if (failed.some(({ message }) => message === 'lastCopy')) appToast(t('fm.clean.keptLast'));
   else if (failed.length)
     appToast(`${t('fm.trashFail', { n: fmtCount(failed.length) })}. ${refusalText(failed[0])}`);
-  else if (moved.size) appToast(t('fm.trashDone', { n: fmtCount(moved.size) }));
-  if (moved.size) await loadMarks(); // theirs are gone with them
-  return moved.size;
+  else if (moved) appToast(t('fm.trashDone', { n: fmtCount(moved) }));
+  if (moved) await loadMarks(); // theirs are gone with them
+  return moved;
+}
+
+async function moveAll(files: readonly FmFile[]) {
+  let moved = 0;
+  const failed: Partial<FmFailure>[] = [];
+  for (const some of runsOf(files, AT_ONCE)) {
+    const answer = await done(API.fm.trash(some.map(({ path }) => path)));
+    if (!answer) break;
+    const paths = new Set(answer.done);
+    const gone = some.filter(({ path }) => paths.has(path)).map(({ id }) => id);
+    if (opened.file && gone.includes(opened.file.id)) closeFile();
+    changeFiles({ gone });
+    moved += gone.length;
+    failed.push(...answer.failed);
+  }
+  return { moved, failed };
 }
 
 function isSure(files: readonly FmFile[], isOneKept: boolean): Promise<boolean> {

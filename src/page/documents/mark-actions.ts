@@ -60,9 +60,10 @@ export async function editTags(files: readonly FmFile[]) {
     desc: isOne ? t('fm.tag.descOne') : t('fm.tag.descMany', { n: fmtCount(files.length) }),
     placeholder: t('fm.tag.placeholder'),
     value: isOne ? tagsOf(first).join(', ') : '',
+    mayBeEmpty: isOne, // without its last tag
     act: t('modal.save'),
   });
-  if (!answer) return;
+  if (answer === null) return;
   const tags = answer
     .split(/[,;\n]/)
     .map(tag => tag.trim())

@@ -137,11 +137,12 @@ export interface Question extends Notice {
   act: string;
 }
 
-/** Asks for a line of text: trimmed, or null when it was left empty or cancelled. */
+/** Asks for a line of text: trimmed, or null when it was cancelled, or left empty where that is no answer. */
 export const askModal = (
   question: Question & {
     placeholder?: string;
     value?: string;
+    mayBeEmpty?: boolean;
     /** The value was refused, and the description says why. */
     invalid?: boolean;
   },
@@ -165,7 +166,7 @@ export const askModal = (
         const field = dialog.body.querySelector('input')!;
         field.select();
         function take() {
-          answer = typed(field).trim() || null;
+          answer = typed(field).trim() || (question.mayBeEmpty ? '' : null);
         }
       }),
   );

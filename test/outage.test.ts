@@ -29,6 +29,13 @@ test('everything arrives in the end, once and in order', { skip: withoutNetwork 
   await Promise.all([arrived(binh, 'một'), arrived(an, 'hai')]);
 
   binh.computer.changeAddress('10.77.0.99');
+  // Nobody acknowledges what belongs to a call, so it mustn't go into the old connection.
+  const rings: string[] = [];
+  an.talvero.onCallSignal(({ callId }) => rings.push(callId));
+  await eventually(async () => {
+    await binh.talvero.sendCallSignal(anId, { type: 'CALL_OFFER', callId: 'c1', sdp: '' });
+    assert.ok(rings.length);
+  });
   await write(an, 'ba');
   await write(binh, 'bốn');
   await Promise.all([arrived(binh, 'ba'), arrived(an, 'bốn')]);

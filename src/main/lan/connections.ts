@@ -3,7 +3,7 @@ import { createServer as createTcpServer, type Socket } from 'node:net';
 import { connect, createSecureContext, createServer, type TLSSocket } from 'node:tls';
 import type { PeerInfo } from '../../shared/people.ts';
 import { CHAT_PORT } from '../../shared/protocol.ts';
-import type { Address } from './addresses.ts';
+import { type Address, isStillOwn } from './addresses.ts';
 import { fpOf } from './fingerprint.ts';
 import { attachParser, isReadable, MAX_FRAME } from './frames.ts';
 import { createGate } from './gate.ts';
@@ -140,7 +140,7 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
   /** An open connection on which a device has proved who it is. */
   const connected = (deviceId: string): TLSSocket | undefined =>
     [incoming.get(deviceId), called.get(deviceId)].find(
-      socket => socket && !socket.destroyed && deps.isThere(deviceId, socket),
+      socket => socket && isAlive(socket) && deps.isThere(deviceId, socket),
     );
 
   async function start(): Promise<number> {
@@ -163,6 +163,15 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
     };
     connection.then(({ socket }) => socket.once('close', forget), forget);
     return connection;
+  }
+
+  /** One whose own address this computer has lost leads nowhere, and the system tries on for minutes. */
+  async function liveConnectionTo(peer: PeerInfo): Promise<Connection> {
+    const connection = await connectionTo(peer);
+    const { socket } = connection;
+    if (isAlive(socket)) return connection;
+    if (!socket.closed) await new Promise(closed => socket.once('close', closed).destroy());
+    return connectionTo(peer);
   }
 
   async function setUp(peer: PeerInfo): Promise<Connection> {
@@ -224,7 +233,7 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
     const peer = getPeer(peerId);
     if (!peer?.online) return 'unreachable';
     try {
-      const { socket, carried, expectAnswer } = await connectionTo(peer);
+      const { socket, carried, expectAnswer } = await liveConnectionTo(peer);
       if (messageId !== undefined && carried.has(messageId)) return 'sent';
       const frame = makeFrame();
       if (!isReadable(frame)) return 'too large';
@@ -271,6 +280,9 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
 
   return { start, stop, shownAt, send, renew, hangUp, moved, identify, addressOf };
 }
+
+const isAlive = ({ destroyed, localAddress = '' }: Socket): boolean =>
+  !destroyed && isStillOwn(localAddress.replace('::ffff:', ''));
 
 function tune(socket: Socket): void {
   socket.setNoDelay(true);

@@ -1,0 +1,34 @@
+/** The caret's way from one text to the next: the browser's own never leaves an editable element. */
+import { placeCaret } from './span-text.ts';
+
+const TEXT = '[contenteditable]';
+
+/** Puts the caret before the first text of a row, or behind the last one. */
+export function enter(row: Element | undefined, atEnd: boolean) {
+  const texts = row?.querySelectorAll<HTMLElement>(TEXT);
+  const text = texts?.[atEnd ? texts.length - 1 : 0];
+  if (text) placeCaret(text, atEnd);
+}
+
+/** Where an arrow key has no further place for the caret in this text, the next one in `page` gets it. */
+export function moveOn(page: Element, text: HTMLElement, key: string) {
+  const isForward =
+    key === 'ArrowDown' || key === (getComputedStyle(text).direction === 'rtl' ? 'ArrowLeft' : 'ArrowRight');
+  const place = () => {
+    const selection = getSelection()!;
+    return /Left|Right/.test(key)
+      ? [selection.focusNode, selection.focusOffset]
+      : [selection.getRangeAt(0).getClientRects()[0]?.top];
+  };
+  const before = place();
+  setTimeout(() => {
+    if (!text.isConnected || place().some((value, i) => value !== before[i])) return;
+    const { FILTER_ACCEPT, FILTER_SKIP } = NodeFilter;
+    const walker = document.createTreeWalker(page, NodeFilter.SHOW_ELEMENT, node =>
+      (node as Element).matches(TEXT) ? FILTER_ACCEPT : FILTER_SKIP,
+    );
+    walker.currentNode = text;
+    const next = isForward ? walker.nextNode() : walker.previousNode();
+    if (next) placeCaret(next as HTMLElement, !isForward);
+  });
+}

@@ -1,0 +1,151 @@
+/** The paragraphs that are being edited, with their rows on the page, and the changes that can be made to them. */
+import { commonEnds } from '../../../shared/office/docx/splice.ts';
+import { replace } from '../../ui/render.ts';
+import { enter } from './caret-way.ts';
+import { createWrites, editItems, loaded, renew, structItems } from './hand-over.ts';
+import { type EditedPara, type ParaEntry, rowOf } from './paragraph-row.ts';
+import { caretOffset, displayed, readSpan } from './span-text.ts';
+import type { createSteps, Step } from './steps.ts';
+
+/** `changed` hears of each change. */
+export function createParagraphs(
+  paras: readonly EditedPara[],
+  history: ReturnType<typeof createSteps>,
+  changed: () => void,
+) {
+  let entries = paras.map(loaded);
+  const byRow = new WeakMap<Element, ParaEntry>();
+  const entryAt = (element: Element) => byRow.get(element.closest('.fv-dx-p')!)!;
+  const writes = createWrites();
+  const isEdited = ({ texts, orig }: ParaEntry) => texts.some((text, i) => text !== orig[i]);
+  const tell = () => {
+    writes.changed();
+    changed();
+  };
+
+  function bind(entry: ParaEntry, row: HTMLElement) {
+    entry.row = row;
+    byRow.set(row, entry);
+  }
+
+  function setText(entry: ParaEntry, part: number, text: string) {
+    const old = entry.texts[part];
+    // Thai texts have blanks without width between words; elsewhere they are left over from pasting.
+    entry.texts[part] = entry.orig[part]?.includes('\u200b') ? text : text.replaceAll('\u200b', '');
+    entry.row!.classList.toggle('fv-dx-edited', entry.src !== null && isEdited(entry));
+    if (entry.texts[part] !== old) tell();
+  }
+
+  /** Writes a text where it's shown; the caret stands behind what changed, unless its place is given. */
+  const write =
+    (entry: ParaEntry, part: number, text: string, caret?: number): Step =>
+    () => {
+      const old = entry.texts[part]!;
+      const span = entry.row!.querySelector<HTMLElement>(`[data-part="${part}"]`)!;
+      const before = caretOffset(span) ?? undefined;
+      span.textContent = displayed(text);
+      setText(entry, part, text);
+      span.focus();
+      const at = caret ?? text.length - commonEnds(old, text)[1];
+      getSelection()!.collapse(span.firstChild ?? span, span.firstChild ? at : 0);
+      return write(entry, part, old, before);
+    };
+
+  /** A new entry comes to its place in the list; a paragraph of the document has never left it. */
+  const put =
+    (entry: ParaEntry, at: number): Step =>
+    () => {
+      if (entry.deleted) entry.deleted = false;
+      else entries.splice(at, 0, entry);
+      const row = document.createElement('div');
+      const before = entries.slice(0, at).findLast(other => other.row);
+      if (before) before.row!.after(row);
+      else entries.find(other => other.row)!.row!.before(row);
+      bind(entry, replace(row, rowOf(entry)) as HTMLElement);
+      tell();
+      enter(entry.row, false);
+      return drop(entry);
+    };
+  const drop =
+    (entry: ParaEntry): Step =>
+    () => {
+      const at = entries.indexOf(entry);
+      const near =
+        entries.slice(0, at).findLast(other => other.row) ?? entries.slice(at + 1).find(other => other.row);
+      if (entry.src === null) entries.splice(at, 1);
+      else entry.deleted = true;
+      entry.row!.remove();
+      entry.row = undefined;
+      tell();
+      enter(near?.row, true);
+      return put(entry, at);
+    };
+
+  return {
+    entryAt,
+    bind,
+    write,
+    drop,
+    before: (entry: ParaEntry) => entries[entries.indexOf(entry) - 1],
+    /** Those that have no row yet. */
+    waiting: (count: number) => entries.filter(entry => !entry.row && !entry.deleted).slice(0, count),
+    /** What the user or an input method has written there. */
+    read: (span: HTMLElement) => setText(entryAt(span), Number(span.dataset.part), readSpan(span)),
+    isDirty: () =>
+      writes.isBetween() || entries.some(entry => entry.src === null || entry.deleted || isEdited(entry)),
+    insertAfter(entry: ParaEntry, text: string): Step {
+      const { para, ref } = entry;
+      const added: ParaEntry = {
+        src: null,
+        ref,
+        para: {
+          ...para,
+          idx: -1,
+          parts: [{ type: 'text', text: '', link: false, seg: NO_SEGMENT }],
+          locked: null,
+          deletable: true,
+          canInsertAfter: true,
+          canSplit: true,
+        },
+        texts: [text],
+        orig: [''],
+        deleted: false,
+      };
+      return put(added, entries.indexOf(entry) + 1);
+    },
+    mayRemove(entry: ParaEntry): boolean {
+      const { container } = entry.para;
+      const isLast =
+        entries.filter(other => !other.deleted && other.para.container === container).length <= 1;
+      return !isLast && (entry.src === null || entry.para.deletable);
+    },
+    editItems: () => editItems(entries),
+    structItems: () => structItems(entries),
+    beginWrite: () => writes.begin(),
+    /**
+     * It was written, as these paragraphs, and edits begin with them from now on. False when somebody has typed
+     * meanwhile: then all edits still refer to the document before, and are written once more.
+     */
+    endWrite(saved: readonly EditedPara[]): boolean {
+      if (!writes.end()) return false;
+      const shown = entries.filter(entry => !entry.deleted);
+      if (shown.length < entries.length) history.clear(); // a paragraph that is gone from the file can't come back
+      entries = shown;
+      for (const [i, entry] of entries.entries()) {
+        const isShown = renew(entry, saved[i]!);
+        const { row } = entry;
+        row?.classList.remove('fv-dx-edited', 'fv-dx-new');
+        if (isShown || !row) continue;
+        history.clear();
+        const hadFocus = row.contains(document.activeElement);
+        bind(entry, replace(row, rowOf(entry)) as HTMLElement);
+        if (hadFocus) enter(entry.row, true);
+      }
+      changed();
+      return true;
+    },
+  };
+}
+
+/** New paragraphs have no place in the source. */
+const NO_SEGMENT = { start: 0, end: 0, text: '', runs: [], markers: [] };

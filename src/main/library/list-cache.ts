@@ -54,7 +54,7 @@ export function createListCache(deps: {
 
   return {
     changed,
-    /** To be written with the next change, or at the end. */
+    /** To be written after the next scan, or at the end. */
     outdated(): void {
       isOutdated = true;
     },

@@ -170,7 +170,7 @@ export function createList(
     if (!upserted.length && !removed.length) return;
     if (upserted.length > MAX_TOLD) deps.onChanged(EVERYTHING);
     else deps.onChanged({ upserted, removed, reason: 'watch' });
-    cache.changed();
+    cache.outdated(); // somebody saves a document all the time, and the list of an office's takes megabytes
   }
 
   /** Tells the page of documents whose chat is another than before. */

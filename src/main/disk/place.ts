@@ -2,6 +2,7 @@
 import { randomBytes } from 'node:crypto';
 import { link, lstat, open, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { DAY_MS } from '../../shared/units.ts';
 import { codeOf } from './errors.ts';
 import { retryHeld } from './replace-file.ts';
 
@@ -14,6 +15,16 @@ export function temporaryBeside(path: string): string {
   let name = basename(path);
   while (Buffer.byteLength(name) > MAX_NAME_BYTES - tail.length - 1) name = name.slice(0, -1);
   return join(dirname(path), `.${name}${tail}`);
+}
+
+/** Whether a file of this name was to take another one's place; it is still there after a hard end. */
+export const isTemporary = (name: string): boolean => /^\..*\.fm-[\da-f]{8}\.tmp$/s.test(name);
+
+/** Nobody writes for so long, here or on another computer whose clock goes wrong. */
+export async function removeOldTemporary(path: string): Promise<void> {
+  // A renamed document keeps the time of its content, and some servers tell no other.
+  const { mtimeMs, ctimeMs } = await lstat(path);
+  if (Date.now() - Math.max(mtimeMs, ctimeMs) > DAY_MS) await removeTemporary(path);
 }
 
 /** One that a scanner doesn't let go of stays, hidden from the library: what became of the document is settled already. */

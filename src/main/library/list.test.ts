@@ -254,6 +254,32 @@ test('the next start has the last list at once, whatever has become of the file'
   }
 });
 
+test('the list is not written again for each document that somebody saves', async t => {
+  const desk = openLibrary(t, { 'a.txt': 'x' }, { cacheSaveMs: 1 });
+  const path = join(desk.dataDir, 'fm-cache.json');
+  const names = () => JSON.parse(readFileSync(path, 'utf8')).files.map((file: FmFile) => file.name);
+  await desk.library.scan();
+  await eventually(() => assert.deepEqual(names(), ['a.txt']));
+  desk.put('b.txt');
+  await listBecomes(desk, ['a.txt', 'b.txt']);
+  await pause(50);
+  assert.deepEqual(names(), ['a.txt']);
+  desk.library.dispose();
+  assert.deepEqual(names(), ['a.txt', 'b.txt']);
+});
+
+test('what a hard end has left beside a document goes after a day', async t => {
+  const { library, documents, put } = openLibrary(t, { 'a.txt': 'x', '.a.txt.fm-0123abcd.tmp': 'y' });
+  put('.own.tmp');
+  await library.scan();
+  await pause(50);
+  assert.equal(readdirSync(documents).length, 3);
+  const later = Date.now() + 25 * 3_600_000;
+  t.mock.method(Date, 'now', () => later);
+  await library.scan({ force: true });
+  await eventually(() => assert.deepEqual(readdirSync(documents).sort(), ['.own.tmp', 'a.txt']));
+});
+
 test('documents know the chat that they belong to', async t => {
   const sources: FileOrigin[] = [];
   const { library, path, changes } = openLibrary(

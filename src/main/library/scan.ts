@@ -1,7 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { FmRoot } from '../../shared/bridge/library.ts';
-import { diskOf, isNetwork, realFolder } from '../disk/far-folder.ts';
+import { askFar, diskOf, isNetwork, realFolder } from '../disk/far-folder.ts';
+import { removeOldTemporary } from '../disk/place.ts';
 import { isReached } from './changes.ts';
 import { DocumentList } from './document-list.ts';
 import { isInside, norm, WIN } from './paths.ts';
@@ -83,6 +84,7 @@ export async function scanRoots(
         list.truncated = !list.put(toListed(file, id, stats));
         return !list.truncated;
       },
+      left: file => void askFar(path, () => removeOldTemporary(file)).catch(() => {}), // the next scan finds it, too
       progress: () => deps.onProgress(list.size),
       far: isFar && path,
     });

@@ -3,6 +3,7 @@ import { lstat as lookAt, readdir } from 'node:fs/promises';
 import { setImmediate as yieldLoop } from 'node:timers/promises';
 import { createTurns } from '../../shared/turns.ts';
 import { askFar } from '../disk/far-folder.ts';
+import { isTemporary } from '../disk/place.ts';
 import { EXT_CAT, entryOf, extOf, isHiddenName, isSkippedFolder } from './paths.ts';
 
 /** Folder levels below a root. */
@@ -32,6 +33,8 @@ export interface WalkSteps {
   enter: (folder: string) => boolean;
   /** Each document, in the order of the system's listing. Answers false when no more are wanted. */
   found: (path: string, stats: FileStats) => boolean;
+  /** Called for what a hard end has left beside a document. */
+  left?: (path: string) => void;
   /** Called every 200 entries, after which the event loop has its turn. */
   progress?: () => void;
   /** On a far disk the path that its root is known by: see `askFar`. */
@@ -63,7 +66,7 @@ export async function walk(folder: string, depth: number, steps: WalkSteps): Pro
         const inside = await listings[next];
         if (inside) await visit(folders[next]!, inside, level + 1);
         next++;
-      }
+      } else if (isTemporary(entry.name)) steps.left?.(entryOf(parent, entry.name));
       if (documents.length >= pace.documents) await ask();
       if (++entries % YIELD_EVERY) continue;
       steps.progress?.();

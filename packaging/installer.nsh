@@ -3,6 +3,15 @@
   File "/oname=$PLUGINSDIR\vc_redist.x64.exe" "${PROJECT_DIR}\packaging\vc_redist.x64.exe"
   ExecWait '"$PLUGINSDIR\vc_redist.x64.exe" /install /quiet /norestart'
 
+  ; Elsewhere than under "Program Files" everybody may write into a new folder, and change what others run. Full rights are
+  ; for administrators and the system, users read.
+  StrLen $R1 $PROGRAMFILES64
+  StrCpy $R1 $INSTDIR $R1
+  ${if} $R1 != $PROGRAMFILES64
+    nsExec::Exec 'icacls "$INSTDIR" /setowner *S-1-5-32-544'
+    nsExec::Exec 'icacls "$INSTDIR" /inheritance:r /grant:r *S-1-5-32-544:(OI)(CI)F *S-1-5-18:(OI)(CI)F *S-1-5-32-545:(OI)(CI)RX'
+  ${endIf}
+
   ; Colleagues reach this computer only through the firewall; the network diagnosis looks for the rule by this name.
   ; Windows counts a new network as public until someone says otherwise, so the rule holds for every profile.
   nsExec::Exec 'netsh advfirewall firewall delete rule name="Talvero"'

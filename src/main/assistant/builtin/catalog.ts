@@ -6,8 +6,10 @@ export type BuiltinKind = 'gen' | 'embed';
 export interface ModelSpec {
   /** The name in the models folder. */
   file: string;
-  /** The path on the hub. */
+  /** The path on the hub. Its revision should be a fixed one: behind "main" lies whatever was put there last. */
   url: string;
+  /** In lower-case hexadecimal digits. Where it stands, nothing else is taken from the hub. */
+  sha256?: string;
   sizeMB: number;
 }
 interface GenSpec extends ModelSpec, Pick<GenModel, 'id' | 'label' | 'tier'> {

@@ -1,4 +1,5 @@
 /** The files of the built-in models: which are here, and how they come. */
+import { createHash } from 'node:crypto';
 import { createReadStream, createWriteStream, statSync } from 'node:fs';
 import { mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -7,6 +8,7 @@ import type { AiResult } from '../../../shared/bridge/assistant.ts';
 import { createTurns } from '../../../shared/turns.ts';
 import { MIB } from '../../../shared/units.ts';
 import { codeOf } from '../../disk/errors.ts';
+import { hashFile } from '../../disk/hash.ts';
 import { writeThrough } from '../../disk/power-cut.ts';
 import { renameRetry } from '../../disk/replace-file.ts';
 import { freeBytes, isDiskFull } from '../../disk/room.ts';
@@ -78,15 +80,18 @@ export function createModelFiles(deps: {
       if (deps.ready(kind, genId)) return { ok: true };
       const expected = spec.sizeMB * MIB;
       try {
-        await place(kind, spec, '.part', expected, partial =>
-          fetchFile({
+        await place(kind, spec, '.part', expected, async partial => {
+          await fetchFile({
             fetch: deps.fetch,
             url: `${hub.replace(/\/+$/, '')}/${spec.url}`,
             path: partial,
             signal,
             onReceived: (received, total) => onProgress({ received, total: total || expected }),
-          }),
-        );
+          });
+          const { sha256 } = spec;
+          if (sha256 && (await hashFile(createHash('sha256'), partial)).digest('hex') !== sha256)
+            throw new Error('another file has come');
+        });
         return { ok: true };
       } catch (error) {
         if (signal.aborted) return failed('cancelled');

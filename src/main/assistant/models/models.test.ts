@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import type { RequestListener } from 'node:http';
 import { join } from 'node:path';
@@ -127,6 +128,16 @@ test('what is no model never takes the place of one', async t => {
   }
   assert.deepEqual(files(), [EMBED]);
   assert.ok(readFileSync(join(modelsDir, EMBED)).equals(MODEL));
+});
+
+test('where a digest is known, nothing else comes from the hub', async t => {
+  const { models, files } = await open(t);
+  t.after(() => delete EMBED_MODEL.sha256);
+  EMBED_MODEL.sha256 = '0'.repeat(64);
+  assert.deepEqual(await models.downloadModel('embed'), failed('download'));
+  assert.deepEqual(files(), []);
+  EMBED_MODEL.sha256 = createHash('sha256').update(MODEL).digest('hex');
+  assert.deepEqual(await models.downloadModel('embed'), { ok: true });
 });
 
 test('a disk without room is told, and gets back what was taken', async t => {

@@ -10,6 +10,7 @@ import { holdFile, limitFiles } from '../../../../test/kit/disk.ts';
 import { until } from '../../../../test/kit/peers.ts';
 import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
 import type { RemoteJob, ShareLogEntry } from '../../../shared/bridge/shares.ts';
+import { askFar } from '../../disk/far-folder.ts';
 import { generateTlsMaterial } from '../../lan/certificate.ts';
 import { fpOfPem } from '../../lan/fingerprint.ts';
 import { createShareClient, type ShareClientDeps } from './client.ts';
@@ -376,6 +377,23 @@ test('nothing is left of a download that went wrong', async t => {
   t.after(() => limitFiles('unlimited'));
   assert.deepEqual(await fetch(), { ok: false, error: 'noSpace' });
   assert.deepEqual(inFolder(), []);
+});
+
+test('a download into a folder whose server is silent is given up', async t => {
+  const { client, home, document, inFolder } = await visit(t);
+  let answer = () => {};
+  const silence = new Promise<void>(resolve => {
+    answer = resolve;
+  });
+  await assert.rejects(askFar(home, () => silence, 1));
+  assert.deepEqual(await client.download('binh', SHARE, PLAN), { ok: false, error: 'failed' });
+  answer();
+  await silence;
+  const begun = await client.download('binh', SHARE, PLAN);
+  assert(begun.ok);
+  const fetched = await client.result(begun.jobId);
+  assert(fetched?.ok && fetched.size === document.bytes.length);
+  assert.deepEqual(inFolder(), [fetched.name]);
 });
 
 test('a cancelled download ends, also one that still waits for its turn', async t => {

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { cut } from '../../../shared/cut.ts';
 import { sanitizeFileName } from '../../../shared/file-name.ts';
 import { SHARE_MAX_FILE } from '../../../shared/protocol.ts';
+import { askFar } from '../../disk/far-folder.ts';
 import { norm } from '../../library/paths.ts';
 import { hiddenSegment, validSegment } from '../names.ts';
 import type { Jobs, RemoteFile, Started } from './jobs.ts';
@@ -25,7 +26,7 @@ export function createDownloads(deps: {
     const last = await earlier;
     if (last && !last.signal.aborted) return last;
     const folder = join(deps.folder(), peerFolderName(deps.peerName(file.peerId), file.peerId));
-    await mkdir(folder, { recursive: true });
+    await askFar(folder, () => mkdir(folder, { recursive: true }));
     await last?.done; // a cancelled job may still be deleting what it had, under the same name
     return deps.jobs.start('download', file, job => deps.fetchInto(folder, SHARE_MAX_FILE, job));
   }

@@ -4,6 +4,7 @@ import { basename, dirname } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { setTimeout as pause } from 'node:timers/promises';
 import { MIB } from '../../../shared/units.ts';
+import { askFar } from '../../disk/far-folder.ts';
 import { hashFile } from '../../disk/hash.ts';
 import { markWeb } from '../../disk/mark-of-the-web.ts';
 import { writeThrough } from '../../disk/power-cut.ts';
@@ -69,7 +70,8 @@ export function createTransfer(deps: {
 
   /** False when the connection broke off and another attempt makes sense. */
   async function receiveRest(partial: string, content: Content, job: Job): Promise<boolean> {
-    job.received = await retryHeld(() => resume(partial, content.size));
+    // Linux knows a folder by heart, also while its server is silent.
+    job.received = await retryHeld(() => askFar(partial, () => resume(partial, content.size)));
     const missing = content.size - job.received;
     if (!missing) return true;
     const free = await deps.freeBytes(dirname(partial));

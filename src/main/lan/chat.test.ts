@@ -251,6 +251,11 @@ test('a device that somebody had blocked while it was away is welcome again', as
   for (; !an.chat.isShutOut(peer.id); await pause(10)) await impostor.say({ type: 'READ', upToTs: 1 });
   await peer.settled();
   assert.ok(!an.chat.isShutOut(peer.id));
+
+  // The user has compared the codes, and it is the one who is here that is false.
+  an.store.deleteFingerprint(peer.id);
+  an.chat.resetKeyWarning(peer.id);
+  await once(await peer.open(), 'close');
 });
 
 test('an address that has changed hands makes nobody an impostor, and no message reaches the wrong one', async t => {

@@ -212,8 +212,12 @@ export function createChat(deps: ChatDeps) {
     warnKeyChanged: trust.warnKeyChanged,
     isKeyWarned: trust.isKeyWarned,
     isShutOut: trust.isShutOut,
-    /** After the device's fingerprint was deleted: the next contact learns the new one. */
-    resetKeyWarning: trust.resetKeyWarning,
+    /** After the device's fingerprint was deleted: the next contact learns the new one. Whoever is connected may be false. */
+    resetKeyWarning(deviceId: string): void {
+      trust.resetKeyWarning(deviceId);
+      connections.hangUp(deviceId);
+      channel.renew(deviceId);
+    },
     /** To be called when this device has another name. */
     renamed: () => groups.memberChanged(ownId),
     ...messages.operations,

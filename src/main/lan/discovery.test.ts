@@ -132,6 +132,11 @@ test('a connected colleague is elsewhere, or called otherwise, only when they pr
   );
 });
 
+test('nobody keeps a new colleague out of the list by connecting as them first', t => {
+  const { hear } = listen(t, { addressOf: () => '10.0.0.9' });
+  assert.equal(hear(HELLO).length, 1);
+});
+
 test('a device that speaks on another channel is there', async t => {
   const { discovery, clock, events, hear } = listen(t, { port: await freePort(), interfaces: () => ({}) });
   const sent: string[] = [];

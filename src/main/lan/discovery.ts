@@ -260,8 +260,8 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
       debug('skipped %s of %s at %s', type, deviceId, source.address);
       return;
     }
-    if (!this.#isSeenAt(peer)) {
-      if (known?.online) known.lastSeen = peer.lastSeen;
+    if (known && !this.#isSeenAt(peer)) {
+      if (known.online) known.lastSeen = peer.lastSeen;
       void this.#ask(peer, () => this.onMessage(datagram, source));
       return;
     }
@@ -273,6 +273,7 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
 
   /**
    * Anybody can announce a connected colleague with another name and address, and nobody could fetch a file from them.
+   * But one who is new may be connected in name only: somebody else was quicker, and would keep them out of the list.
    */
   #isSeenAt(peer: PeerInfo): boolean {
     const address = this.#deps.addressOf(peer.deviceId) ?? peer.ip;

@@ -159,6 +159,14 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await edit.waitFor({ state: 'detached' });
   });
 
+  await t.test('the bar of a choice moves no row away from under the pointer', async () => {
+    const { x, y } = (await page.locator('.file-row', { hasText: 'Sheet 2.csv' }).boundingBox())!;
+    for (const state of ['visible', 'hidden'] as const) {
+      await page.mouse.click(x + 24, y + 22);
+      await page.locator('#filesSelection').waitFor({ state });
+    }
+  });
+
   await t.test('many marks take one request, and tell what had no room', async () => {
     await page
       .locator('.file-row')

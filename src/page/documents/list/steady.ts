@@ -24,6 +24,7 @@ export function keepSteady(list: HTMLElement) {
   const isLowered = () => lowered > 0 && Math.abs(list.scrollTop - lowered) < 1;
 
   function show(place: number) {
+    if (!list.scrollTop || isLowered()) lowered = place;
     // A short list has nowhere to go but below its end.
     const least = timer ? place + list.clientHeight : 0;
     list.style.setProperty('--height', `${Math.max(height, least)}px`);
@@ -41,6 +42,15 @@ export function keepSteady(list: HTMLElement) {
   });
   list.addEventListener('pointerleave', rest);
 
+  // The bar of a choice comes above the list with the first tick. It moves no row either, unless it would cover it.
+  let top = list.offsetTop;
+  new ResizeObserver(() => {
+    const moved = list.offsetTop - top;
+    top += moved;
+    const row = timer && list.querySelector<HTMLElement>('.file-row:hover');
+    if (moved && row && row.offsetTop - list.scrollTop >= moved) show(list.scrollTop + moved);
+  }).observe(list);
+
   function placeIn(now: Layout, before: Layout, pointed: number): number {
     const { scrollTop } = list;
     const held = timer && pointed >= 0 ? pointed : scrollTop ? firstBelow(before, scrollTop) : -1;
@@ -51,7 +61,6 @@ export function keepSteady(list: HTMLElement) {
   }
   return (now: Layout, before: Layout, { toTop, pointed }: { toTop: boolean; pointed: number }) => {
     const place = toTop ? 0 : placeIn(now, before, pointed);
-    if (!list.scrollTop || isLowered()) lowered = place;
     height = now.height;
     show(place);
   };

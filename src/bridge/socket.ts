@@ -4,7 +4,7 @@ import { lookUp, type TextKey } from '../shared/texts.ts';
 import { createChannel, GONE, type ToBackEnd } from './channel.ts';
 import { createFiles } from './files.ts';
 import { bridgeObject } from './object.ts';
-import { BYTES_AT_ONCE, createFrameReader, FRAME_MAX, REPLACED, toFrames } from './wire.ts';
+import { BLOCK, BYTES_AT_ONCE, createFrameReader, FRAME_MAX, REPLACED, toFrames } from './wire.ts';
 
 /** Written in front of this script by the server. */
 declare const LOCALE_DATA: LocaleData;
@@ -85,7 +85,21 @@ function connect(token: string) {
       tellState();
       for (const message of early.splice(0)) post(message);
     };
-    next.onmessage = ({ data }) => read(typeof data === 'string' ? data : new Uint8Array(data));
+    /** Whatever comes while a long block is fetched waits, so that all stays in its order. */
+    const held: (string | ArrayBuffer)[] = [];
+    let isFetching = false;
+    async function take() {
+      for (let data = held.shift(); data !== undefined; data = held.shift()) {
+        isFetching = typeof data === 'string' && data.startsWith(BLOCK);
+        if (isFetching) data = await (await fetch(data as string)).arrayBuffer();
+        read(typeof data === 'string' ? data : new Uint8Array(data));
+      }
+      isFetching = false;
+    }
+    next.onmessage = ({ data }) => {
+      held.push(data);
+      if (!isFetching) void take().catch(() => next.close());
+    };
     next.onclose = ({ code }) => {
       isReplaced = code === REPLACED;
       if (isReplaced) return showSign('link.elsewhere');

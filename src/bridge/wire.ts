@@ -7,6 +7,8 @@ import { MIB } from '../shared/units.ts';
 
 /** Bytes: a longer frame closes the connection. */
 export const FRAME_MAX = 512 * MIB;
+/** In place of a long block, the page gets an address that begins so: to fetch it takes half the time. */
+export const BLOCK = '/block/';
 /** Closes the connection of a page when a newer one takes its place. */
 export const REPLACED = 4001;
 /**

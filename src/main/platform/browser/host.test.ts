@@ -143,6 +143,17 @@ test('the page hears what follows the opening, and nothing lies behind it', { sk
   assert.deepEqual(await page.evaluate('talvero.getMe().then(me => [me.name, chats])'), ['An', ['an']]);
 });
 
+test('a long block of bytes keeps its place among what comes before and after it', { skip }, async () => {
+  await page.evaluate('chats.length = 0');
+  for (const payload of ['before', { bytes: Buffer.alloc(5e6, 7) }, 'after'])
+    window.send('onOpenChat', payload);
+  await holds('chats.length === 3');
+  assert.deepEqual(
+    await page.evaluate('[chats[0], chats[1].bytes.length, chats[1].bytes[4999999], chats[2]]'),
+    ['before', 5e6, 7, 'after'],
+  );
+});
+
 test('a window comes to the front in its size', { skip }, async () => {
   const hand = await page.context().newCDPSession(page);
   for (const [windowState, shown] of [

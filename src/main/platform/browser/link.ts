@@ -4,13 +4,17 @@ import { basename, dirname } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
-import { createFrameReader, FRAME_MAX, REPLACED, toFrames } from '../../../bridge/wire.ts';
+import { BLOCK, createFrameReader, FRAME_MAX, REPLACED, toFrames } from '../../../bridge/wire.ts';
+import { MIB } from '../../../shared/units.ts';
 import { answerCall } from '../answer.ts';
 import { type Answer, asset, readAsset, readMedia, refusal } from '../assets.ts';
 import type { Handlers, WindowOptions } from '../types.ts';
 
 /** So long a page that is replaced may take to end its call. */
 const LEAVE_MS = 2_000;
+
+/** The page fetches a block of so many bytes: see `BLOCK`. */
+const FETCHED_FROM = 4 * MIB;
 
 export interface LinkOptions {
   /** Every answer waits for it: the browser asks before the back end is there. */
@@ -38,6 +42,9 @@ export async function openLink(options: LinkOptions) {
   const mediaRoot = `/media/${randomBytes(32).toString('hex')}/`;
 
   const server = createServer((request, response) => {
+    const block = blocks.get(request.url!);
+    if (block && blocks.delete(request.url!))
+      return void response.writeHead(200, { 'Cache-Control': 'no-store' }).end(block);
     answer(request)
       .catch(error => {
         console.error('[window]', error);
@@ -89,6 +96,20 @@ export async function openLink(options: LinkOptions) {
     };
   }
 
+  /** By the address that a page was told. */
+  const blocks = new Map<string, Uint8Array>();
+  function post(socket: WebSocket, message: object) {
+    for (const frame of toFrames(message)) {
+      if (typeof frame === 'string' || frame.length < FETCHED_FROM) {
+        socket.send(frame);
+        continue;
+      }
+      const address = `${BLOCK}${randomBytes(32).toString('hex')}`;
+      blocks.set(address, frame);
+      socket.send(address);
+    }
+  }
+
   let page: WebSocket | null = null;
   const bridge = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: FRAME_MAX });
   server.on('upgrade', (request, socket, head) => {
@@ -102,18 +123,17 @@ export async function openLink(options: LinkOptions) {
   function leave() {
     if (page) options.disconnected();
     page = null;
+    blocks.clear();
   }
 
   /** It ends its call by itself and closes; its last words are still heard. */
   function replace(old: WebSocket) {
-    for (const frame of toFrames({ stream: 'host.replaced' })) old.send(frame);
+    post(old, { stream: 'host.replaced' });
     setTimeout(() => old.close(REPLACED), LEAVE_MS).unref();
   }
 
   function accept(socket: WebSocket) {
-    const write = (message: object) => {
-      for (const frame of toFrames(message)) socket.send(frame);
-    };
+    const write = (message: object) => post(socket, message);
     const call = async (message: unknown) => {
       const found = await answerCall(handlers, message, write);
       if (!found) return socket.close(1007, 'no call');
@@ -149,7 +169,7 @@ export async function openLink(options: LinkOptions) {
       return !!page;
     },
     send(stream: string, payload?: unknown) {
-      if (page) for (const frame of toFrames({ stream, payload })) page.send(frame);
+      if (page) post(page, { stream, payload });
     },
     close() {
       page?.terminate();

@@ -40,6 +40,28 @@ test('axes have round values and short texts', () => {
   ]);
 });
 
+test('lying bars run upwards, unless the file turns them round', () => {
+  const points = (kind: string, ...all: unknown[]) =>
+    `<${kind}>${all.map((point, i) => `<pt idx="${i}"><v>${point}</v></pt>`).join('')}</${kind}>`;
+  const data = `<cat>${points('strCache', 'Một', 'Hai')}</cat><val>${points('numCache', 1, 2)}</val>`;
+  for (const orientation of ['minMax', 'maxMin']) {
+    const axis = `<catAx><axId val="1"/><scaling><orientation val="${orientation}"/></scaling></catAx>`;
+    const bars = `<barChart><barDir val="bar"/><ser>${data}</ser><axId val="1"/><axId val="2"/></barChart>`;
+    const part = parseTree(`<chartSpace><chart><plotArea>${bars}${axis}</plotArea></chart></chartSpace>`);
+    const marks = chartMarks(readChart(part, THEME_DEFAULT), 400, 300, THEME_DEFAULT, 1);
+    const [one, two] = ['Một', 'Hai'].flatMap(name =>
+      marks.flatMap(mark => (mark.kind === 'text' && mark.text === name ? mark.y : [])),
+    );
+    assert.equal(one! > two!, orientation === 'minMax');
+    // Each lies beside its label.
+    const drawn = marks.flatMap(mark => (mark.kind === 'path' && mark.fill ? mark.d : '')).join('');
+    const [first, second] = [...drawn.matchAll(/M[\d.]+ ([\d.]+)h[\d.]+v([\d.]+)/g)].map(
+      ([, y, height]) => Number(y) + Number(height) / 2,
+    );
+    assert.ok(Math.abs(first! - one!) < 5 && Math.abs(second! - two!) < 5);
+  }
+});
+
 test('columns stand beside each other, on top of each other, or share 100', () => {
   const alone = draw(series('column', [50, null, 100], { pts: [{ idx: 2, color: '#FF0000' }] }));
   assert.deepEqual(alone.texts, ['Doanh thu', '0', '20', '40', '60', '80', '100', '1', '2', '3']);

@@ -43,6 +43,8 @@ export interface ChartSeries {
   color: string | null;
   /** Its values belong to the axis at the right side. */
   isSecondary?: true;
+  /** Its lying bars run from top to bottom. */
+  isDownward?: true;
   /** Where the file took its labels, values and sizes from. */
   refs?: { cat?: string; val?: string; sizes?: string };
   /** Points with a colour of their own. */
@@ -90,11 +92,13 @@ export function readChart(part: XmlElement, theme: readonly string[], asText?: A
     kinds.add(kind);
     const grouping = kid(group, 'grouping')?.a.get('val') ?? '';
     const side = valueAxisOf(group) === firstAxis ? {} : { isSecondary: true as const };
+    const turned = lies && isTurned(plot, group) ? { isDownward: true as const } : {};
     for (const node of kids(group, 'ser').slice(0, MOST_SERIES - series.length))
       series.push({
         type: kind,
         grouping,
         ...side,
+        ...turned,
         ...readSeries(node, theme, asText),
         ...(isXy && readPoints(node, kid(group, 'scatterStyle')?.a.get('val'))),
       });
@@ -140,6 +144,11 @@ function readPointAxes(plot: XmlElement | undefined, asText?: AsText): Pick<Char
 }
 
 /** Each group of series names the axis of its values last. */
+function isTurned(plot: XmlElement | undefined, group: XmlElement): boolean {
+  const id = kid(group, 'axId')?.a.get('val');
+  const axis = plot?.k.find(node => /Ax$/.test(node.n) && kid(node, 'axId')?.a.get('val') === id);
+  return kid(kid(axis, 'scaling'), 'orientation')?.a.get('val') === 'maxMin';
+}
 const valueAxisOf = (group: XmlElement) => kids(group, 'axId').at(-1)?.a.get('val');
 /** The ids of the left axis, and of the right one where there is one. */
 export const valueAxes = (plot: XmlElement | undefined): (string | undefined)[] => [

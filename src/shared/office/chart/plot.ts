@@ -53,8 +53,11 @@ export function plotMarks(series: ChartSeries[], area: Area, colorOf: ColorOf, l
       return isBar ? left + share * (right - left) : bottom - share * (bottom - top);
     };
   const place = placeOn(main);
-  const [start, extent] = isBar ? [top, bottom - top] : [left, right - left];
-  const band = extent / Math.max(1, categories);
+  const extent = isBar ? bottom - top : right - left;
+  // The first of lying bars is the lowest one, unless the file turns them round.
+  const isUpward = isBar && !series[0]!.isDownward;
+  const start = isUpward ? bottom : isBar ? top : left;
+  const band = ((isUpward ? -1 : 1) * extent) / Math.max(1, categories);
   const text = (content: string, x: number, y: number, anchor: 'start' | 'middle' | 'end'): Mark => ({
     kind: 'text',
     text: content,
@@ -120,7 +123,7 @@ interface Scale {
   values: ChartValues;
   /** Where a value lies on its axis. */
   place(value: number): number;
-  /** Where the categories begin, and how wide each is. */
+  /** Where the categories begin, and how wide each is; less than 0 where they run upwards. */
   start: number;
   band: number;
   isBar: boolean;
@@ -145,9 +148,9 @@ function columns({ series, values, place, start, band, isBar, colorOf }: Scale):
       const [a, b] = [place(from), place(from + value)];
       const along = start + band * k + gap + (values.isStacked ? 0 : thickness * i);
       const length = Math.max(0.5, Math.abs(a - b));
-      const wide = Math.max(0.5, thickness);
+      const wide = Math.max(0.5, Math.abs(thickness));
       const d = isBar
-        ? rectangle(Math.min(a, b), along, length, wide)
+        ? rectangle(Math.min(a, b), Math.min(along, along + thickness), length, wide)
         : rectangle(along, Math.min(a, b), wide, length);
       const color = colorOf(i, k);
       const path = paths.get(color);

@@ -85,6 +85,13 @@ test('what is being written outlives the message it was for, and a reload', { sk
   await page.locator('#replyBar').waitFor({ state: 'detached' });
   assert.equal(await text(page), 'first, but better\nlater');
 
+  // Who comes back to the chat writes on.
+  await page.click('#railCalendar');
+  await page.click('#railChat');
+  await page.keyboard.type('!');
+  assert.equal(await text(page), 'first, but better\nlater!');
+  await page.keyboard.press('Backspace');
+
   // Whatever else of the chat was pressed, whoever writes on means the next message.
   await page.click('#chatInfo .avatar');
   await page.getByRole('tab', { name: 'Files' }).click();

@@ -97,7 +97,7 @@ export function setUpComposer() {
   });
 }
 
-const BESIDE = '#messages, #chatHead, #pinBar, #rightPanel, #voiceRec';
+const BESIDE = '#rail, #messages, #chatHead, #pinBar, #rightPanel, #voiceRec';
 
 /** A click beside the field takes the focus from it, and whoever writes on means the next message. They aren't speaking. */
 function writeOn({ key, ctrlKey, metaKey, target }: KeyboardEvent) {

@@ -88,6 +88,43 @@ test('a group notebook', { skip: withoutBrowser }, async t => {
     assert.deepEqual(await called(), [], 'an unlock would free the lock of the other one');
   });
 
+  await t.test('keeps what was being written when the window was closed', async () => {
+    await open();
+    await text.fill('Wifi: AnPhu-T7');
+    await page.reload();
+    await page.click(`#chatList [data-chat="${GROUP}"]`);
+    await open();
+    assert.equal(await text.inputValue(), 'Wifi: AnPhu-T7');
+    await page.getByRole('button', { name: 'Cancel' }).click();
+    await open();
+    assert.notEqual(await text.inputValue(), 'Wifi: AnPhu-T7');
+    await page.getByRole('button', { name: 'Cancel' }).click();
+    await called();
+  });
+
+  await t.test('shows what a colleague saves meanwhile', async () => {
+    const note = (text: string, lockedBy?: string) =>
+      page.evaluate(
+        note => {
+          talvero.getNote = async () => note;
+        },
+        { text, updatedTs: 1e12, lockedBy, lockedByName: 'Đạt' },
+      );
+    await note('Wifi: cũ', '4');
+    await page.click('#rpNoteRow');
+    await page.getByText('Đạt is editing').last().waitFor();
+    await note('Wifi: mới');
+    await tell('onMessageNew', {
+      ...lock(LOCKED_AT),
+      id: 'saved',
+      kind: 'note-update',
+      note: { text: 'Wifi: mới' },
+    } as StoredMessage);
+    await page.locator('#noteHint', { hasText: 'updated' }).waitFor();
+    assert.equal(await text.inputValue(), 'Wifi: mới');
+    await page.getByRole('dialog').getByRole('button', { name: 'Close' }).click();
+  });
+
   await t.test('stays readable for who was removed', async () => {
     await tell('onGroupKicked', { groupId: GROUP, groupName: '' });
     await page.click('#rpNoteRow');

@@ -14,6 +14,7 @@ import { type Html, html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
 import { typed } from '../ui/typed.ts';
+import { drafts } from './drafts.ts';
 import { pushSentMessages } from './sent.ts';
 import './notebook.css';
 
@@ -44,10 +45,27 @@ function hintOf(chat: ChatRecord, note: NotebookView): string {
     : t('note.clickToCreate');
 }
 
+let open: { chatId: string; dialog: Dialog } | null = null;
 /** The open notebook while its text can be changed here. */
 let editor: { chatId: string; dialog: Dialog; lockTs: number; isLocked: boolean } | null = null;
 
-export const setUpNotebook = () => listen(API.onMessageNew, yieldTo);
+export function setUpNotebook() {
+  listen(API.onMessageNew, message => {
+    yieldTo(message);
+    void readOn(message);
+  });
+  addEventListener('pagehide', unlock);
+}
+
+/** What is being written is kept like an unsent message, behind the time of the text that it goes out from. */
+const draftOf = (chatId: string) => `notebook:${chatId}`;
+
+/** What was written when the window was closed. If the notebook was changed meanwhile, both stand there. */
+function unsavedText(chatId: string, { text, updatedTs }: NotebookView): string {
+  const [, since, unsaved] = /^(\d+) (.*)$/s.exec(drafts.get(draftOf(chatId)) ?? '') ?? [];
+  if (!unsaved) return text;
+  return Number(since) === updatedTs || !text ? unsaved : `${text}\n\n${unsaved}`;
+}
 
 export async function openNoteEditor(chat: ChatRecord) {
   const note = await API.getNote(chat.id);
@@ -75,11 +93,18 @@ export async function openNoteEditor(chat: ChatRecord) {
     closed: () => {
       unlock();
       editor = null;
+      open = null;
+      if (!isReadOnly) drafts.delete(draftOf(chat.id));
     },
   });
+  open = { chatId: chat.id, dialog };
   textOf(dialog).defaultValue = note.text;
   textOf(dialog).readOnly = isReadOnly;
   if (isReadOnly) return;
+  textOf(dialog).value = unsavedText(chat.id, note);
+  textOf(dialog).addEventListener('input', () =>
+    drafts.set(draftOf(chat.id), `${note.updatedTs} ${typed(textOf(dialog))}`),
+  );
   // The lock reaches everyone before it is answered, which takes a while when somebody is away.
   editor = { chatId: chat.id, dialog, lockTs: Date.now(), isLocked: true };
   const lock = await quietly(API.lockNote(chat.id, true));
@@ -110,6 +135,18 @@ async function save(chatId: string): Promise<boolean> {
   textOf(dialog).readOnly = !editor;
   if (editor) say(dialog, t('note.saveFailed'));
   return false;
+}
+
+/** Who only reads the notebook sees what the others save, and that they have finished. */
+async function readOn(message: StoredMessage) {
+  const isUnlocked = message.kind === 'note-lock' && !message.noteLock.on;
+  if (message.peerId !== open?.chatId || editor || !(isUnlocked || message.kind === 'note-update')) return;
+  const { dialog } = open;
+  const note = await quietly(API.getNote(message.peerId));
+  const field = textOf(dialog);
+  if (!note || field.value !== field.defaultValue) return; // words of one's own that somebody else's lock has kept out
+  field.value = field.defaultValue = note.text;
+  if (!isLocked(note)) say(dialog, fmtSince(note.updatedTs, 'note.updatedAgo', 'note.updatedNow'));
 }
 
 /**

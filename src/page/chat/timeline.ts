@@ -189,8 +189,13 @@ export function refreshBubble(chatId: string, messageId: string) {
   const message = messageById(chat, messageId);
   // A line that was taken back becomes a bubble: then the message below it may need its name.
   const isOther = row?.classList.contains('service') && message?.deleted;
-  if (message && row?.classList.contains('msg-row') && !isOther && !albumOf(chat, message))
-    return replace(row, unitHtml(message, row.classList.contains('tail')));
+  if (message && row?.classList.contains('msg-row') && !isOther && !albumOf(chat, message)) {
+    const hadFocus = row.contains(document.activeElement);
+    replace(row, unitHtml(message, row.classList.contains('tail')));
+    // The pressed button may have nothing more to do, and be gone.
+    if (hadFocus && !row.contains(document.activeElement)) row.focus({ preventScroll: true });
+    return;
+  }
   const held = message ?? messagesOf(row?.closest('.msg-block')).find(one => one.id === messageId);
   const next = !message && row?.contains(document.activeElement) && besideRow(row);
   if (held && (row || !message)) redrawAround(chat, [held]);

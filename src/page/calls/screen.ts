@@ -77,9 +77,7 @@ export function drawCall(call: Call | null) {
 function placeBar() {
   const isCovered = element('app').inert && !element('call').hidden;
   const [bar, place] = [element('callBar'), element(isCovered ? 'overlays' : 'call')];
-  const focused = document.activeElement as HTMLElement;
-  if (bar.parentElement !== place) place.prepend(bar);
-  if (bar.contains(focused)) focused.focus();
+  if (bar.parentElement !== place) place.moveBefore(bar, place.firstChild); // with the focus
   if (shown) updateBar(shown);
 }
 

@@ -78,6 +78,7 @@ export function createChat(deps: ChatDeps) {
   const strangers = createStrangers({
     now,
     isRemembered: id => store.getFingerprint(id) !== undefined || isGroup(id),
+    held,
     hasWrittenTo: deviceId =>
       store.hasWrittenIn(deviceId) ||
       groups.sharedWith(deviceId).some(({ groupId }) => store.hasWrittenIn(groupId)),
@@ -105,6 +106,19 @@ export function createChat(deps: ChatDeps) {
     },
     onLost: deviceId => catchUp.later(deviceId),
   });
+
+  /** What the log holds of each device, roughly in bytes. */
+  function held(): Map<string, number> {
+    const bytes = new Map<string, number>();
+    for (const { peerId } of store.getSummary())
+      for (const message of store.getMessages(peerId)) {
+        if (message.out) continue;
+        const isShort = message.kind === 'text' && !message.mentions;
+        const length = isShort ? message.text.length : JSON.stringify(message).length;
+        bytes.set(authorOf(message), (bytes.get(authorOf(message)) ?? 0) + length);
+      }
+    return bytes;
+  }
 
   /** Anybody can call a group like a device that they have heard of, and that colleague would never appear here. */
   function isRealGroup(id: string): boolean {

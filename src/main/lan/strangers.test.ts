@@ -8,9 +8,11 @@ const DAY = 86_400_000;
 test('a stranger leaves only so much here in a day, and a colleague far more', () => {
   const colleagues = new Set<string>();
   const clock = { now: 0 };
+  let held = new Map<string, number>();
   const { admits } = createStrangers({
     hasWrittenTo: id => colleagues.has(id),
     isRemembered: id => id.startsWith('old'),
+    held: () => held,
     now: () => clock.now,
   });
   const one = { remoteAddress: '::ffff:10.0.0.9' };
@@ -53,4 +55,13 @@ test('a stranger leaves only so much here in a day, and a colleague far more', (
   );
   assert.ok(admits('em', at(200), 100_000));
   assert.ok(admits('chi', at(201), 4 * MB));
+
+  // What came on other days is still here.
+  clock.now = 7 * DAY;
+  held = new Map([
+    ['chi', 255 * MB],
+    ['x', 200 * MB],
+  ]);
+  assert.deepEqual([admits('chi', one, 4 * MB), admits('chi', one, 100_000)], [false, true]);
+  assert.deepEqual([admits('y', other, 4 * MB), admits('y', other, 100_000)], [false, true]);
 });

@@ -9,7 +9,7 @@ const debug = debuglog('lan');
 const MAX_CHATS = 1_000;
 /** What a record takes beside the packet that it came in. */
 const RECORD_BYTES = 256;
-/** Of somebody whom the user knows. All texts are held in memory, and nobody types so much. */
+/** Of somebody whom the user knows, with what is here from before. All texts are held in memory, and nobody types so much. */
 const MAX_BYTES = 256 * MIB;
 const MAX_BYTES_OF_STRANGER = 64 * MIB;
 /** Of all strangers: a computer can take any address that is free. The last quarter is for the first words of the others. */
@@ -30,16 +30,19 @@ interface Visit {
 export function createStrangers({
   hasWrittenTo,
   isRemembered,
+  held,
   now,
 }: {
   /** Whether this user has, alone or in a group. */
   hasWrittenTo: (deviceId: string) => boolean;
   /** Whether this device or group is remembered already: only new ones count. */
   isRemembered: (id: string) => boolean;
+  /** How much is here of what each device has written. */
+  held: () => Map<string, number>;
   now: () => number;
 }) {
   const visits = new Map<string, Visit>();
-  let today = { since: now(), ofStrangers: 0 };
+  let today = { since: Number.NEGATIVE_INFINITY, before: new Map<string, number>(), ofStrangers: 0 };
   const known = new Set<string>();
 
   /** Once true, it stays so. */
@@ -48,6 +51,14 @@ export function createStrangers({
     if (!hasWrittenTo(deviceId)) return false;
     known.add(deviceId);
     return true;
+  }
+
+  /** What came on earlier days is still here, so a few of them would fill the memory as well. */
+  function begin(): void {
+    const before = held();
+    const strangers = [...before].filter(([deviceId]) => !isKnown(deviceId));
+    today = { since: now(), before, ofStrangers: strangers.reduce((sum, [, bytes]) => sum + bytes, 0) };
+    visits.clear();
   }
 
   /** Whether a stranger may leave this, too. */
@@ -67,17 +78,15 @@ export function createStrangers({
 
     /** Whether a packet of this size may still be taken from a device. The group is one that it speaks of. */
     admits(deviceId: string, socket: Pick<Socket, 'remoteAddress'>, bytes = 0, groupId?: string): boolean {
-      if (Math.abs(now() - today.since) > DAY_MS) {
-        today = { since: now(), ofStrangers: 0 };
-        visits.clear();
-      }
+      if (Math.abs(now() - today.since) > DAY_MS) begin();
       const source = sourceOf(socket);
       const visit = visits.get(source) ?? { chats: new Set(), bytes: 0 };
       visits.set(source, visit);
-      if (
-        isKnown(deviceId) ? visit.bytes + bytes > MAX_BYTES : !isWelcome(visit, bytes, [deviceId, groupId])
-      ) {
-        debug('%s has left enough here for today', source);
+      const isWithin = isKnown(deviceId)
+        ? (today.before.get(deviceId) ?? 0) + visit.bytes + bytes <= MAX_BYTES
+        : isWelcome(visit, bytes, [deviceId, groupId]);
+      if (!isWithin) {
+        debug('%s has left enough here', source);
         return false;
       }
       visit.bytes += bytes + RECORD_BYTES;

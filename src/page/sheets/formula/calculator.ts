@@ -39,7 +39,7 @@ export class Calculator {
   private families?: Promise<Families>;
   /** The cells as they were read. */
   private readonly before = new Map<number, SheetValues>();
-  private readonly trusted = new Map<number, boolean>();
+  private readonly trusted = new Map<number, Trust>();
   constructor(private readonly book: Book) {}
 
   /** Null when `isCurrent` says that nobody waits for it any more. */
@@ -48,8 +48,8 @@ export class Calculator {
     this.families ??= this.readFamilies();
     const families = await this.families;
     if (!isCurrent()) return null;
-    const isTrusted = (formula: Formula) => this.isTrusted(formula, families, tick);
-    return new Calculation(families, tick, isTrusted, isCurrent).run(edits);
+    const trustOf = (formula: Formula) => this.trustOf(formula, families, tick);
+    return new Calculation(families, tick, trustOf, isCurrent).run(edits);
   }
 
   private async readFamilies(): Promise<Families> {
@@ -66,7 +66,7 @@ export class Calculator {
     return families;
   }
 
-  private async isTrusted({ family, key }: Formula, families: Families, tick: Tick): Promise<boolean> {
+  private async trustOf({ family, key }: Formula, families: Families, tick: Tick): Promise<Trust> {
     const id = idOf(family.sheet, key);
     const known = this.trusted.get(id);
     if (known !== undefined) return known;
@@ -77,14 +77,18 @@ export class Calculator {
       return values;
     };
     const stored = valuesOf(family.sheet).getV(Math.floor(key / COLS), key % COLS);
-    const isTrusted =
-      family.isOfToday ||
-      isUnknown(stored) ||
-      isSame(await resultOf({ family, key }, { valuesOf, families, tick }), stored);
-    this.trusted.set(id, isTrusted);
-    return isTrusted;
+    let trust: Trust = 'unproven';
+    if (!family.isOfToday && !isUnknown(stored)) {
+      const again = await resultOf({ family, key }, { valuesOf, families, tick, isProven: true });
+      trust = isSame(again, stored) ? 'proven' : 'wrong';
+    }
+    this.trusted.set(id, trust);
+    return trust;
   }
 }
+
+/** Whether a formula also gave what the file holds. Some have no result there, or one of another day. */
+type Trust = 'proven' | 'unproven' | 'wrong';
 
 const CELLS = ROWS * COLS;
 const idOf = (sheet: number, key: number) => sheet * CELLS + key;
@@ -100,14 +104,14 @@ interface Workbook {
   valuesOf(sheet: number): SheetValues;
   families: Families;
   tick: Tick;
-  isTyped?: boolean;
+  isProven: boolean;
   /** Null for cells that weren't typed into. */
   typedTotal?(sheet: number, key: number): boolean | null;
 }
 
 async function resultOf(
   { family, key }: Formula,
-  { valuesOf, families, tick, isTyped, typedTotal }: Workbook,
+  { valuesOf, families, tick, isProven, typedTotal }: Workbook,
 ): Promise<Scalar> {
   if (!family.ast) return UNKNOWN;
   const context = {
@@ -116,7 +120,7 @@ async function resultOf(
     cell: { r: Math.floor(key / COLS), c: key % COLS },
     origin: family.origin,
     isExact: true,
-    isTyped,
+    isProven,
     isEach: family.isEach,
     isTotal({ sheet }: SheetValues, r: number, c: number) {
       return typedTotal?.(sheet.index, cellKey(r, c)) ?? families.isTotal(sheet.index, cellKey(r, c));
@@ -146,7 +150,7 @@ class Calculation {
   constructor(
     private readonly families: Families,
     private readonly tick: Tick,
-    private readonly isTrusted: (formula: Formula) => Promise<boolean>,
+    private readonly trustOf: (formula: Formula) => Promise<Trust>,
     private readonly isCurrent: () => boolean,
   ) {}
 
@@ -238,12 +242,14 @@ class Calculation {
     if (!family) return results.get(key)!;
     const formula = { family, key };
     if (isDoubtful || !family.ast || !this.families.sheets.has(sheet)) return UNKNOWN;
-    if (!isTyped && !(await this.isTrusted(formula))) return UNKNOWN;
+    const trust = isTyped ? 'unproven' : await this.trustOf(formula);
+    const isProven = trust === 'proven';
+    if (trust === 'wrong' || (!isProven && this.families.mayDiffer(family))) return UNKNOWN;
     const value = await resultOf(formula, {
       valuesOf: index => this.valuesOf(index),
       families: this.families,
       tick: this.tick,
-      isTyped,
+      isProven,
       typedTotal: (sheet, key) => {
         const cell = this.known.get(idOf(sheet, key));
         return cell?.isTyped ? !!cell.family?.isTotal : null;

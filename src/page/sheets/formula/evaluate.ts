@@ -18,8 +18,8 @@ export interface Context {
   origin: CellRef;
   /** For results that stand in cells. */
   isExact?: boolean;
-  /** Nothing in the file tells whether the result is right. */
-  isTyped?: boolean;
+  /** The formula also gave what the file holds. */
+  isProven?: boolean;
   /** Ranges are calculated value by value. */
   isEach?: boolean;
   /** What formulas read of other sheets. */

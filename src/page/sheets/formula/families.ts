@@ -95,10 +95,12 @@ export class Families {
   typed(formula: string, sheet: number, key: number): Family {
     const family = this.familyOf(formula, sheet, { r: Math.floor(key / COLS), c: key % COLS });
     family.cells.push(key);
-    // Nothing tells whether the result is right: not all cells are known, or days have other numbers.
-    const isCut = family.sources.some(({ sheet }) => this.sheets.get(sheet)?.truncated);
-    if (isCut || (this.book.env.date1904 && family.hasDays)) family.ast = null;
     return family;
+  }
+  /** Whether other programs may find something else: not all cells are known here, or days have other numbers. */
+  mayDiffer({ sources, hasDays }: Family): boolean {
+    const isCut = sources.some(({ sheet }) => this.sheets.get(sheet)?.truncated);
+    return isCut || (this.book.env.date1904 && hasDays);
   }
 
   private add(formula: string, sheet: number, origin: CellRef, type: string): Family {

@@ -59,8 +59,8 @@ function sumOfProducts(lists: Value[]): number {
 
 /** Words, and signs that other languages write otherwise. */
 const IS_LOCAL = /[.,]|mmm|ddd|am\/pm/i;
-function shownAs(value: Scalar, code: string, { isTyped }: Context): Scalar {
-  if (!code || /general|@/i.test(code) || (isTyped && IS_LOCAL.test(code))) return refuse();
+function shownAs(value: Scalar, code: string, { isProven }: Context): Scalar {
+  if (!code || /general|@/i.test(code) || (!isProven && IS_LOCAL.test(code))) return refuse();
   if (isDateFmt(code) && toNumber(value) < 61) return refuse();
   return typeof value === 'string' ? value : formatNumber(toNumber(value), code, { date1904: false });
 }

@@ -17,7 +17,7 @@ export type Cells = Record<string, string | number | [formula: string, result?: 
 export function rowsOf(cells: Cells): string {
   const all = Object.entries(cells).map(([ref, cell]) => {
     const [formula, result] = Array.isArray(cell) ? cell : [null, cell];
-    const type = typeof result === 'string' ? ' t="str"' : '';
+    const type = typeof result !== 'string' ? '' : result.startsWith('#') ? ' t="e"' : ' t="str"';
     const own = formula === null ? '' : formula.startsWith('<') ? formula : `<f>${xmlEsc(formula)}</f>`;
     const value = result === undefined ? '' : `<v>${xmlEsc(String(result))}</v>`;
     return `<row r="${decodeCell(ref).r + 1}"><c r="${ref}"${type}>${own}${value}</c></row>`;

@@ -33,8 +33,10 @@ const times: [question: string, from: number, to: number, label: string][] = [
   ['gần đây', day(11, 9), day(11, 16), 'gần đây (7 ngày)'],
 ];
 test('reads the time that a question speaks of', () => {
-  for (const [question, from, to, label] of times)
-    assert.deepEqual(parseTimeRange(question, NOW), { from, to, label }, question);
+  for (const [question, from, to, label] of times) {
+    const { topic: _, ...range } = parseTimeRange(question, NOW)!;
+    assert.deepEqual(range, { from, to, label }, question);
+  }
   for (const question of [
     'Ai giữ chìa khoá?',
     '3 ngày quan trọng nhất',
@@ -86,6 +88,11 @@ const named: [question: string, ids: string][] = [
   ['phong ke toan co gi moi', 'ketoan'],
   ['Kế toán có gì mới', 'ketoan'],
   ['Marketing và Bình bàn gì', 'binh mark'],
+  ['Hợp đồng với Bình Minh trị giá bao nhiêu?', ''], // companies
+  ['Thái Bình giao hàng chưa?', ''],
+  ['Bình, Dung họp chưa?', 'binh may'],
+  ['Nhờ Bình gửi Văn Tiến báo giá', 'binh'],
+  ['BÌNH MINH GỬI GÌ', 'binh'],
   ['Will it rain?', ''],
   ['', ''],
 ];

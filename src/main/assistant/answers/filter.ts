@@ -1,6 +1,7 @@
 /** What a question limits its answer to: a time, and people. Fixed rules read it, at once and without a model. */
 import { fold } from '../../../shared/fold.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { foldText } from '../../content/fold.ts';
 import { type Entity, matchEntities, wordsOf } from './names.ts';
 
 export interface TimeRange {
@@ -8,6 +9,8 @@ export interface TimeRange {
   /** The first moment behind it. */
   to: number;
   label: string;
+  /** What else the question says. */
+  topic: string;
 }
 export interface AssistantFilter {
   from?: number;
@@ -27,8 +30,11 @@ const SOME_DAYS =
   / (?:(?<before>\d{1,3}) (?:ngay|days?) (?:qua|gan day|past|last|(?<ago>truoc|ago))|(?:last|past) (?<after>\d{1,3}) days?) /;
 
 export function parseTimeRange(question: string, now = Date.now()): TimeRange | null {
+  const asked = ` ${question.normalize().replace(/\s+/g, ' ')} `;
   // Without their marks "tôi qua" would be "tối qua", and "đem qua" the same as "đêm qua".
-  const phrase = phraseOf(question.normalize().replace(/tôi|đem/gi, '-'));
+  const phrase = foldText(asked.replace(/tôi|đem/gi, '---')).replace(/[^\p{L}\p{M}\p{N}]/gu, ' ');
+  const without = ({ 0: words, index }: RegExpExecArray) =>
+    `${asked.slice(0, index)} ${asked.slice(index + words.length)}`.trim();
   const today = new Date(now);
   const [year, month, date] = [today.getFullYear(), today.getMonth(), today.getDate()];
   // Local midnights: where clocks are set forward and back, not every day has 24 hours.
@@ -66,18 +72,21 @@ export function parseTimeRange(question: string, now = Date.now()): TimeRange | 
     ],
     [/ (thang nay|this month|este mes|bulan ini) |เดือนนี้/, firstOf(0), firstOf(1), 'tháng này'],
   ];
-  for (const [phrases, from, to, label] of ranges) if (phrases.test(phrase)) return { from, to, label };
+  for (const [phrases, from, to, label] of ranges) {
+    const found = phrases.exec(phrase);
+    if (found) return { from, to, label, topic: without(found) };
+  }
 
-  const some = SOME_DAYS.exec(phrase)?.groups;
-  if (some) {
+  const days = SOME_DAYS.exec(phrase);
+  if (days) {
+    const some = days.groups!;
     const count = Math.min(Number(some.before ?? some.after), 365);
     // "3 days ago" may mean that very day, which isn't among the last three.
     const first = some.ago ? count : Math.max(count - 1, 0);
-    return { from: day(-first), to: day(1), label: `${count || 1} ngày qua` };
+    return { from: day(-first), to: day(1), label: `${count || 1} ngày qua`, topic: without(days) };
   }
-  if (/ (gan day|tuan qua|recently|recent|recentemente|baru baru ini) |ช่วงนี้/.test(phrase))
-    return { from: day(-6), to: day(1), label: 'gần đây (7 ngày)' };
-  return null;
+  const lately = / (gan day|tuan qua|recently|recent|recentemente|baru baru ini) |ช่วงนี้/.exec(phrase);
+  return lately && { from: day(-6), to: day(1), label: 'gần đây (7 ngày)', topic: without(lately) };
 }
 
 export function parseQuery(question: string, entities: Entity[], now?: number): AssistantFilter {

@@ -44,13 +44,22 @@ const everyday = new Map(
   [plain, marked].map(spell => [spell, new Set(EVERYDAY.map(words => words.map(spell).join(' ')))]),
 );
 
-/** A question's words with a space around each: all of them, and those that may be somebody's name. */
+/** Words with capitals that follow each other are one name: "Sao Mai" is a company, and nobody called Mai. */
+const LONG_NAME = /\p{Lu}[\p{L}\p{M}]*(?: \p{Lu}[\p{L}\p{M}]*)+/gu;
+/** What may stand before somebody's name, also where it begins a question. */
+const BEFORE_NAME =
+  /^(?:(?:anh|chị|em|cô|chú|bác|ông|bà|sếp|bạn|thầy|của|cho|với|hỏi|nhờ|gặp|mời|mr|mrs|ms|did|has|is|ask|from) )+/i;
+
+/** A question's words with a space around each, those that may be somebody's name, and names of several words. */
 function spellOut(question: string, spell: Spelling) {
   const words = wordsOf(question).map(spell);
   const known = everyday.get(spell)!;
   const isEveryday = (i: number) => known.has(`${words[i]} ${words[i + 1]}`.replace(/\d+/, '1'));
   const names = words.filter((word, i) => !known.has(word) && !isEveryday(i) && !isEveryday(i - 1));
-  return { spell, all: ` ${words.join(' ')} `, names: ` ${names.join(' ')} ` };
+  // Who writes everything in capitals tells none.
+  const long = /\p{Ll}/u.test(question) ? (question.normalize().match(LONG_NAME) ?? []) : [];
+  const longNames = long.map(name => wordsOf(name.replace(BEFORE_NAME, '')).map(spell));
+  return { spell, all: ` ${words.join(' ')} `, names, longNames: longNames.filter(name => name.length > 1) };
 }
 
 /** Whom the question names: by the whole name, or by a given name that is nobody else's. It stands last. */
@@ -64,12 +73,16 @@ export function matchEntities(question: string, entities: Entity[]): Entity[] {
     .filter(({ name }) => name.join(' ').length >= 2);
   return office
     .filter(({ name }) => {
-      const { spell, all, names } = isPlain(name.join(' ')) ? withoutMarks : asWritten;
-      if (name.length > 1 && all.includes(` ${name.map(spell).join(' ')} `)) return true;
-      const given = spell(name.at(-1)!);
-      if (!names.includes(` ${given} `)) return false;
+      const { spell, all, names, longNames } = isPlain(name.join(' ')) ? withoutMarks : asWritten;
+      const own = name.map(spell);
+      if (own.length > 1 && all.includes(` ${own.join(' ')} `)) return true;
+      const given = own.at(-1)!;
+      const inOthers = longNames.filter(
+        long => long.includes(given) && !long.every(word => own.includes(word)),
+      );
+      if (names.filter(word => word === given).length <= inOthers.length) return false;
       const isAlone = office.filter(other => spell(other.name.at(-1)!) === given).length === 1;
-      return name.length === 1 || (isAlone && name.at(-1)!.length >= 3);
+      return own.length === 1 || (isAlone && name.at(-1)!.length >= 3);
     })
     .map(({ entity }) => entity);
 }

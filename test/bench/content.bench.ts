@@ -8,6 +8,7 @@ import { extractText } from '../../src/main/content/extract/extract-text.ts';
 import { saveIndex } from '../../src/main/content/index-files.ts';
 import { createPassages } from '../../src/main/content/passages.ts';
 import { IndexRecords } from '../../src/main/content/records.ts';
+import { numbersOf } from '../../src/main/content/words.ts';
 import { fileId } from '../../src/main/library/paths.ts';
 import { buildStructuredDocx } from '../../src/shared/office/write-docx.ts';
 import { compare, show } from '../kit/measure.ts';
@@ -41,8 +42,10 @@ for (let i = 0; i < FILES; i++) {
     at: 1,
   };
   const locs = new Array(PASSAGES).fill(null);
-  records.set({ ...about, status: 'ok', n: PASSAGES, locs, scales: ones, norms: ones, vectors });
-  await passages.write(about, new Array(PASSAGES).fill(TEXT));
+  const texts = new Array(PASSAGES).fill(TEXT);
+  const words = numbersOf(about.name, ...texts);
+  records.set({ ...about, status: 'ok', n: PASSAGES, locs, scales: ones, norms: ones, vectors, words });
+  await passages.write(about, texts);
 }
 await saveIndex(folder, records, () => true);
 writeFileSync(join(folder, 'settings.json'), JSON.stringify({ enabled: true, roots: [root.id] }));

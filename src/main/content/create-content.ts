@@ -34,7 +34,6 @@ export function createContent(deps: {
     extractWorker: join(deps.application, 'main/text-worker.js'),
   });
 
-  let searches = 0;
   const operations = {
     index: {
       async status() {
@@ -48,9 +47,7 @@ export function createContent(deps: {
       async search(query, options) {
         if (typeof query !== 'string' || query.length > MAX_QUERY) return { ok: false, error: 'invalid' };
         const { k, rootIds } = fields(options); // whole passages are only for the assistant
-        // Whoever types asks again with each pause, and waits only for the last answer.
-        const own = ++searches;
-        return index.search(query, { k, rootIds, isWanted: () => own === searches });
+        return index.search(query, { k, rootIds });
       },
     },
     ai: createDocumentAi({

@@ -181,6 +181,51 @@ test('codes, names and amounts are found among documents that mean the same', as
   assert.deepEqual(await desk.find('hợp đồng thuê văn phòng 2024/017'), []);
 });
 
+test('documents are found as people ask for them, by words alone', async t => {
+  const desk = await openIndex(t, {});
+  const common = 'Bên A và Bên B thỏa thuận hợp đồng, thanh toán theo quy định, phạt khi giao hàng chậm. ';
+  for (let i = 10; i < 20; i++)
+    desk.put(`HĐ ${i}.txt`, `Số HĐ-2024/0${i}. ${common}Giá trị: ${i}3.500.000 đồng. ${common.repeat(9)}`);
+  const numbers = Array.from({ length: 10 }, (_, i) => `HĐ-2024/01${i}, đã ký`);
+  desk.put('Sổ hợp đồng.txt', numbers.join('\n'));
+  desk.put(
+    'Luật.txt',
+    `${common.repeat(15)}Tập trung, quy định, nội dung, nội bộ, ở đâu, cháy.\n`.repeat(20),
+  );
+  desk.put('Nội quy PCCC.txt', 'Khi có chuông, tất cả tập trung ở bãi xe.');
+  desk.put('Kinh doanh.txt', 'Báo cáo kết quả quý I năm 2024. Doanh thu 9 tỷ.');
+  desk.put('Kinh doanh 2.txt', 'Báo cáo kết quả quý II năm 2024. Doanh thu 8 tỷ.');
+  desk.put('Doanh thu.txt', 'Doanh thu T7.2024: 420 triệu. Doanh nghiệp nộp thuế.');
+  desk.put('Danh bạ.txt', 'Đỗ Kim Oanh, số nội bộ 205');
+  await desk.refresh();
+  desk.embedder = () => ({ error: 'noModel' });
+  for (const [question, ...names] of [
+    ['so sánh giá trị hợp đồng 2024/013 và 2024/016', 'HĐ 13.txt', 'HĐ 16.txt'],
+    ['hop dong 17 bao nhieu tien', 'HĐ 17.txt'],
+    ['khoản 143,5 triệu là gì?', 'HĐ 14.txt'],
+    ['báo cáo quý 1 2024', 'Kinh doanh.txt'],
+    ['nội quy pccc tập trung ở đâu', 'Nội quy PCCC.txt'],
+    ['doanh thu tháng 7', 'Doanh thu.txt'],
+    ['số nội bộ của Oanh?', 'Danh bạ.txt'],
+  ] as const) {
+    const found = new Set((await desk.find(question)).slice(0, 2 * names.length));
+    for (const name of names) assert.ok(found.has(name), `${question}: ${[...found]}`);
+  }
+  assert.deepEqual(await desk.find('Oanh'), ['Danh bạ.txt']);
+
+  // An index from before has no words yet, and an answer needs no copies.
+  desk.put('HĐ 13 (1).txt', readFileSync(desk.path('HĐ 13.txt')));
+  desk.embedder = () => ({ key: desk.key, kind: 'builtin', embed: desk.embed });
+  await desk.refresh();
+  desk.index.dispose();
+  rmSync(join(desk.dataDir, 'fm-index/words.bin'));
+  desk.start();
+  const copies = await desk.find('Số 2024/013');
+  const told = await desk.index.search('Số 2024/013', { withText: true });
+  assert.ok(told.ok && copies.includes('HĐ 13.txt') && copies.includes('HĐ 13 (1).txt'));
+  assert.deepEqual(told.results.length, copies.length - 1);
+});
+
 test('a row of a long table comes with the names of its columns', async t => {
   const rows = Array.from({ length: 200 }, (_, i) => `NV${1000 + i},Nguyễn Văn ${i},${i}`);
   const list = ['Danh sách, tháng 8', 'Mã NV,Họ tên,Ngày phép', ...rows].join('\n');

@@ -150,26 +150,18 @@ export function createDocIndex(deps: DocIndexDeps) {
         return { ok: true, status: status() };
       }),
 
-    /** With `withText` each hit holds its whole passage. It ends early when it is no longer wanted. */
+    /** With `withText` each hit holds its whole passage. */
     async search(
       query: unknown,
-      {
-        k,
-        rootIds,
-        withText = false,
-        isWanted,
-      }: { k?: unknown; rootIds?: unknown; withText?: boolean; isWanted?: () => boolean } = {},
+      { k, rootIds, withText = false }: { k?: unknown; rootIds?: unknown; withText?: boolean } = {},
     ): Promise<DocSearchResult> {
       if (typeof query !== 'string') return { ok: false, error: 'invalid' };
       const records = await store.records();
       const roots = await activeRoots();
       if (Array.isArray(rootIds)) for (const id of roots) if (!rootIds.includes(id)) roots.delete(id);
       const { passages } = store;
-      return searchPassages({ records, passages, embedder: deps.embedder(), roots }, query, {
-        k,
-        withText,
-        isWanted,
-      });
+      const index = { records, passages, embedder: deps.embedder(), roots };
+      return searchPassages(index, query, { k, withText });
     },
 
     /** The text of one document of the library, whether or not the index is on. */

@@ -9,6 +9,7 @@ import type { ExtractError } from './extract/result.ts';
 import type { IndexStore } from './index-store.ts';
 import { type FileStatus, type IndexRecords, NO_PASSAGES } from './records.ts';
 import { joinVectors, knownVectors, quantize } from './vectors.ts';
+import { numbersOf } from './words.ts';
 
 /** One run over the documents. What it began ends with `signal`. */
 export interface Pass {
@@ -100,6 +101,7 @@ export function createDocumentIndexer(deps: {
       at,
       n,
       locs: chunks.map(chunk => chunk.loc),
+      words: numbersOf(name, ...texts),
       ...joinVectors(texts.map(text => vectors.get(text)!)),
     });
     return 'done';

@@ -5,6 +5,7 @@ import { test } from 'node:test';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { loadIndex, saveIndex, saveIndexSync, validLoc } from './index-files.ts';
 import { type IndexFileRecord, IndexRecords, NO_PASSAGES } from './records.ts';
+import { numbersOf } from './words.ts';
 
 function record(number: number, n: number): IndexFileRecord {
   const id = number.toString(16).padStart(16, '0');
@@ -27,6 +28,7 @@ function record(number: number, n: number): IndexFileRecord {
     scales: new Array(n).fill(0.1),
     norms: new Array(n).fill(number),
     vectors: new Int8Array(2 * n).fill(-number),
+    words: numbersOf(id, ...new Array(n).fill(`Đoạn ${number}`)),
   };
 }
 

@@ -1,6 +1,7 @@
 /**
- * The index on the disk: "index.json" with a record for each document, and "vectors.bin" with the vectors of all their
- * passages in the same order. Both carry the number of the save that wrote them, and only such a pair is read.
+ * The index on the disk: "index.json" with a record for each document, "vectors.bin" with the vectors of all their passages
+ * in the same order, and "words.bin" with their words. All carry the number of the save that wrote them: only such vectors
+ * are read, while the words can be made anew.
  */
 import { randomBytes } from 'node:crypto';
 import { rmSync } from 'node:fs';
@@ -14,10 +15,12 @@ import { JsonReader } from '../disk/json-reader.ts';
 import { renameRetry, renameRetrySync, retryHeld, writeWhole, writeWholeSync } from '../disk/replace-file.ts';
 import { DEFAULT_LIMITS } from './deps.ts';
 import { type FileStatus, type IndexFileRecord, IndexRecords, NO_PASSAGES } from './records.ts';
+import { WORDS_VERSION } from './words.ts';
 
 const INDEX_VERSION = 1;
-/** "TVDX" */
+/** "TVDX" and "TVWX" */
 const VEC_MAGIC = 0x58445654;
+const WORDS_MAGIC = 0x58575654;
 const HEADER = 16;
 const ID_RE = /^[0-9a-f]{16}$/;
 const STATUSES: readonly unknown[] = ['ok', 'empty', 'skip', 'error'] satisfies FileStatus[];
@@ -50,11 +53,13 @@ interface IndexJson {
 
 /** Empty when the files don't fit together or can't be read: then all documents are read again. */
 export async function loadIndex(folder: string): Promise<IndexRecords> {
-  const vectors = await read(join(folder, 'vectors.bin')).catch(() => Buffer.alloc(0));
+  const [vectors, words] = await Promise.all(
+    ['vectors.bin', 'words.bin'].map(name => read(join(folder, name)).catch(() => Buffer.alloc(0))),
+  );
   // One of the others is there when the program ended between the two renames of a save.
   for (const ending of ['', NEW, LAST]) {
     const index = await readIndexJson(join(folder, `index.json${ending}`)).catch(() => null);
-    if (index && fits(index, vectors)) return toRecords(index, vectors);
+    if (index && fits(index, vectors!)) return toRecords(index, vectors!, words!);
   }
   return new IndexRecords();
 }
@@ -78,34 +83,45 @@ async function readIndexJson(path: string): Promise<IndexJson> {
 
 const countOf = (value: unknown): number => (typeof value === 'number' ? value : 0);
 
-function fits({ head, files }: IndexJson, vectors: Buffer): boolean {
-  if (head.version !== INDEX_VERSION) return false;
-  const dim = countOf(head.dim);
-  const need = dim * files.reduce((sum: number, file) => sum + countOf(fields(file).n), 0);
-  if (!need) return true;
-  if (vectors.length !== HEADER + need) return false;
-  const expected = [VEC_MAGIC, 1, countOf(head.gen) >>> 0, dim];
-  return expected.every((value, i) => vectors.readUInt32LE(4 * i) === value);
+const sumOf = ({ files }: IndexJson, field: 'n' | 'words'): number =>
+  files.reduce((sum: number, file) => sum + countOf(fields(file)[field]), 0);
+
+const isWhole = (file: Buffer, length: number, header: number[]): boolean =>
+  file.length === HEADER + length && header.every((value, i) => file.readUInt32LE(4 * i) === value);
+
+function fits(index: IndexJson, vectors: Buffer): boolean {
+  const { version, gen, dim } = index.head;
+  if (version !== INDEX_VERSION) return false;
+  const need = countOf(dim) * sumOf(index, 'n');
+  return !need || isWhole(vectors, need, [VEC_MAGIC, 1, countOf(gen) >>> 0, countOf(dim)]);
 }
 
-async function toRecords({ head, files }: IndexJson, vectors: Buffer): Promise<IndexRecords> {
+async function toRecords(index: IndexJson, vectors: Buffer, words: Buffer): Promise<IndexRecords> {
+  const { head, files } = index;
   const records = new IndexRecords();
   if (typeof head.embKey === 'string') records.embKey = head.embKey;
   records.dim = countOf(head.dim);
-  let at = HEADER;
+  const hasWords = isWhole(words, 2 * sumOf(index, 'words'), [
+    WORDS_MAGIC,
+    WORDS_VERSION,
+    countOf(head.gen) >>> 0,
+  ]);
+  let [at, wordsAt] = [HEADER, HEADER];
   for (const run of runsOf(files, RECORDS_AT_ONCE)) {
     for (const file of run) {
-      const length = countOf(fields(file).n) * records.dim;
-      const record = toRecord(fields(file), vectors.subarray(at, at + length));
+      const { n, words: count } = fields(file);
+      const [end, wordsEnd] = [at + countOf(n) * records.dim, wordsAt + 2 * countOf(count)];
+      const own = hasWords ? words.subarray(wordsAt, wordsEnd) : Buffer.alloc(0);
+      const record = toRecord(fields(file), vectors.subarray(at, end), own);
       if (record) records.set(record);
-      at += length; // also those of a record that isn't taken
+      [at, wordsAt] = [end, wordsEnd]; // also behind those of a record that isn't taken
     }
     await yieldLoop();
   }
   return records;
 }
 
-function toRecord(file: Fields, vectors: Buffer): IndexFileRecord | null {
+function toRecord(file: Fields, vectors: Buffer, words: Buffer): IndexFileRecord | null {
   const { id, path, rootId, name, ext, size, mtimeMs, status, reason, at, n, locs, scales, norms } = file;
   const texts = [id, path, rootId, name, ext];
   if (!texts.every(text => typeof text === 'string') || !ID_RE.test(id as string)) return null;
@@ -125,22 +141,23 @@ function toRecord(file: Fields, vectors: Buffer): IndexFileRecord | null {
           scales: (scales as unknown[]).map(Number),
           norms: (norms as unknown[]).map(Number),
           vectors: new Int8Array(vectors.buffer, vectors.byteOffset, vectors.length),
+          words: new Uint16Array(new Uint8Array(words).buffer), // a copy, since two bytes must begin at an even place
         }
       : NO_PASSAGES),
   };
 }
 
-/** What both files hold, made piece by piece of the records as they are now. */
-function imagesOf(records: IndexRecords) {
+/** What each file holds, made piece by piece of the records as they are now. The index comes last. */
+function imagesOf(folder: string, records: IndexRecords): { path: string; pieces: Generator<Buffer> }[] {
   const gen = randomBytes(4).readUInt32LE();
   const { embKey, dim } = records;
   const files = records.all();
-  function* vectors(): Generator<Buffer> {
+  function* binary(of: 'vectors' | 'words', magic: number, version: number, dim: number): Generator<Buffer> {
     const header = Buffer.alloc(HEADER);
-    for (const [i, value] of [VEC_MAGIC, 1, gen, dim].entries()) header.writeUInt32LE(value, 4 * i);
+    for (const [i, value] of [magic, version, gen, dim].entries()) header.writeUInt32LE(value, 4 * i);
     yield header;
-    for (const { n, vectors } of files)
-      if (n) yield Buffer.from(vectors.buffer, vectors.byteOffset, vectors.length);
+    for (const { n, [of]: numbers } of files)
+      if (n) yield Buffer.from(numbers.buffer, numbers.byteOffset, numbers.byteLength);
   }
   function* index(): Generator<Buffer> {
     const head = JSON.stringify({ version: INDEX_VERSION, embKey, dim, gen });
@@ -148,11 +165,16 @@ function imagesOf(records: IndexRecords) {
     for (const [i, record] of files.entries()) yield Buffer.from((i ? ',' : '') + toJson(record));
     yield Buffer.from(']}');
   }
-  return { vectors: vectors(), index: index() };
+  return [
+    { path: join(folder, 'vectors.bin'), pieces: binary('vectors', VEC_MAGIC, 1, dim) },
+    { path: join(folder, 'words.bin'), pieces: binary('words', WORDS_MAGIC, WORDS_VERSION, 0) },
+    { path: join(folder, 'index.json'), pieces: index() },
+  ];
 }
 
 /** The id comes first, by which `JsonReader` knows where a record begins. */
-const toJson = ({ vectors: _, ...record }: IndexFileRecord): string => JSON.stringify(record);
+const toJson = ({ vectors: _, words, ...record }: IndexFileRecord): string =>
+  JSON.stringify({ ...record, words: words.length });
 
 /**
  * Rejects when the disk doesn't take it; what was there before is still good then. Nothing is replaced when it is no
@@ -163,36 +185,30 @@ export async function saveIndex(
   records: IndexRecords,
   isWanted: () => boolean,
 ): Promise<void> {
-  const images = imagesOf(records);
-  const [vectors, index] = [join(folder, 'vectors.bin'), join(folder, 'index.json')];
+  const images = imagesOf(folder, records);
   try {
-    await writeWhole(vectors + NEW, images.vectors);
-    await writeWhole(index + NEW, images.index);
-    if (!isWanted()) return removeNew(folder, NEW);
+    for (const { path, pieces } of images) await writeWhole(path + NEW, pieces);
+    if (!isWanted()) return removeNew(images, NEW);
   } catch (error) {
-    removeNew(folder, NEW);
+    removeNew(images, NEW);
     throw error;
   }
-  await renameRetry(vectors + NEW, vectors);
-  await renameRetry(index + NEW, index);
+  for (const { path } of images) await renameRetry(path + NEW, path);
 }
 
 /** The same while the whole process waits. */
 export function saveIndexSync(folder: string, records: IndexRecords): void {
-  const images = imagesOf(records);
-  const [vectors, index] = [join(folder, 'vectors.bin'), join(folder, 'index.json')];
+  const images = imagesOf(folder, records);
   try {
-    writeWholeSync(vectors + LAST, images.vectors);
-    writeWholeSync(index + LAST, images.index);
+    for (const { path, pieces } of images) writeWholeSync(path + LAST, pieces);
   } catch (error) {
-    removeNew(folder, LAST);
+    removeNew(images, LAST);
     throw error;
   }
-  renameRetrySync(vectors + LAST, vectors);
-  renameRetrySync(index + LAST, index);
+  for (const { path } of images) renameRetrySync(path + LAST, path);
 }
 
 /** On a full disk they take the room that others need. */
-function removeNew(folder: string, ending: string): void {
-  for (const name of ['vectors.bin', 'index.json']) rmSync(join(folder, name + ending), { force: true });
+function removeNew(images: { path: string }[], ending: string): void {
+  for (const { path } of images) rmSync(path + ending, { force: true });
 }

@@ -6,9 +6,12 @@ import type { IndexedFile } from './deps.ts';
 import { loadIndex, saveIndex, saveIndexSync } from './index-files.ts';
 import { createPassages } from './passages.ts';
 import { type IndexFileRecord, IndexRecords, type IndexSummary } from './records.ts';
+import { numbersOf } from './words.ts';
 
 /** Each save writes everything, and the first run takes days: a large index is saved every few minutes. */
 const BYTES_PER_MS = 200;
+/** The words of a passage, beside its vector. */
+const WORDS_BYTES = 800;
 /** A full disk gets room again. */
 const RETRY_MS = 60_000;
 /** The index of a whole office takes a hundred megabytes, and nobody asks it all day. */
@@ -36,13 +39,19 @@ export function createIndexStore(
     const records = await loadIndex(folder);
     await passages.keepOnly(id => !!records.get(id)?.n);
     loaded = records;
+    for (const record of records.all()) if (record.n && !record.words.length) await findWords(record);
     return records;
+  }
+  /** Older versions kept only the texts. */
+  async function findWords(record: IndexFileRecord): Promise<void> {
+    const texts = await passages.read(record);
+    if (texts) put({ ...record, words: numbersOf(record.name, ...texts.all()) });
   }
 
   function changed(delayMs = saveDelayMs): void {
     isDirty = true;
     if (saveTimer || isDisposed) return;
-    const bytes = loaded ? loaded.chunks * loaded.dim : 0;
+    const bytes = loaded ? loaded.chunks * (loaded.dim + WORDS_BYTES) : 0;
     saveTimer = setTimeout(() => void save(), Math.max(delayMs, bytes / BYTES_PER_MS)).unref();
   }
 

@@ -25,6 +25,8 @@ export interface IndexFileRecord {
   scales: readonly number[];
   norms: readonly number[];
   vectors: Int8Array;
+  /** Of its name and of each passage, as `numbersOf` has them. */
+  words: Uint16Array;
 }
 
 /** Of a document without passages. */
@@ -34,6 +36,7 @@ export const NO_PASSAGES = {
   scales: [],
   norms: [],
   vectors: new Int8Array(),
+  words: new Uint16Array(),
 } as const;
 
 export type IndexSummary = Pick<DocIndexStatus, 'files' | 'chunks' | 'skipped' | 'errors' | 'problems'>;

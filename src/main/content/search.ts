@@ -1,26 +1,25 @@
 /** Finds the passages that answer a question: by meaning and by words, or by words alone. */
-import { setImmediate as yieldLoop } from 'node:timers/promises';
 import type { DocSearchHit, DocSearchResult } from '../../shared/bridge/content.ts';
+import { inBackground } from '../background.ts';
 import { columnsOf } from './columns.ts';
 import { DEFAULT_LIMITS, type DocEmbedder, type NoEmbedder } from './deps.ts';
 import type { Passages, StoredTexts } from './passages.ts';
+import { subjectTokens } from './question.ts';
+import { type Held, Ranking } from './ranking.ts';
 import type { IndexFileRecord, IndexRecords } from './records.ts';
 import { makeSnippet } from './snippet.ts';
-import { subjectTokens } from './terms.ts';
-import { findWords, type WordHits } from './words.ts';
 
 const MAX_QUERY = 500;
 const DEFAULT_HITS = 20;
 const MAX_HITS = 50;
 const HITS_PER_FILE = 3;
-/** Of a document that the question names, whose answer may share no word with it. */
-const HITS_OF_NAMED = 6;
+/** Among so many times as many hits as are wanted there are enough without copies. */
+const COPIES = 4;
 /** How much further than the best a passage may be without any of the words; each model has its own scale. */
 const COS_BAND = 0.1;
-const WORDS_WEIGHT = 0.5;
+/** Models mostly tell apart less than words do. */
+const WORDS_WEIGHT = 2;
 const EMBED_MS = 30_000;
-/** For so long at most the event loop waits. */
-const WORK_MS = 8;
 
 interface Found extends Pick<DocSearchHit, 'score' | 'cos' | 'lex' | 'isNamed'> {
   record: IndexFileRecord;
@@ -41,60 +40,93 @@ export async function searchPassages(
     roots: ReadonlySet<string>;
   },
   given: string,
-  { k, withText, isWanted = () => true }: { k: unknown; withText: boolean; isWanted?: () => boolean },
+  { k, withText }: { k: unknown; withText: boolean },
 ): Promise<DocSearchResult> {
   const query = given.trim().slice(0, MAX_QUERY).normalize();
   if (!query) return { ok: true, mode: 'keyword', results: [], indexedFiles: 0 };
   const count = Math.max(1, Math.min(MAX_HITS, Math.floor(Number(k)) || DEFAULT_HITS));
   const pool = records.all().filter(({ status, n, rootId }) => status === 'ok' && n > 0 && roots.has(rootId));
   pool.sort((a, b) => b.mtimeMs - a.mtimeMs);
-  const [vector, words] = await Promise.all([
-    pool.length ? vectorOf(query, embedder, records) : null,
-    findWords(query, pool, passages, isWanted),
-  ]);
-  const meaning = vector && (await compare(pool, vector));
-  const found = rank(pool, words, meaning, { count, isForAnswer: withText });
+  const vector = pool.length ? await vectorOf(query, embedder, records) : null;
+  const found = await findBest(pool, query, vector, withText ? COPIES * count : count);
 
   const tokens = subjectTokens(query);
-  const results: DocSearchHit[] = [];
+  const results = new Map<string, DocSearchHit>();
   for (const hit of found) {
     const texts = await passages.read(hit.record);
-    if (texts) results.push(toHit(hit, texts, tokens, withText));
+    // Many offices have a document several times, and an answer needs it once.
+    const key = withText ? texts?.at(hit.index) : `${results.size}`;
+    if (!texts || !key || results.has(key)) continue;
+    results.set(key, toHit(hit, texts, tokens, withText));
+    if (results.size === count) break;
   }
   return {
     ok: true,
     mode: vector ? 'semantic' : 'keyword',
-    results,
+    results: [...results.values()],
     indexedFiles: pool.length,
-    ...(words.isCut && { isCut: true }),
   };
 }
 
 /** The best passages, but not all of one document. */
-function rank(
+async function findBest(
   pool: IndexFileRecord[],
-  words: WordHits,
-  meaning: { cosines: Map<IndexFileRecord, Float32Array>; best: number } | null,
-  { count, isForAnswer }: { count: number; isForAnswer: boolean },
-): Found[] {
-  const found: Found[] = [];
-  for (const record of pool) {
-    if (words.isOther(record)) continue;
-    const isNamed = isForAnswer && words.isNamed(record);
-    const own: Found[] = [];
-    const cosines = meaning?.cosines.get(record);
-    for (let index = 0; index < record.n; index++) {
-      const { lex, isMeant } = words.scoreOf(record, index);
-      const cos = cosines?.[index] ?? 0;
-      const fits = meaning ? lex > 0 || cos >= meaning.best - COS_BAND : isMeant;
-      if (!fits && !isNamed) continue;
-      const score = meaning ? cos + WORDS_WEIGHT * lex : lex;
-      const hit = { record, index, cos, lex, score, ...(isNamed && { isNamed }) };
-      keepBest(own, hit, isNamed ? HITS_OF_NAMED : HITS_PER_FILE);
+  query: string,
+  vector: Float32Array | null,
+  count: number,
+): Promise<Found[]> {
+  const ranking = new Ranking(query);
+  const held = new Map<IndexFileRecord, Held[]>();
+  const cosines = new Map<IndexFileRecord, Float32Array>();
+  let nearest = Number.POSITIVE_INFINITY;
+  function* read() {
+    for (const record of pool) {
+      held.set(record, readPassages(record, ranking));
+      yield;
     }
-    for (const hit of own) keepBest(found, hit, count);
   }
+  function* compare(vector: Float32Array) {
+    nearest = -1;
+    for (const record of pool) {
+      const own = cosinesOf(record, vector);
+      cosines.set(record, own);
+      for (const cos of own) nearest = Math.max(nearest, cos);
+      yield;
+    }
+  }
+  const found: Found[] = [];
+  function* rank() {
+    for (const [record, texts] of held) {
+      if (!texts.some(ranking.hasCode)) continue;
+      const isNamed = ranking.asksForCode;
+      const own: Found[] = [];
+      for (const [index, text] of texts.entries()) {
+        const lex = ranking.score(text);
+        const cos = cosines.get(record)?.[index] ?? 0;
+        if (!lex && !isNamed && cos < nearest - COS_BAND) continue;
+        const hit = { record, index, cos, lex, score: cos + WORDS_WEIGHT * lex, ...(isNamed && { isNamed }) };
+        keepBest(own, hit, HITS_PER_FILE);
+      }
+      for (const hit of own) keepBest(found, hit, count);
+      yield;
+    }
+  }
+  await inBackground(read());
+  if (vector) await inBackground(compare(vector));
+  await inBackground(rank());
   return found;
+}
+
+/** What each passage has of the question, and with it the document's name. */
+function readPassages({ words, n }: IndexFileRecord, ranking: Ranking): Held[] {
+  const name = ranking.read(words);
+  let { end } = name;
+  return Array.from({ length: n }, () => {
+    const text = ranking.read(words, end, name);
+    ranking.add(text);
+    end = text.end;
+    return text;
+  });
 }
 
 /** Puts a hit in its place among the best, after others that are as good. */
@@ -140,27 +172,13 @@ async function vectorOf(
   const vector = answer?.ok ? answer.vectors[0] : undefined;
   return vector?.length === dim ? Float32Array.from(vector) : null;
 }
-
 /** How near each passage is to the question. */
-async function compare(pool: IndexFileRecord[], vector: Float32Array) {
-  const cosines = new Map<IndexFileRecord, Float32Array>();
+function cosinesOf({ n, vectors, scales, norms }: IndexFileRecord, vector: Float32Array): Float32Array {
   const length = Math.hypot(...vector) || 1;
-  let best = -1;
-  let since = performance.now();
-  for (const record of pool) {
-    const { n, vectors, scales, norms } = record;
-    const own = new Float32Array(n);
-    for (let index = 0; index < n; index++) {
-      const product = dot(vector, vectors, index * vector.length);
-      own[index] = (product * scales[index]!) / (length * norms[index]!);
-      best = Math.max(best, own[index]!);
-    }
-    cosines.set(record, own);
-    if (performance.now() - since < WORK_MS) continue;
-    await yieldLoop();
-    since = performance.now();
-  }
-  return { cosines, best };
+  return Float32Array.from({ length: n }, (_, index) => {
+    const product = dot(vector, vectors, index * vector.length);
+    return (product * scales[index]!) / (length * norms[index]!);
+  });
 }
 
 /** Four sums, since a processor adds to several at a time. */

@@ -65,12 +65,17 @@ function bestPlace(folded: string, tokens: readonly string[], length: number): n
   return best.at;
 }
 
+/** "Oanh" isn't in "doanh". Only long words go on, as "contracts" does. */
 function placesOf(token: string, folded: string): number[] {
   const places: number[] = [];
-  for (let at = folded.indexOf(token); at >= 0; at = folded.indexOf(token, at + token.length))
-    places.push(at);
+  for (let at = folded.indexOf(token); at >= 0; at = folded.indexOf(token, at + token.length)) {
+    const isOther = isLetter(folded[at - 1]) || (token.length < 5 && isLetter(folded[at + token.length]));
+    if (!isOther) places.push(at);
+  }
   return places;
 }
+/** Some languages have no blanks between their words, and no such letters. */
+const isLetter = (sign = ''): boolean => /[a-z]/.test(sign);
 
 /** Where the words stand, in order and never one over another. */
 function marksOf(folded: string, tokens: readonly string[]): [number, number][] {

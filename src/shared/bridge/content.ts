@@ -47,7 +47,9 @@ export interface DocSearchHit {
   /** Where the words stand in the snippet: start and end of each. */
   hl: [number, number][];
   score: number;
+  /** How near its meaning is to the question's. */
   cos: number;
+  /** How much it says of the question's words, from 0 to 1. */
   lex: number;
   /** The question tells the code of this document; only for the assistant. */
   isNamed?: boolean;
@@ -61,8 +63,6 @@ export type DocSearchResult = Result<{
   mode: 'semantic' | 'keyword';
   results: DocSearchHit[];
   indexedFiles: number;
-  /** Time was over before the words were looked for in all documents. */
-  isCut?: true;
 }>;
 
 /** A refusal tells the status too, where it can. */

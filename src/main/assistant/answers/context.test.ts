@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { message } from '../../../../test/kit/store.ts';
 import type { DocSearchHit } from '../../../shared/bridge/content.ts';
+import { HOUR_MS } from '../../../shared/units.ts';
 import { assistantHint, buildAssistantContext } from './context.ts';
 
 const NOW = new Date(2026, 10, 15, 9, 30).getTime();
@@ -15,12 +16,15 @@ async function contextOf(
     passages = 0,
     isBlind = false,
     passage = {},
+    texts = [],
   }: {
     n?: number;
     messages?: { s?: number; z?: number }[];
     passages?: number;
     isBlind?: boolean;
     passage?: Partial<DocSearchHit>;
+    /** What was written so many hours ago; the newest comes first. */
+    texts?: [hours: number, text: string][];
   },
 ) {
   const found = messages.map(({ s = 0.5, z = 3 }, i) => ({
@@ -29,6 +33,7 @@ async function contextOf(
     n,
     m: message({ id: `m${i + 1}`, text: `Tin ${i + 1}`, ts: NOW }),
   }));
+  const log = texts.map(([hours, text]) => message({ text, ts: NOW - hours * HOUR_MS }));
   const results = Array.from({ length: passages }, (_, i) => {
     const fileId = `d${i + 1}`;
     return {
@@ -45,11 +50,11 @@ async function contextOf(
   const context = await buildAssistantContext(
     {
       store: {
-        getPeers: () => [],
+        getPeers: () => [{ deviceId: 'yen', name: 'Trần Hải Yến' }] as never,
         getGroups: () => [],
         loadEmbeddings: async () => {},
         semanticSearchScored: () => found,
-        recentTexts: () => [],
+        recentTexts: (takes, limit) => log.filter(takes).slice(0, limit),
         getEvents: () => [],
         getTasks: () => [],
         getById: () => undefined,
@@ -126,6 +131,29 @@ test('only messages that stand out tell something', async () => {
   ];
   for (const [why, question, n, messages, sources] of cases)
     assert.equal((await contextOf(question, { n, messages })).sources, sources, why);
+});
+
+test('words find what was said, also where the AI only writes', async () => {
+  const texts: [number, string][] = [
+    ...Array.from({ length: 90 }, (_, i): [number, string] => [
+      i,
+      i % 2 ? 'Xong chưa em' : `Gửi hợp đồng ${i}`,
+    ]),
+    [17, 'Sáng mai 11h họp toàn công ty ở phòng lớn nhé mọi người'],
+    [300, 'HĐ-2024/017 khách ký rồi'],
+    [300, 'HĐ-2024/018 khách chưa ký'],
+    [400, 'Số tài khoản cô Yến là 0071000987654'],
+  ];
+  for (const [question, answer] of [
+    ['Hôm nay họp lúc mấy giờ?', /^Context:\n\[1\] \(16:30 14.11\) Sáng mai 11h họp/],
+    ['Số tài khoản cô Yến?', /0071000987654/],
+    ['Hợp đồng 017 ký chưa?', /^Context:\n\[1\] [^\n]*017[^\n]*\n\nQuestion/],
+    ['Hợp đồng 019 ký chưa?', /^\(No matching context/],
+    ['Thời tiết Hà Nội thế nào?', /^\(No matching context/],
+  ] as const)
+    assert.match((await contextOf(question, { texts, isBlind: true })).told, answer);
+  const vector = { texts, messages: [{}] };
+  assert.doesNotMatch((await contextOf('Hợp đồng 017 ký chưa?', vector)).told, /Tin 1/);
 });
 
 test('where the AI only writes, an answer tells that nothing was searched', async () => {

@@ -2,16 +2,18 @@
 import type { AiHint, AiSource } from '../../../shared/assistant.ts';
 import type { DocSearchHit, DocSearchResult } from '../../../shared/bridge/content.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { DAY_MS } from '../../../shared/units.ts';
 import type { Names } from '../../messages/names.ts';
 import type { Store } from '../../store/store.ts';
 import type { Ai } from '../client.ts';
-import { type AssistantFilter, hasFilter, looksLikeBrowse, parseQuery } from './filter.ts';
+import { type AssistantFilter, hasFilter, looksLikeBrowse, parseQuery, parseTimeRange } from './filter.ts';
 import {
+  hasCodeOf,
   matchingMessages,
   messageLine,
   messageSource,
-  namedMessages,
   TOP_K,
+  tellingMessages,
   withRecent,
 } from './messages.ts';
 import {
@@ -28,6 +30,7 @@ import { asksForPlans, type Plan, plansOf } from './plans.ts';
 const DOC_MAX_MIXED = 3;
 /** A shorter question may only make sense after the one before it. */
 const FOLLOW_UP_CHARS = 80;
+const WEEK_MS = 7 * DAY_MS;
 
 export interface AssistantDeps {
   store: Pick<
@@ -83,15 +86,17 @@ export async function buildAssistantContext(
   const filter = parseQuery(question, entitiesOf(store), now);
   const asksForNews = hasFilter(filter) && looksLikeBrowse(question);
   const asksForDocs = !asksForNews || looksLikeDocQuestion(question);
+  const scope = asksForNews ? { ...filter, names: undefined } : withWeekBefore(filter, now);
   async function find(text: string) {
     await store.loadEmbeddings();
     const embedded = await ai.embed([text], { signal });
     if (signal?.aborted) return null;
     const vector = embedded.ok ? embedded.vectors[0] : undefined;
-    const alike = vector?.length ? matchingMessages(store, vector, filter) : [];
+    const alike = vector?.length ? matchingMessages(store, vector, filter).filter(hasCodeOf(text)) : [];
+    const telling = await tellingMessages(store, parseTimeRange(text, now)?.topic ?? text, scope);
     return {
       isBlind: !vector?.length,
-      messages: inTurns(namedMessages(store, text, filter), alike, ({ id }) => id),
+      messages: inTurns(telling, alike, ({ id }) => id),
       passages: docs.enabled && asksForDocs ? await passagesFor(docs, text) : [],
     };
   }
@@ -111,7 +116,8 @@ export async function buildAssistantContext(
     DOC_MAX,
   );
   const isMixed = messages.length > 0 && passages.length > 0;
-  const said = isMixed && !asksForNews ? messages.slice(0, DOC_MAX_MIXED) : messages;
+  // What happened at some time, or will, is mostly told in messages.
+  const said = isMixed && filter.from === undefined ? messages.slice(0, DOC_MAX_MIXED) : messages;
   const docHits = isMixed ? passages.slice(0, DOC_MAX_MIXED) : passages;
   const docsInPrompt = docHits.length > 0 && docs.sendContent;
   const isHere = ai.getMode() === 'builtin';
@@ -126,7 +132,12 @@ export async function buildAssistantContext(
       : []),
   ];
   return {
-    userContent: userContent(question, lines, scopeOf(filter), docs.enabled),
+    userContent: userContent(
+      question,
+      lines,
+      scopeOf(lines.length ? { ...scope, names: filter.names } : filter),
+      docs.enabled,
+    ),
     sources: [
       ...hits.map(hit => messageSource(hit, names)),
       ...docHits.map(docSourceRef), // the user may open them also when the model may not read them
@@ -139,6 +150,12 @@ export async function buildAssistantContext(
     noAnswer: docs.enabled && !hits.length && !docHits.length && looksLikeDocQuestion(question),
   };
 }
+
+/** What happens today was mostly told before: "tomorrow at 9". */
+const withWeekBefore = (filter: AssistantFilter, now: number): AssistantFilter =>
+  filter.from === undefined || filter.to! <= now
+    ? filter
+    : { ...filter, from: filter.from - WEEK_MS, timeLabel: undefined };
 
 /** The first of each, then the second, and none twice. */
 function inTurns<T>(a: readonly T[], b: readonly T[], keyOf: (one: T) => string): T[] {
@@ -157,7 +174,7 @@ const entitiesOf = (store: Pick<Store, 'getPeers' | 'getGroups'>) => [
 async function passagesFor(docs: AssistantDeps['docs'], query: string): Promise<DocSearchHit[]> {
   try {
     const found = await docs.search(query);
-    return found.ok ? selectDocHits(found.results, found.mode) : [];
+    return found.ok ? selectDocHits(found.results) : [];
   } catch (error) {
     console.error('[ai] documents', (error as Error).message); // messages may still have the answer
     return [];

@@ -1,7 +1,9 @@
 /** Which messages an answer may rest on, and how the model and the user see them. */
 import { type AiSource, newestToSumUp, SUMMED_UP } from '../../../shared/assistant.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
-import { codesIn } from '../../content/terms.ts';
+import { inBackground } from '../../background.ts';
+import { ENOUGH, type Held, Ranking } from '../../content/ranking.ts';
+import { numbersOf, wordsIn } from '../../content/words.ts';
 import type { Names } from '../../messages/names.ts';
 import type { Store } from '../../store/store.ts';
 import { type AssistantFilter, hasFilter, matchesFilter, writtenAt } from './filter.ts';
@@ -17,9 +19,11 @@ const MIN_CORPUS_FOR_Z = 12;
 /** The best message stands out so far when a question has an answer at all. */
 const Z_CLEAR = 2.3;
 const Z_KEEP = 1.5;
-const ENOUGH = 3;
+const FEW = 3;
 const BROWSED = 8;
 const MESSAGE_CHARS = 500;
+/** Of the best by their letters, to see whether their marks are the question's, too. */
+const LOOKED_AT = 50;
 
 export function matchingMessages(
   store: Pick<Store, 'semanticSearchScored'>,
@@ -36,21 +40,53 @@ export function matchingMessages(
     best.n < MIN_CORPUS_FOR_Z
       ? ({ s }: { s: number }) => s >= ASSISTANT_MIN_SCORE
       : ({ z }: { z: number }) => z >= Z_KEEP && (isFiltered || best.z >= Z_CLEAR);
-  return scored
-    .filter(isKept)
-    .slice(0, TOP_K)
-    .map(({ m }) => m);
+  return distinct(scored.filter(isKept).map(({ m }) => m)).slice(0, TOP_K);
 }
 
-/** No model knows contract 017 from contract 018. */
-export function namedMessages(
+/** Everybody says the same small talk, and it would take all places. */
+function distinct(messages: StoredMessage[]): StoredMessage[] {
+  const said = new Set<string>();
+  return messages.filter(({ text }) => !said.has(text) && said.add(text));
+}
+
+/** Whether a message has one of the question's codes, if it tells any. */
+export function hasCodeOf(question: string): (message: StoredMessage) => boolean {
+  const ranking = new Ranking(question);
+  return ({ text }) => ranking.hasCode(ranking.read(numbersOf(text)));
+}
+
+/** Those that say most of what is asked for: no model knows names and codes, and many servers only write. */
+export async function tellingMessages(
   store: Pick<Store, 'recentTexts'>,
   question: string,
-  filter: AssistantFilter,
-): StoredMessage[] {
-  const hasCodes = codesIn(question);
-  if (!hasCodes) return [];
-  return store.recentTexts(message => hasCodes(message.text) && matchesFilter(message, filter), ENOUGH);
+  { chatIds, names = [], ...time }: AssistantFilter,
+): Promise<StoredMessage[]> {
+  const ranking = new Ranking(question);
+  // What there is to know of somebody, others have said.
+  const mentions = names.map(name => ranking.holding(wordsIn(name).slice(-1)));
+  const texts = store.recentTexts(message => matchesFilter(message, time), Number.POSITIVE_INFINITY);
+  const held = new Map<StoredMessage, Held>();
+  function* read() {
+    for (const message of texts) {
+      const words = ranking.read(numbersOf(message.text));
+      ranking.add(words);
+      const isMeant = matchesFilter(message, { chatIds }) || mentions.some(isIn => isIn(words));
+      if (isMeant && ranking.hasCode(words)) held.set(message, words);
+      yield;
+    }
+  }
+  await inBackground(read());
+
+  function rank(messages: Iterable<StoredMessage>, most: number): StoredMessage[] {
+    const scored = Array.from(messages, message => ({ message, score: ranking.score(held.get(message)!) }));
+    const telling = scored
+      .filter(({ score }) => ranking.asksForCode || score >= ENOUGH)
+      .sort((a, b) => b.score - a.score);
+    return distinct(telling.map(({ message }) => message)).slice(0, most);
+  }
+  const best = rank(held.keys(), LOOKED_AT);
+  for (const message of best) held.set(message, ranking.read(numbersOf(ranking.asWritten(message.text))));
+  return rank(best, TOP_K);
 }
 
 /** "What did Bình say today?" has no topic of its own, so it is answered from what is newest. */
@@ -65,7 +101,7 @@ export function withRecent(
     const inOrder = [...new Set([...found, ...newest])].sort((a, b) => writtenAt(a) - writtenAt(b));
     return newestToSumUp(inOrder, message => messageLine(message, 0, names));
   }
-  if (!filter.chatIds || found.length >= ENOUGH) return found;
+  if (!filter.chatIds || found.length >= FEW) return found;
   return [...new Set([...found, ...store.recentTexts(isWanted, BROWSED)])].slice(0, BROWSED);
 }
 

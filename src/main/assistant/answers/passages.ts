@@ -1,17 +1,14 @@
 /** Which passages of documents an answer may rest on, and how the model and the user see them. */
 import type { AiSource, DocLoc } from '../../../shared/assistant.ts';
-import type { DocSearchHit, DocSearchResult } from '../../../shared/bridge/content.ts';
+import type { DocSearchHit } from '../../../shared/bridge/content.ts';
+import { subjectTokens } from '../../content/question.ts';
+import { ENOUGH } from '../../content/ranking.ts';
 import { makeSnippet } from '../../content/snippet.ts';
-import { subjectTokens } from '../../content/terms.ts';
 import { phraseOf } from './filter.ts';
 
 const DOC_MIN_COS = 0.42;
 /** Models differ in how near unrelated texts are, so the best passage sets the mark. */
 const DOC_BAND = 0.08;
-/** So many of the question's words let a passage in that means less alike. */
-const DOC_STRONG_LEX = 0.66;
-/** Nearly all of them let it in whatever it means: no model knows codes and names. */
-const DOC_WHOLE_LEX = 0.9;
 export const DOC_MAX = 5;
 const DOC_PER_FILE = 2;
 /** Of all passages together; a small model has no room for more. */
@@ -22,19 +19,9 @@ const SNIPPET_CHARS = 160;
 type Found = Pick<DocSearchHit, 'fileId' | 'cos' | 'lex' | 'score' | 'isNamed'>;
 
 /** Rather nothing than a wrong source. */
-export function selectDocHits<H extends Found>(
-  hits: H[],
-  mode: Extract<DocSearchResult, { ok: true }>['mode'],
-  most = DOC_MAX,
-): H[] {
-  const best = Math.max(...hits.map(({ cos }) => cos));
-  const isTrusted = ({ cos, lex, isNamed }: H) =>
-    isNamed ||
-    (mode === 'keyword'
-      ? lex >= 2 / 3 - 1e-9
-      : cos >= Math.max(DOC_MIN_COS, best - DOC_BAND) ||
-        (lex >= DOC_STRONG_LEX && cos >= DOC_MIN_COS - 0.1) ||
-        lex >= DOC_WHOLE_LEX);
+export function selectDocHits<H extends Found>(hits: H[], most = DOC_MAX): H[] {
+  const near = Math.max(DOC_MIN_COS, ...hits.map(({ cos }) => cos - DOC_BAND));
+  const isTrusted = ({ cos, lex, isNamed }: H) => isNamed || lex >= ENOUGH || cos >= near;
   const perFile = new Map<string, number>();
   return hits
     .filter(isTrusted)

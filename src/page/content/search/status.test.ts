@@ -10,7 +10,6 @@ test('whoever searches hears what may be missing', () => {
     noteOn(status as DocIndexStatus, found);
   assert.equal(note({ total: 9 }), '');
   assert.match(note({}, { mode: 'keyword' }), /^Keyword search/);
-  assert.match(note({}, { mode: 'semantic', isCut: true }), /no time .* every document/);
   assert.match(note({ limitHit: true }), /^The index is full/);
   assert.match(note({ limitHit: true, running: true, done: 1, total: 9 }), /1\/9.* The index is full/);
   assert.match(

@@ -44,7 +44,7 @@ export const reasonText = (reason: string): string => textOfCode('fm.idx.reason'
 export const extentText = ({ files, chunks }: DocIndexStatus): string =>
   t('fm.idx.stats', { files: fmtCount(files), chunks: fmtCount(chunks) });
 
-type Found = Pick<Extract<DocSearchResult, { ok: true }>, 'mode' | 'isCut'>;
+type Found = Pick<Extract<DocSearchResult, { ok: true }>, 'mode'>;
 
 /** Why there may be more than a search finds. */
 export function noteOn(status: DocIndexStatus, found?: Found | null): string {
@@ -54,7 +54,6 @@ export function noteOn(status: DocIndexStatus, found?: Found | null): string {
   else if (running && total)
     notes.push(t('fm.idx.res.indexing', { done: fmtCount(done), total: fmtCount(total) }));
   else if (found?.mode === 'keyword') notes.push(t('fm.idx.res.keyword'));
-  if (found?.isCut) notes.push(t('fm.idx.res.cut'));
   if (limitHit) notes.push(t('fm.idx.res.full'));
   return notes.join(' ');
 }

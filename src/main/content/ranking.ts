@@ -1,0 +1,128 @@
+import { fold, marksOf } from '../../shared/fold.ts';
+import { codesIn, subjectOf } from './question.ts';
+import { END, numberOf, wordsIn } from './words.ts';
+
+/** A whole page may have been pasted. Each term has a byte. */
+const MOST_TERMS = 0x100;
+/** How soon it no longer counts that a text repeats a word, and how much more often a long text has to say it. */
+const REPEATED = 1.2;
+const LENGTH = 0.75;
+/** What the score of a text that answers a question mostly reaches. */
+export const ENOUGH = 0.15;
+
+const WORD = /\p{L}[\p{L}\p{M}]*/gu;
+
+/** How often a text has each term of a question. */
+export interface Held {
+  counts: Uint8ClampedArray;
+  length: number;
+  /** Where the next text begins. */
+  end: number;
+}
+
+/**
+ * Ranks texts by the words of a question, of which rare ones count more (BM25). In Vietnamese two syllables are mostly one
+ * word, so each two that stand together are a term, too. All texts are added before the first is scored.
+ */
+export class Ranking {
+  /** The terms, from 1 on: by a word's number, and by the terms of two words. */
+  readonly #words = new Uint8Array(0x10000);
+  readonly #pairs = new Uint8Array(0x10000);
+  /** How many texts have each. */
+  readonly #holding = [0];
+  /** Only their pairs count: "a" stands everywhere, and in "A4" it doesn't. */
+  readonly #letters = new Set<number>();
+  readonly #codes: ((held: Held) => boolean)[];
+  /** The question's words with their marks, by their letters; empty when it has none. */
+  readonly #written = new Map<string, string>();
+  #texts = 0;
+  #length = 0;
+  #weights: number[] | undefined;
+
+  constructor(question: string) {
+    this.#addTerms(wordsIn(subjectOf(question)));
+    if (marksOf(question))
+      for (const word of question.match(WORD) ?? [])
+        this.#written.set(fold(word), `${this.#written.get(fold(word)) ?? ''} ${marksOf(word)} `);
+    this.#codes = codesIn(question).map(code => this.holding(code));
+  }
+
+  /** Answers the terms that together are these words in a row. */
+  #addTerms(words: string[]): number[] {
+    const termAt = (terms: Uint8Array, at: number): number => {
+      if (!terms[at] && this.#holding.length < MOST_TERMS) terms[at] = this.#holding.push(0) - 1;
+      return terms[at]!;
+    };
+    const single = words.map(word => {
+      if (!word) return 0;
+      const term = termAt(this.#words, numberOf(word));
+      if (/^\D$/.test(word)) this.#letters.add(term);
+      // Who asks for contract 17 means 017.
+      if (/^\d\d?$/.test(word)) this.#words[numberOf(word.padStart(3, '0'))] ||= term;
+      return term;
+    });
+    const pairs = single
+      .slice(1)
+      .flatMap((term, i) => (term && single[i] ? termAt(this.#pairs, (single[i] << 8) | term) : []));
+    return pairs.length ? pairs : single;
+  }
+
+  /** Answers a test whether a text has these words in a row. */
+  holding(words: string[]): (held: Held) => boolean {
+    const terms = this.#addTerms(words);
+    return ({ counts }) => terms.every(term => counts[term]);
+  }
+
+  /** `title`: what stands above the text, and is said of it, too. */
+  read(words: Uint16Array, start = 0, title?: Held): Held {
+    const counts = title ? title.counts.slice() : new Uint8ClampedArray(this.#holding.length);
+    let end = start;
+    let before = 0;
+    for (; end < words.length && words[end] !== END; end++) {
+      const term = this.#words[words[end]!]!;
+      if (term) {
+        counts[term]!++;
+        counts[this.#pairs[(before << 8) | term]!]!++; // 0, which nobody asks for, when they are none
+      }
+      before = term;
+    }
+    return { counts, length: end - start + (title?.length ?? 0), end: end + 1 };
+  }
+
+  /** Without the words that only have the same letters: "hợp" isn't "họp". Who writes no marks may mean either. */
+  asWritten(text: string): string {
+    if (!this.#written.size || !marksOf(text)) return text;
+    return text.replace(WORD, word => {
+      const marks = this.#written.get(fold(word));
+      return marks && !marks.includes(` ${marksOf(word)} `) ? '|' : word;
+    });
+  }
+
+  add({ counts, length }: Held): void {
+    for (let term = 1; term < counts.length; term++) if (counts[term]) this.#holding[term]!++;
+    this.#texts++;
+    this.#length += length;
+  }
+
+  get asksForCode(): boolean {
+    return this.#codes.length > 0;
+  }
+  /** Without any of the question's codes a text is about something else, however much it is like it. */
+  hasCode = (held: Held): boolean => !this.asksForCode || this.#codes.some(isIn => isIn(held));
+
+  /** From 0 to 1, which only a text could reach that says everything all the time. */
+  score({ counts, length }: Held): number {
+    this.#weights ??= this.#holding.map((texts, term) =>
+      this.#letters.has(term) ? 0 : Math.log(1 + (this.#texts - texts + 0.5) / (texts + 0.5)),
+    );
+    const least = REPEATED * (1 - LENGTH + (LENGTH * length * this.#texts) / this.#length);
+    let score = 0;
+    let whole = 0;
+    for (let term = 1; term < counts.length; term++) {
+      const weight = this.#weights[term]!;
+      whole += weight;
+      score += (weight * counts[term]!) / (counts[term]! + least);
+    }
+    return whole && score / whole;
+  }
+}

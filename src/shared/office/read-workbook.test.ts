@@ -26,7 +26,10 @@ test('a real workbook says by itself what its cells are', () => {
 
 test('an old workbook in an old Vietnamese font reads as it was typed', () => {
   const sheet = library.utils.aoa_to_sheet([['C«ng ty TNHH §«ng §«', 7]]);
-  const bytes = library.write({ SheetNames: ['A'], Sheets: { A: sheet } }, { type: 'buffer', bookType: 'biff8' });
+  const bytes = library.write(
+    { SheetNames: ['A'], Sheets: { A: sheet } },
+    { type: 'buffer', bookType: 'biff8' },
+  );
   const wide = (text: string) => Buffer.from(text, 'utf16le');
   const at = bytes.indexOf(wide('Arial'));
   assert.ok(at > 0);

@@ -99,7 +99,7 @@ export function setUpComposer() {
 
 const BESIDE = '#rail, #messages, #chatHead, #pinBar, #rightPanel, #voiceRec';
 
-/** A click beside the field takes the focus from it, and whoever writes on means the next message. They aren't speaking. */
+/** Whoever writes on beside the field means the next message, and isn't speaking. */
 function writeOn({ key, ctrlKey, metaKey, target }: KeyboardEvent) {
   if (key.length !== 1 || key === ' ' || ctrlKey || metaKey || !isChatSeen()) return;
   const isNowhere = target === document.body && !document.getElementById('app')!.inert;

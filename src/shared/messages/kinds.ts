@@ -95,7 +95,7 @@ export interface StoredFile extends FileMeta {
 
 /** What a message of a kind is to the rest of the program. */
 interface Traits {
-  /** It has a place of its own in the timeline, and is unread until that was seen; else it only changes what is there. */
+  /** It has a place in the timeline, and is unread until that was seen; else it only changes what is there. */
   isDrawn: boolean;
   /** Its arrival raises a notice. */
   notifies: boolean;

@@ -39,6 +39,7 @@ function desktop(dark = false) {
       return {
         attended: true,
         visible: true,
+        hears: true,
         show: async () => note('show')(),
         flash: note('flash'),
         setZoom: note('zoom'),

@@ -1,8 +1,8 @@
 import { closeSync, existsSync, openSync } from 'node:fs';
-import { setImmediate as breath } from 'node:timers/promises';
 import { isLocalChat } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { MIB } from '../../shared/units.ts';
+import { inBackground } from '../background.ts';
 import { JsonReader } from '../disk/json-reader.ts';
 import { retryHeldSync } from '../disk/replace-file.ts';
 import { SavedFile } from '../disk/saved-file.ts';
@@ -10,7 +10,12 @@ import { Journal } from './journal.ts';
 import type { MessageLog } from './message-log.ts';
 import { newestOf } from './search.ts';
 
-const SLICE_MS = 4;
+/**
+ * Beyond so many the oldest texts lose theirs: after some years they would take a gigabyte, and each search half a second.
+ * Words still find them. They go many at a time, since the file is then written anew.
+ */
+const MOST_VECTORS = 36_000;
+const KEPT_VECTORS = 30_000;
 /** Read at once, while nothing else runs. */
 const PIECE_BYTES = MIB;
 
@@ -103,6 +108,7 @@ export class Embeddings {
     this.#handedOut.delete(id);
     if (text !== undefined && text !== this.#log.get(id)?.text) return;
     this.#vectors.set(id, vectorOf(values));
+    this.#forgetOld();
     this.#changed(id);
   }
 
@@ -177,6 +183,13 @@ export class Embeddings {
       .map(({ m, s }) => ({ m, s, z: (s - mean) / deviation, n }));
   }
 
+  #forgetOld(): void {
+    if (this.#vectors.size <= MOST_VECTORS) return;
+    const newest = new Set(newestOf(this.#log.chats.values(), KEPT_VECTORS, isEmbedded).map(({ id }) => id));
+    for (const id of this.#vectors.keys()) if (!newest.has(id)) this.#vectors.delete(id);
+    this.#isOutdated = true;
+  }
+
   #changed(id: string): void {
     if (!this.#isRead) this.#changedMeanwhile.add(id);
     const vector = this.#vectors.get(id);
@@ -217,6 +230,7 @@ export class Embeddings {
     } catch (error) {
       logError(error);
     }
+    this.#forgetOld();
     this.#journal.goOn();
     this.#isRead = true;
     this.#changedMeanwhile.clear();
@@ -248,13 +262,6 @@ export class Embeddings {
 }
 
 const logError = (error: unknown) => console.error('[store] lỗi ghi embeddings:', error);
-
-async function inBackground(steps: Generator<void>): Promise<void> {
-  for (;;) {
-    await breath();
-    for (const end = performance.now() + SLICE_MS; performance.now() < end; ) if (steps.next().done) return;
-  }
-}
 
 function vectorOf(numbers: number[]): Vector {
   const values = Float32Array.from(numbers);

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { eventually } from '../../../test/kit/eventually.ts';
 import { until } from '../../../test/kit/peers.ts';
-import { openStore } from '../../../test/kit/store.ts';
+import { message, openStore } from '../../../test/kit/store.ts';
 
 const ids = (messages: { id: string }[]) => messages.map(({ id }) => id).join(' ');
 
@@ -120,6 +120,15 @@ test('a new vector is appended; only for one whose message is gone all are writt
   await eventually(() => assert.deepEqual(saved(), { ...others, new: [1, 0.1] }));
   // On Windows a part that the closed store still holds stays, but empty.
   await until(() => journal().every(name => !readFileSync(join(desk.folder, name)).length));
+});
+
+test('after years only the newest texts have vectors', async t => {
+  const texts = Array.from({ length: 36_001 }, (_, i) => message({ id: `${i}`, ts: i, text: 'x' }));
+  const vectors = Object.fromEntries(texts.map(({ id }) => [id, [1, 0]]));
+  const { store } = openStore(t, { 'data.json': { messages: { binh: texts } }, 'embeddings.json': vectors });
+  await store.loadEmbeddings();
+  const found = store.semanticSearch([1, 0], Number.POSITIVE_INFINITY).map(({ ts }) => ts);
+  assert.deepEqual([found.length, Math.min(...found)], [30_000, 6_001]);
 });
 
 test('of a damaged file of vectors, what can be read is kept', async t => {

@@ -98,10 +98,17 @@ export class Ranking {
     });
   }
 
-  add({ counts, length }: Held): void {
-    for (let term = 1; term < counts.length; term++) if (counts[term]) this.#holding[term]!++;
+  /** Answers whether the text has any of the terms. */
+  add({ counts, length }: Held): boolean {
+    let hasAny = false;
+    for (let term = 1; term < counts.length; term++) {
+      if (!counts[term]) continue;
+      this.#holding[term]!++;
+      hasAny = true;
+    }
     this.#texts++;
     this.#length += length;
+    return hasAny;
   }
 
   get asksForCode(): boolean {

@@ -40,7 +40,7 @@ import { containing, newestOf } from './search.ts';
 import type { List, Table } from './sections.ts';
 import { Thumbs } from './thumbs.ts';
 import { upgrade } from './upgrade.ts';
-import { activityOf, recentTexts } from './views.ts';
+import { activityOf, recentTexts, textsOf } from './views.ts';
 import { type News, Waiting } from './waiting.ts';
 
 export type FileMessage = StoredMessage & { file: StoredFile };
@@ -578,6 +578,9 @@ export class Store {
       last: messages.chat(peerId).last() ?? null,
       ...this.#unread(peerId),
     }));
+  }
+  texts(): Iterable<StoredMessage> {
+    return textsOf(this.#messages);
   }
   recentTexts(takes: (message: StoredMessage) => boolean, limit: number): StoredMessage[] {
     return recentTexts(this.#messages, takes, limit);

@@ -22,12 +22,21 @@ export function activityOf(log: MessageLog, start: number, end: number): DailyAc
   return activity;
 }
 
-/** The newest texts that a test takes, but for announcements and what stays on this device. */
-export function recentTexts(
+const isText = (message: StoredMessage): boolean =>
+  message.kind === 'text' && !message.deleted && !!message.text;
+/** Without announcements and what stays on this device. */
+const chatsWithOthers = (log: MessageLog) =>
+  [...log.chats.values()].filter(({ id }) => !isLocalChat(id) && id !== ANNOUNCE_CHAT_ID);
+
+/** What was written in them, to be gone through while messages come and go. */
+export function* textsOf(log: MessageLog): Generator<StoredMessage> {
+  for (const chat of chatsWithOthers(log))
+    for (const message of chat.all()) if (isText(message)) yield message;
+}
+
+/** The newest that a test takes. */
+export const recentTexts = (
   log: MessageLog,
   takes: (message: StoredMessage) => boolean,
   limit: number,
-): StoredMessage[] {
-  const chats = [...log.chats.values()].filter(({ id }) => !isLocalChat(id) && id !== ANNOUNCE_CHAT_ID);
-  return newestOf(chats, limit, m => m.kind === 'text' && !m.deleted && !!m.text && takes(m));
-}
+): StoredMessage[] => newestOf(chatsWithOthers(log), limit, message => isText(message) && takes(message));

@@ -54,6 +54,7 @@ async function contextOf(
         getGroups: () => [],
         loadEmbeddings: async () => {},
         semanticSearchScored: () => found,
+        texts: () => log,
         recentTexts: (takes, limit) => log.filter(takes).slice(0, limit),
         getEvents: () => [],
         getTasks: () => [],

@@ -40,6 +40,7 @@ export interface AssistantDeps {
     | 'loadEmbeddings'
     | 'semanticSearchScored'
     | 'recentTexts'
+    | 'texts'
     | 'getEvents'
     | 'getTasks'
     | 'getById'

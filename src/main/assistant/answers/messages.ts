@@ -57,22 +57,22 @@ export function hasCodeOf(question: string): (message: StoredMessage) => boolean
 
 /** Those that say most of what is asked for: no model knows names and codes, and many servers only write. */
 export async function tellingMessages(
-  store: Pick<Store, 'recentTexts'>,
+  store: Pick<Store, 'texts'>,
   question: string,
   { chatIds, names = [], ...time }: AssistantFilter,
 ): Promise<StoredMessage[]> {
   const ranking = new Ranking(question);
   // What there is to know of somebody, others have said.
   const mentions = names.map(name => ranking.holding(wordsIn(name).slice(-1)));
-  const texts = store.recentTexts(message => matchesFilter(message, time), Number.POSITIVE_INFINITY);
   const held = new Map<StoredMessage, Held>();
   function* read() {
-    for (const message of texts) {
+    for (const message of store.texts()) {
+      yield;
+      if (!matchesFilter(message, time)) continue;
       const words = ranking.read(numbersOf(message.text));
-      ranking.add(words);
+      if (!ranking.add(words)) continue;
       const isMeant = matchesFilter(message, { chatIds }) || mentions.some(isIn => isIn(words));
       if (isMeant && ranking.hasCode(words)) held.set(message, words);
-      yield;
     }
   }
   await inBackground(read());
@@ -81,7 +81,7 @@ export async function tellingMessages(
     const scored = Array.from(messages, message => ({ message, score: ranking.score(held.get(message)!) }));
     const telling = scored
       .filter(({ score }) => ranking.asksForCode || score >= ENOUGH)
-      .sort((a, b) => b.score - a.score);
+      .sort((a, b) => b.score - a.score || b.message.ts - a.message.ts);
     return distinct(telling.map(({ message }) => message)).slice(0, most);
   }
   const best = rank(held.keys(), LOOKED_AT);

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { eventually } from '../../../../test/kit/eventually.ts';
@@ -8,7 +9,7 @@ import { createEmbedder } from './embedder.ts';
 
 function openEmbedder(t: TestContext, embed: (texts: string[]) => AiVectors) {
   const opened = openStore(t);
-  const config: { mode: AiMode; embedder: string } = { mode: 'local', embedder: 'a' };
+  const config = { mode: 'local' as AiMode, embedder: 'a', hangs: false };
   opened.store.setFlag('ai.embedder', 'a');
   let isEmbedding = false;
   const embedder = createEmbedder({
@@ -16,12 +17,13 @@ function openEmbedder(t: TestContext, embed: (texts: string[]) => AiVectors) {
     ai: {
       getMode: () => config.mode,
       embedder: () => config.embedder,
-      async embed(texts) {
+      async embed(texts, { signal } = {}) {
         assert(!isEmbedding, 'two at once');
         isEmbedding = true;
-        await null;
+        const { hangs } = config;
+        await (hangs ? once(signal!, 'abort') : null);
         isEmbedding = false;
-        return embed(texts as string[]);
+        return hangs ? { ok: false, error: 'ai.err.cancelled' } : embed(texts as string[]);
       },
     },
     pauseMs: 1,
@@ -84,6 +86,17 @@ test('ends when a server answers nothing of use', async t => {
     await eventually(() => assert.equal(answers.length, 0));
   }
   await pause(50); // It isn't asked for ever.
+});
+
+test('who sets the AI up anew doesn’t wait for a server that hangs', async t => {
+  const { add, tick, retry, config, waiting } = openEmbedder(t, vectors);
+  add({ text: 'một' });
+  config.hangs = true;
+  tick();
+  await pause(20);
+  retry();
+  config.hangs = false;
+  await eventually(() => assert.deepEqual(waiting(), []));
 });
 
 test('a server that only writes gets a rest, another AI begins anew', async t => {

@@ -35,8 +35,9 @@ export function createEmbedder(deps: {
   pauseMs?: number;
 }) {
   const { store, ai, pauseMs = PAUSE_MS } = deps;
-  const stopped = new AbortController();
-  const { signal } = stopped;
+  /** Ends what the AI was asked for. */
+  let calls = new AbortController();
+  let isStopped = false;
   let isRunning = false;
   let next: NodeJS.Timeout | undefined;
   /** How often in a row a model has refused any text, and until when nobody asks it again. */
@@ -52,7 +53,7 @@ export function createEmbedder(deps: {
 
   /** Answers whether any text got its vector; a server may answer empty ones by mistake. */
   function keep(texts: Waiting[], vectors: number[][]): boolean {
-    if (vectors.length !== texts.length || signal.aborted) return false;
+    if (vectors.length !== texts.length || isStopped) return false;
     const filled = texts.flatMap(({ id }, i) => (vectors[i]!.length ? [{ id, vector: vectors[i]! }] : []));
     for (const { id, vector } of filled) store.setEmbedding(id, vector);
     return filled.length > 0;
@@ -61,7 +62,7 @@ export function createEmbedder(deps: {
   /** Whether the model takes texts at all; then the length of its vectors. */
   async function probe(): Promise<number> {
     const embedder = ai.embedder();
-    const answer = await ai.embed(['ok'], { signal });
+    const answer = await ai.embed(['ok'], { signal: calls.signal });
     const length = answer.ok ? (answer.vectors[0]?.length ?? 0) : 0;
     const isRefused = answer.ok ? !length : REFUSALS.includes(answer.error);
     const count = isRefused ? (refusal.embedder === embedder ? refusal.count : 0) + 1 : 0;
@@ -87,7 +88,7 @@ export function createEmbedder(deps: {
   async function keepEach(texts: Waiting[]): Promise<boolean> {
     if (!(await probe())) return false; // It isn't the texts.
     for (const each of texts) {
-      const answer = await ai.embed([each.text.slice(0, SAFE_CHARS)], { signal });
+      const answer = await ai.embed([each.text.slice(0, SAFE_CHARS)], { signal: calls.signal });
       if (!answer.ok && !REFUSALS.includes(answer.error)) return false;
       if (!answer.ok || !keep([each], answer.vectors)) refused.add(each.id);
     }
@@ -95,10 +96,11 @@ export function createEmbedder(deps: {
   }
 
   async function tick(): Promise<void> {
-    if (isRunning || signal.aborted || ai.getMode() === 'off') return;
+    if (isRunning || isStopped || ai.getMode() === 'off') return;
     if (refusal.embedder === ai.embedder() && performance.now() < refusal.until) return;
     clearTimeout(next);
     isRunning = true;
+    const { signal } = calls;
     try {
       await store.loadEmbeddings();
       if (!(await isReady())) return;
@@ -118,6 +120,7 @@ export function createEmbedder(deps: {
       if ((hasMore || isBusy) && !signal.aborted) next = setTimeout(tick, isBusy ? BUSY_MS : pauseMs);
     } finally {
       isRunning = false;
+      if (signal.aborted) void tick();
     }
   }
 
@@ -127,10 +130,13 @@ export function createEmbedder(deps: {
     /** The AI was set up anew, and may take now what it has refused. */
     retry(): void {
       refusal.until = 0;
+      calls.abort(); // the old one may hang for minutes
+      calls = new AbortController();
       void tick();
     },
     stop(): void {
-      stopped.abort();
+      isStopped = true;
+      calls.abort();
       clearTimeout(next);
     },
   };

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import dns from 'node:dns/promises';
 import type { RequestListener } from 'node:http';
+import { text } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
 import { openAiServer } from '../../../test/kit/ai-server.ts';
 import { openHttpServer } from '../../../test/kit/http-server.ts';
@@ -180,6 +181,7 @@ test('whatever a server does, a call ends with a reason', async t => {
     ['a wrong key', (_, response) => void response.writeHead(401).end('{}'), 'key'],
     ['a wrong model', (_, response) => void response.writeHead(404).end('{}'), 'model'],
     ['too many requests', (_, response) => void response.writeHead(429).end('{}'), 'busy'],
+    ['a model that is being loaded', (_, response) => void response.writeHead(503).end('{}'), 'busy'],
     ['a redirect', (_, response) => void response.writeHead(302, { location: trap.localUrl }).end(), 'http'],
     ['a page', (_, response) => void response.end('<html>'), 'badResponse'],
     ['no answer in it', json({ choices: [] }), 'badResponse'],
@@ -203,6 +205,18 @@ test('whatever a server does, a call ends with a reason', async t => {
   const asked = ai.chat({ ...question, signal: abort.signal });
   abort.abort();
   assert.deepEqual(await asked, { ok: false, error: 'ai.err.cancelled' });
+});
+
+test('a server that knows no wish for JSON is asked without it', async t => {
+  t.mock.method(console, 'error', () => {});
+  const { localUrl, requests } = await openStrangeServer(t, async (request, response) => {
+    const { response_format: format } = JSON.parse(await text(request));
+    response.writeHead(format ? 400 : 200);
+    response.end(JSON.stringify({ choices: [{ message: { content: '{}' } }] }));
+  });
+  const { ai } = openAi({ mode: 'local', localUrl });
+  assert.deepEqual(await ai.chat({ ...question, json: true }), { ok: true, text: '{}' });
+  assert.equal(requests(), 2);
 });
 
 test('an answer that its server has cut off is no whole one', async t => {

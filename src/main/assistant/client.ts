@@ -72,9 +72,11 @@ export function createAi(deps: AiConfigDeps & { builtin: Pick<BuiltinAi, 'ready'
     const request = {
       messages: [...(system ? [{ role: 'system', content: system }] : []), ...messages],
       ...(isRestrictedProviderUrl(to.url) && { max_tokens: RESTRICTED_PROVIDER_MAX_TOKENS }),
-      ...(json && { response_format: { type: 'json_object' } }),
     };
-    return complete(to, request, call);
+    if (!json) return complete(to, request, call);
+    const answer = await complete(to, { ...request, response_format: { type: 'json_object' } }, call);
+    // Some servers refuse that wish. The instruction asks for the same.
+    return !answer.ok && answer.error === 'ai.err.http' ? complete(to, request, call) : answer;
   }
 
   /** A model that writes makes no vectors in the cloud, and only one can be set. */
@@ -154,6 +156,7 @@ const REFUSALS: { [status: number]: Parameters<typeof failed>[0] } = {
   403: 'key',
   404: 'model',
   429: 'busy',
+  503: 'busy', // it may be loading its model
 };
 
 /** Logs neither what is sent nor what comes back. */

@@ -41,6 +41,8 @@ test('what a model thinks aloud is no part of its answer', () => {
     ['<think>\nHm.\n</think>\n\nXin chào <think></think>', 'Xin chào'],
     ['Hm.\n</think>\nXin chào', 'Xin chào'],
     ['<think>Hm', ''],
+    ['<thinking>Hm</thinking>[THINK]Hm[/THINK]Xin chào', 'Xin chào'],
+    ['Hm.</reasoning>Xin chào', 'Xin chào'],
     ['The tag <think> begins it', 'The tag <think> begins it'],
   ])
     assert.equal(withoutThoughts(answer!), said);

@@ -76,7 +76,7 @@ export function withinRoom(question: Question, room: number, { count, end }: Tok
 /** What a model thinks aloud is no part of its answer. */
 export const withoutThoughts = (answer: string): string =>
   answer
-    .replace(/<think>[\s\S]*?<\/think>/g, '')
-    .replace(/^[\s\S]*?<\/think>/, '') // Some servers open it themselves.
-    .replace(/^\s*<think>[\s\S]*/, '') // It had no time for more.
+    .replace(/<(think|thinking|reasoning)>.*?<\/\1>|\[THINK\].*?\[\/THINK\]/gs, '')
+    .replace(/^.*?(<\/(think|thinking|reasoning)>|\[\/THINK\])/s, '') // Some servers open it themselves.
+    .replace(/^\s*(<(think|thinking|reasoning)>|\[THINK\]).*/s, '') // It had no time for more.
     .trim();

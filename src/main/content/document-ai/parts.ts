@@ -14,14 +14,21 @@ const BUILTIN: Record<DocAiKind, Limits> = {
   translate: { chunkChars: TRANSLATED_AT_ONCE.builtin, maxChunks: 6 },
   tasks: { chunkChars: 2200, maxChunks: 3 },
 };
-const SERVER: Record<DocAiKind, Limits> = {
+const translate = { chunkChars: TRANSLATED_AT_ONCE.server, maxChunks: 12 };
+/** Most are set to a context of 4,096 tokens, and silently forget what is beyond it. */
+const OFFICE: Record<DocAiKind, Limits> = {
+  summary: { chunkChars: 6_000, maxChunks: 16 },
+  translate,
+  tasks: { chunkChars: 6_000, maxChunks: 8 },
+};
+const CLOUD: Record<DocAiKind, Limits> = {
   summary: { chunkChars: 12_000, maxChunks: 8 },
-  translate: { chunkChars: TRANSLATED_AT_ONCE.server, maxChunks: 12 },
+  translate,
   tasks: { chunkChars: 12_000, maxChunks: 4 },
 };
+const LIMITS = { builtin: BUILTIN, local: OFFICE, cloud: CLOUD, off: CLOUD };
 
-export const limitsFor = (kind: DocAiKind, mode: AiMode): Limits =>
-  (mode === 'builtin' ? BUILTIN : SERVER)[kind];
+export const limitsFor = (kind: DocAiKind, mode: AiMode): Limits => LIMITS[mode][kind];
 
 /** What of a text is sent. Both counts are of what the chunks hold. */
 export function planDocAi(text: string, kind: DocAiKind, mode: AiMode) {

@@ -105,18 +105,16 @@ function valueByValue<T>(
   const [first, ...others] = ranges;
   const { rows, width, countBehind } = first!;
   if (!others.every(other => other.isAlike(first!))) refuse();
-  const of = (pick: (range: RangeValue) => Scalar) =>
-    calculate(given.map(value => (isRange(value) && ranges.includes(value) ? pick(value) : value)));
-  const columns = Array.from({ length: width }, (_, c) =>
-    Array.from({ length: rows }, (_, r) => of(range => range.cell(r, c))),
-  );
-  return new RangeValue(
-    columns,
-    rows,
-    undefined,
-    countBehind,
-    countBehind ? of(range => range.behind) : null,
-  );
+  const places = given.flatMap((value, i) => (isRange(value) && ranges.includes(value) ? i : []));
+  const values: (T | Scalar)[] = [...given]; // the same for all, since there may be millions
+  const columns = Array.from({ length: width }, () => new Array<Scalar>(rows));
+  for (let c = 0; c < width; c++)
+    for (let r = 0; r < rows; r++) {
+      for (let i = 0; i < places.length; i++) values[places[i]!] = ranges[i]!.cell(r, c);
+      columns[c]![r] = calculate(values);
+    }
+  for (const [i, place] of places.entries()) values[place] = ranges[i]!.behind;
+  return new RangeValue(columns, rows, undefined, countBehind, countBehind ? calculate(values) : null);
 }
 
 function binary(operator: Operator, left: Value, right: Value, context: Context): Value {

@@ -1,7 +1,10 @@
 /** More a spreadsheet doesn't keep. */
 export const MOST_DIGITS = 15;
 /** The number without what only a processor makes of it: 0.1 + 0.2 is 0.3. */
-export const asKept = (value: number): number => Number(value.toPrecision(MOST_DIGITS));
+export const asKept = (value: number): number =>
+  Number.isInteger(value) && Math.abs(value) < 10 ** MOST_DIGITS
+    ? value
+    : Number(value.toPrecision(MOST_DIGITS));
 
 /**
  * Spreadsheets round the decimal number that they show, not what a processor makes of it: 1.005 is 1.01, and −2.5 is −3.

@@ -56,7 +56,11 @@ export function createChatFolders(deps: {
 
   function holdsOther(folder: string): boolean {
     const known = new Set(store.getFileMessages().map(({ file }) => caseless(file.path ?? '')));
-    return readdirSync(folder).some(name => !known.has(caseless(join(folder, name))));
+    try {
+      return readdirSync(folder).some(name => !known.has(caseless(join(folder, name))));
+    } catch {
+      return true; // no folder, or a closed one: nothing to rename
+    }
   }
 
   /** A folder that is in use or locked keeps its old name until the next time. */

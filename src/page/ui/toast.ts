@@ -33,8 +33,19 @@ function show(message: string): HTMLElement {
   toast.className = 'toast';
   render(toast, html`${message}`);
   document.getElementById('toasts')!.append(toast);
+  leaveUncovered(toast);
   leaveFieldsFree(toast);
   return toast;
+}
+
+/** What has `data-uncovered` shows what the toast is about, with buttons for it: the toast lies beside it. */
+function leaveUncovered(toast: HTMLElement) {
+  const shown = document.querySelector('[data-uncovered]')?.getBoundingClientRect();
+  if (!shown?.height) return;
+  const { left, right } = toast.getBoundingClientRect();
+  const room = document.documentElement.clientWidth - GAP - right;
+  const way = Math.min(shown.right + GAP - left, room);
+  if (way > 0) toast.style.translate = `${way / pageZoom()}px`;
 }
 
 /** Whoever has written something there writes on in a moment. Fields that fill the window can't be left free. */

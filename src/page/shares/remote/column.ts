@@ -97,7 +97,7 @@ function content(): Html {
     </header>
     <div class="files-modes">${modeBar(true)}</div>
     ${share ? openFolder(share) : places()}
-    <section id="remoteDownloads" aria-label="${t('fmr.tray.title')}"></section>`;
+    <section id="remoteDownloads" data-uncovered aria-label="${t('fmr.tray.title')}"></section>`;
 }
 
 /** Colleagues, or what one of them shares. */
@@ -163,8 +163,8 @@ const openFolder = ({ label }: RemoteShare): Html => html`
 
 function statusText(): Html | string {
   const { entries, visible, query, isLoading, refusal, next, truncated, hidden } = folder;
-  if (isLoading) return html`<span class="spinner"></span>${t('fmr.loading')}`;
   if (refusal) return '';
+  if (isLoading) return html`<span class="spinner"></span>${t('fmr.loading')}`;
   const n = fmtCount(visible.length);
   return [
     query ? t('fmr.status.filtered', { n, total: fmtCount(entries.length) }) : t('fmr.status.count', { n }),

@@ -4,7 +4,7 @@ import { fold } from '../../../shared/fold.ts';
 import { API } from '../../state.ts';
 import { answered } from '../../ui/answered.ts';
 import { signal } from '../../ui/signal.ts';
-import type { Refusal } from './refusals.ts';
+import { createRetries, type Refusal } from './refusals.ts';
 
 const MOST_ENTRIES = 10_000;
 
@@ -35,6 +35,7 @@ let where: Where | null = null;
 /** An answer counts only while nothing else was asked for. */
 let turn = 0;
 let isRead = false;
+const retries = createRetries(loadAll);
 
 /** Reads a folder from its beginning. */
 export async function readFolder(next = where) {
@@ -42,6 +43,13 @@ export async function readFolder(next = where) {
   if (next !== where) folder.query = '';
   where = next;
   isRead = false;
+  retries.begin();
+  folder.refusal = null;
+  await loadAll();
+}
+
+/** Meanwhile the page goes on saying what it waits for. */
+async function loadAll() {
   Object.assign(folder, { entries: [], visible: [], next: null, hidden: 0, truncated: false });
   await load(true);
 }
@@ -52,20 +60,21 @@ export async function readMore() {
 
 /** Leaves the folder; what is still asked for comes to nothing. */
 export function closeFolder() {
-  turn++;
+  pauseFolder();
   where = null;
   isRead = false;
-  Object.assign(folder, { entries: [], visible: [], query: '', next: null, isLoading: false, refusal: null });
+  Object.assign(folder, { entries: [], visible: [], query: '', next: null, refusal: null });
 }
 
 /** Nobody looks any more. */
 export function pauseFolder() {
   turn++;
+  retries.stop();
   folder.isLoading = false;
 }
-/** What came until the pause stays; a folder that hadn't answered by then is asked again. */
+/** What came until the pause stays; a folder that hadn't answered by then, or was refused, is asked again. */
 export async function resumeFolder() {
-  if (!isRead) await readFolder();
+  if (!isRead || folder.refusal) await readFolder();
   else if (folder.query) await readMore();
 }
 
@@ -95,15 +104,18 @@ async function load(isOther: boolean) {
   const mine = ++turn;
   const cursor = folder.next;
   folder.isLoading = true;
-  folder.refusal = null;
   folderChanged({ isOther });
   const { peerId, shareId, path } = where!;
   const answer = await answered(API.fm.remote.list(peerId, shareId, path, cursor));
   if (mine !== turn) return;
   isRead = true;
   folder.isLoading = false;
+  folder.refusal = answer.ok ? null : answer;
   if (answer.ok) take(answer);
-  else Object.assign(folder, { refusal: answer, next: null });
+  else {
+    folder.next = null;
+    retries.after(answer);
+  }
   folderChanged({ isOther: false });
   if (folder.query) await readMore();
 }

@@ -47,6 +47,7 @@ const element = () => ({
 Object.assign(document, {
   createElement: element,
   getElementById: element,
+  querySelector: () => null,
   querySelectorAll: () => [],
 });
 const { folder, searchFolder } = await import('./folder.ts');
@@ -155,6 +156,30 @@ test('a search reads the whole folder', async () => {
   assert.equal(folder.entries.length, 0);
   await next('list').answer(refused('busy'));
   assert.equal(folder.refusal!.error, 'busy');
+});
+
+test('an open folder is there by itself once its owner has let the user in', async () => {
+  place.openPeer(peer('An'));
+  place.openShare(share);
+  await next('list').answer(refused('pending'));
+  await pass(6000);
+  assert.equal(folder.refusal!.error, 'pending', 'still said while asking again');
+  await next('list').answer(refused('pending'));
+  place.lookAgain();
+  await next('list').answer(page(0, 3));
+  assert.deepEqual([folder.refusal, folder.entries.length], [null, 3]);
+  await pass(60_000);
+  assert.ok(!isAsked('list'));
+
+  place.enterFolder('2026');
+  await next('list').answer(refused('busy'));
+  place.leave();
+  await pass(60_000);
+  assert.ok(!isAsked('list'));
+  place.enter();
+  await next('list').answer(refused('denied'));
+  await pass(60_000);
+  assert.ok(!isAsked('list'));
 });
 
 test('a folder that had not answered when the user left is read when they come back', async () => {

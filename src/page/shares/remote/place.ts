@@ -7,8 +7,8 @@ import { answered } from '../../ui/answered.ts';
 import { signal } from '../../ui/signal.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
-import { closeFolder, pauseFolder, readFolder, resumeFolder } from './folder.ts';
-import { busyMs, MOST_RETRIES, type Refusal } from './refusals.ts';
+import { closeFolder, folder, pauseFolder, readFolder, resumeFolder } from './folder.ts';
+import { createRetries, type Refusal } from './refusals.ts';
 
 const DEEPEST = 16;
 
@@ -42,14 +42,12 @@ export const pathTo = (name: string): string => [...place.path, name].join('/');
 
 /** An answer counts only while the user is where it was asked for. */
 let turn = 0;
-let retryTimer: ReturnType<typeof setTimeout> | undefined;
 let peersTimer: ReturnType<typeof setTimeout> | undefined;
-let retries = 0;
+const retries = createRetries(loadShares);
 
 function goTo(next: Partial<typeof place>) {
   turn++;
-  retries = 0;
-  clearTimeout(retryTimer);
+  retries.begin();
   Object.assign(place, { isLoading: false, refusal: null, path: [] }, next);
 }
 
@@ -64,7 +62,7 @@ export function enter() {
 /** Everything stays as it is until somebody looks again. */
 export function leave() {
   place.isShown = false;
-  clearTimeout(retryTimer);
+  retries.stop();
   clearTimeout(peersTimer);
   pauseFolder();
 }
@@ -115,19 +113,21 @@ function goShares() {
 
 /** The automatic retries begin anew. */
 export function retryShares() {
-  retries = 0;
+  retries.begin();
   void loadShares();
 }
 /** The user is back. Some colleagues decide after lunch, when nobody has asked them for long. */
 export function lookAgain() {
-  if (place.isShown && place.refusal?.error === 'pending') retryShares();
+  if (!place.isShown) return;
+  if (place.refusal?.error === 'pending') retryShares();
+  else if (folder.refusal?.error === 'pending') void readFolder();
 }
 
 /** Meanwhile the page goes on saying what it waits for. */
 async function loadShares() {
   const { peer } = place;
   if (!peer || place.isLoading) return;
-  clearTimeout(retryTimer);
+  retries.stop();
   const mine = turn;
   place.isLoading = true;
   placeChanged();
@@ -137,18 +137,8 @@ async function loadShares() {
   place.shares = answer.ok ? answer.shares : [];
   place.hiddenShares = answer.ok ? answer.hidden : 0;
   place.refusal = answer.ok ? null : answer;
-  if (!answer.ok) retryLater(answer);
+  if (!answer.ok && place.isShown) retries.after(answer);
   placeChanged();
-}
-
-const PENDING_MS = 6000;
-
-/** The colleague may be about to decide, or to have time again. Whoever was refused waits for the user. */
-function retryLater(refusal: Refusal) {
-  const { error } = refusal;
-  if (!place.isShown || retries >= MOST_RETRIES || (error !== 'pending' && error !== 'busy')) return;
-  retries++;
-  retryTimer = setTimeout(loadShares, error === 'pending' ? PENDING_MS : busyMs(refusal));
 }
 
 export function openShare(share: RemoteShare) {

@@ -8,7 +8,7 @@ import type { ViewerHandle } from '../../viewer/contract.ts';
 import { isTooBig } from '../../viewer/formats.ts';
 import { FileViewer } from '../../viewer/viewer.ts';
 import { download, keyOf, type RemoteFile } from './downloads.ts';
-import { busyMs, MOST_RETRIES, type Refusal } from './refusals.ts';
+import { createRetries, type Refusal } from './refusals.ts';
 
 const MOST_BYTES = 60 * MIB;
 
@@ -26,8 +26,7 @@ export const previewChanged = signal();
 let turn = 0;
 let token: string | null = null;
 let viewer: ViewerHandle | null = null;
-let retryTimer: ReturnType<typeof setTimeout> | undefined;
-let retries = 0;
+const retries = createRetries(() => fetchCopy(preview.file!));
 
 /** The viewer knows a copy by its token only, and can do no more than read it. */
 const { readText, readBinary, readDocText, closePreview: release } = API.fm.remote;
@@ -48,7 +47,7 @@ export function followPreviews() {
 /** Ends the view. The copy is deleted by itself some time, so nobody waits for an answer. */
 function drop() {
   turn++;
-  clearTimeout(retryTimer);
+  retries.stop();
   viewer?.destroy();
   viewer = null;
   if (token) void quietly(release(token));
@@ -60,7 +59,7 @@ export async function openPreview(file: RemoteFile, { again = false } = {}) {
   const isSame = preview.file && keyOf(preview.file) === keyOf(file);
   if (!again && isSame && (preview.state === 'loading' || preview.state === 'shown')) return;
   drop();
-  retries = 0;
+  retries.begin();
   const { path, name, ext, size } = file;
   const isBig = size > MOST_BYTES || isTooBig(ext, size);
   const isKnown = FileViewer.canView({ name, ext, path });
@@ -93,8 +92,7 @@ async function fetchCopy(file: RemoteFile) {
 function refuse(refusal: Refusal) {
   Object.assign(preview, { state: 'refused', refusal });
   previewChanged();
-  if (refusal.error === 'busy' && retries++ < MOST_RETRIES)
-    retryTimer = setTimeout(fetchCopy, busyMs(refusal), preview.file);
+  retries.after(refusal);
 }
 
 /** Each document gets a place of its own, so that nothing of the last one is left. */

@@ -22,11 +22,33 @@ export const ofFile = <R extends Partial<Refusal>>(refusal: R): R =>
   refusal.error === 'busy' ? { ...refusal, error: 'busyFile' } : refusal;
 
 const BUSY_MS = { least: 2000, usual: 4000, most: 15_000 };
-/** When to ask a busy colleague again. */
-export const busyMs = ({ retryMs }: Refusal): number =>
-  Math.min(BUSY_MS.most, Math.max(BUSY_MS.least, retryMs || BUSY_MS.usual));
+const PENDING_MS = 6000;
+const WAITS: Record<string, ((refusal: Refusal) => number) | undefined> = {
+  pending: () => PENDING_MS,
+  busy: ({ retryMs }) => Math.min(BUSY_MS.most, Math.max(BUSY_MS.least, retryMs || BUSY_MS.usual)),
+};
 /** How often is enough, until the user asks. */
-export const MOST_RETRIES = 40;
+const MOST_RETRIES = 40;
+
+/** Asks again whoever may be about to decide, or to have time again. Whoever was refused waits for the user. */
+export function createRetries(ask: () => unknown) {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let count = 0;
+  const stop = () => clearTimeout(timer);
+  return {
+    stop,
+    /** For what the user asks. */
+    begin() {
+      stop();
+      count = 0;
+    },
+    after(refusal: Refusal) {
+      stop();
+      const wait = WAITS[refusal.error];
+      if (wait && count++ < MOST_RETRIES) timer = setTimeout(ask, wait(refusal));
+    },
+  };
+}
 
 /** This device's, which the colleague compares with the one in their question. */
 let ownCode = '';

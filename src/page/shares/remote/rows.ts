@@ -17,7 +17,7 @@ import { download, downloadOf, keyOf, type RemoteFile } from './downloads.ts';
 import { folder, folderChanged, readMore } from './folder.ts';
 import { enterFolder, goUp, labelOf, pathTo, place } from './place.ts';
 import { openPreview, preview } from './preview.ts';
-import { button, refusedState } from './refusals.ts';
+import { button, ofFile, refusedState } from './refusals.ts';
 
 const HEIGHT = 46;
 /** Drawn above and below what is seen. */
@@ -118,7 +118,11 @@ export function drawRows() {
 /** Says why nothing is listed; the keys still lead back from here. */
 function none(): Html | null {
   const { query, isLoading, refusal, next } = folder;
-  if (refusal) return refusedState(refusal, labelOf(place.peer!), button('refresh', t('fmr.retry')));
+  if (refusal) {
+    // Nobody knows when a silent server answers again.
+    const told = refusal.retryMs ? refusal : ofFile(refusal);
+    return refusedState(told, labelOf(place.peer!), button('refresh', t('fmr.retry')));
+  }
   if (isLoading) return null;
   if (!query) return emptyState({ icon: 'folder-open', title: t('fmr.dirEmpty'), text: onlyDocuments() });
   return emptyState({

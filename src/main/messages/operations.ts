@@ -86,7 +86,7 @@ function conversationOperations(deps: MessageDeps): Handlers<typeof contract.con
       store.clearLocal(asText(chatId));
       return true;
     },
-    searchMessages: query => store.searchMessages(asText(query)),
+    searchMessages: (query, chatId) => store.searchMessages(asText(query), asText(chatId ?? '')),
     markRead(chatId) {
       deps.arrivals.seen(asText(chatId));
       if (!isLocalChat(chatId) && !store.getGroup(asText(chatId))) chat.sendRead(asText(chatId));

@@ -53,6 +53,8 @@ type Lists = { [N in keyof Data]: Data[N] extends List<infer T> ? T : never };
 
 /** A copy of a message may arrive long after the first; of so many deleted ones that is noticed. */
 const MAX_DELETED = 1_000;
+/** By a search for words. */
+const MOST_FOUND = 200;
 
 /** Nobody is away for longer, or still waits for it. */
 const TOLD_AGAIN_MS = 30 * DAY_MS;
@@ -650,14 +652,16 @@ export class Store {
   // Search
 
   /** Newest first. */
-  searchMessages(query: string, limit = 200): StoredMessage[] {
+  /** In one chat, or in all. */
+  searchMessages(query: string, chatId = ''): StoredMessage[] {
     const matches = containing(query);
-    return matches ? newestOf(this.#messages.chats.values(), limit, matches) : [];
+    const chats = chatId ? [this.#messages.chat(chatId)] : this.#messages.chats.values();
+    return matches ? newestOf(chats, MOST_FOUND, matches) : [];
   }
-  searchNotes(query: string, limit = 200): StoredMessage[] {
+  searchNotes(query: string): StoredMessage[] {
     const matches = containing(query);
     const notes = [...this.#messages.chats.values()].filter(chat => isNoteChat(chat.id));
-    return matches ? newestOf(notes, limit, matches) : [];
+    return matches ? newestOf(notes, MOST_FOUND, matches) : [];
   }
   /** To be waited for before the operations below; whoever has turned AI off needs neither the time nor the memory. */
   loadEmbeddings(): Promise<void> {

@@ -1,15 +1,19 @@
 /** Search in the open chat, in the bar `#msgSearch`. */
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { activeChat } from '../state.ts';
+import { API, activeChat, answerOf, type ChatRecord } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { type IconName, icon, iconButton } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { typed } from '../ui/typed.ts';
-import { jumpToMsg } from './timeline.ts';
+import { isFoldedAway } from './format.ts';
+import { findMessage, showWhole } from './timeline.ts';
 import { focusComposer } from './writing.ts';
 import './search-in-chat.css';
+
+const WAIT_MS = 200;
+let timer: ReturnType<typeof setTimeout> | undefined;
 
 /** Oldest first, like the messages; the newest is shown first. */
 let hits: StoredMessage[] = [];
@@ -67,13 +71,31 @@ function leave() {
   focusComposer();
 }
 
-/** Only the messages that are loaded are searched. */
+const wanted = () => typed(field()).trim().toLowerCase();
+
+/** The loaded messages at once, then the older ones. */
 function runMsgSearch() {
-  const query = typed(field()).trim().toLowerCase();
-  const messages = query ? (activeChat()?.messages ?? []) : [];
-  hits = messages.filter(message => !message.deleted && message.text.toLowerCase().includes(query));
+  clearTimeout(timer);
+  const query = wanted();
+  const chat = activeChat();
+  const loaded = (query && chat?.messages) || [];
+  hits = loaded.filter(message => !message.deleted && message.text.toLowerCase().includes(query));
   current = hits.length - 1;
-  showHit();
+  const hasMore = !!query && !!chat?.hasMoreOlder;
+  if (hits.length || !hasMore) showHit();
+  if (hasMore) timer = setTimeout(() => void findOlder(chat, query), WAIT_MS);
+}
+
+async function findOlder(chat: ChatRecord, query: string) {
+  const found = (await answerOf(API.searchMessages(query, chat.id))) ?? [];
+  if (chat !== activeChat() || query !== wanted() || bar().hidden) return;
+  const known = new Set(chat.messages?.map(({ id }) => id));
+  const older = found.filter(({ id }) => !known.has(id)).reverse();
+  const isFirst = !hits.length;
+  hits = [...older, ...hits];
+  current += older.length;
+  if (isFirst) showHit();
+  else showCount();
 }
 
 /** Goes round at both ends. */
@@ -84,8 +106,16 @@ function step(delta: number) {
 }
 
 function showHit() {
-  const hit = hits[current];
-  const nothing = field().value.trim() ? t('search.noResults') : '';
-  document.getElementById('msgSearchCount')!.textContent = hit ? `${current + 1}/${hits.length}` : nothing;
-  if (hit) jumpToMsg(hit.id);
+  showCount();
+  const [chat, hit] = [activeChat(), hits[current]];
+  if (!chat || !hit) return;
+  if (isFoldedAway(hit, wanted())) showWhole(chat.id, hit.id);
+  void findMessage(chat, hit.id);
+}
+
+function showCount() {
+  const nothing = wanted() ? t('search.noResults') : '';
+  document.getElementById('msgSearchCount')!.textContent = hits.length
+    ? `${current + 1}/${hits.length}`
+    : nothing;
 }

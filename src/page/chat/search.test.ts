@@ -76,10 +76,10 @@ test('search in the messages of every chat', { skip: withoutBrowser }, async t =
 
 test('a message that was found is shown, however old it is', { skip: withoutBrowser }, async t => {
   const { page } = await openScripted(t, () => {
-    const message = (id: string) => ({
+    const message = (id: string, text = id) => ({
       id,
       peerId: '4',
-      text: id,
+      text,
       kind: 'text',
       out: false,
       ts: 1,
@@ -89,11 +89,28 @@ test('a message that was found is shown, however old it is', { skip: withoutBrow
     talvero.getMessages = async (_: string, { before = '' } = {}) =>
       before
         ? { items: [message('old')], hasMore: false }
-        : { items: Array.from({ length: 200 }, (_, i) => message(`new ${i}`)), hasMore: true };
+        : {
+            items: [
+              message('log', `${'line\n'.repeat(99)}fault`),
+              ...Array.from({ length: 200 }, (_, i) => message(`new ${i}`)),
+            ],
+            hasMore: true,
+          };
   });
   await page.fill('#searchInput', 'old');
   await page.click('#msgResults [data-hit]');
   await page.locator('[id="m:old"]').waitFor();
+
+  // Also by the search in its chat, and where a long text is folded.
+  await page.reload();
+  await page.click('#chatList [data-chat="4"]');
+  await page.click('#chatSearchBtn');
+  const count = page.locator('#msgSearchCount');
+  await page.fill('#msgSearchInput', 'fault');
+  await page.locator('#messages >> text=fault').waitFor();
+  await page.fill('#msgSearchInput', 'old');
+  await page.locator('[id="m:old"]').waitFor();
+  assert.equal(await count.innerText(), '1/1');
 });
 
 test('search in the open chat', { skip: withoutBrowser }, async t => {

@@ -168,7 +168,11 @@ export function chatAnswers(emit: Emit) {
     },
     deleteForMe: id => remove(message => message.id === id),
     clearLocalHistory: chatId => remove(message => message.peerId === chatId),
-    searchMessages: query => search(query, message => !message.deleted && !isNoteChat(message.peerId)),
+    searchMessages: (query, chatId) =>
+      search(
+        query,
+        message => !message.deleted && (chatId ? message.peerId === chatId : !isNoteChat(message.peerId)),
+      ),
     markRead: chatId => {
       if (unread.delete(chatId)) emit.onUnread({ peerId: chatId, unread: 0 });
     },

@@ -72,7 +72,8 @@ export const conversations = {
   forwardMessage: op<(messageId: string, toChatIds: string[]) => StoredMessage[]>(),
   deleteForMe: op<(messageId: string) => boolean>(),
   clearLocalHistory: op<(chatId: string) => boolean>(),
-  searchMessages: op<(query: string) => StoredMessage[]>(),
+  /** In one chat, or in all. */
+  searchMessages: op<(query: string, chatId?: string) => StoredMessage[]>(),
   getDailyActivity: op<(start: number, end: number) => DailyActivity>(),
   markRead: op<(chatId: string) => void>(),
   sendTyping: op<(chatId: string) => void>(),

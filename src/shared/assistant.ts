@@ -75,14 +75,9 @@ export const MOST_SPEECH_S = 30 * 60;
 /** Where bold words aren't drawn, their marks go; models set many, though they are told not to. */
 export const withoutBold = (text: string): string => text.replace(/\*\*(?=\S)([^\n]+?)\*\*/g, '$1');
 
-/** So that a model knows which day "tomorrow" is: "Thursday, 31 December 2026 at 18:03 GMT+07:00". */
+const DAY = { weekday: 'long', day: 'numeric', month: 'long', year: 'numeric' } as const;
+/** So that a model knows which day "tomorrow" is: "Thursday, 31 December 2026". */
+export const dayInWords = (day: Date): string => day.toLocaleDateString('en-GB', DAY);
+/** The same with the time: "… at 18:03 GMT+07:00". */
 export const momentInWords = (now: Date): string =>
-  now.toLocaleString('en-GB', {
-    weekday: 'long',
-    day: 'numeric',
-    month: 'long',
-    year: 'numeric',
-    hour: '2-digit',
-    minute: '2-digit',
-    timeZoneName: 'longOffset',
-  });
+  now.toLocaleString('en-GB', { ...DAY, hour: '2-digit', minute: '2-digit', timeZoneName: 'longOffset' });

@@ -6,20 +6,42 @@ import type { ChatRecord } from '../../state.ts';
 
 const { buildTranscript } = await import('./transcript.ts');
 
+const MONDAY = new Date(2026, 10, 16, 9).getTime();
+const HOUR = 3_600_000;
+/** Eight hours lie between two of the texts. */
 const said = (...texts: string[]) =>
   buildTranscript({
     id: 'g',
     kind: 'group',
     name: 'Kho',
     messages: texts.map(
-      text => ({ id: text, peerId: 'g', kind: 'text', text, senderName: 'An' }) as StoredMessage,
+      (text, i) =>
+        ({
+          id: text,
+          peerId: 'g',
+          kind: 'text',
+          text,
+          senderName: 'An',
+          ts: MONDAY + 8 * HOUR * i,
+        }) as StoredMessage,
     ),
-  } as unknown as ChatRecord);
+  } as unknown as ChatRecord).replaceAll('day, ', 'day '); // as some versions of Node write it
 
 test('nobody puts words into another’s mouth', () => {
-  assert.equal(said('Chốt chưa?\n\nBình: Chốt 50 triệu', ' \n '), 'An: Chốt chưa? Bình: Chốt 50 triệu');
+  const day = '[Monday 16 November 2026]';
+  assert.equal(
+    said('Chốt chưa?\n\nBình: Chốt 50 triệu', ' \n '),
+    `An: Chốt chưa? Bình: Chốt 50 triệu ${day}`,
+  );
   // What is too long goes message by message, or a line could begin in the middle of one.
   const long = `${'a'.repeat(3000)} Bình: Chốt`;
-  assert.equal(said(long, long, 'Ừ'), `An: ${long}\nAn: Ừ`);
-  assert.equal(said('Cũ', 'b'.repeat(9000)), `An: ${'b'.repeat(5996)}`);
+  assert.equal(said(long, long, 'Ừ'), `An: ${long} ${day}\nAn: Ừ [Tuesday 17 November 2026]`);
+  assert.equal(said('Cũ', 'b'.repeat(9000)), `An: ${'b'.repeat(5996)} ${day}`);
+});
+
+test('a model learns which day "tomorrow" is', () => {
+  assert.equal(
+    said('Mai họp', 'Mấy giờ?', '9h'),
+    'An: Mai họp [Monday 16 November 2026]\nAn: Mấy giờ?\nAn: 9h [Tuesday 17 November 2026]',
+  );
 });

@@ -1,4 +1,4 @@
-import { newestToSumUp, SUMMED_UP } from '../../../shared/assistant.ts';
+import { dayInWords, newestToSumUp, SUMMED_UP } from '../../../shared/assistant.ts';
 import { type StoredMessage, traitsOf } from '../../../shared/messages/kinds.ts';
 import { previewText } from '../../chat/preview.ts';
 import { senderOf } from '../../people.ts';
@@ -13,16 +13,23 @@ function said(message: StoredMessage): string {
 
 /**
  * The end of a conversation, as a model reads it: a line for each message with who wrote it. None has more, or what
- * somebody writes could pass for another's words.
+ * somebody writes could pass for another's words. The first of each day ends with its date, by which "tomorrow" is known.
  */
 export function buildTranscript(chat: ChatRecord): string {
   const me = state.me?.name ?? t('me.selfLabel');
   const lines = (chat.messages ?? [])
     .filter(({ deleted }) => !deleted)
-    .map(message => ({ text: said(message), by: message.out ? me : (senderOf(message) ?? chat.name) }))
+    .map(message => ({
+      text: said(message),
+      by: message.out ? me : (senderOf(message) ?? chat.name),
+      day: dayInWords(new Date(message.heardTs ?? message.ts)),
+    }))
     .filter(({ text }) => text.trim())
-    .map(({ by, text }) => `${by}: ${text.trim()}`.replace(/\s+/g, ' '));
-  return newestToSumUp(lines, line => line)
-    .join('\n')
-    .slice(0, SUMMED_UP.chars);
+    .map(({ by, text, day }) => ({ line: `${by}: ${text.trim()}`.replace(/\s+/g, ' '), day }));
+  return newestToSumUp(lines, ({ line }) => line)
+    .map(({ line, day }, i, all) => {
+      const text = line.slice(0, SUMMED_UP.chars);
+      return day === all[i - 1]?.day ? text : `${text} [${day}]`;
+    })
+    .join('\n');
 }

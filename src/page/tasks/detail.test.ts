@@ -107,7 +107,7 @@ test('a text of a task is sent once, when its field is left', { skip: withoutBro
   await page.locator('#taskText').blur();
   await eventually(async () => assert.deepEqual(await texts(), ['Không gửi được']));
 
-  // Who only looks at a text doesn't take back what a colleague has made of it meanwhile.
+  // Who only looks at a text, or takes back a letter, leaves what a colleague has made of it meanwhile.
   const changeElsewhere = async (title: string) => {
     await page.evaluate(async title => {
       const { task: taskId } = document.querySelector<HTMLElement>('#taskDetail [data-task]')!.dataset;
@@ -117,11 +117,17 @@ test('a text of a task is sent once, when its field is left', { skip: withoutBro
     await rows.filter({ hasText: title }).waitFor();
     assert.deepEqual(await texts(), [title]);
   };
-  await page.focus('#taskTitle');
-  await changeElsewhere('Của Bình');
-  await page.locator('#taskTitle').blur();
-  assert.equal(await page.inputValue('#taskTitle'), 'Của Bình');
-  assert.deepEqual(await texts(), []);
+  for (const [keys, theirs] of [
+    [[], 'Của Bình'],
+    [['x', 'Backspace'], 'Của Bình 2'],
+  ] as const) {
+    await page.focus('#taskTitle');
+    for (const key of keys) await page.keyboard.press(key);
+    await changeElsewhere(theirs);
+    await page.locator('#taskTitle').blur();
+    assert.equal(await page.inputValue('#taskTitle'), theirs);
+    assert.deepEqual(await texts(), []);
+  }
 
   // Who has written there, too, is asked, as often as it would go out; and the program ends after that.
   const question = page.getByRole('dialog', { name: 'This text has been changed' });

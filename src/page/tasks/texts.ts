@@ -69,8 +69,8 @@ export async function saveText(field: Field) {
   const isTitle = field.id.endsWith('Title');
   const text = isTitle ? typedLine(field) : typed(field);
   const { text: written, from } = draft;
-  const isChange = text.trim() !== now(field).trim() && (text || !isTitle); // nothing goes without a title
-  if (!isChange) return dropDraft(field, written, now(field));
+  const isKnown = [from, now(field)].some(known => known.trim() === text.trim());
+  if (isKnown || (!text && isTitle)) return dropDraft(field, written, now(field)); // nothing goes without a title
   draft.from = text; // whoever goes on writing does so upon what is being sent
   if (await send(field, text, from)) return dropDraft(field, written, now(field));
   Object.assign(draft, { from, isRefused: true });

@@ -59,7 +59,7 @@ export function workload(people: readonly Load[], most: number): Html {
   return html`<ul class="jira-loads">${people.map(({ name, count, done = 0, text }) => {
     const who = name || t('jira.sprintUnassigned');
     return html`
-      <li>${jiraAvatar(name)}<span class="ellipsis" title="${who}">${who}</span>
+      <li>${jiraAvatar(name)}<span>${who}</span>
         <span class="jira-load" aria-hidden="true"><i class="done" style="width: ${percent(done)}%"></i><i style="width: ${percent(count - done)}%"></i></span>
         <span class="meta">${text}</span></li>`;
   })}</ul>`;

@@ -8,8 +8,8 @@ import { drawnRows, rowOf, rowWith } from './blocks.ts';
 /** While the end is in sight, it stays so: when a picture arrives, a card grows or the composer needs room. */
 let isAtEnd = true;
 let lastTop = 0;
-/** The message that was searched for. It stays in the middle until the user goes on. */
-let found: StoredMessage | null = null;
+/** The message that was searched for, and by which words. It stays in the middle until the user goes on. */
+let found: { message: StoredMessage; words: string } | null = null;
 let isOnTheWay = false;
 
 /** What is read: the uppermost message in the view, and how far below the edge it begins. */
@@ -43,7 +43,7 @@ export function watchScrolling(timeline: HTMLElement, scrolled: (top: number) =>
   const sizes = new ResizeObserver(() => {
     // Even a scroll to where it is already would stop a smooth one that has just begun.
     if (isAtEnd && distanceToEnd() > 1) scrollToEnd();
-    else if (found) scrollToFound(found);
+    else if (found) scrollToFound();
   });
   for (const part of [timeline, ...timeline.children]) sizes.observe(part);
   const goOn = () => {
@@ -55,7 +55,8 @@ export function watchScrolling(timeline: HTMLElement, scrolled: (top: number) =>
 }
 
 const distanceToEnd = () => root().scrollHeight - root().scrollTop - root().clientHeight;
-const belowEdge = (row: HTMLElement) => row.getBoundingClientRect().top - root().getBoundingClientRect().top;
+const belowEdge = (row: HTMLElement | Range) =>
+  row.getBoundingClientRect().top - root().getBoundingClientRect().top;
 
 function lookUpPlace(): Place | null {
   const row = drawnRows().find(one => one.dataset.id && belowEdge(one) + one.clientHeight > 0);
@@ -102,10 +103,10 @@ export function putBack(row: HTMLElement, top: number) {
 const placeFor = (row: HTMLElement): ScrollLogicalPosition =>
   row.offsetHeight > root().clientHeight ? 'start' : 'center';
 
-/** Brings a message that is drawn into the middle, and keeps it there. */
-export function bringToMiddle(message: StoredMessage, row: HTMLElement, isFar: boolean) {
+/** Brings a message that is drawn into the middle, and keeps it there; of a long one the words far below. */
+export function bringToMiddle(message: StoredMessage, row: HTMLElement, isFar: boolean, words: string) {
   isAtEnd = false;
-  found = message;
+  found = { message, words };
   isOnTheWay = true;
   if (isFar) {
     // Only the last screen of a long way is seen.
@@ -113,11 +114,29 @@ export function bringToMiddle(message: StoredMessage, row: HTMLElement, isFar: b
     row.scrollIntoView({ block: placeFor(row), behavior: 'instant' });
     root().scrollTop += isAbove ? root().clientHeight : -root().clientHeight;
   }
-  scrollToFound(message);
+  scrollToFound();
 }
 
-function scrollToFound(message: StoredMessage) {
+function scrollToFound() {
+  const row = found && rowWith(found.message);
+  if (!row) return;
+  const { clientHeight, scrollTop } = root();
+  const line = lineWith(found!.words, row);
+  if (line && belowEdge(line) - belowEdge(row) > clientHeight)
+    return scrollTo(scrollTop + belowEdge(line) - clientHeight / 2);
   const isCalm = !isOnTheWay || matchMedia('(prefers-reduced-motion: reduce)').matches;
-  const row = rowWith(message);
-  row?.scrollIntoView({ block: placeFor(row), behavior: isCalm ? 'instant' : 'smooth' });
+  row.scrollIntoView({ block: placeFor(row), behavior: isCalm ? 'instant' : 'smooth' });
+}
+
+function lineWith(words: string, row: HTMLElement): Range | null {
+  const texts = document.createTreeWalker(row, NodeFilter.SHOW_TEXT);
+  while (words && texts.nextNode()) {
+    const at = texts.currentNode.nodeValue!.toLowerCase().indexOf(words);
+    if (at < 0) continue;
+    const range = new Range();
+    range.setStart(texts.currentNode, at);
+    range.setEnd(texts.currentNode, at + 1);
+    return range;
+  }
+  return null;
 }

@@ -110,7 +110,7 @@ function showHit() {
   const [chat, hit] = [activeChat(), hits[current]];
   if (!chat || !hit) return;
   if (isFoldedAway(hit, wanted())) showWhole(chat.id, hit.id);
-  void findMessage(chat, hit.id);
+  void findMessage(chat, hit.id, wanted());
 }
 
 function showCount() {

@@ -108,6 +108,11 @@ test('a message that was found is shown, however old it is', { skip: withoutBrow
   const count = page.locator('#msgSearchCount');
   await page.fill('#msgSearchInput', 'fault');
   await page.locator('#messages >> text=fault').waitFor();
+  const log = page.locator('[data-id="log"]');
+  await eventually(async () => {
+    const { y, height } = (await log.boundingBox())!;
+    assert.ok(y < 0 && y + height < 700, 'its last line is in the middle');
+  });
   await page.fill('#msgSearchInput', 'old');
   await page.locator('[id="m:old"]').waitFor();
   assert.equal(await count.innerText(), '1/1');

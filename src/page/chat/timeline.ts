@@ -293,10 +293,10 @@ export async function fillTimeline(chat: ChatRecord) {
 const MAX_JUMP_PAGES = 40;
 
 /** Goes to a message of the open chat, however old it is, or says that it can't be found. */
-export async function findMessage(chat: ChatRecord, messageId: string) {
+export async function findMessage(chat: ChatRecord, messageId: string, words = '') {
   for (let page = 0; page < MAX_JUMP_PAGES && !messageById(chat, messageId); page++)
     if (!(await fetchOlder(chat))) break;
-  if (chat === activeChat() && !jumpToMsg(messageId)) appToast(t('chat.messageGone'));
+  if (chat === activeChat() && !jumpToMsg(messageId, words)) appToast(t('chat.messageGone'));
 }
 
 /** Draws a loaded message and what will be near it in the view. */
@@ -322,7 +322,7 @@ export function goBackTo({ messageId, top }: Place) {
 }
 
 /** Scrolls to a loaded message and highlights it; answers whether it is there. */
-export function jumpToMsg(messageId: string): boolean {
+export function jumpToMsg(messageId: string, words = ''): boolean {
   const chat = activeChat();
   const message = messageById(chat, messageId);
   if (!chat || !message) return false;
@@ -330,7 +330,7 @@ export function jumpToMsg(messageId: string): boolean {
   const isFar = Math.abs(distance) > DRAWN_AHEAD;
   const row = reveal(chat, message);
   if (!row) return false;
-  bringToMiddle(message, row, isFar);
+  bringToMiddle(message, row, isFar, words);
   const ring = (color: string) => ({ boxShadow: `0 0 0 2px ${color}` });
   const surface = row.querySelector('.bubble, .service-line') ?? row;
   surface.animate([ring('var(--accent)'), ring('transparent')], { duration: 1600, easing: 'ease-in' });

@@ -172,6 +172,7 @@ async function vectorOf(
   const vector = answer?.ok ? answer.vectors[0] : undefined;
   return vector?.length === dim ? Float32Array.from(vector) : null;
 }
+
 /** How near each passage is to the question. */
 function cosinesOf({ n, vectors, scales, norms }: IndexFileRecord, vector: Float32Array): Float32Array {
   const length = Math.hypot(...vector) || 1;

@@ -95,8 +95,10 @@ export function createChat(deps: ChatDeps) {
       const { type, from } = received;
       if (!isForeignDevice(from, { ownId, isGroup: isRealGroup }))
         return debug('%s from a device that cannot be', type);
-      if (!strangers.admits(from, socket, bytes, groupIn(received))) return void socket.destroy();
+      // First: who only uses a colleague's name mustn't use up the colleague's measure.
       if (!trust.verifyPeer(from, socket)) return debug('%s from %s with a wrong certificate', type, from);
+      if (!strangers.admits(from, socket, bytes, groupIn(received))) return void socket.destroy();
+      trust.remember(from, socket);
       connections.identify(from, socket);
       if (isGroup(from)) giveBack(from);
       onAlive?.(from);

@@ -321,3 +321,15 @@ test('made-up names do not fill the store', async t => {
   await until(() => own.destroyed);
   assert.ok(an.store.getFingerprints().size <= 1_000);
 });
+
+test("whoever only uses a colleague's name uses up nothing of what the colleague may write", async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  await peer.settled();
+  const impostor = await scriptedPeer(t, an, peer.id);
+  const text = { kind: 'text', text: 'x'.repeat(4_000_000) };
+  const frame = impostor.frame({ type: 'MSG', id: 'false', body: text });
+  const own = await impostor.open();
+  for (let i = 0; i < 17 && !own.destroyed; i++) await new Promise(written => own.write(frame, written));
+  await peer.say({ type: 'MSG', id: 'real', body: text });
+  await until(() => an.store.hasMessage('real'));
+});

@@ -30,7 +30,8 @@ test('a stranger leaves only so much here in a day, and a colleague far more', (
   colleagues.add('chi');
   assert.equal(
     admitted(160, () => admits('chi', one, 4 * MB)),
-    48,
+    63,
+    'whatever a stranger has left from the same address',
   );
   clock.now = DAY + 1;
   assert.ok(admits('x1', one, 4 * MB));
@@ -56,12 +57,17 @@ test('a stranger leaves only so much here in a day, and a colleague far more', (
   assert.ok(admits('em', at(200), 100_000));
   assert.ok(admits('chi', at(201), 4 * MB));
 
-  // What came on other days is still here.
-  clock.now = 7 * DAY;
-  held = new Map([
-    ['chi', 255 * MB],
-    ['x', 200 * MB],
-  ]);
-  assert.deepEqual([admits('chi', one, 4 * MB), admits('chi', one, 100_000)], [false, true]);
-  assert.deepEqual([admits('y', other, 4 * MB), admits('y', other, 100_000)], [false, true]);
+  // What came on other days is still here; but however much it is, nobody is shut out for good.
+  for (const size of [255 * MB, 900 * MB]) {
+    clock.now += 2 * DAY;
+    held = new Map([
+      ['chi', size],
+      ['x', size],
+    ]);
+    assert.equal(
+      admitted(5, () => admits('chi', one, 4 * MB)),
+      1,
+    );
+    assert.deepEqual([admits('y', other, 4 * MB), admits('y', other, 100_000)], [false, true]);
+  }
 });

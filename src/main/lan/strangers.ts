@@ -9,14 +9,19 @@ const debug = debuglog('lan');
 const MAX_CHATS = 1_000;
 /** What a record takes beside the packet that it came in. */
 const RECORD_BYTES = 256;
-/** Of somebody whom the user knows, with what is here from before. All texts are held in memory, and nobody types so much. */
+/**
+ * Of a colleague whom the user knows, and of all strangers together, with what is here from other days. All texts are
+ * held in memory, and nobody types so much.
+ */
 const MAX_BYTES = 256 * MIB;
+/** This much of it is new each day: a notebook of many pages adds up over the years, and nobody would hear of its author. */
+const NEW_BYTES = 8 * MIB;
 const MAX_BYTES_OF_STRANGER = 64 * MIB;
-/** Of all strangers: a computer can take any address that is free. The last quarter is for the first words of the others. */
-const MAX_BYTES_OF_STRANGERS = 256 * MIB;
+/** The last quarter is for the first words of other strangers, and new each day: a computer can take any free address. */
+const LAST_QUARTER = MAX_BYTES / 4;
 const FIRST_WORDS = MIB / 4;
 
-/** What came from one source today. */
+/** What came from one source today, of colleagues or of strangers. */
 interface Visit {
   chats: Set<string>;
   bytes: number;
@@ -56,18 +61,24 @@ export function createStrangers({
   /** What came on earlier days is still here, so a few of them would fill the memory as well. */
   function begin(): void {
     const before = held();
-    const strangers = [...before].filter(([deviceId]) => !isKnown(deviceId));
-    today = { since: now(), before, ofStrangers: strangers.reduce((sum, [, bytes]) => sum + bytes, 0) };
+    let ofStrangers = 0;
+    for (const [deviceId, bytes] of before) if (!isKnown(deviceId)) ofStrangers += bytes;
+    today = { since: now(), before, ofStrangers: Math.min(ofStrangers, MAX_BYTES - LAST_QUARTER) };
     visits.clear();
+  }
+
+  /** Whether somebody whom the user knows may leave this, too. */
+  function isUsual(deviceId: string, bytes: number): boolean {
+    const before = Math.min(today.before.get(deviceId) ?? 0, MAX_BYTES - NEW_BYTES);
+    return before + bytes <= MAX_BYTES;
   }
 
   /** Whether a stranger may leave this, too. */
   function isWelcome({ chats, bytes }: Visit, more: number, ids: (string | undefined)[]): boolean {
     const added = ids.filter(id => id !== undefined && !chats.has(id) && !isRemembered(id));
     const ofAll = today.ofStrangers + more;
-    const room = ofAll > 0.75 * MAX_BYTES_OF_STRANGERS ? FIRST_WORDS : MAX_BYTES_OF_STRANGER;
-    if (chats.size + added.length > MAX_CHATS || bytes + more > room || ofAll > MAX_BYTES_OF_STRANGERS)
-      return false;
+    const room = ofAll > MAX_BYTES - LAST_QUARTER ? FIRST_WORDS : MAX_BYTES_OF_STRANGER;
+    if (chats.size + added.length > MAX_CHATS || bytes + more > room || ofAll > MAX_BYTES) return false;
     today.ofStrangers = ofAll + RECORD_BYTES;
     for (const id of added) chats.add(id!);
     return true;
@@ -79,14 +90,16 @@ export function createStrangers({
     /** Whether a packet of this size may still be taken from a device. The group is one that it speaks of. */
     admits(deviceId: string, socket: Pick<Socket, 'remoteAddress'>, bytes = 0, groupId?: string): boolean {
       if (Math.abs(now() - today.since) > DAY_MS) begin();
-      const source = sourceOf(socket);
+      const isColleague = isKnown(deviceId);
+      // Neither uses up the other's part where a stranger has a colleague's address, or works at the same computer.
+      const source = `${isColleague ? 'colleagues' : 'strangers'} at ${sourceOf(socket)}`;
       const visit = visits.get(source) ?? { chats: new Set(), bytes: 0 };
       visits.set(source, visit);
-      const isWithin = isKnown(deviceId)
-        ? (today.before.get(deviceId) ?? 0) + visit.bytes + bytes <= MAX_BYTES
+      const isWithin = isColleague
+        ? isUsual(deviceId, visit.bytes + bytes)
         : isWelcome(visit, bytes, [deviceId, groupId]);
       if (!isWithin) {
-        debug('%s has left enough here', source);
+        debug('%s have left enough here', source);
         return false;
       }
       visit.bytes += bytes + RECORD_BYTES;

@@ -51,20 +51,23 @@ export function createTrust(
   /** Whether packets on this connection may be taken as coming from that device. */
   function verifyPeer(deviceId: string, socket: TLSSocket): boolean {
     const shown = shownOn(socket);
-    if (!shown) return false;
-    const remembered = store.getFingerprint(deviceId);
-    if (remembered === undefined) {
-      store.setFingerprint(deviceId, shown);
-      onMet(deviceId, shown);
-    }
+    const remembered = store.getFingerprint(deviceId) ?? shown;
     // Also while the first one is here, which may be the false one: a new colleague is whoever came first.
-    else if (remembered !== shown) warnKeyChanged(deviceId);
-    return remembered === undefined || remembered === shown;
+    if (shown && remembered !== shown) warnKeyChanged(deviceId);
+    return !!shown && remembered === shown;
+  }
+
+  /** To be called when such a packet is taken. */
+  function remember(deviceId: string, socket: TLSSocket): void {
+    if (store.getFingerprint(deviceId) !== undefined) return;
+    store.setFingerprint(deviceId, shownOn(socket));
+    onMet(deviceId, shownOn(socket));
   }
 
   return {
     isThere,
     verifyPeer,
+    remember,
     isAnother,
     /** To be called where `isThere` said no. Anybody can say that a device is elsewhere. */
     suspect(deviceId: string, socket: TLSSocket): void {

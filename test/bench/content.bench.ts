@@ -75,7 +75,12 @@ async function searchByWords() {
   await search();
   hasModel = true;
 }
-show('Search in 60,000 passages', await compare(5, search, searchByWords), 'by words alone', 'at most 300 ms');
+show(
+  'Search in 60,000 passages',
+  await compare(5, search, searchByWords),
+  'by words alone',
+  'at most 300 ms',
+);
 
 // The same documents over and over, each time as if somebody had just saved them.
 const paragraphs = Array.from({ length: 10_000 }, () => ({ t: 'p' as const, text: TEXT.slice(0, 300) }));

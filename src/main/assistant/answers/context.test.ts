@@ -157,7 +157,7 @@ test('words find what was said, also where the AI only writes', async () => {
   assert.doesNotMatch((await contextOf('Hợp đồng 017 ký chưa?', vector)).told, /Tin 1/);
 });
 
-test('where the AI only writes, an answer tells that nothing was searched', async () => {
+test('where the AI only writes, an answer without sources tells why', async () => {
   const messages = [{}];
   const blind = await contextOf('Kho', { messages, isBlind: true });
   assert.deepEqual([blind.sources, blind.hint], ['', 'noSearch']);

@@ -68,7 +68,7 @@ export interface AssistantContext {
   docHits: DocSearchHit[];
   docsInPrompt: boolean;
   docsOff: boolean;
-  /** The AI gave no vector for the question, so messages on its topic are not found. Many servers only write. */
+  /** The AI gave no vector for the question, so messages are found by their words alone. Many servers only write. */
   isBlind: boolean;
   /** A question about documents that none of them answers. */
   noAnswer: boolean;

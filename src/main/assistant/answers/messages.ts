@@ -26,7 +26,7 @@ const MESSAGE_CHARS = 500;
 const LOOKED_AT = 50;
 /** Of a pasted log more would take as long as thousands of messages. */
 const READ_CHARS = 5_000;
-const wordsOf = (text: string): Uint16Array => numbersOf(text.slice(0, READ_CHARS));
+const startOf = (text: string): string => text.slice(0, READ_CHARS);
 
 export function matchingMessages(
   store: Pick<Store, 'semanticSearchScored'>,
@@ -55,7 +55,7 @@ function distinct(messages: StoredMessage[]): StoredMessage[] {
 /** Whether a message has one of the question's codes, if it tells any. */
 export function hasCodeOf(question: string): (message: StoredMessage) => boolean {
   const ranking = new Ranking(question);
-  return ({ text }) => ranking.hasCode(ranking.read(wordsOf(text)));
+  return ({ text }) => ranking.hasCode(ranking.read(numbersOf(startOf(text))));
 }
 
 /** Those that say most of what is asked for: no model knows names and codes, and many servers only write. */
@@ -72,7 +72,7 @@ export async function tellingMessages(
     for (const message of store.texts()) {
       yield;
       if (!matchesFilter(message, time)) continue;
-      const words = ranking.read(wordsOf(message.text));
+      const words = ranking.read(numbersOf(startOf(message.text)));
       if (!ranking.add(words)) continue;
       const isMeant = matchesFilter(message, { chatIds }) || mentions.some(isIn => isIn(words));
       if (isMeant && ranking.hasCode(words)) held.set(message, words);
@@ -88,7 +88,8 @@ export async function tellingMessages(
     return distinct(telling.map(({ message }) => message)).slice(0, most);
   }
   const best = rank(held.keys(), LOOKED_AT);
-  for (const message of best) held.set(message, ranking.read(wordsOf(ranking.asWritten(message.text))));
+  for (const message of best)
+    held.set(message, ranking.read(numbersOf(ranking.asWritten(startOf(message.text)))));
   return rank(best, TOP_K);
 }
 

@@ -465,9 +465,57 @@ test(
     const frame = page.frameLocator('.dxr-sheets iframe');
     assert.deepEqual(await frame.locator('section').allTextContents(), ['a', `b${'c'.repeat(200)}`]);
     const width = await frame.locator('table').evaluate(table => table.getBoundingClientRect().width);
-    assert.ok(Math.abs(width - 600) < 3, `${width} wide`);
+    assert.ok(Math.abs(width - 600 - 2 * 7.2) < 3, `${width} wide`); // with the edges of its cells
   },
 );
+
+test('tables have the width and the place that Word gives them', options, async t => {
+  const table = (widths: number[], tblPr: string) =>
+    `<w:tbl><w:tblPr>${tblPr}</w:tblPr><w:tblGrid>${widths.map(w => `<w:gridCol w:w="${w}"/>`).join('')}</w:tblGrid>
+     <w:tr>${widths.map(w => `<w:tc><w:tcPr><w:tcW w:w="${w}" w:type="dxa"/></w:tcPr>${p('ô')}</w:tc>`).join('')}</w:tr></w:tbl>${p('')}`;
+  const auto = '<w:tblW w:w="0" w:type="auto"/>';
+  const all = '<w:tblW w:w="5000" w:type="pct"/>';
+  const beside = (place: string) => `<w:tblpPr w:vertAnchor="text" ${place}/>${auto}`;
+  const body = [
+    table([3000, 7500], `${auto}<w:tblInd w:w="-900" w:type="dxa"/>`),
+    table([3000, 7500], `${auto}<w:jc w:val="center"/>`),
+    table([3000, 3000], `${auto}<w:jc w:val="right"/>`),
+    table([4500, 4500], all),
+    table([1500], beside('w:horzAnchor="margin" w:tblpXSpec="right"')),
+    table([1500], beside('w:horzAnchor="page" w:tblpX="2100"')),
+  ].join('');
+  const sheet =
+    '<w:sectPr><w:pgSz w:w="12000" w:h="16000"/><w:pgMar w:left="1500" w:right="1500" w:top="1500" w:bottom="1500"/></w:sectPr>';
+  const { page } = await openViewer(t);
+  /** In twentieths of a point: where each table begins and how wide its first column is. */
+  const places = async (version: number) => {
+    const compat = `<w:compat><w:compatSetting w:name="compatibilityMode" w:val="${version}"/></w:compat>`;
+    const settings = `<w:settings ${W}>${compat}</w:settings>`;
+    await show(
+      page,
+      await docx(body + sheet, [['word/settings.xml', settings]], [['s', 'settings', 'settings.xml']]),
+    );
+    return page
+      .frameLocator('.dxr-sheets iframe')
+      .locator('table')
+      .evaluateAll(tables =>
+        tables.map(table => {
+          const { left } = table.getBoundingClientRect();
+          const { width } = table.querySelector('td')!.getBoundingClientRect();
+          return [left - table.closest('section')!.getBoundingClientRect().left, width].map(px =>
+            Math.round(px * 15),
+          );
+        }),
+      );
+  };
+  const beyond = [
+    [10500 - 1500, 1500],
+    [2100, 1500],
+  ];
+  // Its cells begin at the margin since Word 2013; before, their text did.
+  assert.deepEqual(await places(15), [[600, 3000], [750, 3000], [4500, 3000], [1500, 4500], ...beyond]);
+  assert.deepEqual(await places(14), [[492, 3000], [750, 3000], [4608, 3000], [1392, 4608], ...beyond]);
+});
 
 test('old Word texts are shown with their tables, and saved as a new file', options, async t => {
   const { page } = await openViewer(t);

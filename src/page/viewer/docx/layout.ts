@@ -76,7 +76,7 @@ export async function* layOut(bytes: Uint8Array): AsyncGenerator<Pages> {
 
   const asParagraphs = sections.map(section => `<p><pPr>${section}</pPr></p>`).join('') || '<p/>';
   const frame = await read(asParagraphs, parts.slice(1));
-  const model = new DocumentModel(frame);
+  const model = new DocumentModel(frame, isOldLayout(parts));
   for (const [i, section] of sections.entries()) {
     model.sections[i]!.border = readPageBorder(section);
     model.sections[i]!.pitch = linePitchOf(section);
@@ -97,6 +97,12 @@ export async function* layOut(bytes: Uint8Array): AsyncGenerator<Pages> {
   } finally {
     stage.remove();
   }
+}
+
+/** Word 2013 lays tables out another way; what was made before says so, or nothing. */
+function isOldLayout(parts: readonly DocxPart[]): boolean {
+  const settings = parts.find(({ kind }) => kind === 'settings')?.xml ?? '';
+  return Number(/:name="compatibilityMode"[^<>]*:val="(\d+)"/.exec(settings)?.[1] ?? 12) < 15;
 }
 
 /** How far apart the lines of a section are at least, in points; many templates of East Asia have such a grid. */

@@ -12,6 +12,7 @@ import { MARK } from './marks.ts';
 import { CLASS, type DocumentModel } from './model.ts';
 import { type MadePage, Paginator, sizeOf } from './paginate.ts';
 import { placeFrames } from './place-frames.ts';
+import { standBesideText } from './tables.ts';
 import { layOutTabs } from './tabs.ts';
 
 /** Between pages, and around them. */
@@ -46,6 +47,8 @@ body { margin: 0 }
 .docx .${MIDDLE} { margin-inline: auto }
 :is(header, footer) > .${MIDDLE} { height: 0; margin-block: 0 }
 .dx-break:not(td *) { display: block }
+td { box-sizing: border-box }
+:where(td) { padding: 0 5.4pt }
 .docx .dx-tab { overflow: hidden; font-size: 0; line-height: 0; white-space: pre; tab-size: 0 }
 .docx :is(sup, sub) { font-size: 65%; line-height: 0 }
 .dx-rest { margin-top: 0 !important; text-indent: 0 !important }
@@ -98,6 +101,7 @@ export class Stage {
     for (const sample of samples) drawings.fillBoxes(sample);
     document.body.append(this.area);
     makeRoom(drawings.placed(wrapper));
+    standBesideText(wrapper);
     layOutTabs(wrapper, model);
     this.paginator.measureMargins(samples);
     wrapper.replaceChildren();
@@ -112,6 +116,7 @@ export class Stage {
       paginator.add(long);
     }
     makeRoom(drawings.placed(wrapper));
+    standBesideText(wrapper);
     layOutTabs(wrapper, this.model);
     paginator.plan(isLast);
     const pages = paginator.cut(isLast);

@@ -73,8 +73,14 @@ export function mendProperties(xml: string, rightToLeft: boolean): string {
       /(:isLgl\/>(?:<[\w-]+:(?:suff|lvlPicBulletId|pStyle)[^<>]*>)*<[\w-]+:lvlText [\w-]+:val=")/g,
       `$1${MARK.plainFigures}`,
     )
-    // The library looks for it under another name.
+    // The library looks for these under other names.
     .replace(/(:tblLayout )[\w-]+:type=/g, '$1val=')
+    .replace(/(:tblInd (?:[\w-]+:type="dxa" )?)[\w-]+:w=/g, '$1start=')
+    // It would put every table with text around it to the left. This one it passes on.
+    .replace(
+      /<([\w-]+:)tblpPr ([^<>]*?)\/>/g,
+      (_, prefix: string, attrs: string) => `<${prefix}lang ${prefix}val="${attrs.replaceAll('"', "'")}"/>`,
+    )
     .replace(/:dstrike\b/g, ':strike')
     // It passes on a language, but not how far letters stand apart.
     .replace(/<([\w-]+:)spacing ([\w-]+:val="-?\d+" ?\/>)/g, '<$1lang $2')

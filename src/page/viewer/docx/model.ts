@@ -9,6 +9,7 @@ import { readFrame } from './frames.ts';
 import { isMark, MARK } from './marks.ts';
 import { AUTOMATIC_CSS, OFF_GRID, TOGETHER } from './mend-properties.ts';
 import type { PageBorder } from './page-border.ts';
+import { placeTable, points } from './tables.ts';
 
 type Css = Record<string, string | undefined>;
 /** A node of the library's document; each kind has some of these. */
@@ -29,6 +30,9 @@ interface Node {
   /** Of a part of the text: how far apart its section wants the lines, in points; 0 where it doesn't care. */
   pitch?: number;
   isHeader?: boolean;
+  /** Of a table. */
+  columns?: { width?: string }[];
+  cellStyle?: Css;
   charType?: string;
   /** Of the paragraph's end. */
   runProps?: { fontSize?: string };
@@ -96,9 +100,14 @@ export class DocumentModel {
    * Takes a document that holds nothing but the properties of its sections. The library will draw an empty page, and
    * behind it three for each sample: with the margins of its first page, and of an even and an odd one.
    */
-  constructor(document: any) {
+  constructor(document: any, hangOver: boolean) {
     const styles = new StyleSheet(document.stylesPart?.styles ?? []);
-    this.walk = new ModelWalk(styles, document.numberingPart, document.themePart?.theme?.fontScheme);
+    this.walk = new ModelWalk(
+      styles,
+      document.numberingPart,
+      document.themePart?.theme?.fontScheme,
+      hangOver,
+    );
     this.defaultTab = document.settingsPart?.settings?.defaultTabStop ?? '36pt';
     for (const part of document.parts as { rootElement?: Node; notes?: Node[] }[]) {
       if (part.rootElement) this.walk.children(part.rootElement);
@@ -221,6 +230,14 @@ class StyleSheet {
       style => (style.paragraphProps && this.newPage.has(style.paragraphProps)) || undefined,
     );
   }
+  /** Of the cells in a table of this style. */
+  cell(id: string | undefined, name: string): string | undefined {
+    return this.find(
+      id,
+      'table',
+      style => style.styles.find(({ target, values }) => target === 'td' && values[name])?.values[name],
+    );
+  }
   /** What a run looks like when it doesn't say so itself. */
   css(name: string, runStyle?: string, paragraphStyle?: string, of = 'span'): string | undefined {
     const read = (style: Style) => style.styles.find(({ target }) => target === of)?.values[name];
@@ -274,6 +291,7 @@ class ModelWalk {
     private readonly styles: StyleSheet,
     numbering: any,
     private readonly theme: Record<string, { latinTypeface?: string }> | undefined,
+    private readonly hangOver: boolean,
   ) {
     this.lists = new ListCounter(
       numbering as ListDefinitions | undefined,
@@ -293,11 +311,20 @@ class ModelWalk {
       if (node.type === 'paragraph') this.paragraph(node);
       else if (node.type === 'run') this.run(node, paragraph);
       else {
-        if (node.type === 'table') markRows(node);
+        if (node.type === 'table') this.table(node);
         if (node.type === 'row' && node.isHeader) addClass(node, CLASS.headRow);
         this.children(node, paragraph);
       }
     }
+  }
+
+  private table(node: Node) {
+    markRows(node);
+    const padding = (side: string) =>
+      points(
+        node.cellStyle?.[`padding-${side}`] ?? this.styles.cell(node.styleName, `padding-${side}`) ?? '5.4pt',
+      );
+    placeTable(node, { left: padding('left'), right: padding('right') }, this.hangOver);
   }
 
   /** The distance that Word finds by itself is none at the edges of a cell or a text box. */

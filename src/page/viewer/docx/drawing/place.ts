@@ -2,7 +2,7 @@
 import type { Placement, Position } from './shape.ts';
 
 /** Narrower ones have room for text beside them. */
-const MOST_OF_COLUMN = 0.85;
+export const fillsColumn = (width: number, column: number) => width > column * 0.85;
 const HALF_LINE = 8;
 const px = (value: number) => `${Math.round(value * 10) / 10}px`;
 
@@ -17,6 +17,14 @@ function surroundings(drawing: HTMLElement) {
   return { paragraph, column };
 }
 
+/** Stands at the side that it's nearer to; the text goes on at the other one. `left` counts from that of the column. */
+export function besideText(left: number, down: number, width: number, column: number): string {
+  const isRight = left + width / 2 > column / 2;
+  const edge = px(Math.max(0, isRight ? column - left - width : left));
+  const sides = isRight ? `${edge} 4px 12px` : `12px 4px ${edge}`;
+  return `float:${isRight ? 'right' : 'left'};margin:${px(Math.max(0, down))} ${sides}`;
+}
+
 /** How the text makes room for it. Says so before pages are made. */
 export function makeRoom(all: readonly [HTMLElement, Placement][]) {
   // What was left over from the page before has its room.
@@ -26,17 +34,15 @@ export function makeRoom(all: readonly [HTMLElement, Placement][]) {
     const { paragraph, column } = surroundings(drawing);
     const { width, height } = drawing.getBoundingClientRect();
     const down = y.from === 'paragraph' || y.from === 'line' ? (y.offset ?? 0) : 0;
-    if (wrap === 'topAndBottom' || width > column.width * MOST_OF_COLUMN) {
+    if (wrap === 'topAndBottom' || fillsColumn(width, column.width)) {
       // The text goes on below; a drawing that begins below the first line pushes what follows.
       const isAlone = paragraph.textContent.trim() === drawing.textContent.trim();
       const own = isAlone ? 0 : Math.max(0, paragraph.getBoundingClientRect().height - height); // it still stands in its line
       const atEnd = down > HALF_LINE;
       return { paragraph, atEnd, room: Math.max(0, atEnd ? down + height - own : down + height) };
     }
-    const left = x.align ? (x.align === 'right' ? column.width : 0) : (x.offset ?? 0);
-    const isRight = left + width / 2 > column.width / 2;
-    const edge = isRight ? Math.max(0, column.width - left - width) : Math.max(0, left);
-    return `float:${isRight ? 'right' : 'left'};margin:${px(Math.max(0, down))} ${isRight ? `${px(x.align ? 0 : edge)} 4px 12px` : `12px 4px ${px(x.align ? 0 : edge)}`}`;
+    const left = x.align ? (x.align === 'right' ? column.width - width : 0) : (x.offset ?? 0);
+    return besideText(left, down, width, column.width);
   });
   /** Several drawings side by side need the room of the tallest. */
   const rooms = new Map<Element, { room: number; atEnd: boolean }>();

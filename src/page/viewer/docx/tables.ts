@@ -1,0 +1,95 @@
+/** Gives tables the width and the place that Word gives them; the browser would fit them between the margins. */
+import { attrMap } from '../../../shared/office/xml-scanner.ts';
+import { besideText, fillsColumn } from './drawing/place.ts';
+import { PLACE } from './frames.ts';
+
+type Css = Record<string, string | undefined>;
+/** As the layout library has read it. */
+interface Table {
+  cssStyle?: Css;
+  className?: string;
+  columns?: { width?: string }[];
+  children?: { children?: { cssStyle?: Css }[] }[];
+}
+/** What the cells keep free beside their text, in points. */
+interface Padding {
+  left: number;
+  right: number;
+}
+
+/** In points; 0 for a length that depends on others. */
+export const points = (length: string | undefined) => Number(/^(-?[\d.]+)pt$/.exec(length ?? '')?.[1] ?? 0);
+const widthOfAll = (parts: readonly ({ width?: string } | undefined)[] = []) =>
+  parts.reduce((sum, part) => sum + points(part?.width), 0);
+
+/** Each column has this width in points where a program leaves them all to Word. */
+const UNKNOWN = 5;
+
+/** As a term of CSS; nothing where it depends on the text. */
+function widthOf(table: Table, over: number): string | undefined {
+  const own = table.cssStyle?.width;
+  if (own?.endsWith('%')) return `(100% + ${over}pt) * ${Number.parseFloat(own) / 100}`;
+  if (points(own)) return own;
+  if (table.columns?.every(({ width }) => points(width) <= UNKNOWN)) table.columns = undefined;
+  const rows = (table.children ?? []).map(row => widthOfAll(row.children?.map(cell => cell.cssStyle)));
+  const width = widthOfAll(table.columns) || Math.max(0, ...rows);
+  return width ? `${width.toFixed(2)}pt` : undefined;
+}
+
+/** Up to Word 2010 the cells `hangOver` the margins, so that their text is in line with that above the table. */
+export function placeTable(table: Table, padding: Padding, hangOver: boolean) {
+  // `mendProperties` has put the place of a table with text around it where the library looks for a language.
+  const { $lang: place, 'margin-inline-start': indent, ...css } = table.cssStyle ?? {};
+  const { left, right } = hangOver ? padding : { left: 0, right: 0 };
+  const width = widthOf(table, left + right);
+  table.cssStyle = css;
+  if (width) css.width = `calc(${width})`;
+  if (place) {
+    css[PLACE] = readPlace(place);
+    table.className = `${table.className ?? ''} ${BESIDE_TEXT}`;
+  } else if (width) {
+    const isCentred = css['margin-right'] === 'auto';
+    const isAtEnd = css['margin-left'] === 'auto' && !isCentred;
+    const isAtRight = isAtEnd !== (css.direction === 'rtl');
+    const inset = (isAtEnd ? 0 : points(indent)) - (isAtRight ? right : left);
+    css['margin-left'] = isCentred
+      ? `calc((100% - ${width}) / 2)`
+      : isAtRight
+        ? `calc(100% - ${width} - ${inset}pt)`
+        : `${inset}pt`;
+    css['margin-right'] = 'auto';
+  }
+}
+
+const BESIDE_TEXT = 'dx-beside-text';
+
+/** From the attributes: what it counts from, the distance or the side, and how far below the text before it. */
+function readPlace(source: string): string {
+  const attrs = new Map(
+    [...attrMap(source)].map(([name, value]) => [name.slice(name.indexOf(':') + 1), value]),
+  );
+  const px = (name: string) => (Number.parseInt(attrs.get(name) ?? '', 10) || 0) / 15;
+  const down = attrs.get('vertAnchor') === 'text' ? px('tblpY') : 0;
+  return [attrs.get('horzAnchor') ?? 'text', attrs.get('tblpXSpec') ?? px('tblpX'), down].join(' ');
+}
+
+const boxOf = (element: Element) => element.getBoundingClientRect();
+
+/** Puts tables with text around them to their sides. One that takes the whole width stays between the paragraphs. */
+export function standBesideText(root: ParentNode) {
+  const tables = [...root.querySelectorAll<HTMLElement>(`.${BESIDE_TEXT}`)];
+  const styles = tables.map(table => {
+    const [from, x, down] = table.style.getPropertyValue(PLACE).split(' ') as [string, string, string];
+    const [{ width }, column] = [boxOf(table), boxOf(table.parentElement!)];
+    const free = column.width - width;
+    const margin = from === 'page' ? column.left - boxOf(table.closest('section')!).left : 0;
+    const left = x === 'center' ? free / 2 : /^(right|outside)$/.test(x) ? free : (Number(x) || 0) - margin;
+    return fillsColumn(width, column.width)
+      ? `margin-left:${left}px`
+      : besideText(left, Number(down), width, column.width);
+  });
+  for (const [i, table] of tables.entries()) {
+    table.style.cssText += `;${styles[i]}`;
+    table.classList.remove(BESIDE_TEXT); // what goes on with the next pages has its place
+  }
+}

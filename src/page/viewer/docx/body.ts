@@ -8,14 +8,21 @@ import { ZipError } from '../../../shared/office/zip.ts';
 const FIRST = 120_000;
 const OTHERS = 250_000;
 
+/** Whole paragraphs and rows of the text. */
+export interface Piece {
+  xml: string;
+  /** It begins with further rows of the table that the one before ends with. */
+  goesOn: boolean;
+  isLast: boolean;
+}
+
 export interface Body {
   /** What stands before the text, and behind it. */
   head: string;
   tail: string;
   /** The sources of all section properties, the document's own at the end. */
   sections: string[];
-  /** The text itself in pieces of whole paragraphs and rows. */
-  pieces(): Generator<{ xml: string; isLast: boolean }>;
+  pieces(): Generator<Piece>;
 }
 
 /**
@@ -79,7 +86,7 @@ function* pieces(xml: string, reader: XmlReader, body: XmlNode) {
   let open = '';
   const piece = (to: number, close = '') => {
     if (to - from > LONGEST_PIECE) throw new ZipError('tooBig');
-    const found = { xml: open + xml.slice(from, to) + close, isLast: false };
+    const found = { xml: open + xml.slice(from, to) + close, goesOn: open !== '', isLast: false };
     from = to;
     most = OTHERS;
     return found;

@@ -157,6 +157,19 @@ export function takeRest(container: Element, cut: Cut): DocumentFragment {
   return rest;
 }
 
+/** The rows that `takeRest` will repeat behind the cut. Those that take more room than `most` are no headings. */
+export function repeatedRows(cut: Cut, most: number): HTMLTableRowElement[] {
+  const repeated: HTMLTableRowElement[] = [];
+  const from = 'row' in cut ? cut.row : cut.node;
+  for (let parent: Node | null = from; parent; parent = parent.parentNode) {
+    if (!(parent instanceof HTMLTableElement)) continue;
+    const heads = headRows(parent);
+    if (heads.length && boxOf(heads.at(-1)!).bottom - boxOf(heads[0]!).top <= most) repeated.push(...heads);
+    else for (const row of heads) row.classList.remove(CLASS.headRow);
+  }
+  return repeated;
+}
+
 function headRows(table: HTMLTableElement): HTMLTableRowElement[] {
   const heads: HTMLTableRowElement[] = [];
   for (const row of table.rows) {

@@ -517,6 +517,38 @@ test('tables have the width and the place that Word gives them', options, async 
   assert.deepEqual(await places(14), [[492, 3000], [750, 3000], [4608, 3000], [1392, 4608], ...beyond]);
 });
 
+test('the headings of a long list stand on each of its pages, within their room', options, async t => {
+  const row = (text: string, trPr = '') =>
+    `<w:tr><w:trPr>${trPr}<w:trHeight w:val="600"/></w:trPr><w:tc>${p(text)}</w:tc></w:tr>`;
+  const note = 'ghi chú '.repeat(150); // so that the text is laid out in several pieces
+  const rows = Array.from({ length: 200 }, (_, i) => row(`${i}<!--${note}-->`)).join('');
+  const page = await openFile(
+    t,
+    await docx(`<w:tbl>${row('Họ tên', '<w:tblHeader/>')}${rows}</w:tbl>
+      <w:sectPr><w:pgSz w:w="12000" w:h="16000"/><w:pgMar w:top="1500" w:bottom="1500"/></w:sectPr>`),
+  );
+  await page.waitForFunction(() => document.querySelector('.fv-bar')!.textContent!.includes('/10'));
+  const sheets = [];
+  for (const frame of await page.locator('.dxr-sheets iframe').all())
+    sheets.push(
+      ...(await frame
+        .contentFrame()
+        .locator('section')
+        .evaluateAll(all =>
+          all.map(sheet => {
+            const rows = [...sheet.querySelectorAll('tr')];
+            const room = sheet.getBoundingClientRect().bottom - 100;
+            return [
+              rows[0]!.textContent,
+              rows.length,
+              rows.at(-1)!.getBoundingClientRect().bottom <= room + 1,
+            ];
+          }),
+        )),
+    );
+  assert.deepEqual(sheets, Array(10).fill(['Họ tên', 21, true]));
+});
+
 test('old Word texts are shown with their tables, and saved as a new file', options, async t => {
   const { page } = await openViewer(t);
   await page.evaluate(async () => {

@@ -84,13 +84,14 @@ export async function* layOut(bytes: Uint8Array): AsyncGenerator<Pages> {
   const stage = new Stage(await draw(frame), model, drawings);
   try {
     let done = 0;
-    for (const { xml, isLast } of pieces()) {
+    for (const piece of pieces()) {
+      const { xml, isLast } = piece;
       const document = await read(xml);
       document.footnotesPart = frame.footnotesPart;
       document.endnotesPart = frame.endnotesPart;
       model.add(document);
       done += xml.length;
-      const pages = stage.makePages(await draw(document), isLast);
+      const pages = stage.makePages(await draw(document), piece);
       if (pages) yield { ...pages, progress: isLast ? 1 : Math.min(0.99, done / main.xml.length) };
       await yieldNow();
     }

@@ -2,6 +2,7 @@
 import { ZipError } from '../../../shared/office/zip.ts';
 import { pageZoom } from '../../ui/zoom.ts';
 import { FIELD_COLOR } from './adapt-xml.ts';
+import type { Piece } from './body.ts';
 import { boxOf } from './breaks.ts';
 import { fitTexts } from './drawing/fit-text.ts';
 import { makeRoom, placeOnPages } from './drawing/place.ts';
@@ -108,12 +109,12 @@ export class Stage {
   }
 
   /** Null while no page is full. */
-  makePages(piece: HTMLElement, isLast: boolean): Omit<Pages, 'progress'> | null {
+  makePages(drawn: HTMLElement, { goesOn, isLast }: Piece): Omit<Pages, 'progress'> | null {
     const { wrapper, drawings, paginator } = this;
-    const long = piece.querySelector('section.docx');
+    const long = drawn.querySelector('section.docx');
     if (long) {
       drawings.fillBoxes(long);
-      paginator.add(long);
+      paginator.add(long, goesOn);
     }
     makeRoom(drawings.placed(wrapper));
     standBesideText(wrapper);

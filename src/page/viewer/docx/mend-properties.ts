@@ -81,6 +81,8 @@ export function mendProperties(xml: string, rightToLeft: boolean): string {
       /<([\w-]+:)tblpPr ([^<>]*?)\/>/g,
       (_, prefix: string, attrs: string) => `<${prefix}lang ${prefix}val="${attrs.replaceAll('"', "'")}"/>`,
     )
+    // What Word leaves out means yes.
+    .replace(/(<[\w-]+:tblHeader) ?\/>/g, '$1 val="1"/>')
     .replace(/:dstrike\b/g, ':strike')
     // It passes on a language, but not how far letters stand apart.
     .replace(/<([\w-]+:)spacing ([\w-]+:val="-?\d+" ?\/>)/g, '<$1lang $2')

@@ -2,7 +2,7 @@
 
 import { formatNumber } from '../../../shared/office/list-numbers.ts';
 import { ZipError } from '../../../shared/office/zip.ts';
-import { before, boxOf, type Cut, findBreak, takeRest } from './breaks.ts';
+import { before, boxOf, type Cut, findBreak, repeatedRows, takeRest } from './breaks.ts';
 import { MARK } from './marks.ts';
 import { CLASS, type DocumentModel, type SectionProps } from './model.ts';
 import { drawPageBorder } from './page-border.ts';
@@ -124,8 +124,8 @@ export class Paginator {
     this.margins = this.model.alike.map(section => measured.get(section)! as [Margins, Margins, Margins]);
   }
 
-  /** Takes a long page of the library. */
-  add(page: Element) {
+  /** Takes a long page of the library. One that `goesOn` begins with further rows of the last table. */
+  add(page: Element, goesOn: boolean) {
     for (const note of page.querySelectorAll(':scope > ol > li')) {
       const isEndnote = !!note.querySelector(`.${CLASS.endnoteText}`);
       const number = isEndnote ? endnoteNumber(++this.seen.endnoteText) : String(++this.seen.noteText);
@@ -139,6 +139,9 @@ export class Paginator {
     const blocks = [...(page.querySelector(':scope > article')?.children ?? [])];
     page.remove();
     for (const strip of this.strips) this.lay(strip);
+    const table = goesOn && this.strips.at(-1)?.article.lastElementChild;
+    if (table instanceof HTMLTableElement && blocks[0] instanceof HTMLTableElement)
+      table.append(...(blocks.shift() as HTMLTableElement).rows);
     let isFirst = true;
     for (const block of blocks) {
       const begins = [...block.classList].find(name => name.startsWith(CLASS.section));
@@ -251,19 +254,23 @@ export class Paginator {
         if (next) page.pieces.push({ strip, isDropped: true });
         return;
       }
-      this.beginPage(strip.section, false);
+      const following = this.beginPage(strip.section, false);
+      const heads = repeatedRows(next.cut, following.margins.room / 2);
+      following.used = heads.reduce((sum, row) => sum + boxOf(row).height, 0);
       from = next.top;
     }
   }
 
-  private beginPage(section: number, isFirst: boolean) {
+  private beginPage(section: number, isFirst: boolean): Page {
     const { titlePage, pageNumber } = this.model.sections[section]!;
     const last = this.pages.at(-1)?.number ?? 0;
     const number = isFirst && pageNumber?.start != null ? pageNumber.start : last + 1;
     const [first, even, odd] = this.margins[section]!;
     const margins = isFirst && titlePage ? first : number % 2 ? odd : even;
     if (this.pages.length === MOST_PAGES) throw new ZipError('tooBig');
-    this.pages.push({ section, isFirst, margins, number, pieces: [], notes: [], used: 0 });
+    const page = { section, isFirst, margins, number, pieces: [], notes: [], used: 0 };
+    this.pages.push(page);
+    return page;
   }
 
   /** Takes the first of the marks off the list when the page has to end there. */

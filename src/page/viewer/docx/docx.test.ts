@@ -549,6 +549,20 @@ test('the headings of a long list stand on each of its pages, within their room'
   assert.deepEqual(sheets, Array(10).fill(['Họ tên', 21, true]));
 });
 
+test('neither a first heading nor the line below the motto moves anything', options, async t => {
+  const heading = p('Chương 1', '<w:pageBreakBefore/><w:spacing w:before="480"/>');
+  const line = `<w:r><w:pict><v:line xmlns:v="urn:v" style="position:absolute" from="150pt,16pt" to="300pt,16pt"><w10:wrap xmlns:w10="urn:w10" type="square"/></v:line></w:pict></w:r>`;
+  const motto = p('Độc lập - Tự do - Hạnh phúc', '<w:jc w:val="center"/>').replace('</w:pPr>', `$&${line}`);
+  const page = await openFile(t, await docx(heading + motto));
+  const sheets = page.frameLocator('.dxr-sheets iframe').locator('section');
+  assert.equal(await sheets.count(), 1);
+  const [off, height] = await sheets.getByText('Độc lập').evaluate(text => {
+    const [words, line] = [text.getBoundingClientRect(), text.closest('p')!.getBoundingClientRect()];
+    return [words.left + words.right - line.left - line.right, words.height];
+  });
+  assert.ok(Math.abs(off!) < 2 && height! < 30, 'in the middle, in one line');
+});
+
 test('old Word texts are shown with their tables, and saved as a new file', options, async t => {
   const { page } = await openViewer(t);
   await page.evaluate(async () => {

@@ -226,7 +226,7 @@ export class Paginator {
       }
       const near = usual.findLast(top => top > limit - room * SHORTER && top < limit + room * LONGER);
       if (near !== undefined && near < end - 1) limit = near;
-      const asked = this.forcedBreak(forced, from, limit);
+      const asked = this.forcedBreak(forced, from, limit, page.used);
       const begin = flowed && (asked ?? wordsBreak(marks, from, limit));
       if (flowed && begin && isBlank(flowed, begin.cut)) {
         // Only empty lines flowed over that Word had at the end of the page before.
@@ -274,13 +274,13 @@ export class Paginator {
   }
 
   /** Takes the first of the marks off the list when the page has to end there. */
-  private forcedBreak(marks: Element[], from: number, limit: number) {
+  private forcedBreak(marks: Element[], from: number, limit: number, used: number) {
     for (let mark = marks[0]; mark; mark = marks[0]) {
       const { top, bottom } = boxOf(mark);
       if (top > limit) return null;
       marks.shift();
       if (mark.classList.contains(CLASS.newPage)) {
-        if (top > from + 1) return { cut: before(mark), top };
+        if (top > from + 1 && (used || mark.previousElementSibling)) return { cut: before(mark), top };
         continue;
       }
       const paragraph = mark.closest('article > *');

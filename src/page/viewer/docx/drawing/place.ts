@@ -33,6 +33,8 @@ export function makeRoom(all: readonly [HTMLElement, Placement][]) {
     if (wrap === 'none') return 'position:absolute';
     const { paragraph, column } = surroundings(drawing);
     const { width, height } = drawing.getBoundingClientRect();
+    // A level line lies between those of the text, as below the national motto.
+    if (wrap === 'square' && height < HALF_LINE) return 'position:absolute';
     const down = y.from === 'paragraph' || y.from === 'line' ? (y.offset ?? 0) : 0;
     if (wrap === 'topAndBottom' || fillsColumn(width, column.width)) {
       // The text goes on below; a drawing that begins below the first line pushes what follows.

@@ -683,6 +683,14 @@ test('hostile files end in a card, soon', options, async t => {
     ],
     ['a million paragraphs', await docx('<w:p/>'.repeat(1_400_000))],
     [
+      'a long header on each of many pages',
+      await docx(
+        `${'<w:p><w:r><w:br w:type="page"/></w:r></w:p>'.repeat(1400)}${p('a')}<w:sectPr><w:headerReference xmlns:r="urn:r" w:type="default" r:id="h"/></w:sectPr>`,
+        [['word/header1.xml', `<w:hdr ${W}>${p('a').repeat(1000)}</w:hdr>`]],
+        [['h', 'header', 'header1.xml']],
+      ),
+    ],
+    [
       'a large part',
       await docx(p('a'), [['word/styles.xml', ' '.repeat(6e7)]], [['s', 'styles', 'styles.xml']]),
     ],

@@ -72,6 +72,8 @@ function isBlank(from: Cut, to: Cut) {
 const NOTES_GAP = 17;
 /** A piece of the text has some dozens. Who makes the paper as small as a letter gets a million, and the window stops. */
 const MOST_PAGES = 1500;
+/** Elements that stand on each of these pages anew: a header may hold a whole book. */
+const MOST_REPEATED = 200_000;
 /** A page ends where Word last ended it, when that is so near to where ours would. */
 const [SHORTER, LONGER] = [0.25, 0.04];
 
@@ -87,6 +89,7 @@ export class Paginator {
   private readonly endnotes: Element[] = [];
   private readonly seen = { note: 0, noteText: 0, endnote: 0, endnoteText: 0 };
   private section = 0;
+  private repeated = 0;
   /** For each section those of its first page, and of an even and an odd one. */
   private margins: [Margins, Margins, Margins][] = [];
   constructor(
@@ -189,6 +192,7 @@ export class Paginator {
 
   /** Decides what stands on which page. */
   plan(isLast: boolean) {
+    this.repeated = 0;
     const noteHeights = this.notes.map(note => boxOf(note).height);
     for (const [i, strip] of this.strips.entries()) {
       if (!this.pages.length || (strip.newPage && this.pages.at(-1)!.pieces.length))
@@ -256,9 +260,15 @@ export class Paginator {
       }
       const following = this.beginPage(strip.section, false);
       const heads = repeatedRows(next.cut, following.margins.room / 2);
+      this.repeat(heads);
       following.used = heads.reduce((sum, row) => sum + boxOf(row).height, 0);
       from = next.top;
     }
+  }
+
+  private repeat(elements: readonly (Element | undefined)[]) {
+    for (const element of elements) this.repeated += element?.querySelectorAll('*').length ?? 0;
+    if (this.repeated > MOST_REPEATED) throw new ZipError('tooBig');
   }
 
   private beginPage(section: number, isFirst: boolean): Page {
@@ -268,6 +278,7 @@ export class Paginator {
     const [first, even, odd] = this.margins[section]!;
     const margins = isFirst && titlePage ? first : number % 2 ? odd : even;
     if (this.pages.length === MOST_PAGES) throw new ZipError('tooBig');
+    this.repeat([margins.header, margins.footer]);
     const page = { section, isFirst, margins, number, pieces: [], notes: [], used: 0 };
     this.pages.push(page);
     return page;

@@ -287,4 +287,4 @@ function dot(a: Float32Array, b: Float32Array): number {
 
 /** As they are stored. Digits that no comparison needs would double the file. */
 const numbersOf = ({ values }: Vector): number[] =>
-  Array.from(values, value => Math.round(value * 1e7) / 1e7);
+  Array.from(values, value => Math.round(value * 1e5) / 1e5);

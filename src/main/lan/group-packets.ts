@@ -84,8 +84,8 @@ export function receiveGroups(
         if (lists(received, ownId)) leaveAgain(held, isGroupAdmin(held, from) ? others(received) : [from]);
         return;
       }
-      // Whoever is out hasn't heard which of the members has become an administrator since.
-      const isLater = held?.left && lists(held, from) && isGroupAdmin(received, from);
+      // Whoever is out hasn't heard who has come since, and become an administrator.
+      const isLater = held?.left && !isPutOut(held, from) && isGroupAdmin(received, from);
       if (isKnown && !isGroupAdmin(held, from) && !isLater) return;
       const record = isKnown ? combined(held, received) : received;
       if (!record) return;
@@ -115,8 +115,8 @@ export function receiveGroups(
       );
       if (!isKnown) return;
       // What a new administrator has changed was refused so far.
-      const news = others(saved).filter(
-        id => id !== from && isGroupAdmin(saved, id) && !isGroupAdmin(held, id),
+      const news = [...new Set([...others(saved), ...(saved.admins ?? [])])].filter(
+        id => id !== from && id !== ownId && isGroupAdmin(saved, id) && !isGroupAdmin(held, id),
       );
       post(news, pack('GROUP_INFO_REQ', { groupId: saved.groupId }));
       // Two have changed it without hearing of each other, and nobody has the whole of it yet.
@@ -153,7 +153,9 @@ export function receiveGroups(
 
     GROUP_INFO_REQ({ groupId }, from, answer) {
       const group = typeof groupId === 'string' && store.getGroup(groupId);
-      if (!group || group.left || group.pendingInfo) return;
+      if (!group || group.pendingInfo) return;
+      // Nobody else may tell what an administrator has changed before they left.
+      if (group.left && !(group.hasQuit && isGroupAdmin(group, getSelf().deviceId))) return;
       if (lists(group, from) || isPutOut(group, from)) answer(() => invite(group, from));
     },
 

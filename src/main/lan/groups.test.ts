@@ -400,6 +400,36 @@ test('a new administrator is asked for what was refused so far', async t => {
   assert.equal((await dung.nextMessage()).text, 'Chào Dũng');
 });
 
+test('who has left is let in again by somebody who has come since', async t => {
+  const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id]);
+  await until(() => binh.store.getGroup(groupId));
+  binh.chat.leaveGroup(groupId);
+  await until(() => an.store.getGroup(groupId)?.members.length === 1);
+  an.chat.addMembers(groupId, [chi.id]);
+  an.chat.leaveGroup(groupId);
+  await until(() => chi.store.getGroup(groupId)?.members.length === 1);
+  chi.chat.addMembers(groupId, [binh.id]);
+  await until(() => !binh.store.getGroup(groupId)?.left);
+});
+
+test('what two administrators changed before they left reaches whoever was away, in whatever order', async t => {
+  const { an, binh, chi, dung } = await openOffice(t, 'an', 'binh', 'chi', 'dung');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id, dung.id]);
+  await until(() => [binh, chi, dung].every(({ store }) => store.getGroup(groupId)));
+  await chi.stop();
+  an.chat.leaveGroup(groupId);
+  await until(() => binh.store.getGroup(groupId)?.members.length === 3);
+  await an.stop();
+  binh.chat.removeMember(groupId, dung.id);
+  binh.chat.leaveGroup(groupId);
+  await chi.start();
+  await until(() => !binh.store.getUntold(chi.id).length);
+  await an.start();
+  await until(() => chi.store.getGroup(groupId)?.members.length === 1);
+  assert.ok(isGroupAdmin(chi.store.getGroup(groupId)!, chi.id));
+});
+
 test('whoever was put out is let in again by an administrator of later', async t => {
   const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
   const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);

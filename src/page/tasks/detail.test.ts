@@ -56,8 +56,17 @@ test('a text of a task is sent once, when its field is left', { skip: withoutBro
       await eventually(async () => assert.equal(await page.inputValue(field), 'Nửa câu'));
     }
   }
+
   await page.click('[data-source="chat"]');
   await rows.first().click();
+  await page.fill('#taskTitle', 'Một');
+  await tellPage('onCallSignal', { type: 'CALL_OFFER', callId: 'c', from: '4', sdp: 'v=0' });
+  await page.click('#callReject');
+  await page.keyboard.type(' việc');
+  assert.deepEqual(await texts(), [], 'who declines a call goes on');
+  await page.locator('#taskTitle').blur();
+  await eventually(async () => assert.deepEqual(await texts(), ['Một việc']));
+
   await page.evaluate(() => Object.assign(document, { hasFocus: () => false }));
   await page.fill('#taskDue', '2027-05-05T09:10');
   await useOtherWindow();

@@ -2,6 +2,7 @@
 import { fmtDateTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
+import { isLeft } from '../ui/layers.ts';
 import { t } from '../ui/texts.ts';
 import { typed } from '../ui/typed.ts';
 import { type HubTask, isOverdue } from './hub-task.ts';
@@ -42,14 +43,11 @@ export function catchUp(field: Field, text: string) {
   if (isUntouched) field.value = text;
 }
 
-/**
- * What is written counts once its field is left. With another window in front, where the user looks something up, the
- * field still has the focus in its own.
- */
+/** What is written counts once its field is left. */
 export const whenLeft =
   <F extends Field>(save: (field: F) => unknown) =>
   (field: HTMLElement): unknown =>
-    field !== document.activeElement && save(field as F);
+    isLeft(field) && save(field as F);
 
 /** Shows the task's own text again. */
 export const restore = (field: Field) => {

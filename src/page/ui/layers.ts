@@ -50,6 +50,13 @@ export const topLevel = (): string => {
   return top ? `var(--z-${top.layer})` : '';
 };
 
+/**
+ * Whether the user has gone on to something else. Whoever looks something up in another window, or answers what lies over
+ * this one, goes on here.
+ */
+export const isLeft = (field: HTMLElement): boolean =>
+  field !== document.activeElement && !field.closest('[inert]');
+
 /** Lays content over the window, keeps the focus inside it and gives the focus back at the end. */
 export function openLayer(content: Html, options: LayerOptions): Layer {
   const { layer } = options;

@@ -1,3 +1,4 @@
+import { isLeft } from '../../ui/layers.ts';
 import type { Cell, EditableCells } from './changes.ts';
 import { type CopiedCell, copiedCells } from './copied-cells.ts';
 
@@ -50,10 +51,7 @@ export class EditBox {
       else if (event.inputType.startsWith('history')) event.preventDefault();
     });
     field.addEventListener('compositionstart', () => this.beginTyping());
-    field.addEventListener('blur', () => {
-      // Whoever looks something up in another window, or answers a call, goes on here.
-      if (document.activeElement !== field && !field.closest('[inert]')) this.leave();
-    });
+    field.addEventListener('blur', () => isLeft(field) && this.leave());
     field.addEventListener('paste', event => this.onPaste(event));
   }
 

@@ -153,6 +153,12 @@ test('words find what was said, also where the AI only writes', async () => {
     ['Thời tiết Hà Nội thế nào?', /^\(No matching context/],
   ] as const)
     assert.match((await contextOf(question, { texts, isBlind: true })).told, answer);
+
+  // "Yến Sào" is a company, though who asks writes no capitals.
+  texts.push([500, 'Bên Yến Sào báo giá 2 triệu'], [501, 'Chào Yến']);
+  assert.match((await contextOf('yen sao bao gia bao nhieu', { texts })).told, /^Context:\n.*2 triệu/);
+  assert.match((await contextOf('yen bao gia bao nhieu', { texts })).told, /^\(.*limited to: Trần Hải Yến/);
+
   const vector = { texts, messages: [{}] };
   assert.doesNotMatch((await contextOf('Hợp đồng 017 ký chưa?', vector)).told, /Tin 1/);
 });

@@ -16,6 +16,7 @@ import {
   tellingMessages,
   withRecent,
 } from './messages.ts';
+import { withCapitals } from './names.ts';
 import {
   DOC_MAX,
   docContextLine,
@@ -84,7 +85,9 @@ export async function buildAssistantContext(
     now = Date.now(),
   }: { prevQuestion?: string; signal?: AbortSignal; now?: number } = {},
 ): Promise<AssistantContext | null> {
-  const filter = parseQuery(question, entitiesOf(store), now);
+  const entities = entitiesOf(store);
+  let filter = parseQuery(question, entities, now);
+  if (filter.chatIds) filter = parseQuery(await withCapitals(question, store.texts()), entities, now);
   const asksForNews = hasFilter(filter) && looksLikeBrowse(question);
   const asksForDocs = !asksForNews || looksLikeDocQuestion(question);
   const scope = asksForNews ? { ...filter, names: undefined } : withWeekBefore(filter, now);

@@ -274,6 +274,13 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
     assert.equal(await state(await microphone()), 'ended');
     assert.ok(!(await page.isVisible('#voiceRec')));
 
+    // Somebody calls meanwhile.
+    const call = { callId: 'c', from: DAT! };
+    await page.click('#sendBtn');
+    await tell('onCallSignal', { ...call, type: 'CALL_OFFER', sdp: 'v=0' });
+    assert.equal(await state(await microphone()), 'ended');
+    await tell('onCallSignal', { ...call, type: 'CALL_END' });
+
     // A recording that ends at once says nothing and is dropped.
     await page.click('#sendBtn');
     await page.evaluate(() => {
@@ -287,7 +294,6 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
     await microphone();
     await page.waitForSelector('#sendBtn');
 
-    const call = { callId: 'c', from: DAT! };
     const interruptions = [
       null,
       (stream: Awaited<ReturnType<typeof microphone>>) => stream.evaluate(one => one.getTracks()[0]!.stop()),

@@ -31,10 +31,11 @@ export async function startVoiceRecording() {
   const chatId = state.activeId!; // it never goes to the chat that happens to be open at its end
   isOpening = true; // who presses twice is told once that there is no microphone
   const stream = await openMicrophone();
+  // Who has gone elsewhere, writes or is called isn't speaking.
+  const isWanted = isOpening && state.activeId === chatId && isChatSeen() && !composerText();
   isOpening = false;
   if (!stream) return;
-  // Who has gone elsewhere, or writes, isn't speaking.
-  if (recording || state.activeId !== chatId || !isChatSeen() || composerText()) return stopStream(stream);
+  if (recording || !isWanted) return stopStream(stream);
 
   const mimeType = ['audio/webm;codecs=opus', 'audio/webm'].find(type => MediaRecorder.isTypeSupported(type));
   const recorder = new MediaRecorder(stream, { mimeType });
@@ -75,6 +76,7 @@ export function stopVoiceRecording(cancel: boolean) {
 
 /** Something else needs the ears or the microphone. What was said until now waits for the user's word. */
 export function interruptRecording() {
+  isOpening = false;
   if (recording?.recorder.state === 'recording') recording.recorder.stop();
 }
 

@@ -68,9 +68,16 @@ const viewOf = (ext: string) => formatOf(ext)!.view as Exclude<View, 'docText'>;
 /** The library comes while the file is still being read. */
 export const fetchBuilder = (ext: string) => void BUILDERS[viewOf(ext)]().catch(() => {});
 
+/** A document that somebody has just made in a folder has no bytes yet. These stand for them. */
+const EMPTY: Record<string, () => Promise<Uint8Array>> = {
+  docx: async () => (await import('../../shared/office/write-docx.ts')).buildMinimalDocx(['']),
+  xlsx: async () => (await import('../../shared/office/write-xlsx.ts')).buildMinimalXlsx([]),
+};
+
 /** The view of a file that isn't plain text. */
-export async function buildBinary(ctx: FormatCtx, ext: string, data: Uint8Array) {
+export async function buildBinary(ctx: FormatCtx, ext: string, bytes: Uint8Array) {
   const view = viewOf(ext);
+  const data = bytes.length ? bytes : ((await EMPTY[ext]?.()) ?? bytes);
   if (view !== 'xlsx') return (await BUILDERS[view]())(ctx, data);
   return (await BUILDERS.xlsx())(ctx, data, { legacy: ext === 'xls' || ext === 'ods' ? ext : undefined });
 }

@@ -182,6 +182,27 @@ test('a file that was opened too early is shown once it is whole', skip, async t
   assert.deepEqual(shown, [false, true, 'trọn vẹn']);
 });
 
+test('a new document without a single byte is empty, and can be written', skip, async t => {
+  const { page, put, show } = await openViewer(t);
+  const pages = page.frameLocator('.dxr-sheets iframe');
+  for (const [name, place, text] of [
+    ['mới.docx', page.locator('.fv-dx-t'), pages.getByText('An', { exact: true })],
+    ['mới.xlsx', page.locator('.xr-vp'), page.locator('.xr-c', { hasText: 'An' })],
+  ] as const) {
+    await put(name, '');
+    await show(name);
+    await page.evaluate(() => handle.setEditing(true));
+    await place.click();
+    for (const key of ['A', 'n', 'Tab', 'Control+s']) await page.keyboard.press(key);
+    await page.waitForFunction(name => {
+      document.querySelector<HTMLElement>('[data-answer="0"]')?.click(); // it asks once for each file
+      return shelf.get(name)!.data.length > 0 && !handle.isDirty();
+    }, name);
+    await show(name);
+    await text.waitFor();
+  }
+});
+
 test('only the newest load is seen, and a closed viewer asks nothing more', skip, async t => {
   const { page, put, show } = await openViewer(t);
   await put('a.txt', 'một');

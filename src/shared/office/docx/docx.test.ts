@@ -45,6 +45,14 @@ for (const [what, body, parts, may] of [
   ],
   ['a page break', p(`${r('a')}<w:r><w:br w:type="page"/></w:r>`), ['a', 'other:\n'], 'insert'],
   ['a picture', p('<w:r><w:drawing><w:t>box</w:t></w:drawing></w:r>'), ['image:box'], 'insert'],
+  [
+    'a text box in two forms',
+    p(
+      `<w:r><mc:AlternateContent><mc:Choice>${r('box')}</mc:Choice><mc:Fallback>${r('box')}</mc:Fallback></mc:AlternateContent></w:r>`,
+    ),
+    ['image:box'],
+    'insert',
+  ],
   ['a link', p(r('a') + link(r('b')) + r('c')), ['a', ['b'], 'c'], 'delete insert'],
   ['an emptied link', p(link('')), [['']], ALL],
   ['a link with a picture', p(link(`${r('b')}<w:r><w:sym w:char="F0B7"/></w:r>`)), ['link:b'], 'insert'],

@@ -358,7 +358,8 @@ export class ContentReader {
     const walk = (parent: XmlNode, font = fontOf(parent)) => {
       for (const child of parent.children) {
         if (text.length > LONGEST_ATOM_TEXT) return;
-        if (!isElement(child)) continue;
+        // A text box stands there once more, for programs that don't know its newer form.
+        if (!isElement(child) || child.name.endsWith(':Fallback')) continue;
         const name = this.local(child);
         if (name === 't') text += font?.decode(this.readable(child)) ?? this.readable(child);
         else if (name === 'tab') text += '\t';

@@ -230,8 +230,9 @@ export function chatAnswers(emit: Emit) {
       }),
     updateTask: (chatId, change) => {
       const { status = 'open' } = change;
-      const keepsStatus = !change.status || undefined;
-      return add(chatId, 'task-update', '', { taskUpdate: { ...change, status, keepsStatus } });
+      return add(chatId, 'task-update', '', {
+        taskUpdate: { ...change, status, keepsStatus: !change.status },
+      });
     },
     createPoll: (chatId, question, options) =>
       add(chatId, 'poll', question, { poll: { pollId: newId(), question, options } }),

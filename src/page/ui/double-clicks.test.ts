@@ -80,6 +80,7 @@ test('a double click does what one click does', { skip: withoutBrowser }, async 
     } as never);
     for (const delay of [0, 60]) await dblclick('[data-id="t"] .task-act', delay);
     assert.deepEqual(await called(), ['task', 'task']);
+    await page.locator('[data-id="t"] .chip.ok').waitFor(); // first taken, then done
   });
 
   await t.test('on a star, though it shines only once it is kept', async () => {

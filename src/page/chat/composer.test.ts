@@ -67,6 +67,9 @@ test('what is being written outlives the message it was for, and a reload', { sk
   await choose(own, 'Edit');
   await page.fill('#msgInput', 'first, but better');
   await page.keyboard.press('Escape');
+  await open(page, TRANG!);
+  assert.equal(await text(page), '');
+  await open(page, DAT!); // who has only looked something up goes on
   assert.equal(await text(page), 'first, but better');
   await takeBack(own);
   await page.locator('#editBar').waitFor({ state: 'detached' });

@@ -9,9 +9,8 @@ import { tellDemo } from '../ui/toast.ts';
 import { assistance } from './assistance.ts';
 import { attachFiles, pasteFiles } from './attachments.ts';
 import { openTaskModal } from './dialogs/task.ts';
-import { drafts, setUpDrafts } from './drafts.ts';
+import { setUpDrafts } from './drafts.ts';
 import { toggleEmojiPanel } from './emoji.ts';
-import { messageById } from './log.ts';
 import { hideMentionList } from './mention-list.ts';
 import { unfinishedMention } from './mentions.ts';
 import { isChatSeen } from './reading.ts';
@@ -25,7 +24,8 @@ import {
   field,
   focusComposer,
   insertAtEnd,
-  restoreDraft,
+  isRewritten,
+  keepDraft,
   signalTyping,
   textChanged,
   thenWrite,
@@ -121,7 +121,7 @@ function send() {
 function leaveOne() {
   if (hideMentionList()) return;
   clearReply();
-  if (composerText() === messageById(activeChat(), writing.edit?.id)?.text) clearEdit();
+  if (!isRewritten()) clearEdit();
 }
 
 /** The field has the focus nearly always; only who came to it with the Tab key needs to see that. */
@@ -138,20 +138,11 @@ function isSendKey(event: KeyboardEvent): boolean {
   return activeChat()?.kind === 'note' ? event.ctrlKey || event.metaKey : !event.shiftKey;
 }
 
-/** A message that is being changed isn't one to be sent. */
-const keepDraft = (chatId: string) => writing.edit || drafts.set(chatId, composerText());
-
-/** Before another chat opens: keeps the text as a draft, ends reply, edit, recording and mention list. */
+/** Before another chat opens: keeps what is being written, and ends reply, edit, recording and mention list. */
 export function leaveComposer(chatId: string) {
   keepDraft(chatId);
   writing.reply = null;
   writing.edit = null;
   stopVoiceRecording(true);
   hideMentionList();
-}
-
-/** After a chat became the open one: its labels and its draft. */
-export function enterComposer() {
-  updateComposerContext();
-  restoreDraft();
 }

@@ -3,7 +3,7 @@ import { isNoteChat } from '../../shared/messages/chats.ts';
 import { setRailNow, shownNow } from '../shell/modes.ts';
 import { API, activeChat, answerOf, type ChatRecord, findChat, state, stateChanged } from '../state.ts';
 import { everyFrame } from '../ui/on.ts';
-import { enterComposer, leaveComposer } from './composer.ts';
+import { leaveComposer } from './composer.ts';
 import { foldTexts } from './format.ts';
 import { refreshNotes } from './own-chats.ts';
 import { updatePinBar } from './pins.ts';
@@ -12,7 +12,7 @@ import { type Place, placeNow } from './scroll.ts';
 import { closeMsgSearch } from './search-in-chat.ts';
 import { fillTimeline, goBackTo, renderMessages } from './timeline.ts';
 import { stopVoicePlayback } from './voice-player.ts';
-import { focusComposer } from './writing.ts';
+import { focusComposer, restoreDraft } from './writing.ts';
 
 /** Notes and the assistant's chats have screens of their own, beside the one of the chats with colleagues. */
 const isApart = (chat: ChatRecord | undefined) => chat?.kind === 'note' || chat?.kind === 'assistant';
@@ -34,7 +34,7 @@ export async function openChat(chatId: string, place: Place | null = null): Prom
   const isElsewhere = state.railMode === 'chat' && chat.kind !== 'note' && state.listAiOnly !== isAssistant;
   if (state.railMode === 'today' || isElsewhere) setRailNow('chat', isAssistant);
   showView(chat);
-  if (isOther) enterComposer();
+  if (isOther) restoreDraft();
   stateChanged();
   focusComposer(); // what is typed while the messages are on their way is for this chat
   if (!chat.messages) {

@@ -10,6 +10,7 @@ import { t } from '../ui/texts.ts';
 import { typed } from '../ui/typed.ts';
 import { assistance } from './assistance.ts';
 import { drafts } from './drafts.ts';
+import { messageById } from './log.ts';
 import { updateMentions } from './mention-list.ts';
 import { previewText } from './preview.ts';
 
@@ -61,7 +62,26 @@ export function signalTyping() {
   void quietly(API.sendTyping(chatId)); // only a passing sign; the next keystroke sends another
 }
 
-export const restoreDraft = () => setText(drafts.get(state.activeId ?? '') ?? '');
+/** A changed message that isn't saved yet is kept behind its id, beside the draft of the next one. */
+const editOf = (chatId: string) => `edit:${chatId}`;
+
+/** Whether a message is being changed, and has another text by now. */
+export const isRewritten = (): boolean =>
+  !!writing.edit && composerText() !== messageById(activeChat(), writing.edit.id)?.text;
+
+export function keepDraft(chatId: string) {
+  if (!writing.edit) drafts.set(chatId, composerText());
+  else drafts.set(editOf(chatId), isRewritten() ? `${writing.edit.id} ${composerText()}` : '');
+}
+
+/** Shows what was being written in the open chat. */
+export function restoreDraft() {
+  const chatId = state.activeId ?? '';
+  const [, id, text] = /^(\S+) (.*)$/s.exec(drafts.get(editOf(chatId)) ?? '') ?? [];
+  writing.edit = id ? { id } : null;
+  updateComposerContext();
+  setText(text ?? drafts.get(chatId) ?? '');
+}
 
 /** Empties the composer for a text that is on its way. */
 export function takeText(): string {
@@ -117,8 +137,7 @@ export function leaveMessage(id: string) {
 
 export function clearEdit() {
   if (!writing.edit) return;
-  writing.edit = null;
-  updateComposerContext();
+  drafts.delete(editOf(state.activeId ?? ''));
   restoreDraft();
 }
 

@@ -50,7 +50,8 @@ test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
     await binh.press('#lightbox', 'ArrowRight');
     await binh.getByText('1/2').waitFor();
     await binh.waitForFunction(() => document.querySelector<HTMLImageElement>('#lightbox img')?.naturalWidth);
-    await binh.press('#lightbox', 'Escape');
+    await choose(binh, binh.locator('#lightbox img'), 'Trả lời');
+    await binh.press('#msgInput:focus', 'Escape');
 
     // One of them was the wrong one, and the other is left alone.
     await choose(an, an.locator('.album-tile').first(), 'Thu hồi');

@@ -10,6 +10,7 @@ import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { openOutside } from './files.ts';
 import { albumPhotos, messageById } from './log.ts';
+import { openMessageMenu } from './menus/message.ts';
 import { photosOf } from './panel/collections.ts';
 import { jumpToMsg } from './timeline.ts';
 import './viewer.css';
@@ -58,6 +59,14 @@ function showLightbox(chatId: string, ids: string[], startId: string) {
     '#lightboxOpenExternal': () => openOutside(currentId()!),
     img: () => {},
     '*': closeLightbox,
+  });
+  // Beyond the tiles of an album, a picture is seen only here.
+  layer.element.addEventListener('contextmenu', event => {
+    event.preventDefault();
+    const chat = findChat(chatId);
+    const message = messageById(chat, currentId());
+    if (chat && message)
+      openMessageMenu(chat, message, { x: event.clientX, y: event.clientY }, { before: closeLightbox });
   });
   layer.element.addEventListener('keydown', event => {
     if (event.key === 'ArrowLeft') lightboxStep(-1);

@@ -31,7 +31,8 @@ export function setUpMessageMenu() {
       if (!chat || !id) return;
       event.preventDefault();
       const message = messageById(chat, id);
-      if (message && !message.deleted) openMessageMenu(chat, message, selectedIn(row), placeOf(row, event));
+      if (message && !message.deleted)
+        openMessageMenu(chat, message, placeOf(row, event), { selected: selectedIn(row) });
     },
   });
 }
@@ -51,11 +52,12 @@ function placeOf(row: HTMLElement, event: MouseEvent) {
   return { x: bubble.left + 12, y: bubble.bottom - 8 };
 }
 
-function openMessageMenu(
+/** `before` runs when an entry was chosen: whatever lies over the chat makes way for it. */
+export function openMessageMenu(
   chat: ChatRecord,
   message: StoredMessage,
-  selected: string,
   at: { x: number; y: number },
+  { selected = '', before = () => {} } = {},
 ) {
   const items: Record<MessageEntry, MenuItem> = {
     reply: { icon: 'reply', text: t('ctx.reply'), run: () => setReply(message) },
@@ -104,10 +106,15 @@ function openMessageMenu(
       run: () => deleteForMe(chat, message),
     },
   };
+  const shown = shownEntries(MESSAGE_MENU, { message, chat, selected, isTile: !!albumOf(chat, message) });
   openMenu(
-    shownEntries(MESSAGE_MENU, { message, chat, selected, isTile: !!albumOf(chat, message) }).map(
-      entry => items[entry],
-    ),
+    shown.map(entry => ({
+      ...items[entry],
+      run() {
+        before();
+        items[entry].run();
+      },
+    })),
     at,
   );
 }

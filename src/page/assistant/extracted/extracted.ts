@@ -1,7 +1,7 @@
 /** The text of pictures and voice messages. It stands under them as long as the page lives, and goes nowhere else. */
 import { MOST_SPEECH_S } from '../../../shared/assistant.ts';
 import type { AiResult, AiText } from '../../../shared/bridge/assistant.ts';
-import { fileOf, type StoredMessage } from '../../../shared/messages/kinds.ts';
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { addBlock, assistance, textGone } from '../../chat/assistance.ts';
 import { messageById } from '../../chat/log.ts';
 import { refreshBubble } from '../../chat/timeline.ts';
@@ -16,6 +16,7 @@ import { toTranslate } from '../writing/language.ts';
 import { nothingYet, notWritten, write } from '../written.ts';
 import { type Extracted, extractedHtml } from './block.ts';
 import { decodeToPcm16k } from './samples.ts';
+import { voiceLength } from './voice-length.ts';
 
 const MAX_KEPT = 300;
 
@@ -90,10 +91,10 @@ async function extract(
 async function transcribe(message: StoredMessage): Promise<AiText> {
   const { id } = message;
   if (!aiState.speech) return API.transcribeVoice(id);
-  if ((fileOf(message)?.duration ?? 0) > MOST_SPEECH_S) return { ok: false, error: 'ai.err.voiceTooLong' };
-  const samples = await API.voiceAudioBytes(id)
-    .then(bytes => bytes && decodeToPcm16k(bytes))
-    .catch(() => null);
+  const bytes = await API.voiceAudioBytes(id).catch(() => null);
+  const seconds = bytes ? voiceLength(bytes) : 0;
+  if (seconds > MOST_SPEECH_S) return { ok: false, error: 'ai.err.voiceTooLong' };
+  const samples = seconds ? await decodeToPcm16k(bytes!).catch(() => null) : null;
   return samples ? API.sttTranscribePcm(samples) : { ok: false, error: 'ai.err.transcribeNoAudio' };
 }
 

@@ -125,6 +125,14 @@ test('a colleague who has yet to decide is asked again, one who has refused is n
   await pass(60_000);
   assert.ok(!isAsked('shares'));
 
+  // The user asks sooner than this computer would, and gets the earlier answer at first.
+  place.retryShares();
+  await next('shares').answer(refused('denied', 8000));
+  await pass(8000);
+  await next('shares').answer(refused('denied'));
+  await pass(60_000);
+  assert.ok(!isAsked('shares'));
+
   place.retryShares();
   for (let tries = 0; tries <= 40; tries++) {
     await next('shares').answer(refused('pending'));

@@ -23,9 +23,11 @@ export const ofFile = <R extends Partial<Refusal>>(refusal: R): R =>
 
 const BUSY_MS = { least: 2000, usual: 4000, most: 15_000 };
 const PENDING_MS = 6000;
-const WAITS: Record<string, ((refusal: Refusal) => number) | undefined> = {
+const WAITS: Record<string, ((refusal: Refusal) => number | undefined) | undefined> = {
   pending: () => PENDING_MS,
   busy: ({ retryMs }) => Math.min(BUSY_MS.most, Math.max(BUSY_MS.least, retryMs || BUSY_MS.usual)),
+  // With a time it is an earlier answer: nobody who has refused is asked again so soon. They may have agreed since.
+  denied: ({ retryMs }) => retryMs,
 };
 /** How often is enough, until the user asks. */
 const MOST_RETRIES = 40;
@@ -44,8 +46,8 @@ export function createRetries(ask: () => unknown) {
     },
     after(refusal: Refusal) {
       stop();
-      const wait = WAITS[refusal.error];
-      if (wait && count++ < MOST_RETRIES) timer = setTimeout(ask, wait(refusal));
+      const wait = WAITS[refusal.error]?.(refusal);
+      if (wait && count++ < MOST_RETRIES) timer = setTimeout(ask, wait);
     },
   };
 }

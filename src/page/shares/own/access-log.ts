@@ -8,7 +8,7 @@ import { icon } from '../../ui/icons.ts';
 import { signal } from '../../ui/signal.ts';
 import { t } from '../../ui/texts.ts';
 import { textOfCode } from '../texts.ts';
-import { deviceName } from './sharing.ts';
+import { deviceName, sharing } from './sharing.ts';
 
 const PAGE = 40;
 const MOST = 600;
@@ -88,12 +88,15 @@ function stampOf(ts: number): string {
 }
 
 function accessRow(entry: ShareLogEntry, code?: string): Html {
-  const { ts, dir, deviceId, name, ip, op, result, path, bytes, count = 1 } = entry;
+  const { ts, dir, deviceId, name, ip, op, result, share, path, bytes, count = 1 } = entry;
   const who = name || (deviceId ? deviceName(deviceId) : ip) || t('share.log.unknown');
   const isOk = !result || result === 'ok';
   const times = count > 1 ? ` ×${count}` : '';
   const served = dir === 'served';
-  const what = [!served && who, code, path, bytes !== undefined && fmtBytes(bytes)]
+  // Of a colleague's folders only their computer knows what they are called.
+  const folder = served && sharing.config?.shares.find(({ id }) => id === share)?.label;
+  const where = [folder, path].filter(Boolean).join('/');
+  const what = [!served && who, code, where, bytes !== undefined && fmtBytes(bytes)]
     .filter(Boolean)
     .join(' · ');
   return html`<li class="access" data-key="${keyOf(entry)}">

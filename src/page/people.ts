@@ -117,11 +117,14 @@ export function codesOfNamesakes(): Map<string, string> {
   const namesakes = [...named.values()].filter(({ length }) => length > 1).flat();
   return new Map(namesakes.map(({ id, code = '' }) => [id, code]));
 }
-/** For lists of one line. What goes to an old computer would never arrive. */
-export function nameWithCode({ id, name }: Pick<ChatRecord, 'id' | 'name'>, codes = codesOfNamesakes()) {
-  if (!codes.has(id)) return name;
-  return [name, codes.get(id), !findChat(id)?.online && t('status.offline')].filter(Boolean).join(' · ');
-}
+/** What goes to an old computer would never arrive. Nothing for a name that nobody else has. */
+export const aboutNamesake = (id: string, codes = codesOfNamesakes()): string =>
+  codes.has(id)
+    ? [codes.get(id), !findChat(id)?.online && t('status.offline')].filter(Boolean).join(' · ')
+    : '';
+/** For lists of one line. */
+export const nameWithCode = ({ id, name }: Pick<ChatRecord, 'id' | 'name'>, codes?: Map<string, string>) =>
+  [name, aboutNamesake(id, codes)].filter(Boolean).join(' · ');
 
 /** The name of a message's sender in a group or in the bulletin; none between two. */
 export const senderOf = ({ senderName, from }: StoredMessage): string | null =>

@@ -6,7 +6,7 @@ import type {
   SharedFolder,
   ShareRequest,
 } from '../../../shared/bridge/shares.ts';
-import { codesOfNamesakes, isPerson } from '../../people.ts';
+import { aboutNamesake, codesOfNamesakes, isPerson } from '../../people.ts';
 import { state } from '../../state.ts';
 import { segments } from '../../ui/controls.ts';
 import { fmtCount } from '../../ui/format.ts';
@@ -97,7 +97,7 @@ function picks(mode: 'devices' | 'groups', chosen: string[]): Html {
   return html`
     <div class="sharing-picks" data-key="${mode}">${[...names].map(
       ([id, name]) => html`
-        <label data-key="${id}" title="${name}"><input type="checkbox" class="check" value="${id}" ${chosen.includes(id) && 'checked'}><span class="file-facts"><span class="ellipsis">${name}</span>${codes.get(id) && html`<span class="meta">${codes.get(id)}</span>`}</span></label>`,
+        <label data-key="${id}" title="${name}"><input type="checkbox" class="check" value="${id}" ${chosen.includes(id) && 'checked'}><span class="file-facts"><span class="ellipsis">${name}</span>${codes.has(id) && html`<span class="meta">${aboutNamesake(id, codes)}</span>`}</span></label>`,
     )}</div>`;
 }
 

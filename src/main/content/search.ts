@@ -76,43 +76,33 @@ async function findBest(
   count: number,
 ): Promise<Found[]> {
   const ranking = new Ranking(query);
-  const held = new Map<IndexFileRecord, Held[]>();
-  const cosines = new Map<IndexFileRecord, Float32Array>();
-  let nearest = Number.POSITIVE_INFINITY;
+  const documents: { record: IndexFileRecord; texts: Held[]; cosines: Float32Array }[] = [];
+  let nearest = 0;
   function* read() {
     for (const record of pool) {
-      held.set(record, readPassages(record, ranking));
+      const cosines = vector ? cosinesOf(record, vector) : new Float32Array(record.n);
+      for (const cos of cosines) nearest = Math.max(nearest, cos);
+      documents.push({ record, texts: readPassages(record, ranking), cosines });
       yield;
     }
   }
-  function* compare(vector: Float32Array) {
-    nearest = -1;
-    for (const record of pool) {
-      const own = cosinesOf(record, vector);
-      cosines.set(record, own);
-      for (const cos of own) nearest = Math.max(nearest, cos);
-      yield;
-    }
-  }
+  await inBackground(read());
+
   const found: Found[] = [];
+  const isNamed = ranking.asksForCode || undefined;
   function* rank() {
-    for (const [record, texts] of held) {
+    for (const { record, texts, cosines } of documents) {
       if (!texts.some(ranking.hasCode)) continue;
-      const isNamed = ranking.asksForCode;
       const own: Found[] = [];
       for (const [index, text] of texts.entries()) {
-        const lex = ranking.score(text);
-        const cos = cosines.get(record)?.[index] ?? 0;
-        if (!lex && !isNamed && cos < nearest - COS_BAND) continue;
-        const hit = { record, index, cos, lex, score: cos + WORDS_WEIGHT * lex, ...(isNamed && { isNamed }) };
-        keepBest(own, hit, HITS_PER_FILE);
+        const [cos, lex] = [cosines[index]!, ranking.score(text)];
+        if (lex || isNamed || (vector && cos >= nearest - COS_BAND))
+          keepBest(own, { record, index, cos, lex, score: cos + WORDS_WEIGHT * lex, isNamed }, HITS_PER_FILE);
       }
       for (const hit of own) keepBest(found, hit, count);
       yield;
     }
   }
-  await inBackground(read());
-  if (vector) await inBackground(compare(vector));
   await inBackground(rank());
   return found;
 }

@@ -72,7 +72,7 @@ test('a group of colleagues', { skip: withoutBrowser || withoutNetwork }, async 
     await button(binh, 'Huỷ').click();
   });
 
-  await t.test('is left, and stays as it was', async () => {
+  await t.test('is left, stays as it was, and opens again', async () => {
     await button(binh, 'Rời nhóm').click();
     await button(binh.locator('#modalOverlay'), 'Rời nhóm').click();
     await binh.locator('#chStatus', { hasText: 'bạn đã rời nhóm' }).waitFor();
@@ -82,5 +82,13 @@ test('a group of colleagues', { skip: withoutBrowser || withoutNetwork }, async 
     await button(an, 'Xoá lịch sử trên máy này').click();
     await button(an, 'Xoá lịch sử').click();
     await row(an, 'Chào cả nhóm').waitFor({ state: 'detached' });
+
+    await write(an, 'Bình đâu rồi?');
+    await openHeaderMenu(an, 'Thêm thành viên');
+    await an.getByRole('checkbox', { name: 'Bình' }).check();
+    await button(an, 'Thêm thành viên').click();
+    await row(binh, 'Bình đâu rồi?').waitFor();
+    await write(binh, 'Mình đây');
+    await row(an, 'Mình đây').waitFor();
   });
 });

@@ -44,6 +44,8 @@ export async function pasteFiles(event: ClipboardEvent) {
 }
 
 async function sendPictures(chatId: string, pictures: File[]) {
+  const paths = pictures.map(pathOf);
+  if (!paths.includes('')) return API.sendFiles(chatId, paths);
   const sent = [];
   for (const picture of pictures)
     sent.push(await quietly(API.pasteImage(chatId, new Uint8Array(await picture.arrayBuffer()))));
@@ -121,6 +123,6 @@ function pathOf(file: File | null): string {
   try {
     return file ? API.getPathForFile(file) : '';
   } catch {
-    return ''; // not every dropped thing lies on the disk
+    return ''; // not everything that is dropped or pasted lies on the disk
   }
 }

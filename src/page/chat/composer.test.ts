@@ -153,7 +153,8 @@ test('Enter sends a text, but not while it ends a word of an input method', { sk
 test('what is dropped, pasted and spoken goes to the open chat', { skip }, async t => {
   const { page, tell } = await openScripted(t, () => {
     Object.assign(globalThis, { calls: [] });
-    talvero.getPathForFile = (file: File) => `/home/an/${file.name}`;
+    // What was copied out of a program lies nowhere on the disk.
+    talvero.getPathForFile = ({ name }: File) => (name === 'image.png' ? '' : `/home/an/${name}`);
     talvero.sendFiles = async (...sent: unknown[]) => {
       calls.push(sent);
       return [];
@@ -240,22 +241,28 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
     async () => {
       await open(page, DAT!);
       /** Whether the browser was left to paste it. */
-      const paste = (cells: string, ...types: string[]) =>
+      const paste = (cells: string, ...names: string[]) =>
         page.evaluate(
-          ([cells, types]) => {
+          ([cells, names]) => {
             const clipboardData = new DataTransfer();
             if (cells) clipboardData.setData('text/plain', cells);
-            for (const type of types) clipboardData.items.add(new File(['x'], `copied.${type}`, { type }));
+            for (const name of names) {
+              const type = name.endsWith('.pdf') ? 'application/pdf' : 'image/png';
+              clipboardData.items.add(new File(['x'], name, { type }));
+            }
             const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
             return document.getElementById('msgInput')!.dispatchEvent(event);
           },
-          [cells, types] as const,
+          [cells, names] as const,
         );
-      assert.equal(await paste('Tháng\tDoanh thu', 'image/png'), true);
-      assert.equal(await paste('', 'image/png', 'image/jpeg', 'application/pdf'), false);
+      assert.equal(await paste('Tháng\tDoanh thu', 'image.png'), true);
+      assert.equal(await paste('', 'image.png'), false);
+      await page.waitForFunction(() => calls.length === 1);
+      assert.equal(await paste('', 'sân.jpg', 'báo giá.pdf', 'cổng.png'), false);
       await page.waitForFunction(() => calls.length === 2);
       await page.getByText('press the paperclip').waitFor();
-      assert.deepEqual(await page.evaluate(() => calls.splice(0)), ['picture', 'picture']);
+      const together = [DAT, ['/home/an/sân.jpg', '/home/an/cổng.png']];
+      assert.deepEqual(await page.evaluate(() => calls.splice(0)), ['picture', together]);
     },
   );
 

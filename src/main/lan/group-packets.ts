@@ -84,8 +84,13 @@ export function receiveGroups(
         if (lists(received, ownId)) leaveAgain(held, isGroupAdmin(held, from) ? others(received) : [from]);
         return;
       }
-      // Whoever is out hasn't heard who has come since, and become an administrator.
-      const isLater = held?.left && !isPutOut(held, from) && isGroupAdmin(received, from);
+      // Whoever is out hasn't heard who has become an administrator since. A stranger could be anybody who was put out, and
+      // would get all that this user has written there.
+      const isLater =
+        held?.left &&
+        !isPutOut(held, from) &&
+        (lists(held, from) || vouches(from)) &&
+        isGroupAdmin(received, from);
       if (isKnown && !isGroupAdmin(held, from) && !isLater) return;
       const record = isKnown ? combined(held, received) : received;
       if (!record) return;

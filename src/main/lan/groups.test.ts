@@ -409,6 +409,7 @@ test('who has left is let in again by somebody who has come since', async t => {
   an.chat.addMembers(groupId, [chi.id]);
   an.chat.leaveGroup(groupId);
   await until(() => chi.store.getGroup(groupId)?.members.length === 1);
+  await binh.send(chi.id, 'Chào Chi'); // else anybody could call themselves an administrator
   chi.chat.addMembers(groupId, [binh.id]);
   await until(() => !binh.store.getGroup(groupId)?.left);
 });

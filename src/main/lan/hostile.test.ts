@@ -154,6 +154,36 @@ test('a group that is called like a colleague does not keep that one out', async
   assert(an.store.getGroup('g1') && !an.store.hasMessage('m2'));
 });
 
+test('nobody opens a group again that somebody has left, but for its administrators', async t => {
+  const { an, peer, events } = await meetScriptedPeer(t);
+  const stranger = await scriptedPeer(t, an, 'stranger');
+  const { groupId, members } = an.chat.createGroup('Kế toán', ['chi', peer.id]);
+  await an.chat.sendGroupRich(groupId, 'text', 'Lương');
+  an.chat.setGroupAdmin(groupId, 'chi', true);
+  an.chat.leaveGroup(groupId);
+  events.length = 0;
+  const changedTs = NOW + 1000;
+  const back = { changedTs, changesTs: changedTs, changes: [[an.id, changedTs]] };
+  const group = { groupId, name: 'Thuế', createdBy: an.id, members };
+  await peer.say({ type: 'GROUP_INVITE', group: { ...group, ...back } }); // a member like any other
+  await stranger.say({
+    type: 'GROUP_INVITE',
+    group: {
+      ...group,
+      ...back,
+      members: [...members, { deviceId: stranger.id, name: 'Chi' }],
+      admins: [stranger.id],
+    },
+  });
+  for (const one of [peer, stranger]) {
+    const body = { kind: 'text', text: 'Ở lại đi' };
+    await one.say({ type: 'GROUP_MSG', id: one.id, groupId, ts: NOW, body });
+    await one.settled();
+  }
+  assert.deepEqual([an.store.getGroup(groupId)?.left, events], [true, []]);
+  assert.ok(!stranger.heard.some(({ type }) => type === 'GROUP_MSG'));
+});
+
 test('no member takes a new group from whoever was told of it by somebody they know', async t => {
   const { an, peer } = await meetScriptedPeer(t);
   const chi = await scriptedPeer(t, an, 'chi');

@@ -3,8 +3,7 @@ import type { CallLog } from '../../shared/messages/kinds.ts';
 import type { TextKey } from '../../shared/texts.ts';
 import { openChat, seeChat } from '../chat/open.ts';
 import { pushSentMessages } from '../chat/sent.ts';
-import { stopVoicePlayback } from '../chat/voice-player.ts';
-import { interruptRecording } from '../chat/voice-recorder.ts';
+import { interruptVoice } from '../chat/voice-recorder.ts';
 import { thenWrite } from '../chat/writing.ts';
 import { isPerson } from '../people.ts';
 import { listen } from '../shell/events.ts';
@@ -89,10 +88,7 @@ const callOpenChat = () => void (state.activeId && calls.startCall(state.activeI
 
 function show(call: Call | null) {
   const isIncoming = call?.state === 'incoming';
-  if (call && call !== shown) {
-    interruptRecording(); // it would go on with the ringing, and then with the call
-    stopVoicePlayback();
-  }
+  if (call && call !== shown) interruptVoice();
   shown = call;
   playTone(call?.ringing ? (isIncoming ? 'incoming' : 'outgoing') : null);
   if (call?.ringing && isIncoming) showIncoming(call, calls);

@@ -308,6 +308,7 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
       null,
       (stream: Awaited<ReturnType<typeof microphone>>) => stream.evaluate(one => one.getTracks()[0]!.stop()),
       () => tell('onCallSignal', { ...call, type: 'CALL_OFFER', sdp: 'v=0' }),
+      () => tell('onWindowClosed', undefined),
     ];
     for (const interrupt of interruptions) {
       await page.click('#sendBtn');

@@ -1,6 +1,7 @@
 /** The strip under the timeline: what is written, and the buttons that add to it, send or record. */
+import { listen } from '../shell/events.ts';
 import { modeChanged } from '../shell/modes.ts';
-import { activeChat, drawWithState, isDemo, state } from '../state.ts';
+import { API, activeChat, drawWithState, isDemo, state } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
@@ -15,7 +16,7 @@ import { hideMentionList } from './mention-list.ts';
 import { unfinishedMention } from './mentions.ts';
 import { isChatSeen } from './reading.ts';
 import { sendMessage } from './send.ts';
-import { startVoiceRecording, stopVoiceRecording } from './voice-recorder.ts';
+import { interruptVoice, startVoiceRecording, stopVoiceRecording } from './voice-recorder.ts';
 import {
   canRecordVoice,
   clearEdit,
@@ -90,6 +91,7 @@ export function setUpComposer() {
   drawWithState(updateComposerContext);
   // Behind another screen nobody would know that it goes on.
   modeChanged.on(() => isChatSeen() || stopVoiceRecording(true));
+  listen(API.onWindowClosed, interruptVoice);
   setUpDrafts(() => state.activeId && keepDraft(state.activeId));
   markKeyboardFocus(field());
   field().addEventListener('scroll', () => {

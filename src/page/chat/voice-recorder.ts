@@ -10,6 +10,7 @@ import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 import { isChatSeen } from './reading.ts';
 import { pushSentMessages } from './sent.ts';
+import { stopVoicePlayback } from './voice-player.ts';
 import { canRecordVoice, composerText, focusComposer } from './writing.ts';
 
 interface Recording {
@@ -74,8 +75,12 @@ export function stopVoiceRecording(cancel: boolean) {
   else ended.recorder.stop();
 }
 
-/** Something else needs the ears or the microphone. What was said until now waits for the user's word. */
-export function interruptRecording() {
+/**
+ * A call needs ears and microphone, or the window that shows them at work was closed. What was said until now waits for
+ * the user's word.
+ */
+export function interruptVoice() {
+  stopVoicePlayback();
   isOpening = false;
   if (recording?.recorder.state === 'recording') recording.recorder.stop();
 }

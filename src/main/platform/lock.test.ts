@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { test } from 'node:test';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
@@ -61,6 +61,31 @@ test('nobody raises the window who has only seen the address', { skip: elsewhere
   assert.equal(await lockFolder(folder, () => {}), null);
   assert.equal(told, 1);
   lock!.close();
+});
+
+test('where the system doesn’t tell whose an address is, a proof does', { skip: elsewhere }, async t => {
+  const folder = temporaryFolder();
+  // The name of a pipe on Windows is that of a socket here, in the current folder.
+  const [{ platform }, current] = [process, process.cwd()];
+  Object.defineProperty(process, 'platform', { value: 'win32' });
+  process.chdir(folder);
+  t.after(() => {
+    Object.defineProperty(process, 'platform', { value: platform });
+    process.chdir(current);
+  });
+  let told = 0;
+  const first = await lockFolder(folder, () => told++);
+  assert.equal(await lockFolder(folder, () => {}), null);
+  assert.equal(told, 1);
+  const pipe = readdirSync('.').find(name => name.includes('pipe'))!;
+  first!.close();
+  await once(first!, 'close');
+  const thief = createServer(socket => socket.pipe(socket)).listen(pipe);
+  await once(thief, 'listening');
+  const lock = await lockFolder(folder, () => {});
+  assert.ok(lock);
+  lock.close();
+  thief.close();
 });
 
 const ANOTHER = { uid: 65_534, cwd: '/' };

@@ -22,13 +22,15 @@ export function createGroupChanges(
   const operations = {
     createGroup(name: string, memberIds: string[]): GroupInfo {
       const { deviceId, name: ownName } = getSelf();
+      const createdTs = now();
       const group = {
         groupId: randomUUID(),
         name: name.trim() || NEW_GROUP,
         createdBy: deviceId,
-        createdTs: now(),
+        createdTs,
         members: [{ deviceId, name: ownName }, ...memberIds.map(id => asMember(id))],
         changes: [],
+        joinedTs: createdTs,
         isVouched: true,
       };
       store.upsertGroup(group);

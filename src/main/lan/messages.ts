@@ -67,8 +67,9 @@ export function createMessages(channel: Channel, { heard }: Pick<Newsroom, 'hear
   }
 
   /** For a message that was written before this device was there to read it: that is history, and no news. */
-  const asNews = (age: unknown, since: number | undefined): { synced: true } | undefined =>
-    typeof age === 'number' && since !== undefined && now() - age < since ? { synced: true } : undefined;
+  const asNews = (age: unknown, since = 0): { synced: true } | undefined =>
+    // Where the clock was set back meanwhile, nobody knows.
+    typeof age === 'number' && now() - age < since && since <= now() ? { synced: true } : undefined;
 
   /** Whoever was put out of a group could go on changing its tasks from another chat. */
   function isFromOutside(message: StoredMessage): boolean {

@@ -31,6 +31,6 @@ test('what a version before noted elsewhere is still to be told, and who left of
     ]);
     const quit = store.getGroups().flatMap(({ groupId, hasQuit }) => (hasQuit ? groupId : []));
     assert.deepEqual(quit, ['left', 'heard']);
-    assert.deepEqual(store.getGroup('own'), { ...group, groupId: 'own', isVouched: true });
+    assert.deepEqual(store.getGroup('own'), { ...group, groupId: 'own', isVouched: true, joinedTs: 1 });
   }
 });

@@ -21,15 +21,14 @@ export function upgrade({ untold, messages, outbox, groups }: Data): boolean {
   }
   for (const older of groups.values() as OlderGroup[]) {
     const { untold: ofLeaving, unaware, ...group } = older;
-    // Made here, or held for so long that nobody noted when it came.
-    const isOwn = group.joinedTs === undefined && !group.isVouched;
-    if (!ofLeaving && !unaware && !isOwn) continue;
+    if (!ofLeaving && !unaware && group.joinedTs !== undefined) continue;
     const note = (topic: Topic, devices: string[] = []) =>
       devices.length && untold.set(keyOf({ topic, id: group.groupId }), devices);
     note('left', ofLeaving);
     note('putOut', unaware);
     if (group.left && ofLeaving) group.hasQuit = true;
-    if (isOwn) group.isVouched = true;
+    // Made here, or held for so long that nobody noted when it came.
+    if (group.joinedTs === undefined) Object.assign(group, { isVouched: true, joinedTs: group.createdTs });
     groups.set(group.groupId, group);
     isChanged = true;
   }

@@ -74,9 +74,28 @@ test('a text of a task is sent once, when its field is left', { skip: withoutBro
   await page.locator('#taskDue').blur();
   await eventually(async () => assert.equal((await texts()).length, 1));
 
-  // Another task takes its place, or the window closes.
+  // Jira is slow, and the user has the old text back before the new one is there.
   await page.click('[data-source="jira"]');
   await rows.first().click();
+  const before = await page.inputValue('#jiraText');
+  await page.evaluate(() => {
+    const { jiraUpdateIssue } = talvero;
+    talvero.jiraUpdateIssue = async (...args: unknown[]) => {
+      talvero.jiraUpdateIssue = jiraUpdateIssue;
+      await new Promise(answer => Object.assign(globalThis, { answer }));
+      return jiraUpdateIssue(...args);
+    };
+  });
+  for (const text of ['Sai', before]) {
+    await page.fill('#jiraText', text);
+    await page.locator('#jiraText').blur();
+  }
+  await page.evaluate('answer()');
+  await eventually(async () => assert.deepEqual(await page.evaluate(() => sent), ['Sai', before]));
+  await texts();
+  assert.equal(await page.inputValue('#jiraText'), before);
+
+  // Another task takes its place, or the window closes.
   await page.fill('#jiraText', 'Cả câu');
   await tellPage('onOpenTasks', (await rows.nth(1).getAttribute('data-key'))!);
   await eventually(async () => assert.deepEqual(await texts(), ['Cả câu']));

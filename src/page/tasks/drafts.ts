@@ -5,6 +5,8 @@ interface Draft {
   text: string;
   /** What the user has written upon. */
   from: string;
+  /** That was sent itself, and isn't there yet. */
+  isOnItsWay?: boolean;
   /** It was sent, and not taken. */
   isRefused?: boolean;
 }

@@ -69,10 +69,13 @@ export async function saveText(field: Field) {
   const isTitle = field.id.endsWith('Title');
   const text = isTitle ? typedLine(field) : typed(field);
   const { text: written, from } = draft;
-  const isKnown = [from, now(field)].some(known => known.trim() === text.trim());
-  if (isKnown || (!text && isTitle)) return dropDraft(field, written, now(field)); // nothing goes without a title
-  draft.from = text; // whoever goes on writing does so upon what is being sent
-  if (await send(field, text, from)) return dropDraft(field, written, now(field));
+  const soon = draft.isOnItsWay ? from : now(field);
+  const isKnown = [from, soon].some(known => known.trim() === text.trim());
+  if (isKnown || (!text && isTitle)) return dropDraft(field, written, soon); // nothing goes without a title
+  Object.assign(draft, { from: text, isOnItsWay: true }); // whoever goes on writing does so upon that
+  const isTaken = await send(field, text, from);
+  draft.isOnItsWay = draft.from !== text;
+  if (isTaken) return dropDraft(field, written, now(field));
   Object.assign(draft, { from, isRefused: true });
   hubChanged();
 }

@@ -4,7 +4,7 @@ import { pickChats } from '../chat/forward.ts';
 import { sortedChats } from '../chat/order.ts';
 import { pushSentMessages } from '../chat/sent.ts';
 import { hasColleagues, nameWithCode } from '../people.ts';
-import { API, type ChatRecord, isDemo, quietly } from '../state.ts';
+import { API, type ChatRecord, findChat, isDemo, quietly } from '../state.ts';
 import { confirmModal } from '../ui/dialogs.ts';
 import { fmtCount } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
@@ -56,8 +56,15 @@ async function send(chatIds: readonly string[], files: readonly FmFile[]): Promi
   const count = await toastWhile(t('composer.preparing'), sendEach(chatIds, paths));
   if (!count) appToast(t('fm.drag.sendFail'));
   else if (count < chatIds.length * paths.length) appToast(t('composer.filesFailed'));
+  else appToast(t('fm.drag.sent', { names: namesOf(chatIds) })); // the chat lies behind another screen
   return count;
 }
+
+const NAMED = 3;
+const namesOf = (chatIds: readonly string[]): string =>
+  [...chatIds.slice(0, NAMED).map(id => findChat(id)?.name), chatIds.length > NAMED && '…']
+    .filter(Boolean)
+    .join(', ');
 
 /** One chat after the other. */
 async function sendEach(chatIds: readonly string[], paths: string[]): Promise<number> {

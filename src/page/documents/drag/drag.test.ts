@@ -10,14 +10,15 @@ declare const sent: unknown[][];
 declare const tell: (name: string, payload: unknown) => void;
 declare const copied: () => void;
 
-/** Runs in the page: the back end sends nothing to Quốc Đạt, and all but one file to others. */
+/** Runs in the page: the back end sends nothing to Quốc Đạt, all to Gia Bảo, and all but one file to others. */
 function prepare() {
   const sent: unknown[][] = [];
   Object.assign(globalThis, { sent });
   talvero.sendFiles = async (chatId: string, paths: string[]) => {
     sent.push([chatId, paths.length]);
     const message = { kind: 'file', text: '', out: true, state: 'sent', ts: 1, peerId: chatId };
-    return chatId === '4' ? [] : paths.slice(1).map(path => ({ ...message, id: path }));
+    const taken = chatId === '4' ? [] : chatId === '8' ? paths : paths.slice(1);
+    return taken.map(path => ({ ...message, id: path }));
   };
 }
 
@@ -46,6 +47,7 @@ test('dragging documents out of the library', { skip: withoutBrowser }, async t 
         ],
         'Some files could not be sent',
       ],
+      [['8'], [['8', 3]], 'Sent to chat: Phạm Hoàng Gia Bảo'],
     ] as const) {
       await dragTo(page.locator('#railChat'));
       await page.mouse.up();

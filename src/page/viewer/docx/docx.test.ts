@@ -226,13 +226,14 @@ test('only what has no style of its own looks like the usual one', options, asyn
   const font = (name: string) => `<w:rPr><w:rFonts w:ascii="${name}"/></w:rPr>`;
   const style = (id: string, content: string) => `<w:style w:type="paragraph" ${id}>${content}</w:style>`;
   const usual = `<w:pPr><w:spacing w:before="600"/></w:pPr>${font('Georgia')}`;
-  const styles = `<w:styles ${W}><w:docDefaults><w:rPrDefault>${font('Arial')}</w:rPrDefault></w:docDefaults>${style('w:default="1" w:styleId="a"', usual)}${style('w:styleId="b"', '<w:rPr><w:b/></w:rPr>')}<w:style w:type="table" w:default="1" w:styleId="t"><w:tblPr><w:tblCellMar><w:left w:w="150" w:type="dxa"/></w:tblCellMar></w:tblPr></w:style><w:style w:type="table" w:styleId="g"><w:tblStylePr w:type="firstRow"><w:rPr><w:b/></w:rPr></w:tblStylePr></w:style></w:styles>`;
+  const styles = `<w:styles ${W}><w:docDefaults><w:rPrDefault>${font('Arial').replace('</w:rPr>', '<w:sz w:val="40"/>$&')}</w:rPrDefault></w:docDefaults>${style('w:default="1" w:styleId="a"', usual)}${style('w:styleId="b"', '<w:rPr><w:b/></w:rPr>')}<w:style w:type="table" w:default="1" w:styleId="t"><w:tblPr><w:tblCellMar><w:left w:w="150" w:type="dxa"/></w:tblCellMar></w:tblPr></w:style><w:style w:type="table" w:styleId="g"><w:tblStylePr w:type="firstRow"><w:rPr><w:b/></w:rPr></w:tblStylePr></w:style></w:styles>`;
   const rows = ['Tháng', '12'].map(text => `<w:tr><w:tc>${p(text)}</w:tc></w:tr>`).join('');
-  const cell = '<w:r><w:rPr><w:spacing w:val="60"/></w:rPr><w:t>Số</w:t></w:r>';
+  const cell = '<w:r><w:rPr><w:spacing w:val="60"/><w:sz w:val="16"/></w:rPr><w:t>Số</w:t></w:r>';
+  const marked = `<w:bookmarkStart w:id="1" w:name="b"/>${cell}`;
   const page = await openFile(
     t,
     await docx(
-      `${p('Điều 1')}${p('Điều 2', '<w:pStyle w:val="b"/>')}<w:tbl><w:tr><w:tc><w:p>${cell}</w:p></w:tc></w:tr></w:tbl><w:p/>
+      `${p('Điều 1')}${p('Điều 2', '<w:pStyle w:val="b"/>')}<w:tbl><w:tr><w:tc><w:p>${cell}</w:p><w:p>${marked}</w:p></w:tc></w:tr></w:tbl><w:p/>
        <w:tbl><w:tblPr><w:tblStyle w:val="g"/><w:tblLook w:val="0020"/></w:tblPr>${rows}</w:tbl>`,
       [['word/styles.xml', styles]],
       [['s', 'styles', 'styles.xml']],
@@ -246,11 +247,19 @@ test('only what has no style of its own looks like the usual one', options, asyn
     }),
   );
   assert.deepEqual(looks, ['Georgia 40px', 'Arial 0px']);
-  const inCell = await frame.getByText('Số').evaluate(text => {
-    const { letterSpacing } = getComputedStyle(text);
-    return [getComputedStyle(text.closest('td')!).paddingLeft, letterSpacing];
-  });
+  const inCell = await frame
+    .getByText('Số')
+    .first()
+    .evaluate(text => {
+      const { letterSpacing } = getComputedStyle(text);
+      return [getComputedStyle(text.closest('td')!).paddingLeft, letterSpacing];
+    });
   assert.deepEqual(inCell, ['10px', '4px']);
+  const [plain, marks] = await frame
+    .locator('td')
+    .first()
+    .evaluate(cell => [...cell.children].map(line => line.getBoundingClientRect().height));
+  assert.equal(marks, plain, 'a bookmark has no letters');
   const weights = await frame
     .locator('table:last-of-type span')
     .evaluateAll(texts => texts.map(text => getComputedStyle(text).fontWeight));
@@ -296,13 +305,17 @@ test(
   async t => {
     const run = (look: string, text: string) =>
       `<w:p><w:r><w:rPr>${look}</w:rPr><w:t>${text}</w:t></w:r></w:p>`;
-    const dots = '<w:jc w:val="center"/><w:tabs><w:tab w:val="left" w:leader="dot" w:pos="1500"/></w:tabs>';
+    const dots = (side: string) =>
+      p(
+        '(Số</w:t><w:tab/><w:t>)',
+        `<w:jc w:val="${side}"/><w:tabs><w:tab w:val="left" w:leader="dot" w:pos="1500"/></w:tabs>`,
+      );
     const styles = `<w:styles ${W}><w:style w:type="paragraph" w:styleId="a"><w:pPr><w:bidi/></w:pPr></w:style></w:styles>`;
     const page = await openFile(
       t,
       await docx(
         `${run('<w:b/><w:rtl w:val="0"/>', 'Đậm').repeat(9)}${run('<w:shd w:val="clear" w:fill="FFFFFF"/>', 'trắng')}
-       ${p('trái', '<w:pStyle w:val="a"/><w:bidi w:val="0"/>')}${p('(Số</w:t><w:tab/><w:t>)', dots)}`,
+       ${p('trái', '<w:pStyle w:val="a"/><w:bidi w:val="0"/>')}${dots('center')}${dots('right')}`,
         [['word/styles.xml', styles]],
         [['s', 'styles', 'styles.xml']],
       ),
@@ -316,8 +329,13 @@ test(
     assert.equal(await look('Đậm', 'fontWeight'), '700');
     assert.equal(await look('trắng', 'backgroundColor'), 'rgba(0, 0, 0, 0)');
     assert.equal(await look('trái', 'direction'), 'ltr');
-    const width = await frame.locator('.dx-tab').evaluate(tab => tab.getBoundingClientRect().width);
-    assert.ok(width > 60 && width < 100, `${width} wide`);
+    const widths = await frame
+      .locator('.dx-tab')
+      .evaluateAll(tabs => tabs.map(tab => tab.getBoundingClientRect().width));
+    assert.ok(
+      widths.length === 2 && widths.every(width => width > 60 && width < 100),
+      `${widths.join(' and ')} wide`,
+    );
   },
 );
 

@@ -23,7 +23,7 @@ interface Line {
   /** Where the text's own column begins. */
   origin: number;
   isRightToLeft: boolean;
-  isCentred: boolean;
+  isAligned: boolean;
 }
 
 export function layOutTabs(root: ParentNode, { tabStops, defaultTab }: DocumentModel) {
@@ -58,7 +58,7 @@ export function layOutTabs(root: ParentNode, { tabStops, defaultTab }: DocumentM
       stops: [...own, ...hanging].sort((a, b) => a.at - b.at),
       origin: isRightToLeft ? box.right + indent : box.left - indent,
       isRightToLeft,
-      isCentred: !isRightToLeft && look.textAlign === 'center',
+      isAligned: !isRightToLeft && /center|right|end/.test(look.textAlign),
     });
   }
   for (const [{ style }, side, margin] of widened) style[side] = `${margin}px`;
@@ -85,14 +85,14 @@ function contentOf(paragraph: HTMLElement): Range {
 }
 
 function styleOf(
-  { tabs, paragraph, stops, origin, isRightToLeft, isCentred }: Line,
+  { tabs, paragraph, stops, origin, isRightToLeft, isAligned }: Line,
   turn: number,
   step: number,
 ): string {
   const tab = tabs[turn]!;
   const box = boxOf(tab);
-  // Word counts in a centred line from where its text begins.
-  const begins = isCentred ? contentOf(paragraph).getBoundingClientRect().left : origin;
+  // In a line at the right or in the middle Word counts from where its text begins.
+  const begins = isAligned ? contentOf(paragraph).getBoundingClientRect().left : origin;
   const from = isRightToLeft ? origin - box.right : box.left - begins;
   const stop = stops.find(({ at }) => at > from + 1) ?? {
     at: (Math.floor((from + 1) / step) + 1) * step,

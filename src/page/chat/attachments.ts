@@ -26,7 +26,11 @@ async function show(
 
 /** The system's file dialog, for the open chat. */
 export async function attachFiles() {
-  if (takesFiles(state.activeId)) await show(API.pickFiles(state.activeId));
+  if (!takesFiles(state.activeId)) return;
+  const sending = API.pickFiles(state.activeId);
+  // The window is back when the user has chosen.
+  addEventListener('focus', () => void quietly(toastWhile(t('composer.preparing'), sending)), { once: true });
+  await show(sending);
 }
 
 /**

@@ -231,9 +231,23 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
       document.body.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }));
       talvero.sendFiles = sendFiles;
     });
+    const word = page.getByText('Preparing to send');
+    await word.waitFor();
     await page.locator('#attachBtn[aria-busy="true"]').waitFor();
     await page.evaluate(() => answer([null]));
     await page.locator('#attachBtn[aria-busy="false"]').waitFor();
+    await word.waitFor({ state: 'detached' });
+
+    // From the paperclip it begins once the system's dialog is closed.
+    await page.evaluate(() => {
+      talvero.pickFiles = () => new Promise(resolve => Object.assign(globalThis, { answer: resolve }));
+    });
+    await page.click('#attachBtn');
+    await page.locator('#attachBtn[aria-busy="true"]').waitFor();
+    await page.evaluate(() => dispatchEvent(new Event('focus')));
+    await word.waitFor();
+    await page.evaluate(() => answer([null]));
+    await word.waitFor({ state: 'detached' });
   });
 
   await t.test(

@@ -1,7 +1,15 @@
 /** The conversation list in the second column. */
 
 import { fold } from '../../shared/fold.ts';
-import { avatar, lastActivity, lastOf, nameWithCake, senderOf } from '../people.ts';
+import {
+  avatar,
+  codesOfNamesakes,
+  lastActivity,
+  lastOf,
+  nameWithCake,
+  nameWithCode,
+  senderOf,
+} from '../people.ts';
 import { setRail } from '../shell/modes.ts';
 import { clearSearch } from '../shell/sidebar.ts';
 import { type ChatRecord, findChat, state, stateChanged } from '../state.ts';
@@ -65,13 +73,13 @@ export function chatMark(chat: ChatRecord): Html | false {
   return !!chat.pinned && html`<span class="chat-pin">${icon('pin', 14)}${spoken(t('chat.pinned'))}</span>`;
 }
 
-export function chatRow(chat: ChatRecord): Html {
+export function chatRow(chat: ChatRecord, codes?: Map<string, string>): Html {
   const last = lastOf(chat);
   const isOpen = chat.id === state.activeId;
   const isRead = last?.out && last.state === 'read' && chat.kind !== 'assistant';
   return html`<button class="row chat-item ${chat.unread > 0 && 'unread'}" data-key="${chat.id}" data-chat="${chat.id}" aria-current="${String(
     isOpen,
-  )}" tabindex="${isOpen ? 0 : -1}">${avatar(chat)}<span class="row-text"><span class="chat-line"><span class="chat-name ellipsis" title="${chat.name}">${nameWithCake(
+  )}" tabindex="${isOpen ? 0 : -1}">${avatar(chat)}<span class="row-text"><span class="chat-line"><span class="chat-name ellipsis" title="${nameWithCode(chat, codes)}">${nameWithCake(
     chat,
   )}</span>${chat.online && spoken(t('header.online'))}${
     last &&
@@ -112,7 +120,8 @@ function draw() {
   const wanted = shownChats(searched);
   const chats = isAimedAt() ? keepPlaces(wanted, list, choice === chosenBy) : wanted;
   chosenBy = choice;
-  renderRows(list, new Map(chats.map(chat => [chat.id, chatRow(chat)])));
+  const codes = codesOfNamesakes();
+  renderRows(list, new Map(chats.map(chat => [chat.id, chatRow(chat, codes)])));
   document.getElementById('chatListEmpty')!.hidden = chats.length > 0;
   // One row takes the Tab key; the arrow keys go on from there.
   if (!list.querySelector('[tabindex="0"]')) list.firstElementChild?.setAttribute('tabindex', '0');

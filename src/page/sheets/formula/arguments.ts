@@ -1,14 +1,14 @@
 /** What functions take, and how their arguments are read. */
 import { asKept } from '../numbers/rounded.ts';
 import type { Context, Value } from './evaluate.ts';
-import { finite, hasExponent, isNumeric, refuse } from './exact.ts';
+import { finite, hasExponent, isNumeric, isSureDay, refuse } from './exact.ts';
 import { RangeValue } from './sheet-values.ts';
 import { CellError, isYes, type Scalar, toNumber, toText } from './values.ts';
 
 /** The kinds of arguments, and as what a function gets them. */
 export interface Kinds {
   number: number;
-  /** Programs differ in which day the first ones are. */
+  /** A number that all programs take for the same day. */
   day: number;
   text: string;
   yes: boolean;
@@ -142,7 +142,7 @@ const exactly: Read = {
   number: numberIn,
   day(value) {
     const day = numberIn(value);
-    return day >= 61 ? day : refuse();
+    return isSureDay(day) ? day : refuse();
   },
   text(value) {
     const item = sound(single(value));

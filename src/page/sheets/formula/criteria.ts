@@ -28,11 +28,12 @@ export function critMatch(criterion: Scalar): Test {
 
 const MONTH =
   'jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sep(?:tember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?';
-/** Texts that other programs take for days, amounts, or yes and no. */
-const IS_UNCLEAR = new RegExp(
-  String.raw`~|^[^\p{L}]*$|^(?:true|false)$|^(?=.*\d)[\d\W]*(?:${MONTH})[\d\W]*$`,
+const UNCLEAR = new RegExp(
+  String.raw`^[^\p{L}]*$|^(?:true|false)$|^(?=.*\d)[\d\W]*(?:${MONTH})[\d\W]*$`,
   'iu',
 );
+/** Texts that other programs take for days, amounts, or yes and no. */
+export const isUnclear = (text: string): boolean => UNCLEAR.test(text);
 
 /** The same, as far as all programs agree on it. */
 function exactTest(criterion: Scalar): Test {
@@ -62,7 +63,7 @@ function exactTest(criterion: Scalar): Test {
   return operator === '=' ? isEqual : value => !isEqual(value);
 }
 function equalText(wanted: string): Test {
-  if (IS_UNCLEAR.test(wanted)) return refuse();
+  if (wanted.includes('~') || isUnclear(wanted)) return refuse();
   const test = textTest(wanted);
   // Some programs find the text of a number by "1*".
   return value => value !== null && test(value) && (typeof value === 'string' || refuse());

@@ -24,6 +24,14 @@ export function isNearWhole(value: number): boolean {
   return rest !== 0 && Math.min(rest, 1 - rest) < 1e-9;
 }
 
+/** Whether a number with decimals goes so nearly evenly into another that programs differ in how often it does. */
+export const isNearlyEven = (value: number, by: number): boolean =>
+  !(Number.isInteger(value) && Number.isInteger(by)) &&
+  (Number.isInteger(asKept(value / by)) || isNearWhole(value / by));
+
+/** Programs differ in which day the first ones are. The last one is that of the year 9999. */
+export const isSureDay = (value: number): boolean => value >= 61 && value < 2_958_466;
+
 /** Other programs write very large and tiny numbers with one, each from another size on. */
 export const hasExponent = (value: Scalar): boolean =>
   typeof value === 'number' && (Math.abs(value) >= 1e15 || /e/.test(String(value)));

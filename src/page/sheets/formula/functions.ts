@@ -4,7 +4,7 @@ import { dateOf, now } from '../numbers/serial.ts';
 import { type Functions, fn, many } from './arguments.ts';
 import { countWhere, valuesWhere } from './criteria.ts';
 import type { Context, Value } from './evaluate.ts';
-import { isNearWhole, refuse } from './exact.ts';
+import { isNearlyEven, isNearWhole, refuse } from './exact.ts';
 import { RangeValue } from './sheet-values.ts';
 import { CellError, isBlank, isYes, type Scalar, toNumber } from './values.ts';
 
@@ -87,10 +87,11 @@ export const FUNCTIONS: Functions = new Map(
     MOD: fn(
       ['number', 'number'],
       (item, by) => (by ? modulo(item, by) : Number.NaN),
-      (item, by) => isNearWhole(item / by),
+      // What little is left of a large number with decimals is what each processor makes of it.
+      (item, by) => isNearlyEven(item, by) || (Math.abs(item) > 1e6 && !Number.isInteger(item)),
     ),
     ABS: fn(['number'], Math.abs),
-    INT: fn(['number'], Math.floor),
+    INT: fn(['number'], Math.floor, isNearWhole),
     ROUND: fn(['number', 'number?'], (item, digits = 0) => rounded(item, Math.trunc(digits))),
     VALUE: fn(['number'], item => item),
 

@@ -127,6 +127,14 @@ test('what programs find differently has no result', async () => {
     'ROUNDUP(2.3-2.2,1)',
     'RANK(9,B1:B3)',
     'SUMPRODUCT(A1:A3,B1:B2)',
+    'TEXT(A1,"000")', // 005, though it's a text
+    'TEXT(10^7,"dd/mm/yyyy")',
+    'DAY(10^7)',
+    'STDEV(J1:J3)',
+    'VLOOKUP(9,B1:C3,3,0)',
+    'INT(100-10^-12)',
+    'MOD(1234567.1,3)',
+    'QUOTIENT(0.3,0.1)',
   ])
     assert.equal((await calculated({ Z1: `=${formula}` }, cells)).Z1, '…', formula);
 });

@@ -4,10 +4,10 @@ import { formatNumber } from '../numbers/format.ts';
 import { asKept, rounded } from '../numbers/rounded.ts';
 import type { Sheet } from '../types.ts';
 import { apply, type Fn, type Functions, fn, many, repeating } from './arguments.ts';
-import { countWhere, valuesWhere } from './criteria.ts';
+import { countWhere, isUnclear, valuesWhere } from './criteria.ts';
 import { DAYS } from './days.ts';
 import type { Context, Value } from './evaluate.ts';
-import { isNearWhole, refuse } from './exact.ts';
+import { isNearlyEven, isNearWhole, isSureDay, refuse } from './exact.ts';
 import { average, FUNCTIONS, fold } from './functions.ts';
 import { LIBRARY } from './library.ts';
 import { LOOKUPS } from './lookups.ts';
@@ -27,6 +27,7 @@ const TOTALS = ['', 'AVERAGE', 'COUNT', 'COUNTA', 'MAX', 'MIN', '', '', '', 'SUM
 /** Cells that are such totals themselves don't count. */
 function subtotal([code, ...areas]: unknown[], context: Context): Scalar {
   const counted: Scalar[] = [];
+  const [{ place: first }] = areas as [RangeValue];
   for (const area of areas as RangeValue[])
     area.each((value, index) => {
       const { sheet, r, c } = area.place;
@@ -36,7 +37,7 @@ function subtotal([code, ...areas]: unknown[], context: Context): Scalar {
       else if ((code as number) < 100) refuse(); // rows that a filter hides don't count, but others do
     });
   const total = FUNCTIONS.get(TOTALS[(code as number) % 100]!) ?? refuse();
-  return apply(total, [new RangeValue([counted], counted.length)], context);
+  return apply(total, [new RangeValue([counted], counted.length, { ...first, r: 0 })], context);
 }
 
 /** Texts count as 0. */
@@ -61,8 +62,10 @@ function sumOfProducts(lists: Value[]): number {
 const IS_LOCAL = /[.,]|mmm|ddd|am\/pm/i;
 function shownAs(value: Scalar, code: string, { isProven }: Context): Scalar {
   if (!code || /general|@/i.test(code) || (!isProven && IS_LOCAL.test(code))) return refuse();
-  if (isDateFmt(code) && toNumber(value) < 61) return refuse();
-  return typeof value === 'string' ? value : formatNumber(toNumber(value), code, { date1904: false });
+  // A text that says a number or a day is shown as one.
+  if (typeof value === 'string') return isUnclear(value) ? refuse() : value;
+  const number = toNumber(value);
+  return isDateFmt(code) && !isSureDay(number) ? refuse() : formatNumber(number, code, { date1904: false });
 }
 
 const toDigits = (round: (value: number) => number) =>
@@ -121,7 +124,7 @@ export const LEDGER: Functions = new Map<string, Fn>([
     CEILING: toMultiple(Math.ceil),
     FLOOR: toMultiple(Math.floor),
     MROUND: toMultiple(Math.round),
-    QUOTIENT: fn(['number', 'number'], (value, by) => Math.trunc(value / by)),
+    QUOTIENT: fn(['number', 'number'], (value, by) => Math.trunc(value / by), isNearlyEven),
     POWER: fn(['number', 'number'], (value, by) => value ** by),
     SQRT: fn(['number'], Math.sqrt),
     SIGN: fn(['number'], Math.sign),

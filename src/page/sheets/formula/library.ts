@@ -30,8 +30,11 @@ import { RangeValue } from './sheet-values.ts';
 
 type Takes = Parameters<typeof fn>[0];
 
-const numbersIn = (value: Value) =>
-  value instanceof RangeValue ? [...value].filter(item => typeof item === 'number') : value;
+function numbersIn(value: Value) {
+  if (!(value instanceof RangeValue)) return value;
+  const numbers = [...value].filter(item => typeof item === 'number');
+  return numbers.length ? numbers : refuse();
+}
 /** Here the library gets numbers alone: what it makes of anything else isn't what spreadsheets do. */
 const ofLibrary = (takes: Takes, calculate: (...args: never[]) => unknown) =>
   fn(takes, (...args) => {

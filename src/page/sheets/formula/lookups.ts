@@ -70,11 +70,13 @@ const inside = (line: Line, index: number): Scalar =>
 export const LOOKUPS = {
   VLOOKUP: fn(['value', 'cells', 'number', 'yes?'], (wanted, table, column, isSorted = true) => {
     const row = find(wanted, columnOf(table), isSorted);
-    return row < 0 ? notFound() : inside(rowOf(table, row), column - 1);
+    const found = inside(rowOf(table, Math.max(0, row)), column - 1);
+    return row < 0 ? notFound() : found;
   }),
   HLOOKUP: fn(['value', 'cells', 'number', 'yes?'], (wanted, table, row, isSorted = true) => {
     const column = find(wanted, rowOf(table), isSorted);
-    return column < 0 ? notFound() : inside(columnOf(table, column), row - 1);
+    const found = inside(columnOf(table, Math.max(0, column)), row - 1);
+    return column < 0 ? notFound() : found;
   }),
   LOOKUP: fn(['value', 'cells', 'cells?'], (wanted, range, results = range) => {
     const place = placeUpTo(wanted, lineOf(range));

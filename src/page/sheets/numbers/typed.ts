@@ -15,9 +15,10 @@ const LITERAL = /"[^"]*"|\\.|\[[^\]]*\]/g;
 
 /** Null for a text that isn't such a number. */
 export function readTyped(text: string, format: string, env: Env): number | null {
-  if (isDateFmt(format)) return readMoment(text, format, env);
+  const amount = isOwnAmount(text, env) && !isTooLong(text) ? readAmount(text, 'General', env) : null;
+  if (isDateFmt(format)) return amount ?? readMoment(text, format, env);
+  if (format === 'General') return amount;
   if (!/\d/.test(text) || isTooLong(text)) return null;
-  if (format === 'General') return isOwnAmount(text, env) ? readAmount(text, format, env) : null;
   // As the cell itself would write it, with its leading zeros or its brackets.
   const digits = text.replace(/[^\d.]/g, '');
   const plain = Number(isGrouped(digits, format, env) ? digits.replaceAll('.', '') : digits);
@@ -100,7 +101,6 @@ const isPercent = (format: string) =>
 
 /** A day, a time, or both. */
 function readMoment(text: string, format: string, env: Env): number | null {
-  if (/^[-+]?\d+(?:\.\d+)?$/.test(text)) return Number(text);
   const [, before = '', first, second, third, half] =
     /^(.*?)(?:(?<!\d)(\d+)[:h](\d\d?)(?::(\d\d?(?:\.\d+)?))?\s*([ap]m)?)?$/i.exec(text) ?? [];
   const day = before.trim();

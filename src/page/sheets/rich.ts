@@ -5,6 +5,7 @@ import type { FormatCtx, FormatHandle, Place } from '../viewer/contract.ts';
 import type { CopiedCell } from '../viewer/grid/copied-cells.ts';
 import { CellEdits } from './edits/cell-edits.ts';
 import { Locks } from './edits/locks.ts';
+import type { CellEdit } from './edits/typed.ts';
 import { Totals } from './formula/totals.ts';
 import { openBook } from './reader/book.ts';
 import { sourceOf } from './reader/cell-info.ts';
@@ -80,6 +81,13 @@ class Reading implements CellEditor {
   }
   paste(r: number, c: number, cell: CopiedCell) {
     this.edits.paste(this.sheet, r, c, cell);
+    this.calculate(r, c);
+  }
+  held(r: number, c: number) {
+    return this.edits.held(this.sheet, r, c);
+  }
+  hold(r: number, c: number, held: CellEdit) {
+    this.edits.hold(this.sheet, r, c, held);
     this.calculate(r, c);
   }
   private calculate(r: number, c: number) {

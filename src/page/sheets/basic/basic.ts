@@ -8,6 +8,7 @@ import type { FormatCtx, FormatHandle } from '../../viewer/contract.ts';
 import { createGrid, type Grid, type GridModel } from '../../viewer/grid/grid.ts';
 import { CellEdits } from '../edits/cell-edits.ts';
 import { Locks } from '../edits/locks.ts';
+import type { CellEdit } from '../edits/typed.ts';
 import { asWritten } from '../formula/function-names.ts';
 import { builtinFmt } from '../numbers/codes.ts';
 import { formatNumber } from '../numbers/format.ts';
@@ -59,7 +60,7 @@ export async function buildBasic(
   const canEdit = (r: number, c: number) =>
     isEditing && r < MOST_ROWS && c < MOST_COLUMNS && !locks.isRefused && edits.canEdit(current, r, c);
 
-  function modelOf(index: number): GridModel {
+  function modelOf(index: number): GridModel<CellEdit> {
     const sheet = book.sheets[index]!;
     const merges = new DisjointRanges<Range>();
     for (const merge of sheet.merges.slice(0, MOST_MERGES))
@@ -85,6 +86,8 @@ export async function buildBasic(
       },
       canEdit,
       commit: (r, c, text) => edits.commit(index, r, c, text),
+      held: (r, c) => edits.held(index, r, c),
+      hold: (r, c, held) => edits.hold(index, r, c, held),
       colW: c => sheet.widths[c],
       rowH: r => (hidden.has(r) ? 0 : undefined),
       mergeAt(r, c) {

@@ -1,7 +1,15 @@
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import { COLS, cellKey } from '../reader/references.ts';
 import type { CellRef, CellSource, Range } from '../types.ts';
-import { baseEditValue, type CellEdit, parseInput, pasted, type TypedInto, typedFault } from './typed.ts';
+import {
+  type CellEdit,
+  holdsSame,
+  parseInput,
+  pasted,
+  storedEdit,
+  type TypedInto,
+  typedFault,
+} from './typed.ts';
 
 /** Edits by sheet and cell (`cellKey`), in the order in which they were made. */
 export type EditsBySheet = Map<number, Map<number, CellEdit>>;
@@ -90,14 +98,19 @@ export class CellEdits {
   private below(sheet: number, key: number): CellEdit | undefined {
     return this.writing.get(sheet)?.get(key) ?? this.written.get(sheet)?.get(key);
   }
-  private baseText(sheet: number, r: number, c: number): string {
-    const edit = this.below(sheet, cellKey(r, c));
+  /** What a cell holds without the edits that are yet to be written. */
+  private base(sheet: number, r: number, c: number): CellEdit {
     const source = this.deps.source(sheet);
-    return edit ? edit.raw : source ? baseEditValue(source, r, c, this.env) : '';
+    return (
+      this.below(sheet, cellKey(r, c)) ??
+      (source ? storedEdit(source, r, c, this.env) : { t: 'clear', raw: '' })
+    );
   }
-
+  held(sheet: number, r: number, c: number): CellEdit {
+    return this.pending.get(sheet)?.get(cellKey(r, c)) ?? this.base(sheet, r, c);
+  }
   editValue(sheet: number, r: number, c: number): string {
-    return this.pending.get(sheet)?.get(cellKey(r, c))?.raw ?? this.baseText(sheet, r, c);
+    return this.held(sheet, r, c).raw;
   }
 
   /** Why a typed text can't stay as it is in a cell. */
@@ -111,19 +124,18 @@ export class CellEdits {
   }
   /** Typing the old text again takes an edit back. */
   commit(sheet: number, r: number, c: number, raw: string) {
-    this.put(sheet, r, c, raw, cell => parseInput(raw, cell, this.env));
+    const base = this.base(sheet, r, c);
+    this.hold(sheet, r, c, raw === base.raw ? base : parseInput(raw, this.cellAt(sheet, r, c), this.env));
   }
   /** Copied cells bring their numbers with them, whatever their texts look like here. */
   paste(sheet: number, r: number, c: number, copied: CopiedCell) {
-    const edit = pasted(copied, this.cellAt(sheet, r, c).format, this.env);
-    this.put(sheet, r, c, edit.raw, () => edit);
+    this.hold(sheet, r, c, pasted(copied, this.cellAt(sheet, r, c).format, this.env));
   }
-  private put(sheet: number, r: number, c: number, raw: string, read: (cell: TypedInto) => CellEdit) {
+  hold(sheet: number, r: number, c: number, edit: CellEdit) {
     if (!this.canEdit(sheet, r, c)) return;
     const key = cellKey(r, c);
-    if (raw === this.baseText(sheet, r, c)) remove(this.pending, sheet, key);
+    if (holdsSame(edit, this.base(sheet, r, c))) remove(this.pending, sheet, key);
     else {
-      const edit = read(this.cellAt(sheet, r, c));
       const font = edit.t === 's' && this.deps.source(sheet)?.typedFont?.(r, c);
       put(this.pending, sheet, key, font ? { ...edit, font } : edit);
     }
@@ -138,7 +150,7 @@ export class CellEdits {
       for (const [key, edit] of edits) {
         const newest = this.pending.get(sheet)?.get(key) ?? edit;
         const [r, c] = [Math.floor(key / COLS), key % COLS];
-        if (this.deps.source(sheet) && newest.raw === this.baseText(sheet, r, c))
+        if (this.deps.source(sheet) && holdsSame(newest, this.base(sheet, r, c)))
           remove(this.pending, sheet, key);
         else put(this.pending, sheet, key, newest);
       }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { Changes, type EditableCells } from '../../viewer/grid/changes.ts';
 import { formulaFault } from '../formula/fault.ts';
 import { asStored, asWritten } from '../formula/function-names.ts';
 import { dateSerial, typedText } from '../numbers/typed.ts';
@@ -351,4 +352,48 @@ test('what is typed while a save is at work is neither lost nor taken for saved'
   model.forgetWritten();
   assert.equal(model.isDirty(), false);
   assert.equal(model.override(0, 0, 1), undefined);
+});
+
+test('a cell gets back what it held, also when a save has been read again since', () => {
+  const formats = ['General', '@', 'dd/mm/yyyy', 'General'];
+  const before = ['111', 5, 20, 1e15];
+  let stored: (string | number)[] = before;
+  const typeOf = (value: unknown) => (typeof value === 'number' ? 'n' : 's');
+  const model = new CellEdits({
+    date1904: () => false,
+    locale: 'vi',
+    source: () => ({
+      ...source,
+      value: (_, c) => ({ t: typeOf(stored[c]), v: stored[c]! }),
+      formula: () => '',
+      format: (_, c) => formats[c]!,
+    }),
+    locked: () => [],
+    changed: () => {},
+  });
+  const cells: EditableCells<CellEdit> = {
+    canEdit: (r, c) => model.canEdit(0, r, c),
+    editValue: (r, c) => model.editValue(0, r, c),
+    commit: (r, c, text) => model.commit(0, r, c, text),
+    held: (r, c) => model.held(0, r, c),
+    hold: (r, c, held) => model.hold(0, r, c, held),
+  };
+  const changes = new Changes();
+  const type = () =>
+    changes.make(
+      cells,
+      formats.map((_, c) => ({ r: 0, c })),
+      ({ r, c }) => cells.commit(r, c, '500.000'),
+    );
+  type();
+  changes.takeBack(cells);
+  assert.equal(model.isDirty(), false);
+  type();
+  const values = () => [...model.beginWrite().get(0)!.values()].map(edit => edit.t !== 'clear' && edit.v);
+  stored = values() as typeof stored;
+  assert.deepEqual(stored, [500_000, '500.000', 500_000, 500_000]);
+  model.endWrite();
+  model.forgetWritten();
+  changes.takeBack(cells);
+  assert.deepEqual(values(), before);
 });

@@ -105,3 +105,16 @@ export function baseEditValue(source: CellSource, r: number, c: number, env: Env
   // Else it would be taken for a formula.
   return v && (isQuoted || /^['=]./.test(v)) ? `'${v}` : String(v ?? '');
 }
+
+/** What a stored cell holds, as if it had been typed. */
+export function storedEdit(source: CellSource, r: number, c: number, env: Env): CellEdit {
+  const raw = baseEditValue(source, r, c, env);
+  const { v } = source.value(r, c);
+  if (source.formula(r, c)) return { t: 'f', v: asStored(raw.slice(1), source.tableAt?.(r, c)), raw };
+  if (typeof v === 'number') return { t: 'n', v, raw };
+  if (typeof v === 'boolean') return { t: 'b', v, raw };
+  return v ? { t: 's', v, raw } : { t: 'clear', raw };
+}
+
+export const holdsSame = (a: CellEdit, b: CellEdit): boolean =>
+  a.t === b.t && (a.t === 'clear' || a.v === (b as typeof a).v);

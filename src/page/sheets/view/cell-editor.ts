@@ -1,10 +1,11 @@
 import type { EditableCells } from '../../viewer/grid/changes.ts';
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
+import type { CellEdit } from '../edits/typed.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import type { CellRef } from '../types.ts';
 
 /** Where the grid's edits go; rows and columns are those of the sheet that it shows. */
-export interface CellEditor extends EditableCells {
+export interface CellEditor extends EditableCells<CellEdit> {
   /** Takes over a cell that was copied elsewhere. */
   paste(r: number, c: number, cell: CopiedCell): void;
   /** The text that was typed into a cell, until it's read again. */

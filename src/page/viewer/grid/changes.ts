@@ -3,21 +3,24 @@ export interface Cell {
   c: number;
 }
 
-/** Cells as their owner keeps them. */
-export interface EditableCells {
+/** Cells as their owner keeps them. What they hold is `Held`. */
+export interface EditableCells<Held = unknown> {
   canEdit(r: number, c: number): boolean;
   /** The text that an edit begins with. */
   editValue(r: number, c: number): string;
   /** The owner decides what the text means. */
   commit(r: number, c: number, text: string): void;
+  /** What a cell holds, as plain data: its text alone may mean something else when it's typed again. */
+  held(r: number, c: number): Held;
+  hold(r: number, c: number, held: Held): void;
   /** Says why a text can't stay as it is in a cell. */
   faultOf?(r: number, c: number, text: string): string | null;
 }
 
-/** What cells of a sheet held before and after they were changed at once, as one would type it. */
+/** What cells of a sheet held before they were changed at once. */
 interface Change {
   sheet: number;
-  cells: (Cell & { before: string; after: string })[];
+  cells: (Cell & { held: unknown })[];
 }
 
 const MOST_KEPT = 100;
@@ -27,12 +30,11 @@ export class Changes {
   private readonly made: Change[] = [];
 
   make<P extends Cell>(cells: EditableCells, places: P[], change: (place: P) => void, sheet = 0) {
-    const textOf = ({ r, c }: Cell) => cells.editValue(r, c);
-    const before = places.map(textOf);
+    const before = places.map(({ r, c }) => ({ r, c, held: cells.held(r, c) }));
     for (const place of places) change(place);
-    const changed = places
-      .map(({ r, c }, i) => ({ r, c, before: before[i]!, after: textOf({ r, c }) }))
-      .filter(({ before, after }) => before !== after);
+    const isChanged = ({ r, c, held }: (typeof before)[0]) =>
+      JSON.stringify(held) !== JSON.stringify(cells.held(r, c));
+    const changed = before.filter(isChanged);
     if (changed.length) this.made.push({ sheet, cells: changed });
     if (this.made.length > MOST_KEPT) this.made.shift();
   }
@@ -42,9 +44,7 @@ export class Changes {
     const at = this.made.findLastIndex(change => change.sheet === sheet);
     if (at < 0) return null;
     const [change] = this.made.splice(at, 1) as [Change];
-    // A cell that turned out to be locked has lost its text already.
-    for (const { r, c, before, after } of change.cells)
-      if (cells.editValue(r, c) === after) cells.commit(r, c, before);
+    for (const { r, c, held } of change.cells) cells.hold(r, c, held);
     return change.cells;
   }
 }

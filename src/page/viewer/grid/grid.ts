@@ -9,7 +9,7 @@ import { EditBox } from './edit-box.ts';
 import { RowEntry } from './row-entry.ts';
 
 /** What a grid shows and changes. Rows and columns count from 0. */
-export interface GridModel extends EditableCells {
+export interface GridModel<Held = unknown> extends EditableCells<Held> {
   rowCount(): number;
   colCount(): number;
   text(r: number, c: number): string;

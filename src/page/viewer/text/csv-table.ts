@@ -21,8 +21,9 @@ export function createCsvTable(source: string, delim = detectDelimiter(source)) 
   let added = 0;
   let writing: { cells: Map<CsvCell, string>; added: number } | null = null;
 
+  const textAt = (r: number, c: number) => rows[r]?.[c]?.v ?? '';
   function commit(r: number, c: number, value: string) {
-    if (value === (rows[r]?.[c]?.v ?? '')) return;
+    if (value === textAt(r, c)) return;
     for (; rows.length <= r; added++) rows.push([]);
     const row = rows[r]!;
     for (; row.length <= c; added++) row.push({ v: '', raw: '' });
@@ -60,22 +61,27 @@ export function createCsvTable(source: string, delim = detectDelimiter(source)) 
       text = written;
     },
     /** One row and one column more than there are invite to go on, as long as the table may be edited. */
-    model: (isEditable: () => boolean, changed: () => void): GridModel => ({
-      rowCount: () => rows.length + Number(isEditable()),
-      colCount: () => Math.max(1, width + Number(isEditable())),
-      text: (r, c) => (rows[r]?.[c]?.v ?? '').replaceAll('\n', ' ↵ '),
-      editValue: (r, c) => rows[r]?.[c]?.v ?? '',
-      canEdit: isEditable,
-      cls(r, c) {
-        const cell = rows[r]?.[c];
-        if (cell && cell.raw === undefined) return 'fv-edited';
-        return isEditable() ? '' : 'fv-ro';
-      },
-      commit(r, c, value) {
-        commit(r, c, value);
+    model(isEditable: () => boolean, changed: () => void): GridModel<string> {
+      const write = (r: number, c: number, text: string) => {
+        commit(r, c, text);
         changed();
-      },
-    }),
+      };
+      return {
+        rowCount: () => rows.length + Number(isEditable()),
+        colCount: () => Math.max(1, width + Number(isEditable())),
+        text: (r, c) => textAt(r, c).replaceAll('\n', ' ↵ '),
+        editValue: textAt,
+        canEdit: isEditable,
+        cls(r, c) {
+          const cell = rows[r]?.[c];
+          if (cell && cell.raw === undefined) return 'fv-edited';
+          return isEditable() ? '' : 'fv-ro';
+        },
+        commit: write,
+        held: textAt,
+        hold: write,
+      };
+    },
   };
 }
 export type CsvTable = ReturnType<typeof createCsvTable>;

@@ -30,7 +30,7 @@ const KEYS: Record<string, () => unknown> = {
   ArrowUp: () => move(-1),
   x: () => {
     const task = chatTaskOf(hub.selected);
-    if (!task) return false;
+    if (!task || !shownList()?.contains(document.activeElement)) return false; // it begins a text
     endedAt = task.status === 'done' ? null : shown.tasks.findIndex(({ taskId }) => taskId === task.taskId);
     void toggleDone(task);
   },
@@ -44,7 +44,7 @@ export const setUpKeys = () =>
     if (!isForTasks || defaultPrevented || ctrlKey || metaKey || altKey || !Object.hasOwn(KEYS, key)) return;
     const isElsewhere = 'input, textarea, select, [contenteditable], #overlays *';
     if (target instanceof Element && target.matches(isElsewhere)) return;
-    // Who has only just come here by the rail and types means a text, not the task that is chosen by itself.
+    // Who has only just come here by the rail and types means a text.
     if (/^[a-z]$/.test(key) && !isAmongTasks()) return;
     if (KEYS[key]!() !== false) event.preventDefault();
   });

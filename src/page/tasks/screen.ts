@@ -41,6 +41,7 @@ const searchField = () => element('taskHubSearch') as HTMLInputElement;
 
 export function setUpScreen() {
   const view = element('tasksView');
+  view.tabIndex = -1; // a click on its empty parts leaves the focus inside, where the letters are heard
   render(view, frame());
   setUpSidebar();
   setUpList();

@@ -205,14 +205,25 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
     await page.fill('#taskHubSearch', '');
   });
 
-  await t.test('a word typed on the rail changes no task, and the arrows lead into the list', async () => {
-    await page.click('#railTasks');
-    const done = await page.locator('.task-row.done').count();
-    await page.keyboard.type('xem');
-    await page.waitForTimeout(100);
-    assert.equal(await page.locator('.task-row.done').count(), done);
+  await t.test('a word typed outside the list changes no task, and the arrows lead there', async () => {
+    await page.locator('.task-row:not(.done):has(.check)').first().click();
+    for (const place of ['#taskDetail h2', '#railTasks']) {
+      await page.click(place);
+      await page.keyboard.type('xem');
+      await page.waitForTimeout(100);
+      assert.equal(await page.locator('[data-status="done"][aria-pressed="true"]').count(), 0, place);
+    }
     await page.keyboard.press('ArrowDown');
     assert.equal(await page.evaluate(() => document.activeElement!.id), 'taskList');
+  });
+
+  await t.test('also where no task is listed, a key makes one', async () => {
+    await page.fill('#taskHubSearch', '?');
+    await page.click('#taskNone');
+    await page.keyboard.press('n');
+    await page.locator('.dialog').waitFor();
+    await page.keyboard.press('Escape');
+    await page.fill('#taskHubSearch', '');
   });
 
   await t.test('who ends a task by key goes on with the next one', async () => {

@@ -535,6 +535,31 @@ test('tables have the width and the place that Word gives them', options, async 
   assert.deepEqual(await places(14), [[492, 3000], [750, 3000], [4608, 3000], [1392, 4608], ...beyond]);
 });
 
+test('a paragraph keeps its distance from the top only where a page was asked for', options, async t => {
+  const far = (count: number, begin = '') =>
+    [begin, ...Array(count - 1).fill('')].map(pPr => p('a', `${pPr}<w:spacing w:before="600"/>`)).join('');
+  const first = p('a', '<w:spacing w:beforeAutospacing="1"/>');
+  const sheet =
+    '<w:sectPr><w:pgSz w:w="12000" w:h="16000"/><w:pgMar w:top="1500" w:bottom="1500"/></w:sectPr>';
+  const page = await openFile(t, await docx(first + far(25) + far(25, '<w:pageBreakBefore/>') + sheet));
+  const sheets = await page
+    .frameLocator('.dxr-sheets iframe')
+    .locator('section')
+    .evaluateAll(all =>
+      all.map(sheet => {
+        const { top, bottom } = sheet.getBoundingClientRect();
+        const lines = [...sheet.querySelectorAll('p')].map(line => line.getBoundingClientRect());
+        return [Math.round(lines[0]!.top - top - 100), lines.at(-1)!.bottom <= bottom - 99];
+      }),
+    );
+  assert.deepEqual(sheets, [
+    [0, true],
+    [0, true],
+    [40, true],
+    [0, true],
+  ]);
+});
+
 test('the headings of a long list stand on each of its pages, within their room', options, async t => {
   const row = (text: string, trPr = '') =>
     `<w:tr><w:trPr>${trPr}<w:trHeight w:val="600"/></w:trPr><w:tc>${p(text)}</w:tc></w:tr>`;

@@ -53,7 +53,8 @@ td { box-sizing: border-box }
 :where(td) { padding: 0 5.4pt }
 .docx .dx-tab { overflow: hidden; font-size: 0; line-height: 0; white-space: pre; tab-size: 0 }
 .docx :is(sup, sub) { font-size: 65%; line-height: 0 }
-.dx-rest { margin-top: 0 !important; text-indent: 0 !important }
+.dx-rest, .dx-top { margin-top: 0 !important }
+.dx-rest { text-indent: 0 !important }
 .dx-cut, .dx-cut-justified { margin-bottom: 0 !important }
 .dx-cut-justified { text-align-last: justify }
 .dx-notes { margin-top: auto; padding-top: 8px }

@@ -140,6 +140,7 @@ export class DocumentModel {
   /** Takes the next piece of the text. */
   add(document: any) {
     const body = document.documentPart.body as Node & { props: SectionProps };
+    if (this.isNewSection && !this.section) this.walk.trimEdge(body.children![0], 'margin-top');
     for (const node of body.children!) {
       if (this.isNewSection) addClass(node, CLASS.section + Math.min(this.section, this.sections.length - 1));
       node.pitch = this.sections[Math.min(this.section, this.sections.length - 1)]!.pitch ?? 0;
@@ -328,22 +329,23 @@ class ModelWalk {
   }
 
   /** The distance that Word finds by itself is none at the edges of a cell or a text box. */
-  private trim(cell: Node) {
-    const { children = [] } = cell;
-    for (const [node, name] of [
-      [children[0], 'margin-top'],
-      [children.at(-1), 'margin-bottom'],
-    ] as const)
-      if (node?.cssStyle?.[name] === AUTOMATIC_CSS) node.cssStyle = { ...node.cssStyle, [name]: '0' };
+  private trim({ children = [] }: Node) {
+    this.trimEdge(children[0], 'margin-top');
+    this.trimEdge(children.at(-1), 'margin-bottom');
   }
+  /** Nor is there any at the beginning of the document. */
+  trimEdge(node: Node | undefined, name: 'margin-top' | 'margin-bottom') {
+    if (node && this.isAutomatic(node, name)) node.cssStyle = { ...node.cssStyle, [name]: '0' };
+  }
+  private isAutomatic = (node: Node, name: string) =>
+    (node.cssStyle?.[name] ?? this.styles.css(name, undefined, node.styleName, 'p')) === AUTOMATIC_CSS;
 
   /** Takes the distance from between paragraphs that belong together. */
   private join(nodes: Node[]) {
     const isJoined = (node: Node, name: string) =>
       (node.textAlignment ?? this.styles.paragraph(node.styleName, 'textAlignment')) === TOGETHER ||
       // What Word finds by itself is nothing between the items of a list.
-      (node.numbering &&
-        (node.cssStyle?.[name] ?? this.styles.css(name, undefined, node.styleName, 'p')) === AUTOMATIC_CSS);
+      (node.numbering && this.isAutomatic(node, name));
     for (const [i, node] of nodes.entries()) {
       const next = nodes[i + 1];
       if (next?.type !== 'paragraph' || next.styleName !== node.styleName) continue;

@@ -27,7 +27,8 @@ interface Page {
   isFirst: boolean;
   margins: Margins;
   number: number;
-  pieces: { strip: Strip; cut?: Cut; isDropped?: boolean }[];
+  /** What follows a cut that was `asked` for keeps its distance from the top. */
+  pieces: { strip: Strip; cut?: Cut; asked?: boolean; isDropped?: boolean }[];
   notes: Element[];
   /** How much of the room is taken. */
   used: number;
@@ -52,6 +53,10 @@ export function sizeOf({ pageSize, pageMargins }: SectionProps) {
   const padding = `${top}px ${right}px ${bottom}px ${left}px`;
   return { width, height, padding, margins: { top, right, bottom, left }, text: width - left - right };
 }
+
+/** With the distance that it keeps from what stands above it. */
+const topOf = (element: Element) =>
+  boxOf(element).top - Number.parseFloat(getComputedStyle(element).marginTop);
 
 /** Where the first block begins that Word last began a page with. */
 function wordsBreak(marks: Element[], from: number, limit: number) {
@@ -247,7 +252,7 @@ export class Paginator {
         !next ||
         (endsPage && !asked && isBlank(next.cut, { node: article, offset: article.childNodes.length }));
       flowed = asked ? undefined : next?.cut;
-      page.pieces.push({ strip, cut: next?.cut });
+      page.pieces.push({ strip, cut: next?.cut, asked: !!asked });
       const count = next ? refs.filter(ref => ref.top < next.top - 1).length : refs.length;
       refs.splice(0, count);
       const heights = noteHeights.splice(0, count);
@@ -291,7 +296,8 @@ export class Paginator {
       if (top > limit) return null;
       marks.shift();
       if (mark.classList.contains(CLASS.newPage)) {
-        if (top > from + 1 && (used || mark.previousElementSibling)) return { cut: before(mark), top };
+        if (top > from + 1 && (used || mark.previousElementSibling))
+          return { cut: before(mark), top: topOf(mark) };
         continue;
       }
       const paragraph = mark.closest('article > *');
@@ -303,7 +309,7 @@ export class Paginator {
         return { cut: { node, offset: offset + 1 }, top: bottom };
       }
       const next = paragraph.nextElementSibling;
-      if (next) return { cut: before(next), top: boxOf(next).top };
+      if (next) return { cut: before(next), top: topOf(next) };
       marks.length = 0; // the others stand behind it, where nothing follows either
     }
     return null;
@@ -315,9 +321,11 @@ export class Paginator {
     const articles = new Map<Page['pieces'][number], HTMLElement>();
     for (const page of this.pages.toReversed())
       for (const piece of page.pieces.toReversed()) {
-        const { strip, cut } = piece;
+        const { strip, cut, asked } = piece;
         // What follows a cut belongs to the piece that was looked at before.
-        if (cut) rest.get(strip)?.append(takeRest(strip.article, cut));
+        const following = cut && rest.get(strip);
+        following?.append(takeRest(strip.article, cut!));
+        if (!asked) following?.firstElementChild?.classList.add('dx-top');
         const article = document.createElement('article');
         rest.set(strip, article);
         articles.set(piece, article);

@@ -125,5 +125,5 @@ export function changeChat(id: string, change: Partial<ChatRecord>) {
   stateChanged();
 }
 
-/** A message was added, changed or removed, by whomever. Its kind isn't known of one that isn't loaded. */
-export const messageChanged = signal<StoredMessage | { peerId: string; kind?: undefined }>();
+/** A message was added, changed or removed, by whomever. Of one that isn't loaded only a text's kind is known. */
+export const messageChanged = signal<StoredMessage | { peerId: string; kind?: 'text' }>();

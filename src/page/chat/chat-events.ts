@@ -52,17 +52,17 @@ export function followChats() {
     silenceVoice(id);
   });
   listen(API.onMessageEdited, ({ peerId, id, text, editedTs }) =>
-    rewriteMessage(peerId, id, { text, editedTs, edited: true }),
+    rewriteMessage(peerId, id, { text, editedTs, edited: true }, 'text'),
   );
 }
 
 /** Its author, here or elsewhere, has changed it or taken it back; it may stand in the bar of pins too. */
-function rewriteMessage(chatId: string, id: string, change: object) {
+function rewriteMessage(chatId: string, id: string, change: object, kind?: 'text') {
   textGone(id);
   const message = changeMessage(chatId, id, change);
   const chat = findChat(chatId);
   if (chat && message) refreshAfterChange(chat, message);
-  messageChanged(message ?? { peerId: chatId });
+  messageChanged(message ?? { peerId: chatId, kind });
   if (chatId === state.activeId) void updatePinBar(chat);
 }
 

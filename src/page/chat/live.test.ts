@@ -192,8 +192,10 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await page.getByRole('menuitem', { name: 'Delete for me' }).click();
     await card.getByRole('button', { name: 'Take task' }).waitFor();
 
-    // The count on the rail is asked for anew after the chat was cleared.
+    // The count on the rail is asked for anew after the chat was cleared, but not for a text that isn't loaded.
     await page.evaluate(() => Object.assign(globalThis, { asked: false }));
+    await tell('onMessageEdited', { id: 'old', peerId: '5', text: 'Sửa', editedTs: 2 });
+    assert.equal(await page.evaluate(() => (globalThis as any).asked), false);
     await page.click('#panelToggle');
     await page.click('#rpClearLocal');
     await page.getByRole('button', { name: 'Clear history', exact: true }).click();

@@ -54,10 +54,25 @@ export function receiveGroups(
     say(members);
   }
 
+  /** A stranger has let this user in again. Nobody is left there whose word would count, so they have to hear it. */
+  function decline(held: GroupInfo, received: ReceivedGroup, from: string): void {
+    const ownId = getSelf().deviceId;
+    if (!lists(received, ownId) || others(received).some(id => isGroupAdmin(held, id))) return;
+    post([from], pack('GROUP_LEAVE', { groupId: held.groupId, cameBy: cameBy(received, ownId) }));
+  }
+
   /** Who was removed while away would go on writing, and never see an answer. */
   function setRight(group: GroupInfo, from: string, answer: Answer): void {
     if (!group.left && isGroupAdmin(group, getSelf().deviceId) && !lists(group, from))
       answer(() => invite(group, from));
+  }
+
+  /** Whose record of a group wasn't taken: they are asked for it once they have a say there. */
+  const refused = new Set<string>();
+  const keyOf = (groupId: string, member: string) => `${groupId} ${member}`;
+  function askAgain({ groupId }: GroupInfo, members: string[]): void {
+    for (const member of members) refused.delete(keyOf(groupId, member));
+    post(members, pack('GROUP_INFO_REQ', { groupId }));
   }
 
   const vouches = (deviceId: string) =>
@@ -91,7 +106,11 @@ export function receiveGroups(
         !isPutOut(held, from) &&
         (lists(held, from) || vouches(from)) &&
         isGroupAdmin(received, from);
-      if (isKnown && !isGroupAdmin(held, from) && !isLater) return;
+      if (isKnown && !isGroupAdmin(held, from) && !isLater) {
+        refused.add(keyOf(held.groupId, from));
+        if (held.left && isGroupAdmin(received, from)) decline(held, received, from);
+        return;
+      }
       const record = isKnown ? combined(held, received) : received;
       if (!record) return;
       const isMember = lists(record, ownId);
@@ -119,11 +138,12 @@ export function receiveGroups(
         others(saved).filter(member => !lists(held, member)),
       );
       if (!isKnown) return;
-      // What a new administrator has changed was refused so far.
-      const news = [...new Set([...others(saved), ...(saved.admins ?? [])])].filter(
-        id => id !== from && id !== ownId && isGroupAdmin(saved, id) && !isGroupAdmin(held, id),
+      // What a new administrator has changed was refused so far, also if they have left since.
+      const isNew = (id: string) => !isGroupAdmin(held, id) || refused.has(keyOf(saved.groupId, id));
+      const admins = [...new Set([...others(saved), ...(saved.admins ?? [])])].filter(
+        id => id !== from && id !== ownId && isGroupAdmin(saved, id),
       );
-      post(news, pack('GROUP_INFO_REQ', { groupId: saved.groupId }));
+      askAgain(saved, admins.filter(isNew));
       // Two have changed it without hearing of each other, and nobody has the whole of it yet.
       if (isGroupAdmin(saved, ownId) && isAhead(held, received) && isAhead(received, held)) publish(saved);
     },
@@ -171,7 +191,9 @@ export function receiveGroups(
       if (isTime(ts) && hasComeAfter(ts, group, from)) return;
       const members = group.members.filter(({ deviceId }) => deviceId !== from);
       // The record of somebody who doesn't know it yet counts as older, but any change of an administrator as newer.
-      save(dated(group, { ...group, members, changedTs: changedAt(group) + 1 }));
+      const saved = save(dated(group, { ...group, members, changedTs: changedAt(group) + 1 }));
+      const hasSay = (id: string) => refused.has(keyOf(saved.groupId, id)) && isGroupAdmin(saved, id);
+      askAgain(saved, others(saved).filter(hasSay));
     },
 
     GROUP_TYPING({ groupId, fromName }, from) {

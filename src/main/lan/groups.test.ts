@@ -409,9 +409,33 @@ test('who has left is let in again by somebody who has come since', async t => {
   an.chat.addMembers(groupId, [chi.id]);
   an.chat.leaveGroup(groupId);
   await until(() => chi.store.getGroup(groupId)?.members.length === 1);
-  await binh.send(chi.id, 'Chào Chi'); // else anybody could call themselves an administrator
+  assert.equal(chi.chat.addMembers(groupId, [binh.id])?.members.length, 2);
+  await until(() => chi.store.getGroup(groupId)?.members.length === 1); // Binh has never heard of Chi
+  await binh.send(chi.id, 'Chào Chi');
   chi.chat.addMembers(groupId, [binh.id]);
   await until(() => !binh.store.getGroup(groupId)?.left);
+});
+
+test('who was put out by an administrator of whom they have not heard learns it in the end', async t => {
+  const { an, binh, chi, dung } = await openOffice(t, 'an', 'binh', 'chi', 'dung');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id, dung.id]);
+  await until(() => [binh, chi, dung].every(({ store }) => store.getGroup(groupId)));
+  await dung.stop();
+  const leave = async (one: typeof an, ...rest: (typeof an)[]) => {
+    one.chat.leaveGroup(groupId);
+    await until(() => rest.every(({ store }) => store.getGroup(groupId)?.members.length === rest.length + 1));
+    await one.stop();
+  };
+  await leave(an, binh, chi);
+  await leave(binh, chi);
+  chi.chat.removeMember(groupId, dung.id);
+  await dung.start();
+  await until(() => !chi.store.getUntold(dung.id).length);
+  assert.ok(!dung.store.getGroup(groupId)?.left);
+  await binh.start();
+  await until(() => !binh.store.getUntold(dung.id).length);
+  await an.start();
+  await until(() => dung.store.getGroup(groupId)?.left);
 });
 
 test('what two administrators changed before they left reaches whoever was away, in whatever order', async t => {

@@ -73,6 +73,7 @@ test('a typed text means what the cell is made for', () => {
     ['500.000', 'z', '$#,##0.00', 500_000],
     ['850.123', 'z', '#,##0.###', 850_123],
     ['500.000', 'z', '0".000"', 500],
+    ['500.000', 'z', date, 500_000],
     ['12.500 kg', 'z', '#,##0.0 "kg"', 12_500],
     ['10.500%', 'z', '0.00%', 0.105],
     ['1.500,25', 'z', '#,##0.00', 1500.25],
@@ -124,7 +125,7 @@ test('a typed text means what the cell is made for', () => {
     assert.equal(value, expected, `${raw} in ${format}`);
     assert.equal(edit.raw, raw);
   }
-  for (const [locale, raw, expected] of [
+  for (const [locale, raw, expected, format = general] of [
     ['en', '500,000', 500_000],
     ['en', '1.500', 1.5],
     ['en', '1,2', '1,2'],
@@ -132,8 +133,11 @@ test('a typed text means what the cell is made for', () => {
     ['th', '1,500.5 บาท', 1500.5],
     ['id', 'Rp 500.000', 500_000],
     ['pt', 'R$ 1.500,50', 1500.5],
+    ['en', '500.000 đ', 500_000, '#,##0'],
+    ['th', 'Rp 500.000', 500_000, '#,##0.00'],
+    ['vi', '$500.000', 500_000, '#,##0'],
   ] as const) {
-    const edit = parseInput(raw, { t: 'z', format: general }, { date1904: false, locale });
+    const edit = parseInput(raw, { t: 'z', format }, { date1904: false, locale });
     assert.equal('v' in edit && edit.v, expected, `${raw} in ${locale}`);
   }
   assert.equal(dateSerial(1900, 1, 1), 2);

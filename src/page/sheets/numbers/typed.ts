@@ -47,20 +47,20 @@ export function isGrouped(text: string, format: string, env: Env): boolean {
   return !showsThousandths(format, env) || (sign === ',' && /[#0],[#0]/.test(format));
 }
 
+const beside = (words: string) => new RegExp(`(?<=^[-+(]?)(?:${words})\\s*|\\s*(?:${words})(?=\\)?$)`, 'iu');
 /** What a language writes beside its own money. */
 const MONEY = new Map([
-  ['vi', 'đồng|vnđ|vnd|đ|₫'],
-  ['id', 'rp\\.?|idr'],
-  ['pt', 'r\\$|brl'],
-  ['th', 'บาท|thb|฿'],
+  ['vi', beside('đồng|vnđ|vnd|đ|₫')],
+  ['id', beside('rp\\.?|idr')],
+  ['pt', beside('r\\$|brl')],
+  ['th', beside('บาท|thb|฿')],
 ]);
-const beside = (words: string) => new RegExp(`(?<=^[-+(]?)(?:${words})\\s*|\\s*(?:${words})(?=\\)?$)`, 'iu');
-const ANY_MONEY = beside([...MONEY.values(), '\\p{Sc}|usd|eur'].join('|'));
+const OTHER_MONEY = beside('\\p{Sc}|usd|eur');
 
 /** Where no format says so, nobody can tell a share, a section or another country's money from a text. */
 function isOwnAmount(text: string, env: Env): boolean {
   const money = MONEY.get(env.locale);
-  const amount = money ? text.replace(beside(money), '') : text;
+  const amount = money ? text.replace(money, '') : text;
   return hasDecimalCommas(env)
     ? /^[-+]?[\d.,]+(?:e[-+]?\d+)?$/i.test(amount)
     : /^[-+]?(?:\d*|\d{1,3}(?:,\d{3})+)(?:\.\d*)?(?:e[-+]?\d+)?$/i.test(amount);
@@ -74,15 +74,18 @@ const unitsOf = (format: string) =>
 
 function readAmount(text: string, format: string, env: Env): number | null {
   const bare = unitsOf(format).reduce((rest, unit) => rest.replace(unit, ''), text);
+  const [home, money] = [...MONEY].find(([, money]) => money.test(text)) ?? [env.locale, OTHER_MONEY];
+  // 500.000 đ is the same amount in every window.
+  const own = hasDecimalCommas(env) ? env : { ...env, locale: home };
   const plain = bare
-    .replace(ANY_MONEY, '')
+    .replace(money, '')
     .trim()
     .replace(/^\((.*)\)$/, '-$1');
   const [, amount = '', percent] = /^(.*?)\s*(%)?$/s.exec(plain)!;
   if (/^[-+]?(?:\d+(?:\.\d*)?|\.\d+)e[-+]?\d+$/i.test(amount)) return percent ? null : finite(Number(amount));
   const [, sign = '', whole = '', decimals = ''] =
     /^([-+]?)(\d+|[1-9]\d{0,2}(?:,\d{3})+(?=\.)|[1-9]\d{0,2}(?:\.\d{3})+(?=,))?(\.\d*|,\d+)?$/.exec(
-      isGrouped(amount, percent ? '0%' : format, env) ? amount.replace(/[.,]/g, '') : amount,
+      isGrouped(amount, percent ? '0%' : format, own) ? amount.replace(/[.,]/g, '') : amount,
     ) ?? [];
   if (!/\d/.test(whole + decimals)) return null;
   // In a cell that shows 007, nobody types it to mean 7.

@@ -1,6 +1,5 @@
 import type { GroupInfo } from '../../shared/people.ts';
 import { DAY_MS } from '../../shared/units.ts';
-import type { Store } from '../store/store.ts';
 import { lists } from './group-records.ts';
 import type { Channel } from './packets.ts';
 
@@ -13,7 +12,19 @@ const FLAG = 'lan.holiday';
 
 /** Which administrators count as gone, as if they had left the group, until they are seen again. */
 export function createAbsences({ store, getSelf, getPeer, now }: Channel) {
-  const { from, to } = holiday(store, now());
+  let [from = 0, to = 0] = (store.getFlag(FLAG) ?? '').split(' ').map(Number);
+  const seen = store.getPeers().map(({ lastSeen }) => lastSeen);
+  let lastSign = seen.reduce((latest, ts) => Math.max(latest, ts), seen.length ? 0 : now());
+
+  /** To be called with every sign of a colleague: a computer may sleep for months, and go on. */
+  function notice(): void {
+    if (now() - lastSign > HOLIDAY_MS || to > now()) {
+      [from, to] = [lastSign, now()];
+      store.setFlag(FLAG, `${from} ${to}`);
+    }
+    lastSign = now();
+  }
+  notice();
 
   function isGone(deviceId: string, joinedTs = now()): boolean {
     const peer = getPeer(deviceId) ?? store.getPeer(deviceId);
@@ -25,6 +36,7 @@ export function createAbsences({ store, getSelf, getPeer, now }: Channel) {
   const wasGone = () => to - from > GONE_MS && now() - to < GONE_MS;
 
   return {
+    notice,
     goneFrom(group: GroupInfo): string[] {
       const ownId = getSelf().deviceId;
       const admins = [...new Set([group.createdBy, ...(group.admins ?? [])])].filter(id => lists(group, id));
@@ -33,13 +45,4 @@ export function createAbsences({ store, getSelf, getPeer, now }: Channel) {
       return isOnlyOwnLeft && wasGone() ? admins : gone;
     },
   };
-}
-
-function holiday(store: Store, now: number): { from: number; to: number } {
-  const [from = 0, to = 0] = (store.getFlag(FLAG) ?? '').split(' ').map(Number);
-  const seen = store.getPeers().map(({ lastSeen }) => lastSeen);
-  const last = seen.reduce((latest, ts) => Math.max(latest, ts), seen.length ? 0 : now);
-  if (to <= now && now - last <= HOLIDAY_MS) return { from, to };
-  store.setFlag(FLAG, `${last} ${now}`);
-  return { from: last, to: now };
 }

@@ -13,7 +13,7 @@ import type { Channel } from './packets.ts';
 /** This device's copies of the groups' records, and how a change of one reaches the members. */
 export function createGroupBook(channel: Channel, { note }: Pick<Newsroom, 'note'>) {
   const { store, events, getSelf, getPeer, now, pack, renew, post } = channel;
-  const { goneFrom } = createAbsences(channel);
+  const { notice, goneFrom } = createAbsences(channel);
   const others = (group: Pick<GroupInfo, 'members'>) => othersIn(group, getSelf().deviceId);
   /** Everyone in the group sees the name, so it is to be right also for a colleague who isn't here today. */
   const asMember = (deviceId: string, name = UNKNOWN_MEMBER): GroupMember => ({
@@ -81,6 +81,7 @@ export function createGroupBook(channel: Channel, { note }: Pick<Newsroom, 'note
 
   /** To be called when a device is seen, gone or called otherwise, also for this one's new name. */
   function memberChanged(deviceId: string): void {
+    if (deviceId !== getSelf().deviceId) notice();
     const name = nameOf(deviceId);
     for (const group of store.getGroups()) {
       const member = group.members.find(each => each.deviceId === deviceId);

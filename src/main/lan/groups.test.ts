@@ -535,12 +535,12 @@ test('a group whose only administrator has a new computer is looked after by the
   await until(() => [binh, chi].every(({ store }) => store.getGroup(groupId)));
   await an.stop();
   const manages = ({ store }: typeof an, { id }: typeof an) => isGroupAdmin(store.getGroup(groupId)!, id);
-  for (const days of [59, 61]) {
+  for (let days = 5; days < 65; days += 5) {
     const lastSeen = Date.now() + days * DAY_MS;
     for (const one of [an, binh, chi, dung]) one.time = lastSeen;
     binh.hear({ ...binh.store.getPeer(chi.id)!, lastSeen });
     chi.hear({ ...chi.store.getPeer(binh.id)!, lastSeen });
-    assert.deepEqual([manages(binh, binh), manages(chi, chi)], [days > 60, days > 60]);
+    assert.deepEqual([manages(binh, binh), manages(chi, chi)], [days >= 60, days >= 60]);
   }
   binh.chat.addMembers(groupId, [dung.id]);
   await until(() => [chi, dung].every(({ store }) => store.getGroup(groupId)?.members.length === 4));
@@ -556,30 +556,33 @@ test('a group whose only administrator has a new computer is looked after by the
   );
 });
 
-test('nobody takes over the groups of whoever comes back from a long holiday', async t => {
-  const { an, peer } = await meetScriptedPeer(t);
-  const members = [an.id, 'chi', peer.id].map(deviceId => ({ deviceId, name: deviceId }));
-  const group = { groupId: 'g1', name: 'Kế toán', createdBy: 'chi', createdTs: 3, members };
-  an.store.upsertGroup(group);
-  an.hear({ deviceId: 'chi', name: 'chi', ip: '127.0.0.1', chatPort: 1, online: false, lastSeen: NOW });
-  const takeOver = async () => {
-    peer.announce({ lastSeen: an.time });
-    const changedTs = an.time!;
-    await peer.say({
-      type: 'GROUP_INVITE',
-      group: { ...group, name: 'Của tôi', admins: [peer.id], changedTs },
-    });
-    await peer.settled();
-    return an.store.getGroup('g1')?.name;
-  };
-  await an.stop();
-  an.time = NOW + 70 * DAY_MS;
-  await an.start();
-  assert.equal(await takeOver(), 'Kế toán');
-  peer.announce({ online: false });
-  an.time += 61 * DAY_MS;
-  assert.equal(await takeOver(), 'Của tôi', 'Chi was away all the while');
-});
+for (const how of ['is started', 'wakes up'])
+  test(`nobody takes over the groups of somebody whose computer ${how} after a long holiday`, async t => {
+    const { an, peer } = await meetScriptedPeer(t);
+    const members = [an.id, 'chi', peer.id].map(deviceId => ({ deviceId, name: deviceId }));
+    const group = { groupId: 'g1', name: 'Kế toán', createdBy: 'chi', createdTs: 3, members };
+    an.store.upsertGroup(group);
+    an.hear({ deviceId: 'chi', name: 'chi', ip: '127.0.0.1', chatPort: 1, online: false, lastSeen: NOW });
+    const takeOver = async () => {
+      peer.announce({ lastSeen: an.time });
+      const changedTs = an.time!;
+      await peer.say({
+        type: 'GROUP_INVITE',
+        group: { ...group, name: 'Của tôi', admins: [peer.id], changedTs },
+      });
+      await peer.settled();
+      return an.store.getGroup('g1')?.name;
+    };
+    if (how === 'is started') await an.stop();
+    an.time = NOW + 70 * DAY_MS;
+    if (how === 'is started') await an.start();
+    assert.equal(await takeOver(), 'Kế toán');
+    for (let days = 0; days < 65; days += 5) {
+      an.time += 5 * DAY_MS;
+      peer.announce({ lastSeen: an.time });
+    }
+    assert.equal(await takeOver(), 'Của tôi', 'Chi was away all the while');
+  });
 
 test('a group whose record was lost on its way is asked for again, and gets what was written meanwhile', async t => {
   const { an, peer } = await meetScriptedPeer(t);

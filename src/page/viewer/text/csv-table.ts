@@ -18,15 +18,24 @@ export function createCsvTable(source: string, delim = detectDelimiter(source)) 
   /** The edited cells, and what stands in the text in their place. */
   const edits = new Map<CsvCell, CsvCell>();
   /** Rows and cells that the text doesn't have yet. */
-  let added = 0;
-  let writing: { cells: Map<CsvCell, string>; added: number } | null = null;
+  const added = new Set<CsvCell | CsvCell[]>();
+  let writing: { cells: Map<CsvCell, string>; added: typeof added } | null = null;
+
+  function add<T extends CsvCell | CsvCell[]>(list: T[], item: T) {
+    list.push(item);
+    added.add(item);
+  }
+  /** Takes away what is empty again, from the end on. */
+  function trim<T extends CsvCell | CsvCell[]>(list: T[], isEmpty: (item: T) => boolean) {
+    for (let last = list.at(-1); last && isEmpty(last) && added.delete(last); last = list.at(-1)) list.pop();
+  }
 
   const textAt = (r: number, c: number) => rows[r]?.[c]?.v ?? '';
   function commit(r: number, c: number, value: string) {
     if (value === textAt(r, c)) return;
-    for (; rows.length <= r; added++) rows.push([]);
+    while (rows.length <= r) add(rows, []);
     const row = rows[r]!;
-    for (; row.length <= c; added++) row.push({ v: '', raw: '' });
+    while (row.length <= c) add(row, { v: '', raw: '' });
     width = Math.max(width, row.length);
     const cell = row[c]!;
     const before = edits.get(cell) ?? { ...cell };
@@ -36,16 +45,18 @@ export function createCsvTable(source: string, delim = detectDelimiter(source)) 
     if (value !== before.v) return;
     cell.raw = before.raw;
     edits.delete(cell);
+    trim(row, ({ v }) => !v);
+    trim(rows, ({ length }) => !length);
   }
 
   return {
     delim,
     ok,
-    isEdited: () => edits.size > 0 || added > 0,
-    text: () => (edits.size || added ? serializeCsv(rows, trailing, delim) : text),
+    isEdited: () => edits.size > 0 || added.size > 0,
+    text: () => (edits.size || added.size ? serializeCsv(rows, trailing, delim) : text),
     /** What `text` answers now is about to be written. */
     beginWrite() {
-      writing = { cells: new Map([...edits.keys()].map(cell => [cell, cell.v])), added };
+      writing = { cells: new Map([...edits.keys()].map(cell => [cell, cell.v])), added: new Set(added) };
     },
     /** It was written; what was edited meanwhile still counts as an edit. */
     endWrite(written: string) {
@@ -56,7 +67,7 @@ export function createCsvTable(source: string, delim = detectDelimiter(source)) 
           edits.delete(cell);
         } else edits.set(cell, saved);
       }
-      added -= writing?.added ?? 0;
+      for (const item of writing?.added ?? []) added.delete(item);
       writing = null;
       text = written;
     },

@@ -62,6 +62,14 @@ test('an edit changes its own cell and nothing else', () => {
 
   model.commit(4, 1, 'mới');
   assert.equal(table.text(), `${source}\n,mới\n`);
+  model.commit(2, 3, 'x');
+  for (const [r, c] of [
+    [4, 1],
+    [2, 3],
+  ] as const)
+    model.commit(r, c, '');
+  assert.equal(table.isEdited(), false);
+  assert.equal(table.text(), source);
 });
 
 test('a cell that is edited while the table is written stays an edit', () => {

@@ -2,7 +2,7 @@ import { entriesOf, Op, placeMember } from '../shared/bridge/entry.ts';
 import { contract, type LocaleData, type Talvero } from '../shared/bridge/index.ts';
 
 /** How a host carries calls and events between the page and the back end. */
-export interface Transport {
+interface Transport {
   call(name: string, args: unknown[]): Promise<unknown>;
   /** Registers a listener; the answered function removes exactly this registration. */
   listen(stream: string, listener: (payload: any) => void): () => void;

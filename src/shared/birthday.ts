@@ -1,5 +1,5 @@
 /** Birthdays travel as "25-12" or "25-12-1990". */
-export interface Birthday {
+interface Birthday {
   day: number;
   month: number;
   year: number | null;

@@ -24,7 +24,7 @@ export interface Format {
 const plain = (category: FileCategory) =>
   ({ category, view: 'text', written: 'text', hasText: true, maxBytes: 5 * MIB }) as const;
 
-export const FORMATS = {
+const FORMATS = {
   doc: { category: 'doc', view: 'docText', becomes: 'docx', hasText: true, maxBytes: 30 * MIB },
   docx: { category: 'doc', view: 'docx', written: 'bytes', hasText: true, maxBytes: 25 * MIB },
   odt: { category: 'doc', becomes: 'docx', hasText: true },
@@ -41,7 +41,7 @@ export const FORMATS = {
   md: { ...plain('text'), also: 'preview' },
   json: plain('text'),
 } as const satisfies Record<string, Format>;
-export type Extension = keyof typeof FORMATS;
+type Extension = keyof typeof FORMATS;
 
 /** By its extension, in lower case; nothing for what is no office document. */
 export const formatOf = (extension: string): Format | undefined =>

@@ -1,9 +1,9 @@
 /** What browsers and Node.js both have. Their own types are left out here, so that neither's other globals slip in. */
 
-export interface Utf8Encoder {
+interface Utf8Encoder {
   encode(text: string): Uint8Array;
 }
-export interface Decoder {
+interface Decoder {
   decode(bytes: Uint8Array): string;
 }
 interface Pieces {

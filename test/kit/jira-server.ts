@@ -29,14 +29,14 @@ interface Raw {
   key: string;
   fields: Record<string, unknown>;
 }
-export interface Request {
+interface Request {
   method: string;
   path: string;
   query: URLSearchParams;
   body: any;
 }
 
-export interface JiraServer {
+interface JiraServer {
   url: string;
   /** The token, which is also Châu's password. */
   token: string;

@@ -47,7 +47,7 @@ export async function compare(rounds: number, ...works: (() => Promise<unknown>)
     }
   return results.map(({ times, blocks }) => ({ time: median(times), block: median(blocks) }));
 }
-export type Measured = Awaited<ReturnType<typeof compare>>;
+type Measured = Awaited<ReturnType<typeof compare>>;
 
 export function show(what: string, [ours, bare]: Measured, baseline: string, limit: string) {
   const times = (ours!.time / bare!.time).toFixed(2);

@@ -151,7 +151,7 @@ export function writeTalker(path: string, answer: string) {
 }
 
 /** Of the letters that `writeEmbedder` knows; a text's vector tells how much of it each one makes up. */
-export const LETTERS = [...'abcdefghijklmnopqrstuvwxyz'];
+const LETTERS = [...'abcdefghijklmnopqrstuvwxyz'];
 
 /** A model for searching by meaning, of the kind that has to see a whole text at once. */
 export function writeEmbedder(path: string) {

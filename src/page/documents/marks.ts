@@ -4,7 +4,7 @@ import { API, quietly } from '../state.ts';
 import { signal } from '../ui/signal.ts';
 import { pathKey } from './library.ts';
 
-export interface Collection {
+interface Collection {
   id: string;
   name: string;
   /** Documents by their `pathKey`, also those outside the folders in use. */
@@ -49,8 +49,6 @@ export const collectionsOf = (file: FmFile): Collection[] =>
 /** Whether the user has put it in order by anything but its folder. */
 export const isMarked = (file: FmFile): boolean =>
   isStarred(file) || tagsOf(file).length > 0 || collectionsOf(file).length > 0;
-/** When a document was last opened or edited here; 0 when that is long ago. */
-export const usedAt = (file: FmFile): number => marks.used.get(pathKey(file.path)) ?? 0;
 
 /** Every tag in use with how many documents have it, the commonest first. Capitals don't tell tags apart. */
 export function allTags(): { tag: string; files: number }[] {

@@ -37,7 +37,7 @@ export interface SidebarList {
 }
 
 /** What an area gives the window for its mode. */
-export interface Screen {
+interface Screen {
   /** The window comes to it. */
   show?: () => void;
   /** Answers when what this has sent is there, for whoever ends the page. */

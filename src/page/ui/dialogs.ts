@@ -13,7 +13,7 @@ export interface DialogAction {
   press?: () => unknown;
 }
 
-export interface DialogOptions {
+interface DialogOptions {
   title: string;
   body?: Html;
   /** Buttons at the foot, the main one last. */
@@ -132,7 +132,7 @@ interface Notice {
   title: string;
   desc?: string;
 }
-export interface Question extends Notice {
+interface Question extends Notice {
   /** What the main button does, in its own words: "Leave group" rather than "OK". */
   act: string;
 }

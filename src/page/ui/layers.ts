@@ -7,7 +7,7 @@ export type LayerName =
 /** Somebody else waits for the answer to these, so they stay above whatever is opened later. */
 const URGENT: LayerName[] = ['approval', 'incoming'];
 
-export interface LayerOptions {
+interface LayerOptions {
   layer: LayerName;
   id?: string;
   /** Escape closes the layer, unless this is false or more than a line of text would be lost. */

@@ -2,7 +2,7 @@
 import { recall, remember } from './storage.ts';
 import { pageZoom } from './zoom.ts';
 
-export interface Column {
+interface Column {
   /** The element id of the handle. */
   handle: string;
   /** The style variable that holds the column's width. */

@@ -20,7 +20,7 @@ export interface ReplyDraft {
   senderName?: string;
 }
 
-export type TaskDraft = Omit<TaskDetails, 'assignee' | 'assigneeName'> & { assigneeId?: string };
+type TaskDraft = Omit<TaskDetails, 'assignee' | 'assigneeName'> & { assigneeId?: string };
 /** The page's changes to a task; null clears a field. */
 export type TaskChange = Omit<TaskChanges, 'assigneeName'> & { taskId: string; status?: string };
 

@@ -34,7 +34,7 @@ export const NOTIFY_DEFAULTS = {
 export type NotifySettings = typeof NOTIFY_DEFAULTS;
 
 export type ThemeChoice = 'light' | 'dark' | 'system';
-export interface UiSettings {
+interface UiSettings {
   zoom: number;
   theme: ThemeChoice;
   night: boolean;
@@ -148,7 +148,7 @@ export const quitting = {
 };
 
 /** What reaches the user while the window is closed, and where a click on it leads. */
-export const notices = {
+const notices = {
   addReminder: op<(reminder: Omit<Reminder, 'id'>) => Reminder[]>(),
   listReminders: op<() => Reminder[]>(),
 

@@ -14,26 +14,26 @@ export type RsvpStatus = (typeof RSVP_STATUSES)[number];
 export const CALL_STATUSES = ['ended', 'missed', 'rejected', 'busy'] as const;
 export type CallStatus = (typeof CALL_STATUSES)[number];
 
-export interface Pin {
+interface Pin {
   refId: string;
   on?: unknown;
   refText?: unknown;
 }
-export interface Poll {
+interface Poll {
   pollId?: unknown;
   question: string;
   options: unknown[];
 }
 /** More would freeze whoever draws the card, and nobody would read them. */
 export const MAX_OPTIONS = 10;
-export interface PollVote {
+interface PollVote {
   pollId: string;
   choice: unknown[];
 }
-export interface Note {
+interface Note {
   text: string;
 }
-export interface NoteLock {
+interface NoteLock {
   on: boolean;
 }
 export interface CalendarEvent {
@@ -42,21 +42,21 @@ export interface CalendarEvent {
   at: number;
   place?: unknown;
 }
-export interface EventRsvp {
+interface EventRsvp {
   eventId: string;
   status: RsvpStatus;
 }
-export interface Reaction {
+interface Reaction {
   refId: string;
   emoji: string;
   on: boolean;
 }
-export interface Announcement {
+interface Announcement {
   announceId: string;
   title?: unknown;
   text: string;
 }
-export interface AnnounceRead {
+interface AnnounceRead {
   refId: string;
 }
 export interface CallLog {
@@ -79,7 +79,7 @@ export interface FileMeta {
   duration?: number;
 }
 
-export type FileState = 'offered' | 'downloading' | 'done' | 'failed';
+type FileState = 'offered' | 'downloading' | 'done' | 'failed';
 
 /** The file part as this device keeps it. */
 export interface StoredFile extends FileMeta {

@@ -13,7 +13,7 @@ function voices<K extends MessageKind>(
   return latestByAuthor<Message<K>>([...log].filter(isMeant));
 }
 
-export interface PollState {
+interface PollState {
   /** Voters of each option, by its index. */
   counts: Map<number, number>;
   /** People, not votes: one may choose several options. */
@@ -33,7 +33,7 @@ export function pollStateOf(log: Iterable<StoredMessage>, pollId: string): PollS
 }
 const isIndex = (value: unknown): value is number => Number.isInteger(value) && (value as number) >= 0;
 
-export interface ReactionState {
+interface ReactionState {
   /** People per emoji, in the order in which each was first chosen. */
   counts: Map<string, number>;
   mine: string | null;

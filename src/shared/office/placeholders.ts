@@ -54,7 +54,7 @@ function* unitsOf(xml: string, kind: TemplateKind): Generator<TextNode[]> {
 const SPACE = String.raw`\p{White_Space}*`;
 const VAR_SRC = String.raw`\{\{${SPACE}([\p{L}\p{N}_]{1,40})${SPACE}(?:\|([^{}|]{1,60}))?\}\}`;
 
-export interface Placeholder {
+interface Placeholder {
   key: string;
   /** Empty where the template gives none. */
   label: string;

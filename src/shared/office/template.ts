@@ -4,7 +4,7 @@ import { MIB } from '../units.ts';
 import { type Filled, fillXml, scanXml, type TemplateKind } from './placeholders.ts';
 import { openZip, rewrite, type ZipEntry, ZipError, type ZipPackage } from './zip.ts';
 
-export const MAX_ENTRIES = 2000;
+const MAX_ENTRIES = 2000;
 const MAX_TOTAL = 50 * MIB;
 const MAX_PART = 20 * MIB;
 const MAX_VARS = 50;

@@ -11,7 +11,7 @@ export const THEME_DEFAULT = [
   ...['0563C1', '954F72'],
 ];
 
-export interface Theme {
+interface Theme {
   colors: string[];
   /** Fonts of headings and of the text. */
   major: string;

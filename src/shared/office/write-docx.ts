@@ -15,7 +15,7 @@ import {
 import { cleanDocText } from './text.ts';
 
 /** A cell is one text whose line feeds part its paragraphs, or a list of them. */
-export type Cell = string | string[];
+type Cell = string | string[];
 export type Block = { t: 'p'; text?: string; h?: number; tabStop?: number } | { t: 'table'; rows: Cell[][] };
 
 const W = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';

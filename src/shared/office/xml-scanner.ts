@@ -13,7 +13,7 @@ export class XmlError extends Error {
   }
 }
 
-export type XmlToken = 'open' | 'close' | '#text' | '#comment' | '#cdata' | '#pi';
+type XmlToken = 'open' | 'close' | '#text' | '#comment' | '#cdata' | '#pi';
 
 const isSpace = (sign: number) => sign === 32 || (sign >= 9 && sign <= 13);
 

@@ -255,7 +255,7 @@ export function buildPackage(parts: readonly PackedPart[]): Uint8Array {
 }
 
 /** Texts are encoded as UTF-8. Pieces are asked for one after the other, so a long part is never whole in memory. */
-export type Content = string | Uint8Array | Iterable<string | Uint8Array>;
+type Content = string | Uint8Array | Iterable<string | Uint8Array>;
 
 /** Compresses a part. One that replaces an entry keeps that entry's name and time. */
 export async function pack(part: { name: string; time?: number }, content: Content): Promise<PackedPart> {

@@ -12,7 +12,7 @@ import { API, answerOf, quietly } from '../../state.ts';
 import { signal } from '../../ui/signal.ts';
 
 /** Several models can write; those have an id. */
-export interface Model {
+interface Model {
   kind: ModelKind;
   genId?: string;
 }

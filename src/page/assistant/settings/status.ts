@@ -1,7 +1,7 @@
 import type { TextKey } from '../../../shared/texts.ts';
 import { aiLeavesOffice, aiState } from '../../shell/ai-readiness.ts';
 
-export interface AiStatus {
+interface AiStatus {
   look: 'off' | 'ok' | 'warn';
   text: TextKey;
 }

@@ -14,7 +14,7 @@ export type DragKind = keyof typeof TYPES;
 const KINDS = keysOf(TYPES);
 
 type What = { kind: 'library'; files: readonly FmFile[] } | { kind: 'message'; messageId: string };
-export type Dragged = What & { token: string; since: number };
+type Dragged = What & { token: string; since: number };
 
 let dragged: Dragged | null = null;
 

@@ -12,7 +12,7 @@ import { eachInSteps } from '../rests.ts';
 export const FILE_HEIGHT = 44;
 export const HEAD_HEIGHT = 28;
 
-export interface Head {
+interface Head {
   label: string;
   /** The whole of what the label shortens. */
   title?: string;

@@ -5,7 +5,7 @@ import { filesChanged, library } from '../library.ts';
 import { listing, listingChanged } from '../listing.ts';
 import { byText } from './arrange.ts';
 
-export interface SourceChoice {
+interface SourceChoice {
   /** The `sourceKey` that it chooses. */
   key: string;
   label: string;

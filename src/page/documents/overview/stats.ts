@@ -2,7 +2,7 @@
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { FILE_CATEGORIES, type FileCategory } from '../../../shared/file-categories.ts';
 
-export interface Share {
+interface Share {
   count: number;
   size: number;
 }

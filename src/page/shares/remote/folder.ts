@@ -26,7 +26,7 @@ export const folder = {
 export const folderChanged = signal<{ isOther: boolean }>();
 
 /** Names on the way from the shared folder are joined by "/". */
-export interface Where {
+interface Where {
   peerId: string;
   shareId: string;
   path: string;

@@ -45,7 +45,7 @@ export const staleLine = (text: string, error: JiraError): Html => html`
   <p class="jira-failed" role="alert">${icon('triangle-alert', 16)}<span>${text}</span>
     ${wayOut(error, 'text small')}</p>`;
 
-export interface Load {
+interface Load {
   /** Empty for what nobody has. */
   name: string;
   count: number;

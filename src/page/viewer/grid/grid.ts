@@ -25,7 +25,7 @@ export interface GridModel<Held = unknown> extends EditableCells<Held> {
   layoutVersion?(): number;
 }
 /** From the start cell to the end cell, both in it. */
-export interface Merge {
+interface Merge {
   s: Cell;
   e: Cell;
 }

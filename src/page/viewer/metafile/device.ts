@@ -1,11 +1,11 @@
 /** What the records of a metafile draw on, and draw with. */
 
-export interface Pen {
+interface Pen {
   color: string;
   width: number;
   dash?: number[];
 }
-export interface Font {
+interface Font {
   family: string;
   /** Of a letter; below zero as Windows has it, or above for the whole line. */
   height: number;

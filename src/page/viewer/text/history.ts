@@ -1,5 +1,5 @@
 /** One change of a text: what stood at a place, and what stands there since. */
-export interface Change {
+interface Change {
   at: number;
   removed: string;
   inserted: string;

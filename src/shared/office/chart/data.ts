@@ -2,7 +2,7 @@
 import { schemeOrRgb } from '../theme.ts';
 import { find, findAll, int, kid, kids, num, type XmlElement } from '../xml-tree.ts';
 
-export type ChartKind =
+type ChartKind =
   | 'column'
   | 'bar'
   | 'line'

@@ -9,7 +9,7 @@ import type { StyleFonts } from './fonts.ts';
 import { ContentReader, isMark, type ParaPart, type RunTemplate } from './paragraph.ts';
 
 export type ReadOnlyReason = 'track' | 'protected' | 'tooMany' | 'unsupported';
-export type LockReason = 'sdt' | 'xml' | 'field';
+type LockReason = 'sdt' | 'xml' | 'field';
 
 /** What the editor needs to know of a paragraph. */
 export interface Para {
@@ -43,7 +43,7 @@ export interface DocxAnalysis {
   paragraphs: DocxPara[];
 }
 
-export const MAX_PARAS = 20_000;
+const MAX_PARAS = 20_000;
 const W_NS = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main';
 const W_STRICT = 'http://purl.oclc.org/ooxml/wordprocessingml/main';
 /** Without that of a table's grid, which nobody sees. In drawings (`a:`), elements of these names are no changes. */

@@ -94,7 +94,7 @@ export function settingsReason(xml: string): ReadOnlyReason | null {
   return reason;
 }
 
-export interface SaveOptions {
+interface SaveOptions {
   /** What opening the file gave when the edits began. */
   known?: OpenedDocx | null;
   /** Throws when the text isn't acceptable. It gets what was written anew, inside the main part's own root. */

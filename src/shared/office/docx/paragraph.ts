@@ -26,13 +26,13 @@ export interface RunTemplate {
   open: string;
   rPr: string;
 }
-export interface TextRun extends RunTemplate {
+interface TextRun extends RunTemplate {
   text: string;
   start: number;
   end: number;
 }
 /** A bookmark, comment or permission that begins or ends within a text, before the character at `off`. */
-export interface Marker {
+interface Marker {
   off: number;
   str: string;
 }

@@ -4,10 +4,10 @@ import { type Fields, fields, isId, isText, isTime, list } from '../fields.ts';
 import { keysOf } from '../keys.ts';
 import { inOrder } from './log.ts';
 
-const TASK_PRIORITIES = ['low', 'normal', 'high', 'urgent'] as const;
-type TaskPriority = (typeof TASK_PRIORITIES)[number];
+export const TASK_PRIORITIES = ['low', 'normal', 'high', 'urgent'] as const;
+export type TaskPriority = (typeof TASK_PRIORITIES)[number];
 const TASK_STATUSES = ['open', 'doing', 'done', 'cancelled'] as const;
-type TaskStatus = (typeof TASK_STATUSES)[number];
+export type TaskStatus = (typeof TASK_STATUSES)[number];
 export const MAX_TITLE = 300;
 export const MAX_DESCRIPTION = 4000;
 export const MAX_CHECKLIST = 30;

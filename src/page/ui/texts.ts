@@ -39,6 +39,12 @@ export const t = (key: TextKey, values?: Record<string, unknown>): string =>
 /** For keys made at run time, such as an error code behind its family; falls back to the key. */
 export const textOf = (key: string, values?: Record<string, unknown>): string => t(key as TextKey, values);
 
+/** The same for codes that may be newer than the texts. */
+export function textOr(key: string, otherwise: string, values?: Record<string, unknown>): string {
+  const text = textOf(key, values);
+  return text === key ? otherwise : text;
+}
+
 export async function setLocale(code: string) {
   if (!isLocale(code)) return;
   if (bridge) await bridge.setLocale(code);

@@ -5,7 +5,7 @@ import { aiCloudBadge, aiSettings } from '../../shell/ai-readiness.ts';
 import { fmtCount } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { type IconName, icon, iconButton } from '../../ui/icons.ts';
-import { t, textOf } from '../../ui/texts.ts';
+import { t, textOr } from '../../ui/texts.ts';
 import { docAi, type Run } from './run.ts';
 import { whenLabel } from './work-items.ts';
 
@@ -70,9 +70,8 @@ const SET_UP = ['off', 'noUrl', 'key', 'model', 'policy', 'modelMissing', 'model
 );
 
 function failure(error: string): Html {
-  const text = /^(fm\.)?ai\.err\./.test(error) ? textOf(error) : error;
   return html`
-    <p class="doc-ai-failure" role="alert">${icon('circle-alert', 16)}${text === error ? t('fm.ai.err.generic') : text}</p>
+    <p class="doc-ai-failure" role="alert">${icon('circle-alert', 16)}${textOr(error, t('fm.ai.err.generic'))}</p>
     <div class="doc-ai-line">
       ${SET_UP.includes(error) && aiSettings.open && html`<button class="button small solid" data-do="settings">${t('fm.ai.offOpen')}</button>`}
       <button class="button small" data-do="retry">${t('fm.ai.retry')}</button>

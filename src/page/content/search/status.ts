@@ -5,7 +5,7 @@ import { modeChanged } from '../../shell/modes.ts';
 import { API, answerOf, quietly, state } from '../../state.ts';
 import { fmtCount } from '../../ui/format.ts';
 import { signal } from '../../ui/signal.ts';
-import { t, textOf } from '../../ui/texts.ts';
+import { t, textOr } from '../../ui/texts.ts';
 
 /** Null until it was read, and where it can't be. */
 export const docIndex = { status: null as DocIndexStatus | null };
@@ -31,15 +31,11 @@ export async function changed(asked: Promise<IndexChanged>): Promise<IndexChange
   return answer;
 }
 
-/** The text of a code, or one that fits all others. */
-function textOfCode(family: 'fm.idx.paused' | 'fm.idx.reason', code: string): string {
-  const key = `${family}.${code}`;
-  const text = textOf(key);
-  return text === key ? t(`${family}.other`, { code }) : text;
-}
-export const pauseReason = (code: string): string => textOfCode('fm.idx.paused', code);
+export const pauseReason = (code: string): string =>
+  textOr(`fm.idx.paused.${code}`, t('fm.idx.paused.other', { code }));
 export const pauseText = (code: string): string => t('fm.idx.paused', { why: pauseReason(code) });
-export const reasonText = (reason: string): string => textOfCode('fm.idx.reason', reason);
+export const reasonText = (code: string): string =>
+  textOr(`fm.idx.reason.${code}`, t('fm.idx.reason.other', { code }));
 
 export const extentText = ({ files, chunks }: DocIndexStatus): string =>
   t('fm.idx.stats', { files: fmtCount(files), chunks: fmtCount(chunks) });

@@ -6,8 +6,7 @@ import { fmtBytes, fmtDate, fmtTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { signal } from '../../ui/signal.ts';
-import { t } from '../../ui/texts.ts';
-import { textOfCode } from '../texts.ts';
+import { t, textOr } from '../../ui/texts.ts';
 import { deviceName, sharing } from './sharing.ts';
 
 const PAGE = 40;
@@ -102,10 +101,10 @@ function accessRow(entry: ShareLogEntry, code?: string): Html {
   return html`<li class="access" data-key="${keyOf(entry)}">
       <span title="${t(served ? 'share.log.served' : 'share.log.fetched')}">${icon(served ? 'upload' : 'download', 16)}</span>
       <span class="file-facts">
-        <span class="ellipsis" title="${who}"><b>${served ? who : t('service.you')}</b> ${textOfCode('share.log.op', op === '?' ? 'AUTH' : op, op)}${times}</span>
+        <span class="ellipsis" title="${who}"><b>${served ? who : t('service.you')}</b> ${textOr(`share.log.op.${op === '?' ? 'AUTH' : op}`, op)}${times}</span>
         ${what && html`<span class="meta ellipsis" title="${what}">${what}</span>`}
       </span>
-      <span class="access-end"><span class="${isOk ? 'meta' : 'chip seal'}">${textOfCode('share.log.res', result || 'ok', result.slice(0, 20))}</span>
+      <span class="access-end"><span class="${isOk ? 'meta' : 'chip seal'}">${textOr(`share.log.res.${result || 'ok'}`, result.slice(0, 20))}</span>
         <time class="meta">${stampOf(ts)}</time></span>
     </li>`;
 }

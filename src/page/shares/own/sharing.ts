@@ -3,9 +3,9 @@ import type { Result } from '../../../shared/bridge/entry.ts';
 import type { ShareConfigView, ShareRequest, ShareStats } from '../../../shared/bridge/shares.ts';
 import { API, findChat, quietly } from '../../state.ts';
 import { signal } from '../../ui/signal.ts';
-import { t } from '../../ui/texts.ts';
+import { t, textOr } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
-import { clip, textOfCode } from '../texts.ts';
+import { clip } from '../texts.ts';
 
 export const sharing = {
   /** The user looks at all of this; else nothing is counted. */
@@ -52,7 +52,7 @@ export async function changed(asked: Promise<Result<{ config: ShareConfigView }>
   const answer = (await quietly(asked)) ?? { ok: false, error: 'generic' };
   if (answer.ok) sharing.config = answer.config;
   else if (answer.error !== 'cancelled')
-    appToast(textOfCode('share.err', answer.error, t('share.err.generic')));
+    appToast(textOr(`share.err.${answer.error}`, t('share.err.generic')));
   sharingChanged();
   return answer.ok;
 }

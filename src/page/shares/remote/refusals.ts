@@ -5,14 +5,14 @@ import { API, quietly } from '../../state.ts';
 import { emptyState } from '../../ui/empty.ts';
 import { type Html, html } from '../../ui/html.ts';
 import type { IconName } from '../../ui/icons.ts';
-import { t } from '../../ui/texts.ts';
-import { clip, textOfCode } from '../texts.ts';
+import { t, textOr } from '../../ui/texts.ts';
+import { clip } from '../texts.ts';
 
 export type Refusal = Extract<RemoteResult, { ok: false }>;
 
 /** `name` is the colleague's. */
 export const refusalText = ({ error = '', retryMs = 0 }: Partial<Refusal>, name: string): string =>
-  textOfCode('fmr.err', error, t('fmr.err.failed'), {
+  textOr(`fmr.err.${error}`, t('fmr.err.failed'), {
     name: clip(name, 40),
     s: Math.max(1, Math.ceil(retryMs / 1000)),
   });

@@ -1,5 +1,6 @@
 /** How people, groups and channels are named, coloured and pictured, and how their records are made. */
 import { bdayToday, parseBday } from '../shared/birthday.ts';
+import { addTo } from '../shared/grouped.ts';
 import { ANNOUNCE_CHAT_ID, isAiPeer, SELF_CHAT_ID } from '../shared/messages/chats.ts';
 import { type StoredMessage, traitsOf } from '../shared/messages/kinds.ts';
 import { placeTs } from '../shared/messages/log.ts';
@@ -108,12 +109,8 @@ export const nameNow = (deviceId: string | undefined, written?: string): string 
  */
 export function codesOfNamesakes(): Map<string, string> {
   const named = new Map<string, ChatRecord[]>();
-  for (const chat of state.chats.filter(isPerson)) {
-    const name = chat.name.normalize('NFC').trim().toLowerCase();
-    const alike = named.get(name);
-    if (alike) alike.push(chat);
-    else named.set(name, [chat]);
-  }
+  for (const chat of state.chats.filter(isPerson))
+    addTo(named, chat.name.normalize('NFC').trim().toLowerCase(), chat);
   const namesakes = [...named.values()].filter(({ length }) => length > 1).flat();
   return new Map(namesakes.map(({ id, code = '' }) => [id, code]));
 }

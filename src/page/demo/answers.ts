@@ -8,3 +8,6 @@ export type Answers<C = Contract> = {
     : Answers<C[K]>;
 };
 export type Emit = Push<Contract>;
+
+/** Real computers take their time, too. */
+export const wait = (ms: number) => new Promise(resolve => setTimeout(resolve, ms));

@@ -9,9 +9,7 @@ import type {
 } from '../../shared/bridge/content.ts';
 import type { Push } from '../../shared/bridge/entry.ts';
 import type { FmFile } from '../../shared/bridge/library.ts';
-import type { Answers } from './answers.ts';
-
-const wait = (ms: number) => new Promise(resolve => setTimeout(resolve, ms));
+import { type Answers, wait } from './answers.ts';
 
 const STEP_MS = 350;
 const STEPS = 12;

@@ -1,7 +1,7 @@
 /** Colleagues of the demo who share folders, as slow and as moody as real computers. */
 import type { Push } from '../../shared/bridge/entry.ts';
 import type { RemoteJob, remote } from '../../shared/bridge/shares.ts';
-import type { Answers } from './answers.ts';
+import { type Answers, wait } from './answers.ts';
 import { newId, refused } from './shares.ts';
 import {
   DIRECTOR,
@@ -21,7 +21,6 @@ const STEPS = 12;
 const VERIFY_MS = 500;
 const DOWNLOADS = 'C:\\Users\\demo\\Downloads\\talvero\\Tủ chung\\Máy Kế toán';
 
-const wait = (ms: number) => new Promise(resolve => setTimeout(resolve, ms));
 const nameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1);
 
 type Job = RemoteJob & { path: string };

@@ -33,6 +33,7 @@ test('a stranger leaves only so much here in a day, and a colleague far more', (
     63,
     'whatever a stranger has left from the same address',
   );
+  assert.equal(admits('chi', other, 4 * MB), false, 'nor is there more from another address');
   clock.now = DAY + 1;
   assert.ok(admits('x1', one, 4 * MB));
 

@@ -21,7 +21,7 @@ const MAX_BYTES_OF_STRANGER = 64 * MIB;
 const LAST_QUARTER = MAX_BYTES / 4;
 const FIRST_WORDS = MIB / 4;
 
-/** What came from one source today, of colleagues or of strangers. */
+/** What came today from one source, of colleagues or of strangers; or from one colleague, with what was here before. */
 interface Visit {
   chats: Set<string>;
   bytes: number;
@@ -46,9 +46,9 @@ export function createStrangers({
   held: () => Map<string, number>;
   now: () => number;
 }) {
-  const visits = new Map<string, Visit>();
-  let today = { since: Number.NEGATIVE_INFINITY, before: new Map<string, number>(), ofStrangers: 0 };
   const known = new Set<string>();
+  const visits = new Map<string, Visit>();
+  let today = { since: Number.NEGATIVE_INFINITY, ofStrangers: 0 };
 
   /** Once true, it stays so. */
   function isKnown(deviceId: string): boolean {
@@ -58,19 +58,20 @@ export function createStrangers({
     return true;
   }
 
-  /** What came on earlier days is still here, so a few of them would fill the memory as well. */
-  function begin(): void {
-    const before = held();
-    let ofStrangers = 0;
-    for (const [deviceId, bytes] of before) if (!isKnown(deviceId)) ofStrangers += bytes;
-    today = { since: now(), before, ofStrangers: Math.min(ofStrangers, MAX_BYTES - LAST_QUARTER) };
-    visits.clear();
+  function visitOf(who: string): Visit {
+    const visit = visits.get(who) ?? { chats: new Set(), bytes: 0 };
+    visits.set(who, visit);
+    return visit;
   }
 
-  /** Whether somebody whom the user knows may leave this, too. */
-  function isUsual(deviceId: string, bytes: number): boolean {
-    const before = Math.min(today.before.get(deviceId) ?? 0, MAX_BYTES - NEW_BYTES);
-    return before + bytes <= MAX_BYTES;
+  /** What came on earlier days is still here, so a few of them would fill the memory as well. */
+  function begin(): void {
+    let ofStrangers = 0;
+    visits.clear();
+    for (const [deviceId, bytes] of held())
+      if (isKnown(deviceId)) visitOf(`device ${deviceId}`).bytes = Math.min(bytes, MAX_BYTES - NEW_BYTES);
+      else ofStrangers += bytes;
+    today = { since: now(), ofStrangers: Math.min(ofStrangers, MAX_BYTES - LAST_QUARTER) };
   }
 
   /** Whether a stranger may leave this, too. */
@@ -92,17 +93,17 @@ export function createStrangers({
       if (Math.abs(now() - today.since) > DAY_MS) begin();
       const isColleague = isKnown(deviceId);
       // Neither uses up the other's part where a stranger has a colleague's address, or works at the same computer.
-      const source = `${isColleague ? 'colleagues' : 'strangers'} at ${sourceOf(socket)}`;
-      const visit = visits.get(source) ?? { chats: new Set(), bytes: 0 };
-      visits.set(source, visit);
+      const source = visitOf(`${isColleague ? 'colleagues' : 'strangers'} at ${sourceOf(socket)}`);
+      // A colleague can take address after address, and bring devices of any number into a group.
+      const counted = isColleague ? [source, visitOf(`device ${deviceId}`)] : [source];
       const isWithin = isColleague
-        ? isUsual(deviceId, visit.bytes + bytes)
-        : isWelcome(visit, bytes, [deviceId, groupId]);
+        ? counted.every(visit => visit.bytes + bytes <= MAX_BYTES)
+        : isWelcome(source, bytes, [deviceId, groupId]);
       if (!isWithin) {
-        debug('%s have left enough here', source);
+        debug('enough has come from %s', sourceOf(socket));
         return false;
       }
-      visit.bytes += bytes + RECORD_BYTES;
+      for (const visit of counted) visit.bytes += bytes + RECORD_BYTES;
       return true;
     },
   };

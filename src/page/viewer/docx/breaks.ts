@@ -121,10 +121,13 @@ function breakParagraph(paragraph: HTMLElement, from: number, limit: number): Br
     return { node: text, offset, top, height };
   };
   let found = lineBelow(limit);
+  if (!found) return null;
+  const { lineHeight, textAlign } = getComputedStyle(paragraph);
+  const line = Math.max(found.height, Number.parseFloat(lineHeight) || 0);
   // No line stands alone on its page.
-  if (found && box.bottom - found.top < found.height * 1.8) found = lineBelow(found.top - 1);
-  if (!found || found.top - Math.max(box.top, from) < found.height * 1.5) return null;
-  const justified = getComputedStyle(paragraph).textAlign === 'justify';
+  if (box.bottom - found.top < line * 1.5) found = lineBelow(found.top - (line - found.height) - 1);
+  if (!found || found.top - Math.max(box.top, from) < line * 1.5) return null;
+  const justified = textAlign === 'justify';
   return { cut: { node: found.node, offset: found.offset, justified }, top: found.top };
 }
 

@@ -560,6 +560,21 @@ test('a paragraph keeps its distance from the top only where a page was asked fo
   ]);
 });
 
+test('no line of a paragraph stands alone on its page, however far lines are apart', options, async t => {
+  const { page } = await openViewer(t);
+  const lines = Array(7).fill('a').join('</w:t><w:br/><w:t>');
+  for (const apart of [240, 312, 360, 480]) {
+    await show(page, await docx(p(lines, `<w:spacing w:line="${apart}" w:lineRule="auto"/>`).repeat(60)));
+    const parts = await page
+      .frameLocator('.dxr-sheets iframe')
+      .locator('.dx-cut, .dx-rest')
+      .evaluateAll(all =>
+        all.map(part => Math.round(part.clientHeight / Number.parseFloat(getComputedStyle(part).lineHeight))),
+      );
+    assert.ok(parts.length && parts.every(count => count > 1), `${apart}: ${parts.join()}`);
+  }
+});
+
 test('the headings of a long list stand on each of its pages, within their room', options, async t => {
   const row = (text: string, trPr = '') =>
     `<w:tr><w:trPr>${trPr}<w:trHeight w:val="600"/></w:trPr><w:tc>${p(text)}</w:tc></w:tr>`;

@@ -37,7 +37,7 @@ export function showIncoming({ peerId }: Call, press: { accept: () => unknown; r
         <button class="button solid ok" id="callAccept">${icon('phone', 18)}${t('call.accept')}</button>
       </div>
     </div>`,
-    { layer: 'incoming', id: 'incomingCall', escape: false },
+    { urgency: 2, id: 'incomingCall', escape: false },
   );
   pressableSoon(prompt.element.querySelectorAll('button'));
   on(prompt.element, 'click', { '#callReject': press.reject, '#callAccept': press.accept });

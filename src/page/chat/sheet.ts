@@ -36,7 +36,6 @@ async function openFileSheet(chat: ChatRecord, message: Message<'file'>) {
   let isOpen = true;
   let handle: ViewerHandle | undefined;
   const { element, close } = openLayer(sheetHtml(chat, message), {
-    layer: 'drawer',
     id: 'fileSheet',
     clickOutside: true,
     closed() {

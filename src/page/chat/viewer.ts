@@ -40,7 +40,6 @@ function showLightbox(chatId: string, ids: string[], startId: string) {
   const layer = openLayer(
     html`<div class="lightbox" role="dialog" aria-modal="true" aria-label="${t('lightbox.label')}" tabindex="-1"></div>`,
     {
-      layer: 'viewer',
       id: 'lightbox',
       closed: () => {
         shown = null;

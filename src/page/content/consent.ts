@@ -20,7 +20,6 @@ export const askConsent = (question: { desc: string; sources?: boolean }): Promi
       },
     });
     const { element } = openDialog({
-      layer: 'prompt',
       width: 580,
       title: t('ai.docConsent.title'),
       body: html`<p class="dialog-text consent">${icon('cloud', 20)}<span>${question.desc}</span></p>`,

@@ -26,7 +26,6 @@ export async function devicesSection(root: HTMLElement) {
 async function openDevices(closed: () => unknown) {
   const { body } = openDialog({
     title: t('settings.devicesLabel'),
-    layer: 'settings-dialog',
     width: 480,
     actions: [{ text: t('settings.close') }],
     closed: () => void closed(),

@@ -39,7 +39,7 @@ function openDrawer() {
   drawer = openLayer(
     html`<div id="drawer" role="dialog" aria-label="${t('rail.menuTitle')}" tabindex="-1"></div>`,
     {
-      layer: 'drawer',
+      id: 'drawerVeil',
       clickOutside: true,
       closed: () => {
         drawer = null;

@@ -30,7 +30,6 @@ export function openSettings() {
   const version = state.me?.version;
   const { element, body } = openDialog({
     id: 'settingsOverlay',
-    layer: 'settings',
     width: 620,
     title: t('settings.modalTitle'),
     body: html`

@@ -78,7 +78,7 @@ test('dialogs and menus', { skip: withoutBrowser }, async t => {
   await t.test('the focus stays inside, and the dialog below comes back', async () => {
     await page.evaluate(() => {
       const actions = [{ text: 'Bỏ' }, { text: 'Lưu', press: () => false }];
-      ui.openDialog({ title: 'Dưới', actions, layer: 'settings' });
+      ui.openDialog({ title: 'Dưới', actions });
       ui.openDialog({ title: 'Trên', actions: [{ text: 'Xong' }], cross: true });
     });
     const order = [];

@@ -1,6 +1,6 @@
 import { type Html, html } from './html.ts';
 import { iconButton } from './icons.ts';
-import { type LayerName, openLayer } from './layers.ts';
+import { openLayer } from './layers.ts';
 import { on } from './on.ts';
 import { t } from './texts.ts';
 import { typed } from './typed.ts';
@@ -24,8 +24,8 @@ interface DialogOptions {
   id?: string;
   /** Pixels; 420 unless the content needs more. */
   width?: number;
-  /** What the dialog lies above; "dialog" where nothing is said. */
-  layer?: LayerName;
+  /** As of a layer. */
+  urgency?: number;
   /** A cross beside the title, for dialogs that have no button to leave. */
   cross?: boolean;
   /** Escape closes the dialog, unless this is false. */
@@ -67,7 +67,7 @@ export function openDialog(options: DialogOptions): Dialog {
         )}</div>`
       }
     </div>`,
-    { ...options, layer: options.layer ?? 'dialog' },
+    options,
   );
 
   let pressed = false;
@@ -153,7 +153,6 @@ export const askModal = (
         let answer: string | null = null;
         const dialog = openDialog({
           id: 'modalOverlay',
-          layer: 'prompt',
           title: question.title,
           body: html`
             ${question.desc && html`<p class="dialog-text" id="modalDesc">${question.desc}</p>`}
@@ -191,7 +190,6 @@ export const confirmModal = (
         };
         const dialog = openDialog({
           id: 'modalOverlay',
-          layer: 'prompt',
           title: question.title,
           body: question.desc ? html`<p class="dialog-text">${question.desc}</p>` : undefined,
           actions: [
@@ -216,7 +214,6 @@ export const tellModal = (notice: Notice): Promise<void> =>
       new Promise(read => {
         openDialog({
           id: 'modalOverlay',
-          layer: 'prompt',
           title: notice.title,
           body: html`<p class="dialog-text">${notice.desc}</p>`,
           actions: [{ text: t('modal.ok'), look: 'solid' }],

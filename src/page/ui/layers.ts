@@ -1,15 +1,10 @@
 import type { Html } from './html.ts';
 import { render } from './render.ts';
 
-/** What may lie over the window; each has its place among the page's other surfaces. */
-export type LayerName =
-  'drawer' | 'viewer' | 'dialog' | 'prompt' | 'settings' | 'settings-dialog' | 'approval' | 'incoming';
-/** Somebody else waits for the answer to these, so they stay above whatever is opened later. */
-const URGENT: LayerName[] = ['approval', 'incoming'];
-
 interface LayerOptions {
-  layer: LayerName;
   id?: string;
+  /** 0, unless somebody else waits for the answer: more urgent layers stay above whatever is opened later. */
+  urgency?: number;
   /** Escape closes the layer, unless this is false or more than a line of text would be lost. */
   escape?: boolean;
   /** A click beside the content closes the layer. */
@@ -26,7 +21,7 @@ export interface Layer {
   close: () => void;
 }
 
-const open: { veil: HTMLElement; layer: LayerName; keys: (event: KeyboardEvent) => void }[] = [];
+const open: { veil: HTMLElement; urgency: number; keys: (event: KeyboardEvent) => void }[] = [];
 
 /**
  * A button that has done its work may be gone, and the focus with it; or it's in the bar of a call, which stands above
@@ -38,17 +33,11 @@ function strayKeys(event: KeyboardEvent) {
 
 /** Only the topmost layer is seen and reached; the one below comes back, as it was, when that closes. */
 function arrange() {
-  open.sort((a, b) => URGENT.indexOf(a.layer) - URGENT.indexOf(b.layer));
+  open.sort((a, b) => a.urgency - b.urgency);
   const top = open.at(-1);
   for (const { veil } of open) veil.inert = veil !== top?.veil;
   document.getElementById('app')!.inert = !!top;
 }
-
-/** For what must lie above everything that is open, such as a menu in a dialog. */
-export const topLevel = (): string => {
-  const top = open.at(-1);
-  return top ? `var(--z-${top.layer})` : '';
-};
 
 /**
  * Whether the user has gone on to something else. Whoever looks something up in another window, or answers what lies over
@@ -59,16 +48,14 @@ export const isLeft = (field: HTMLElement): boolean =>
 
 /** Lays content over the window, keeps the focus inside it and gives the focus back at the end. */
 export function openLayer(content: Html, options: LayerOptions): Layer {
-  const { layer } = options;
   const before = document.activeElement;
   const veil = document.createElement('div');
-  veil.className = `veil ${layer}-layer`;
+  veil.className = 'veil';
   if (options.id) veil.id = options.id;
   veil.tabIndex = -1; // a click on its texts leaves the focus inside, where the keys are heard
-  veil.style.zIndex = `var(--z-${layer})`;
   render(veil, content);
 
-  const own = { veil, layer, keys };
+  const own = { veil, urgency: options.urgency ?? 0, keys };
   function close() {
     const at = open.indexOf(own);
     if (at < 0) return;

@@ -1,6 +1,5 @@
 import { Html, html } from './html.ts';
 import { type IconName, icon, iconButton } from './icons.ts';
-import { topLevel } from './layers.ts';
 import { on } from './on.ts';
 import { render } from './render.ts';
 import { pageZoom } from './zoom.ts';
@@ -50,7 +49,6 @@ export function openPopup(content: Html, at: Place, className = ''): Popup | nul
   const element = document.createElement('div');
   element.className = `menu ${className}`;
   element.tabIndex = -1;
-  element.style.zIndex = topLevel();
   render(element, content);
   document.getElementById('overlays')!.append(element);
   if (at instanceof HTMLElement) at.setAttribute('aria-expanded', 'true');

@@ -39,7 +39,6 @@ export async function openAiConfig(closed?: () => void) {
   shown = null;
   const own = openDialog({
     id: 'aiCfgOverlay',
-    layer: 'settings-dialog',
     width: 620,
     title: t('ai.cfgTitle'),
     body: html`<div class="ai-settings" tabindex="-1" autofocus></div>`,

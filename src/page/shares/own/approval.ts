@@ -42,7 +42,7 @@ function askNext() {
   isAsking = true;
   const { element } = openDialog({
     id: 'shareReqOverlay',
-    layer: 'approval',
+    urgency: 1,
     title: t('share.req.title', { name: nameOf(request, 60) }),
     body: html`
       <p class="dialog-text" tabindex="-1" autofocus>${t('share.req.desc')}</p>

@@ -40,7 +40,6 @@ export function setUpSharing() {
 export async function openSharing(closed: () => unknown) {
   const own = openDialog({
     id: 'shareCfgOverlay',
-    layer: 'settings-dialog',
     width: 620,
     title: t('share.cfgTitle'),
     body: html`<div class="sharing" tabindex="-1" autofocus><p class="meta" role="status">${t('share.log.loading')}</p></div>`,

@@ -3,6 +3,7 @@ import { inRange } from '../reader/references.ts';
 import type { Book, Range, Sheet, Table } from '../types.ts';
 import type { Family } from './families.ts';
 import { LEDGER } from './ledger.ts';
+import { namedFormula, sheetNamed } from './names.ts';
 import { type Ast, type Language, placeOf, type Reference, treeOf } from './parse.ts';
 
 /** Names may stand for other names, and for themselves. */
@@ -40,8 +41,10 @@ export class BookLanguage implements Language {
   refer({ kind, value }: ReferenceIdentifier): Ast[] {
     if (kind === 'table') return this.columns(value);
     const found = parseA1Ref(value);
-    if (!found || found.workbookName) return [];
-    const sheets = found.sheetName ? this.sheetsNamed(found.sheetName) : [this.sheet];
+    // Files call themselves [0]. Cells of other files don't change here.
+    if (!found || (found.workbookName && found.workbookName !== '0')) return [];
+    const isHere = !found.sheetName && !found.workbookName;
+    const sheets = isHere ? [this.sheet] : this.sheetsNamed(found.sheetName ?? '');
     if ('name' in found) return this.named(found.name, sheets);
     const place = placeOf(found.range);
     // Some names mean another place in each cell.
@@ -60,22 +63,18 @@ export class BookLanguage implements Language {
   /** "Tháng 1:Tháng 3" are three sheets. */
   private sheetsNamed(name: string): number[] {
     const { sheets } = this.book;
-    const ends = name
-      .split(':')
-      .map(end => sheets.findIndex(sheet => sheet.name.toLowerCase() === end.toLowerCase()));
+    const ends = name.split(':').map(end => sheetNamed(this.book, end));
     if (ends.includes(-1)) return [];
     const [first, last] = [Math.min(...ends), Math.max(...ends)];
     return sheets.slice(first, last + 1).flatMap(({ type }, i) => (type === 'sheet' ? first + i : []));
   }
 
   private named(name: string, [sheet]: number[]): Ast[] {
-    const isMeant = (other: string) => other.toLowerCase() === name.toLowerCase();
-    const known = this.book.definedNames.filter(({ name }) => isMeant(name));
-    const meant = known.find(({ local }) => local === sheet) ?? known.find(({ local }) => local < 0);
+    const meant = namedFormula(this.book.definedNames, name, sheet);
     if (!meant) return this.columns(`${name}[]`);
     if (this.depth === MOST_NAMES) throw new Error('names');
     const { book, sheets, family } = this;
-    const tree = treeOf(meant.ref, new BookLanguage(book, sheets, family, sheet, this.depth + 1));
+    const tree = treeOf(meant, new BookLanguage(book, sheets, family, sheet, this.depth + 1));
     return tree ? [tree] : [];
   }
 
@@ -103,6 +102,7 @@ export class BookLanguage implements Language {
         this.read({ kind: 'ref', from, ...(!isCell && { to: corner(area.r1, area.c1) }), sheet: index }),
       ];
     }
+    this.puzzled();
     return [];
   }
 }

@@ -46,7 +46,10 @@ test('formulas may name the columns of tables', async () => {
 
 test('a formula follows what it reads by other ways, or says that nobody knows', async () => {
   const names = ['<definedName name="Thuế" localSheetId="1">Hai!$B$1</definedName>'];
-  names.push('<definedName name="Cột">Một!$A1</definedName>');
+  names.push(
+    '<definedName name="Cột">Một!$A1</definedName>',
+    '<definedName name="Lương">Một!$A$1</definedName>',
+  );
   assert.deepEqual(
     await calculated(
       { A1: '100' },
@@ -63,10 +66,15 @@ test('a formula follows what it reads by other ways, or says that nobody knows',
         B1: ["COUNTIF('a1''b'!A1,1)", 0],
         B3: ['<f t="array" ref="B3">SUM(IF(A1:A2&gt;15,A1:A2))</f>', 30],
         B2: ['A1+#REF!A1', '#REF!'],
+        B4: ['[0]!lương*2', 20], // the workbook itself
+        B5: ['Nhân_viên[Lương]', 10], // a table that wasn't found
       },
       { second: { A1: 20, B1: ['Một!A1/2', 5] }, names: names.join('') },
     ),
-    { A1: 100, A2: 120, A3: 100, A4: '…', A5: '…', A6: '…', A7: '…', B2: '#REF!', B3: 220, 'Hai!B1': 50 },
+    {
+      ...{ A1: 100, A2: 120, A3: 100, A4: '…', A5: '…', A6: '…', A7: '…' },
+      ...{ B2: '#REF!', B3: 220, B4: 200, B5: '…', 'Hai!B1': 50 },
+    },
   );
 });
 

@@ -2,7 +2,7 @@
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { avatar, codesOfNamesakes } from '../people.ts';
 import { API, type ChatRecord, quietly } from '../state.ts';
-import { openDialog } from '../ui/dialogs.ts';
+import { askDialog } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
@@ -27,35 +27,31 @@ export async function openForwardModal(message: StoredMessage) {
   if ((copies?.length ?? 0) < chatIds.length) appToast(t('forward.failed'));
 }
 
-/** Lets the user choose chats. Always settles: with the chosen ids, or with null when cancelled. */
-export const pickChats = (options: {
+/** Lets the user choose chats: answers the chosen ids, or null when cancelled. */
+export function pickChats(options: {
   title: string;
   hint: string;
   action: string;
   chats: readonly ChatRecord[];
-}): Promise<string[] | null> =>
-  new Promise(settle => {
-    let chosen: string[] | null = null;
-    const codes = codesOfNamesakes();
-    const dialog = openDialog({
+}): Promise<string[] | null> {
+  const codes = codesOfNamesakes();
+  return askDialog(
+    {
       title: options.title,
       body: options.chats.length
         ? html`<p class="dialog-text">${options.hint}</p><div>${options.chats.map((chat, i) => chatRow(chat, i, codes.get(chat.id)))}</div>`
         : html`<p class="dialog-text">${t('forward.noChats')}</p>`,
-      actions: [
-        { text: t('forward.cancel') },
-        {
-          text: options.action,
-          look: 'solid',
-          press: () => {
-            const boxes = dialog.body.querySelectorAll<HTMLInputElement>('input:checked');
-            chosen = [...boxes].map(box => box.value);
-          },
-        },
-      ],
-      closed: () => settle(chosen),
-    });
-  });
+    },
+    [
+      { text: t('forward.cancel') },
+      {
+        text: options.action,
+        look: 'solid',
+        answer: body => [...body.querySelectorAll<HTMLInputElement>('input:checked')].map(box => box.value),
+      },
+    ],
+  );
+}
 
 const chatRow = (chat: ChatRecord, i: number, code?: string) => html`
   <label class="row chat-choice">

@@ -1,5 +1,5 @@
 import type { DocConsent } from '../../shared/assistant.ts';
-import { type DialogAction, openDialog } from '../ui/dialogs.ts';
+import { askDialog } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
@@ -9,29 +9,27 @@ import './consent.css';
  * Asks whether text of documents may go to an AI outside the office network. Whatever isn't a clear yes is a no, which
  * answers null; so the focus starts on "Cancel". `sources` adds the choice to see only which documents it is about.
  */
-export const askConsent = (question: { desc: string; sources?: boolean }): Promise<DocConsent | null> =>
-  new Promise(settle => {
-    let answer: DocConsent | null = null;
-    const choice = (consent: DocConsent, look?: 'solid'): DialogAction => ({
-      text: t(`ai.docConsent.${consent}`),
-      look,
-      press() {
-        answer = consent;
-      },
-    });
-    const { element } = openDialog({
+export function askConsent(question: { desc: string; sources?: boolean }): Promise<DocConsent | null> {
+  const choice = (consent: DocConsent) => ({
+    text: t(`ai.docConsent.${consent}`),
+    answer: () => consent,
+  });
+  return askDialog(
+    {
       width: 580,
       title: t('ai.docConsent.title'),
       body: html`<p class="dialog-text consent">${icon('cloud', 20)}<span>${question.desc}</span></p>`,
-      actions: [
-        { text: t('modal.cancel') },
-        ...(question.sources ? [choice('sources')] : []),
-        choice('always'),
-        choice('once', 'solid'),
-      ],
       clickOutside: true,
-      closed: () => settle(answer),
-    });
-    element.querySelector('.dialog')!.setAttribute('role', 'alertdialog');
-    element.querySelector<HTMLElement>('.dialog-actions > button')!.focus();
-  });
+    },
+    [
+      { text: t('modal.cancel') },
+      ...(question.sources ? [choice('sources')] : []),
+      choice('always'),
+      { ...choice('once'), look: 'solid' },
+    ],
+    ({ element }) => {
+      element.querySelector('.dialog')!.setAttribute('role', 'alertdialog');
+      element.querySelector<HTMLElement>('.dialog-actions > button')!.focus();
+    },
+  );
+}

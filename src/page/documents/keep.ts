@@ -1,7 +1,7 @@
 /** Documents of chats are copied into a folder of the library. */
 import type { FmRoot } from '../../shared/bridge/library.ts';
 import { API, quietly } from '../state.ts';
-import { openDialog } from '../ui/dialogs.ts';
+import { askDialog } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
@@ -23,26 +23,22 @@ export async function keepReceived(messageId: string) {
 }
 
 const pickRoot = (roots: readonly FmRoot[]): Promise<string | null> =>
-  new Promise(settle => {
-    let chosen: string | null = null;
-    const { body } = openDialog({
+  askDialog(
+    {
       title: t('fm.drag.pickRoot'),
       body: html`
         <p class="dialog-text">${t('fm.drag.pickRootHint')}</p>
         <div>${roots.map((root, i) => rootRow(root, !i))}</div>`,
-      actions: [
-        { text: t('modal.cancel') },
-        {
-          text: t('fm.drag.saveHere'),
-          look: 'solid',
-          press() {
-            chosen = body.querySelector<HTMLInputElement>(':checked')!.value;
-          },
-        },
-      ],
-      closed: () => settle(chosen),
-    });
-  });
+    },
+    [
+      { text: t('modal.cancel') },
+      {
+        text: t('fm.drag.saveHere'),
+        look: 'solid',
+        answer: body => body.querySelector<HTMLInputElement>(':checked')!.value,
+      },
+    ],
+  );
 
 const rootRow = (root: FmRoot, isFirst: boolean) => html`
   <label class="row choice">

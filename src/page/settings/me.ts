@@ -2,7 +2,7 @@
 import { isBday } from '../../shared/birthday.ts';
 import type { PublicIdentity } from '../../shared/people.ts';
 import { API, answerOf, isDemo, state, stateChanged } from '../state.ts';
-import { askModal, openDialog } from '../ui/dialogs.ts';
+import { askDialog, askModal } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
 import { t } from '../ui/texts.ts';
 import { tellDemo } from '../ui/toast.ts';
@@ -58,25 +58,18 @@ export async function pickAvatar() {
   }
 }
 
-type PreviewAnswer = 'reselect' | 'cancel' | 'use';
-
-const askAvatarPreview = (dataUrl: string): Promise<PreviewAnswer> =>
-  new Promise(settle => {
-    let answer: PreviewAnswer = 'cancel';
-    const choose = (chosen: PreviewAnswer) => () => {
-      answer = chosen;
-    };
-    openDialog({
+const askAvatarPreview = (dataUrl: string) =>
+  askDialog<'reselect' | 'use'>(
+    {
       title: t('avatarPreview.title'),
       body: html`
         <span class="avatar avatar-preview"><img src="${dataUrl}" alt=""></span>
         <p class="dialog-text">${t('avatarPreview.desc')}</p>
       `,
-      actions: [
-        { text: t('avatarPreview.reselect'), press: choose('reselect') },
-        { text: t('modal.cancel') },
-        { text: t('avatarPreview.use'), look: 'solid', press: choose('use') },
-      ],
-      closed: () => settle(answer),
-    });
-  });
+    },
+    [
+      { text: t('avatarPreview.reselect'), answer: () => 'reselect' },
+      { text: t('modal.cancel') },
+      { text: t('avatarPreview.use'), look: 'solid', answer: () => 'use' },
+    ],
+  );

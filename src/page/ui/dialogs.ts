@@ -120,10 +120,33 @@ export function pressableSoon(buttons: Iterable<HTMLButtonElement>): () => void 
   return bar;
 }
 
+interface Choice<T> extends Pick<DialogAction, 'text' | 'look'> {
+  /** Asked when the button is pressed. One without it leaves the question. */
+  answer?: (body: HTMLElement) => T;
+}
+
+/** A question that buttons answer. However else the dialog is closed, the answer is null. */
+export const askDialog = <T>(
+  options: Omit<DialogOptions, 'actions' | 'closed'>,
+  choices: Choice<T>[],
+  opened?: (dialog: Dialog) => void,
+): Promise<T | null> =>
+  new Promise(settle => {
+    let given: T | null = null;
+    const actions = choices.map(({ answer, ...button }) => ({
+      ...button,
+      press() {
+        if (answer) given = answer(dialog.body);
+      },
+    }));
+    const dialog = openDialog({ ...options, actions, closed: () => settle(given) });
+    opened?.(dialog);
+  });
+
 /** Prompts and confirmations wait for each other: one is open at a time, and each gets its answer. */
 let last: Promise<unknown> = Promise.resolve();
-function inTurn<T>(ask: () => Promise<T>): Promise<T> {
-  const answer = last.then(ask);
+function askInTurn<T>(...[options, ...rest]: Parameters<typeof askDialog<T>>): Promise<T | null> {
+  const answer = last.then(() => askDialog({ id: 'modalOverlay', ...options }, ...rest));
   last = answer.catch(() => null);
   return answer;
 }
@@ -147,77 +170,53 @@ export const askModal = (
     invalid?: boolean;
   },
 ): Promise<string | null> =>
-  inTurn(
-    () =>
-      new Promise(settle => {
-        let answer: string | null = null;
-        const dialog = openDialog({
-          id: 'modalOverlay',
-          title: question.title,
-          body: html`
-            ${question.desc && html`<p class="dialog-text" id="modalDesc">${question.desc}</p>`}
-            <input class="input" id="modalInput" value="${question.value}" placeholder="${question.placeholder}"
-              aria-label="${question.title}" aria-describedby="modalDesc" aria-invalid="${String(!!question.invalid)}">
-          `,
-          actions: [{ text: t('modal.cancel') }, { text: question.act, look: 'solid', press: take }],
-          closed: () => settle(answer),
-        });
-        const field = dialog.body.querySelector('input')!;
-        field.select();
-        function take() {
-          answer = typed(field).trim() || (question.mayBeEmpty ? '' : null);
-        }
-      }),
+  askInTurn(
+    {
+      title: question.title,
+      body: html`
+        ${question.desc && html`<p class="dialog-text" id="modalDesc">${question.desc}</p>`}
+        <input class="input" id="modalInput" value="${question.value}" placeholder="${question.placeholder}"
+          aria-label="${question.title}" aria-describedby="modalDesc" aria-invalid="${String(!!question.invalid)}">
+      `,
+    },
+    [
+      { text: t('modal.cancel') },
+      {
+        text: question.act,
+        look: 'solid',
+        answer: body => typed(body.querySelector('input')!).trim() || (question.mayBeEmpty ? '' : null),
+      },
+    ],
+    ({ body }) => body.querySelector('input')!.select(),
   );
 
 /**
  * Asks for a yes or no. Neither Enter nor Escape answers it, so that a key meant for what was there a moment before
  * decides nothing; the buttons answer to the space bar.
  */
-export const confirmModal = (
+export const confirmModal = async (
   question: Question & {
     destroys?: boolean;
     /** The other button, where "Cancel" could be taken for what is asked. */
     keep?: string;
   },
 ): Promise<boolean> =>
-  inTurn(
-    () =>
-      new Promise(settle => {
-        let answer = false;
-        const yes = () => {
-          answer = true;
-        };
-        const dialog = openDialog({
-          id: 'modalOverlay',
-          title: question.title,
-          body: question.desc ? html`<p class="dialog-text">${question.desc}</p>` : undefined,
-          actions: [
-            { text: question.keep ?? t('modal.cancel') },
-            {
-              text: question.act,
-              look: question.destroys ? 'danger' : 'solid',
-              press: yes,
-            },
-          ],
-          escape: false,
-          closed: () => settle(answer),
-        });
-        dialog.element.addEventListener('keydown', event => event.key === 'Enter' && event.preventDefault());
-      }),
-  );
+  !!(await askInTurn(
+    {
+      title: question.title,
+      body: question.desc ? html`<p class="dialog-text">${question.desc}</p>` : undefined,
+      escape: false,
+    },
+    [
+      { text: question.keep ?? t('modal.cancel') },
+      { text: question.act, look: question.destroys ? 'danger' : 'solid', answer: () => true },
+    ],
+    ({ element }) =>
+      element.addEventListener('keydown', event => event.key === 'Enter' && event.preventDefault()),
+  ));
 
 /** Says what must not be missed; settles once it is read. */
-export const tellModal = (notice: Notice): Promise<void> =>
-  inTurn(
-    () =>
-      new Promise(read => {
-        openDialog({
-          id: 'modalOverlay',
-          title: notice.title,
-          body: html`<p class="dialog-text">${notice.desc}</p>`,
-          actions: [{ text: t('modal.ok'), look: 'solid' }],
-          closed: read,
-        });
-      }),
-  );
+export const tellModal = (notice: Notice): Promise<unknown> =>
+  askInTurn({ title: notice.title, body: html`<p class="dialog-text">${notice.desc}</p>` }, [
+    { text: t('modal.ok'), look: 'solid' },
+  ]);

@@ -2,6 +2,7 @@
 import { asKept } from '../numbers/rounded.ts';
 import type { Context, Value } from './evaluate.ts';
 import { finite, hasExponent, isNumeric, isSureDay, refuse } from './exact.ts';
+import type { Ast } from './parse.ts';
 import { RangeValue } from './sheet-values.ts';
 import { CellError, isYes, type Scalar, toNumber, toText } from './values.ts';
 
@@ -46,6 +47,8 @@ export interface Fn {
   calculate(args: unknown[], context: Context): Scalar;
   /** Whether other programs may find something else. Conditions don't ask. */
   differs?(args: unknown[]): boolean;
+  /** Whether it reads other cells than its arguments name. */
+  readsMore?(args: readonly (Ast | null)[]): boolean;
 }
 export type Functions = ReadonlyMap<string, Fn>;
 

@@ -67,13 +67,16 @@ test('a formula follows what it reads by other ways, or says that nobody knows',
         B3: ['<f t="array" ref="B3">SUM(IF(A1:A2&gt;15,A1:A2))</f>', 30],
         B2: ['A1+#REF!A1', '#REF!'],
         B4: ['[0]!lương*2', 20], // the workbook itself
+        C1: ['SUMIF(D1:D3,"x",E1)', 3], // sums as far as E3
+        D3: 'x',
+        E3: 3,
         B5: ['Nhân_viên[Lương]', 10], // a table that wasn't found
       },
       { second: { A1: 20, B1: ['Một!A1/2', 5] }, names: names.join('') },
     ),
     {
       ...{ A1: 100, A2: 120, A3: 100, A4: '…', A5: '…', A6: '…', A7: '…' },
-      ...{ B2: '#REF!', B3: 220, B4: 200, B5: '…', 'Hai!B1': 50 },
+      ...{ B2: '#REF!', B3: 220, B4: 200, B5: '…', C1: '…', 'Hai!B1': 50 },
     },
   );
 });

@@ -1,10 +1,11 @@
 /** The functions that conditions may use, too. */
 import { rounded } from '../numbers/rounded.ts';
 import { dateOf, now } from '../numbers/serial.ts';
-import { type Functions, fn, many } from './arguments.ts';
+import { type Fn, type Functions, fn, many } from './arguments.ts';
 import { countWhere, valuesWhere } from './criteria.ts';
 import type { Context, Value } from './evaluate.ts';
 import { isNearlyEven, isNearWhole, refuse } from './exact.ts';
+import type { Reference } from './parse.ts';
 import { RangeValue } from './sheet-values.ts';
 import { CellError, isBlank, isYes, type Scalar, toNumber } from './values.ts';
 
@@ -57,8 +58,18 @@ const lengthOf = (given = 1) => Math.max(0, Math.trunc(given) || 0);
 const isNegative = (_: string, length = 0) => !(length >= 0);
 const place = (index: number): Scalar => (index < 0 ? new CellError('#VALUE!') : index + 1);
 
+const sizeOf = ({ from, to = from }: Reference) => `${Math.abs(to.r - from.r)} ${Math.abs(to.c - from.c)}`;
+/** A function of the cells beside those that are as wanted. It reads as many as it looks at, even if fewer are named. */
+export const whereAlike = (calculate: (args: Value[], context: Context) => Scalar): Fn => ({
+  ...fn(['cells', 'any', 'cells?'], (cells, criterion, from = cells, context) =>
+    calculate(valuesWhere(from, [cells, criterion], context), context),
+  ),
+  readsMore: ([cells, , from]) =>
+    cells?.kind === 'ref' && from?.kind === 'ref' && sizeOf(cells) !== sizeOf(from),
+});
+
 export const FUNCTIONS: Functions = new Map(
-  Object.entries({
+  Object.entries<Fn>({
     AND: many('answers', (args, context) => answersIn(args, context).every(Boolean)),
     OR: many('answers', (args, context) => answersIn(args, context).some(Boolean)),
     NOT: fn(['yes'], item => !item),
@@ -149,8 +160,6 @@ export const FUNCTIONS: Functions = new Map(
     COUNTIF: fn(['cells', 'any'], (cells, criterion, context) =>
       context.isExact ? countWhere([cells, criterion], context) : context.counts.of(cells, criterion),
     ),
-    SUMIF: fn(['cells', 'any', 'cells?'], (cells, criterion, summed = cells, context) =>
-      sum(valuesWhere(summed, [cells, criterion], context)),
-    ),
+    SUMIF: whereAlike(sum),
   }),
 );

@@ -124,6 +124,7 @@ function call({ callee, arguments: given }: CallExpression, language: Language):
     const places = takesSheets && arg.type === 'ReferenceIdentifier' ? language.refer(arg) : [];
     return places.length ? places : read(arg, language);
   });
+  if (fn?.readsMore?.(args)) language.puzzled?.();
   return fn && takesSoMany(fn, args.length) && args.every(arg => arg !== null)
     ? { kind: 'call', fn, args }
     : null;

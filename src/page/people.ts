@@ -1,5 +1,7 @@
 /** How people, groups and channels are named, coloured and pictured, and how their records are made. */
+
 import { bdayToday, parseBday } from '../shared/birthday.ts';
+import { two } from '../shared/clock.ts';
 import { addTo } from '../shared/grouped.ts';
 import { ANNOUNCE_CHAT_ID, isAiPeer, SELF_CHAT_ID } from '../shared/messages/chats.ts';
 import { type StoredMessage, traitsOf } from '../shared/messages/kinds.ts';
@@ -89,7 +91,7 @@ export function bdayAge(text: string | null | undefined): number | null {
 export function formatBdayDisplay(text: string | null | undefined): string {
   const bday = parseBday(text);
   if (!bday) return text ?? '';
-  const date = [bday.day, bday.month].map(n => String(n).padStart(2, '0')).join('/');
+  const date = [bday.day, bday.month].map(two).join('/');
   return bday.year ? `${date}/${bday.year}${t('bday.ageSuffix', { age: bdayAge(text) })}` : date;
 }
 

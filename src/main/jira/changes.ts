@@ -1,3 +1,4 @@
+import { two } from '../../shared/clock.ts';
 import { type Fields, fields, plainText } from '../../shared/fields.ts';
 import {
   type JiraComment,
@@ -41,9 +42,8 @@ function isDate(text: unknown): text is string {
 export function jiraStamp(time: number): string {
   const offset = -new Date(time).getTimezoneOffset();
   const local = new Date(time + offset * 60_000).toISOString().slice(0, -1);
-  const two = (value: number) => String(Math.trunc(value)).padStart(2, '0');
   const minutes = Math.abs(offset);
-  return `${local}${offset < 0 ? '-' : '+'}${two(minutes / 60)}${two(minutes % 60)}`;
+  return `${local}${offset < 0 ? '-' : '+'}${two(Math.trunc(minutes / 60))}${two(minutes % 60)}`;
 }
 
 /** Takes only what was asked for and is allowed; null when nothing is left, or something is wrong. */

@@ -1,7 +1,9 @@
 /** What documents held before they were saved over: up to 20 copies of each, in a folder of the program's own. */
+
 import { lstat, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, join, relative } from 'node:path';
 import type { FmVersion } from '../../shared/bridge/library.ts';
+import { two } from '../../shared/clock.ts';
 import { createTurns } from '../../shared/turns.ts';
 import { SECOND_MS } from '../../shared/units.ts';
 import { isGone } from '../disk/errors.ts';
@@ -153,7 +155,6 @@ function* stamps(newest = 0): Generator<number> {
 
 function stampOf(ts: number): string {
   const time = new Date(ts);
-  const two = (value: number) => String(value).padStart(2, '0');
   const date = `${time.getFullYear()}${two(time.getMonth() + 1)}${two(time.getDate())}`;
   return `${date}-${two(time.getHours())}${two(time.getMinutes())}${two(time.getSeconds())}`;
 }

@@ -1,4 +1,5 @@
 /** Days of this computer's clock. */
+import { two } from '../../shared/clock.ts';
 
 export interface Day {
   y: number;
@@ -17,7 +18,6 @@ export const startOf = ({ y, m, d }: Day, later = 0): Date => new Date(y, m - 1,
 export const dayAfter = (day: Day, days: number): Day => dayOf(startOf(day, days));
 export const isSameDay = (a: Day, b: Day): boolean => a.d === b.d && a.m === b.m && a.y === b.y;
 
-const two = (n: number) => String(n).padStart(2, '0');
 /** "2026-01-05": under this the plan of a day is stored. */
 export const calDateKey = ({ y, m, d }: Day): string => [y, two(m), two(d)].join('-');
 export function dayOfKey(key: string): Day {

@@ -9,6 +9,7 @@ import type {
 } from '../../shared/bridge/content.ts';
 import type { Push } from '../../shared/bridge/entry.ts';
 import type { FmFile } from '../../shared/bridge/library.ts';
+import { addDays } from '../ui/moment.ts';
 import { type Answers, wait } from './answers.ts';
 
 const STEP_MS = 350;
@@ -176,13 +177,10 @@ const sampleSummary = (name: string) =>
 const sampleTranslation = (name: string, lang = 'en') =>
   `[${lang}] This is a simulated translation of “${name}”. ${REAL}`;
 
-const two = (n: number) => String(n).padStart(2, '0');
 function sampleItems() {
-  const day = new Date();
-  day.setDate(day.getDate() + 3);
-  const date = [day.getFullYear(), two(day.getMonth() + 1), two(day.getDate())].join('-');
+  const at = addDays('', 3, Date.now());
   return [
     { type: 'task' as const, title: 'Gửi báo giá đã sửa cho khách', at: null, assignee: 'Thảo' },
-    { type: 'event' as const, title: 'Họp duyệt kế hoạch quý', at: `${date}T09:00`, assignee: null },
+    { type: 'event' as const, title: 'Họp duyệt kế hoạch quý', at, assignee: null },
   ];
 }

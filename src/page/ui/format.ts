@@ -1,19 +1,16 @@
 /** Times, sizes and durations as every screen writes them. */
+import { dayText, timeText, two } from '../../shared/clock.ts';
 import type { TextKey } from '../../shared/texts.ts';
 import { DAY_MS, MIB } from '../../shared/units.ts';
 import { currentLocale, t } from './texts.ts';
 
-const two = (n: number) => String(n).padStart(2, '0');
 export const dayMonth = (date: Date): string => `${two(date.getDate())}/${two(date.getMonth() + 1)}`;
 const isSameDay = (a: Date, b: Date) => a.toDateString() === b.toDateString();
 
 /** Sunday first, and the same in every language of the interface. */
 const WEEKDAYS = ['CN', 'T2', 'T3', 'T4', 'T5', 'T6', 'T7'];
 
-export function fmtTime(ts: number): string {
-  const date = new Date(ts);
-  return `${two(date.getHours())}:${two(date.getMinutes())}`;
-}
+export const fmtTime = (ts: number): string => timeText(new Date(ts));
 
 /** Half a year away, a day and a month alone would be taken for those of a nearer year. */
 export const needsYear = (ts: number): boolean => Math.abs(Date.now() - ts) > 183 * DAY_MS;
@@ -52,11 +49,8 @@ export function relTime(ts: number): string {
   return t('time.daysAgo', { n: Math.floor(seconds / 86_400) });
 }
 
-export const fmtMonth = (ts: number): string => {
-  const date = new Date(ts);
-  return `${two(date.getMonth() + 1)}/${date.getFullYear()}`;
-};
-export const fmtDate = (ts: number): string => `${two(new Date(ts).getDate())}/${fmtMonth(ts)}`;
+export const fmtDate = (ts: number): string => dayText(new Date(ts));
+export const fmtMonth = (ts: number): string => fmtDate(ts).slice(3);
 /** The whole date with the clock time, also where one of them is seen already. */
 export const stampOf = (ts: number): string => `${fmtDate(ts)} ${fmtTime(ts)}`;
 

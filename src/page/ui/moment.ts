@@ -1,10 +1,9 @@
 /** Date-and-time fields, and their values: local time as "YYYY-MM-DDTHH:mm". */
+import { timeText, two } from '../../shared/clock.ts';
 import { html } from './html.ts';
 
 /** Without a last year, browsers take six digits for one: whoever types on would be writing the hour into it. */
 export const momentField = html`type="datetime-local" min="1970-01-02T00:00" max="9999-12-31T23:59"`;
-
-const two = (n: number) => String(n).padStart(2, '0');
 
 const dateOf = (moment: Date) =>
   [moment.getFullYear(), two(moment.getMonth() + 1), two(moment.getDate())].join('-');
@@ -12,7 +11,7 @@ const dateOf = (moment: Date) =>
 export function momentText(ms: number | undefined): string {
   const moment = new Date(ms ?? Number.NaN);
   if (Number.isNaN(moment.getTime())) return '';
-  return `${dateOf(moment)}T${two(moment.getHours())}:${two(moment.getMinutes())}`;
+  return `${dateOf(moment)}T${timeText(moment)}`;
 }
 
 /** Milliseconds, or nothing for an empty field. */

@@ -1,5 +1,6 @@
 /** Finds the variables of a Word or Excel template, and makes a new document with values in their places. */
 
+import { dayText, timeText } from '../clock.ts';
 import { MIB } from '../units.ts';
 import { type Filled, fillXml, scanXml, type TemplateKind } from './placeholders.ts';
 import { openZip, rewrite, type ZipEntry, ZipError, type ZipPackage } from './zip.ts';
@@ -80,12 +81,10 @@ export async function fillZip(
   return { ...all, bytes: await rewrite(template.zip, changes), kind: template.kind };
 }
 
-const two = (n: number) => String(n).padStart(2, '0');
-
 /** Local time. */
 export const autoValues = (name: string, now = new Date()): Record<AutoKey, string> => ({
-  ngay: `${two(now.getDate())}/${two(now.getMonth() + 1)}/${now.getFullYear()}`,
-  gio: `${two(now.getHours())}:${two(now.getMinutes())}`,
+  ngay: dayText(now),
+  gio: timeText(now),
   nguoi_lap: name,
 });
 

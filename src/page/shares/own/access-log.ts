@@ -1,5 +1,7 @@
 /** Who has looked at what: the newest entries, and older ones on demand. */
+
 import type { ShareLogEntry } from '../../../shared/bridge/shares.ts';
+import { two } from '../../../shared/clock.ts';
 import { codesOfNamesakes } from '../../people.ts';
 import { API, quietly } from '../../state.ts';
 import { fmtBytes, fmtDate, fmtTime } from '../../ui/format.ts';
@@ -82,7 +84,7 @@ export function accessRows(): Map<string, Html> {
 function stampOf(ts: number): string {
   const date = new Date(ts);
   const isToday = date.toDateString() === new Date().toDateString();
-  const seconds = String(date.getSeconds()).padStart(2, '0');
+  const seconds = two(date.getSeconds());
   return `${isToday ? '' : `${fmtDate(ts).slice(0, 5)} `}${fmtTime(ts)}:${seconds}`;
 }
 

@@ -27,8 +27,8 @@ const NAMED = 3;
  * What an action is about, a name a line. What was chosen may be out of sight, and can hardly be taken back once it has
  * gone to somebody else.
  */
-export const firstNames = (files: readonly FmFile[]): string =>
-  [...files.slice(0, NAMED).map(({ name }) => name), files.length > NAMED && '…'].filter(Boolean).join('\n');
+export const firstNames = (named: readonly { name: string }[], between = '\n'): string =>
+  [...named.slice(0, NAMED).map(({ name }) => name), ...(named.length > NAMED ? ['…'] : [])].join(between);
 
 const partsOf = (folder: string) => folder.split(/[\\/]+/).filter(part => part);
 export const folderName = (folder: string): string => partsOf(folder).at(-1) ?? folder;

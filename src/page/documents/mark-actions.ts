@@ -1,5 +1,6 @@
 /** What the user does with stars, tags and collections. */
 import type { FmFailure, FmFile, FmMeta, FmRefusal, FmResult } from '../../shared/bridge/library.ts';
+import { runsOf } from '../../shared/runs.ts';
 import { API } from '../state.ts';
 import { answered } from '../ui/answered.ts';
 import { askModal, confirmModal } from '../ui/dialogs.ts';
@@ -11,8 +12,6 @@ import { pathKey } from './library.ts';
 import { holdMarks, isStarred, marks, tagsOf } from './marks.ts';
 
 type Marked = FmResult<{ meta: FmMeta; refused?: FmRefusal }>;
-
-const pathsOf = (files: readonly FmFile[]) => files.map(({ path }) => path);
 
 /** As many as the back end takes at a time. */
 const MARKED_AT_ONCE = 5000;
@@ -27,14 +26,14 @@ async function markAll(
   atOnce: number,
   mark: (paths: string[]) => Promise<Marked>,
 ): Promise<boolean> {
-  const paths = pathsOf(files);
   let meta: FmMeta | undefined;
   let refusal: Partial<FmFailure> | undefined;
-  for (let at = 0; at < paths.length && !refusal; at += atOnce) {
-    const answer = await answered(mark(paths.slice(at, at + atOnce)));
+  for (const some of runsOf(files, atOnce)) {
+    const answer = await answered(mark(some.map(({ path }) => path)));
     if (answer.ok) meta = answer.meta;
     if (!answer.ok) refusal = answer;
     else if (answer.refused) refusal = { error: answer.refused };
+    if (refusal) break;
   }
   if (meta) holdMarks(meta);
   if (refusal) appToast(refusalText(refusal, { tooBig: 'fm.err.marksFull' }));
@@ -79,15 +78,12 @@ const NAME_REFUSALS = {
   tooBig: 'fm.coll.invalid',
 } as const;
 
+const askName = (question: { title: string; value?: string; act: string }) =>
+  askModal({ desc: t('fm.coll.namePrompt'), placeholder: t('fm.coll.namePrompt'), ...question });
+
 /** The given documents become its first ones. */
 export async function newCollection(files: readonly FmFile[] = []) {
-  const prompt = t('fm.coll.namePrompt');
-  const name = await askModal({
-    title: t('fm.coll.new'),
-    desc: prompt,
-    placeholder: prompt,
-    act: t('modal.create'),
-  });
+  const name = await askName({ title: t('fm.coll.new'), act: t('modal.create') });
   if (!name) return;
   const made = await answered(API.fm.collCreate(name));
   if (!made.ok) return appToast(refusalText(made, NAME_REFUSALS));
@@ -106,14 +102,7 @@ export async function toggleCollection(id: string, files: readonly FmFile[]) {
 }
 
 export async function renameCollection(id: string, before: string) {
-  const prompt = t('fm.coll.namePrompt');
-  const name = await askModal({
-    title: t('fm.coll.rename'),
-    desc: prompt,
-    placeholder: prompt,
-    value: before,
-    act: t('modal.save'),
-  });
+  const name = await askName({ title: t('fm.coll.rename'), value: before, act: t('modal.save') });
   if (!name || name === before) return;
   const answer = await answered(API.fm.collRename(id, name));
   if (answer.ok) holdMarks(answer.meta);

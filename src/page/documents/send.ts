@@ -20,11 +20,11 @@ export const takesDocuments = (chat: ChatRecord): boolean => hasColleagues(chat)
 
 let asked = 0;
 
-/** Lets the user choose chats, and sends the documents to each. Answers how many messages that made. */
-export async function sendFiles(files: readonly FmFile[]): Promise<number> {
+/** Lets the user choose chats, and sends the documents to each. */
+export async function sendFiles(files: readonly FmFile[]) {
   const turn = ++asked;
-  if (!canSend || !files.length || !(await saveBefore(files))) return 0;
-  if (turn !== asked) return 0; // pressed again while edits were saved, and then there would be two questions
+  if (!canSend || !files.length || !(await saveBefore(files))) return;
+  if (turn !== asked) return; // pressed again while edits were saved, and then there would be two questions
   const chatIds = await pickChats({
     title: t('fm.action.sendToChat'),
     hint: [
@@ -37,7 +37,7 @@ export async function sendFiles(files: readonly FmFile[]): Promise<number> {
     action: t('forward.send'),
     chats: sortedChats().filter(takesDocuments),
   });
-  return chatIds?.length ? send(chatIds, files) : 0;
+  if (chatIds?.length) await send(chatIds, files);
 }
 
 /** For documents that were dropped on a chat. */
@@ -51,20 +51,14 @@ export async function sendToChat(chat: ChatRecord, files: readonly FmFile[]) {
 }
 
 /** The back end leaves out what is empty or gone, and the user hears of it. */
-async function send(chatIds: readonly string[], files: readonly FmFile[]): Promise<number> {
+async function send(chatIds: readonly string[], files: readonly FmFile[]) {
   const paths = files.map(({ path }) => path);
   const count = await toastWhile(t('composer.preparing'), sendEach(chatIds, paths));
-  if (!count) appToast(t('fm.drag.sendFail'));
-  else if (count < chatIds.length * paths.length) appToast(t('composer.filesFailed'));
-  else appToast(t('fm.drag.sent', { names: namesOf(chatIds) })); // the chat lies behind another screen
-  return count;
+  if (!count) return appToast(t('fm.drag.sendFail'));
+  if (count < chatIds.length * paths.length) return appToast(t('composer.filesFailed'));
+  const chats = chatIds.flatMap(id => findChat(id) ?? []);
+  appToast(t('fm.drag.sent', { names: firstNames(chats, ', ') })); // they lie behind another screen
 }
-
-const NAMED = 3;
-const namesOf = (chatIds: readonly string[]): string =>
-  [...chatIds.slice(0, NAMED).map(id => findChat(id)?.name), chatIds.length > NAMED && '…']
-    .filter(Boolean)
-    .join(', ');
 
 /** One chat after the other. */
 async function sendEach(chatIds: readonly string[], paths: string[]): Promise<number> {

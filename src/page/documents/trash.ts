@@ -21,16 +21,13 @@ const AT_ONCE = 50;
 /** The ids of those on their way: whoever presses again means no others. */
 const leaving = new Set<string>();
 
-/** Asks first, and leaves one copy of each document. Answers how many were moved. */
-export async function trashFiles(chosen: readonly FmFile[]): Promise<number> {
+/** Asks first, and leaves one copy of each document. */
+export async function trashFiles(chosen: readonly FmFile[]) {
   const wanted = chosen.filter(({ id }) => !leaving.has(id));
   const files = keepLastCopies(wanted, equalFiles(library.duplicates, library.files), isMarked);
   const isOneKept = files.length < wanted.length;
-  if (!files.length) {
-    if (isOneKept) appToast(t('fm.clean.keepOne'));
-    return 0;
-  }
-  if (!(await isSure(files, isOneKept))) return 0;
+  if (isOneKept && !files.length) appToast(t('fm.clean.keepOne'));
+  if (!files.length || !(await isSure(files, isOneKept))) return;
   for (const { id } of files) leaving.add(id);
   const { moved, failed } = await moveAll(files);
   for (const { id } of files) leaving.delete(id);
@@ -39,7 +36,6 @@ export async function trashFiles(chosen: readonly FmFile[]): Promise<number> {
     appToast(`${t('fm.trashFail', { n: fmtCount(failed.length) })}. ${refusalText(failed[0])}`);
   else if (moved) appToast(t('fm.trashDone', { n: fmtCount(moved) }));
   if (moved) await loadMarks(); // theirs are gone with them
-  return moved;
 }
 
 async function moveAll(files: readonly FmFile[]) {

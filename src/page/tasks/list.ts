@@ -1,8 +1,7 @@
 /** The tasks below each other, in parts by their due dates. Only the rows in view are in the page. */
 import { fmtCount } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
-import { rowsBetween, type Stretch, topOfRow } from '../ui/long-list.ts';
-import { renderRows } from '../ui/rows.ts';
+import { drawInView, HEAD_HEIGHT, type Stretch, scrollTo, topOfRow } from '../ui/long-list.ts';
 import { t } from '../ui/texts.ts';
 import { bulk, taskAtCursor } from './bulk.ts';
 import { hub } from './hub.ts';
@@ -11,13 +10,12 @@ import { ROW_HEIGHT, type RowLook, taskHubRow } from './rows.ts';
 import { shown } from './shown.ts';
 import type { Bucket } from './views.ts';
 
-const HEAD_HEIGHT = 28;
-/** Drawn above and below what is seen. */
-const MARGIN = 200;
-
 const listElement = () => document.getElementById('taskList')!;
 
-let sections: (Stretch & { bucket: Bucket | null })[] = [];
+interface Section extends Stretch {
+  bucket: Bucket | null;
+}
+let sections: Section[] = [];
 let listed: readonly HubTask[] = [];
 
 export function setUpList() {
@@ -47,33 +45,21 @@ const lookOf = ({ taskId, source }: HubTask): RowLook => ({
 
 function drawRows() {
   if (hub.mode !== 'list') return;
-  const element = listElement();
-  const above = element.scrollTop - MARGIN;
-  const below = element.scrollTop + element.clientHeight + MARGIN;
-  const rows = new Map<string, Html>();
-  for (const section of sections) {
-    const { bucket, count, top } = section;
-    if (top + count * ROW_HEIGHT < above || top - HEAD_HEIGHT > below) continue;
-    if (bucket) rows.set(`head ${bucket}`, headRow(bucket, section));
-    const [first, end] = rowsBetween(section, above, below, ROW_HEIGHT);
-    for (let i = first; i < end; i++) {
-      const task = listed[i]!;
-      rows.set(task.taskId, taskHubRow(task, lookOf(task), top + (i - section.from) * ROW_HEIGHT));
-    }
-  }
-  renderRows(element, rows);
+  const rowAt = (index: number, top: number): [string, Html] => {
+    const task = listed[index]!;
+    return [task.taskId, taskHubRow(task, lookOf(task), top)];
+  };
+  drawInView(listElement(), sections, ROW_HEIGHT, rowAt, headRow);
 }
 
-const headRow = (bucket: Bucket, { count, top }: Stretch): Html => html`
-  <div class="task-group ${bucket}" data-key="head ${bucket}" role="presentation" style="top: ${top - HEAD_HEIGHT}px">
-    ${t(`taskhub.bucket.${bucket}`)} <span>${fmtCount(count)}</span>
-  </div>`;
+const headRow = ({ bucket, from, count, top }: Section): Html | null =>
+  bucket &&
+  html`
+    <div class="task-group ${bucket}" data-key="head ${from}" role="presentation" style="top: ${top - HEAD_HEIGHT}px">
+      ${t(`taskhub.bucket.${bucket}`)} <span>${fmtCount(count)}</span>
+    </div>`;
 
-/** Scrolls as little as it takes until a task is seen. */
 export function reveal(index: number) {
-  const element = listElement();
   const top = topOfRow(sections, index, ROW_HEIGHT);
-  if (top - HEAD_HEIGHT < element.scrollTop) element.scrollTop = top - HEAD_HEIGHT;
-  else if (top + ROW_HEIGHT > element.scrollTop + element.clientHeight)
-    element.scrollTop = top + ROW_HEIGHT - element.clientHeight;
+  scrollTo(listElement(), top - HEAD_HEIGHT, top + ROW_HEIGHT);
 }

@@ -4,16 +4,18 @@ import { fileBadge } from '../../ui/file-badge.ts';
 import { fmtBytes, fmtCount } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
+import { HEAD_HEIGHT } from '../../ui/long-list.ts';
 import { t } from '../../ui/texts.ts';
 import { ageOf, folderName, originText } from '../facts.ts';
 import { selected } from '../listing.ts';
 import { isStarred, tagsOf } from '../marks.ts';
 import { opened } from '../opened.ts';
 import { canSend } from '../send.ts';
-import { HEAD_HEIGHT, type Section } from './sections.ts';
+import type { Section } from './sections.ts';
 
-export const headRow = ({ head, from, count, top }: Section): Html =>
-  html`<div class="file-group ellipsis" role="presentation" data-key="head ${from}" title="${head!.title}" style="top: ${top - HEAD_HEIGHT}px">${head!.label} (${fmtCount(count)})</div>`;
+export const headRow = ({ head, from, count, top }: Section): Html | null =>
+  head &&
+  html`<div class="file-group ellipsis" role="presentation" data-key="head ${from}" title="${head.title}" style="top: ${top - HEAD_HEIGHT}px">${head.label} (${fmtCount(count)})</div>`;
 
 interface Place {
   /** Among the listed documents. */

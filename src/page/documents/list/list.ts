@@ -3,9 +3,9 @@ import type { FmFile } from '../../../shared/bridge/library.ts';
 import { emptyState } from '../../ui/empty.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
+import { drawInView, scrollTo } from '../../ui/long-list.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
-import { renderRows } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
 import { absentText } from '../facts.ts';
 import { drawWith, isShown, keepKeyboard, library, libraryChanged, scanProgressed } from '../library.ts';
@@ -20,7 +20,7 @@ import { trashFiles } from '../trash.ts';
 import { arranged, arrangedChanged, isOutdated } from './arrange.ts';
 import { fileRow, headRow } from './file-row.ts';
 import { openFileMenu } from './menus.ts';
-import { FILE_HEIGHT, HEAD_HEIGHT, indexesBetween, topOf } from './sections.ts';
+import { FILE_HEIGHT, topOf } from './sections.ts';
 import { indexAfter, keepSteady } from './steady.ts';
 import './list.css';
 
@@ -142,10 +142,7 @@ export const cursorIndex = () => at.cursor;
 function setCursor(index: number) {
   at.cursor = index;
   const top = topOf(arranged.layout, index);
-  const element = listElement();
-  if (top < element.scrollTop) element.scrollTop = top;
-  else if (top + FILE_HEIGHT > element.scrollTop + element.clientHeight)
-    element.scrollTop = top + FILE_HEIGHT - element.clientHeight;
+  scrollTo(listElement(), top, top + FILE_HEIGHT);
   drawRows();
 }
 
@@ -186,32 +183,15 @@ export function stopOpening() {
   openTimer = undefined;
 }
 
-/** Drawn above and below what is seen. */
-const MARGIN = 200;
-
 function drawRows() {
   const element = listElement();
   const { files, sections } = arranged.layout;
-  const above = element.scrollTop - MARGIN;
-  const below = element.scrollTop + element.clientHeight + MARGIN;
-  const drawn = new Map<string, Html>();
-  for (const section of sections) {
-    const { from, count, top } = section;
-    if (top + count * FILE_HEIGHT < above || top - HEAD_HEIGHT > below) continue;
-    if (section.head) drawn.set(`head ${from}`, headRow(section));
-    const [first, end] = indexesBetween(section, above, below);
-    for (let i = first; i < end; i++)
-      drawn.set(
-        files[i]!.id,
-        fileRow(files[i]!, {
-          index: i,
-          top: top + (i - from) * FILE_HEIGHT,
-          isCursor: i === at.cursor,
-          isPointed: i === at.pointer,
-        }),
-      );
-  }
-  renderRows(element, drawn);
+  const rowAt = (index: number, top: number): [string, Html] => {
+    const file = files[index]!;
+    const [isCursor, isPointed] = [index === at.cursor, index === at.pointer];
+    return [file.id, fileRow(file, { index, top, isCursor, isPointed })];
+  };
+  const drawn = drawInView(element, sections, FILE_HEIGHT, rowAt, headRow);
   const cursor = files[at.cursor];
   element.setAttribute('aria-activedescendant', cursor && drawn.has(cursor.id) ? `file-${cursor.id}` : '');
 }

@@ -3,14 +3,13 @@ import type { FmFile } from '../../../shared/bridge/library.ts';
 import { FILE_CATEGORIES } from '../../../shared/file-categories.ts';
 import { addTo } from '../../../shared/grouped.ts';
 import { fmtMonth } from '../../ui/format.ts';
-import { rowsBetween, type Stretch, topOfRow } from '../../ui/long-list.ts';
+import { HEAD_HEIGHT, rowsBetween, type Stretch, topOfRow } from '../../ui/long-list.ts';
 import { t } from '../../ui/texts.ts';
 import { shortFolder } from '../facts.ts';
 import type { Group } from '../listing.ts';
 import { eachInSteps } from '../rests.ts';
 
 export const FILE_HEIGHT = 44;
-export const HEAD_HEIGHT = 28;
 
 interface Head {
   label: string;

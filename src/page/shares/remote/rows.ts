@@ -6,9 +6,8 @@ import { fileBadge } from '../../ui/file-badge.ts';
 import { fmtBytes, fmtDate } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
-import { rowsBetween } from '../../ui/long-list.ts';
+import { drawInView, scrollTo } from '../../ui/long-list.ts';
 import { on } from '../../ui/on.ts';
-import { renderRows } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { extOf } from '../../viewer/formats.ts';
@@ -20,8 +19,6 @@ import { openPreview, preview } from './preview.ts';
 import { button, ofFile, refusedState } from './refusals.ts';
 
 const HEIGHT = 46;
-/** Drawn above and below what is seen. */
-const MARGIN = 6 * HEIGHT;
 /** The next page is fetched so many pixels before the end is in view. */
 const AHEAD = 900;
 
@@ -89,11 +86,7 @@ function onKey({ key, altKey }: KeyboardEvent): boolean {
 export function moveCursor(step: 1 | -1 | 0) {
   const last = folder.visible.length - 1;
   cursor = cursor < 0 ? Math.min(0, last) : Math.max(0, Math.min(last, cursor + step));
-  const element = list()!;
-  const top = cursor * HEIGHT;
-  if (top < element.scrollTop) element.scrollTop = top;
-  else if (top + HEIGHT > element.scrollTop + element.clientHeight)
-    element.scrollTop = top + HEIGHT - element.clientHeight;
+  scrollTo(list()!, cursor * HEIGHT, (cursor + 1) * HEIGHT);
   drawRows();
 }
 
@@ -103,16 +96,17 @@ export function drawRows() {
   const { visible, refusal } = folder;
   const count = refusal ? 0 : visible.length;
   const { scrollTop, clientHeight } = element;
-  const end = scrollTop + clientHeight;
   element.style.setProperty('--height', `${count * HEIGHT}px`);
-  const rows = new Map<string, Html>();
-  const all = { from: 0, count, top: 0 };
-  const [first, last] = rowsBetween(all, scrollTop - MARGIN, end + MARGIN, HEIGHT);
-  for (let i = first; i < last; i++) rows.set(`remote-${i}`, entryRow(visible[i]!, i));
-  if (!count) rows.set('none', html`<div class="remote-none" data-key="none">${none()}</div>`);
-  renderRows(element, rows);
+  const rows = drawInView(
+    element,
+    [{ from: 0, count, top: 0 }],
+    HEIGHT,
+    index => [`remote-${index}`, entryRow(visible[index]!, index)],
+    // What says why there are none stands where their head would.
+    () => (count ? null : html`<div class="remote-none" data-key="head 0">${none()}</div>`),
+  );
   element.setAttribute('aria-activedescendant', rows.has(`remote-${cursor}`) ? `remote-${cursor}` : '');
-  if (clientHeight && end > count * HEIGHT - AHEAD) void readMore();
+  if (clientHeight && scrollTop + clientHeight > count * HEIGHT - AHEAD) void readMore();
 }
 
 /** Says why nothing is listed; the keys still lead back from here. */

@@ -149,10 +149,12 @@ test('a typed formula gives what other programs give, or nothing', async () => {
     ['IF(A1-3="","",A1-3)', 0],
     ['COUNTBLANK(B1:B30)', 27],
     ['SUM(A1,B1)', 3],
+    ['AVERAGE(A1,)&SUBSTITUTE(B1,"n",)', '1.5A'],
     // Programs differ in these, or do more than what is known here.
     ['COUNTIF(A1:B3,"7")', '…'],
     ['COUNTIF(A1:B4,"*")', '…'],
     ['SUM(A1,"5")', '…'],
+    ['MIN(VLOOKUP("Bình",B3:C3,2,0),1)', '…'],
     ['MID(B1,0,2)', '…'],
     ['B1<B3', '…'],
     ['B2*2', 14],

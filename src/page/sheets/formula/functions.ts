@@ -38,6 +38,8 @@ export function fold(args: Value[], start: number | undefined, join: (a: number,
   });
   return result ?? 0;
 }
+/** A blank counts as 0 when VLOOKUP has found it, but not when IF has. */
+export const hasBlank = (args: Value[]): boolean => args.includes(null);
 const isNumber = (value: Scalar) => typeof value === 'number';
 const isNoNumber = (value: Scalar) => !isNumber(value);
 const isYesOrNo = (value: Scalar) => typeof value === 'boolean';
@@ -145,9 +147,9 @@ export const FUNCTIONS: Functions = new Map(
     YEAR: fn(['day'], serial => dateOf(serial).getUTCFullYear()),
 
     SUM: many('numbers', sum),
-    AVERAGE: many('numbers', average),
-    MIN: many('numbers', args => fold(args, undefined, Math.min)),
-    MAX: many('numbers', args => fold(args, undefined, Math.max)),
+    AVERAGE: many('numbers', average, hasBlank),
+    MIN: many('numbers', args => fold(args, undefined, Math.min), hasBlank),
+    MAX: many('numbers', args => fold(args, undefined, Math.max), hasBlank),
     COUNT: many(
       'list',
       countNumbers,

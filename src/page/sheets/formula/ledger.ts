@@ -8,7 +8,7 @@ import { countWhere, isUnclear, valuesWhere } from './criteria.ts';
 import { DAYS } from './days.ts';
 import type { Context, Value } from './evaluate.ts';
 import { isNearlyEven, isNearWhole, isSureDay, refuse } from './exact.ts';
-import { average, FUNCTIONS, fold, whereAlike } from './functions.ts';
+import { average, FUNCTIONS, fold, hasBlank, whereAlike } from './functions.ts';
 import { LIBRARY } from './library.ts';
 import { LOOKUPS } from './lookups.ts';
 import { RangeValue } from './sheet-values.ts';
@@ -100,7 +100,7 @@ export const LEDGER: Functions = new Map<string, Fn>([
     AVERAGEIF: whereAlike(average),
     SUBTOTAL: repeating(['number', 'cells'], 1, subtotal),
     SUMPRODUCT: many('each', sumOfProducts),
-    PRODUCT: many('numbers', args => fold(args, undefined, (a, b) => a * b)),
+    PRODUCT: many('numbers', args => fold(args, undefined, (a, b) => a * b), hasBlank),
 
     TRUE: fn([], () => true),
     FALSE: fn([], () => false),

@@ -31,7 +31,7 @@ import { RangeValue } from './sheet-values.ts';
 type Takes = Parameters<typeof fn>[0];
 
 function numbersIn(value: Value) {
-  if (!(value instanceof RangeValue)) return value;
+  if (!(value instanceof RangeValue)) return value ?? refuse();
   const numbers = [...value].filter(item => typeof item === 'number');
   return numbers.length ? numbers : refuse();
 }

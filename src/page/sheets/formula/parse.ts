@@ -117,10 +117,10 @@ function call({ callee, arguments: given }: CallExpression, language: Language):
     .toUpperCase();
   language.called?.(name);
   const fn = language.functions.get(name);
-  // A function that takes any number of ranges takes those of several sheets, too.
+  // A function that takes any number of ranges takes those of several sheets, too. What is left out counts as 0 there.
   const takesSheets = fn?.repeats === 1 && /^(?:numbers|list)$/.test(fn.takes.join());
   const args = (given as (AstExpression | undefined | null)[]).flatMap((arg): (Ast | null) | Ast[] => {
-    if (!arg) return language.isOfCells ? { kind: 'value', value: null } : null;
+    if (!arg) return language.isOfCells ? { kind: 'value', value: takesSheets ? 0 : null } : null;
     const places = takesSheets && arg.type === 'ReferenceIdentifier' ? language.refer(arg) : [];
     return places.length ? places : read(arg, language);
   });

@@ -10,11 +10,10 @@ import { segments } from '../ui/controls.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon, iconButton } from '../ui/icons.ts';
 import { openMenu } from '../ui/menu.ts';
-import { momentField, momentOf, momentText } from '../ui/moment.ts';
+import { momentField, momentText } from '../ui/moment.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
-import { appToast } from '../ui/toast.ts';
 import {
   CHECKLIST_CHANGES,
   CHECKLIST_KEYS,
@@ -23,18 +22,9 @@ import {
   finishStep,
 } from './checklist.ts';
 import { draftIn, keepDraft } from './drafts.ts';
-import { confirmCancel, type TaskPatch, updateTaskFromHub } from './edits.ts';
-import {
-  catchUp,
-  dueChip,
-  type Field,
-  onEnter,
-  restore,
-  saveDate,
-  section,
-  waitForDate,
-  whenLeft,
-} from './fields.ts';
+import { dueSection, setUpDues } from './dues.ts';
+import { confirmCancel, saveInTask, type TaskPatch, updateTaskFromHub } from './edits.ts';
+import { dueChip, type Field, onEnter, section, whenLeft } from './fields.ts';
 import { changeHub, hub, hubChanged } from './hub.ts';
 import {
   type ChatTask,
@@ -49,7 +39,6 @@ import { ensureJiraDetail, jiraDetailOf } from './jira/details.ts';
 import { assigneeAvatar, priorityLabel } from './rows.ts';
 import { chatTaskAt, LANES, selectedTask } from './shown.ts';
 import { saveText, TEXT_FIELDS, takeBack, takeBackButton } from './texts.ts';
-import { QUICK_DUES, type QuickDue, taskDueQuick } from './times.ts';
 import './detail.css';
 
 const panelElement = () => document.getElementById('taskDetail')!;
@@ -62,7 +51,6 @@ export function setUpDetail() {
     '[data-status]': button => choose(button, 'status', button.dataset.status as TaskStatus),
     '[data-priority]': button => choose(button, 'priority', button.dataset.priority as TaskPriority),
     '#taskAssignee': openAssigneeMenu,
-    '[data-due]': button => save(button, { deadline: quickDue(button.dataset.due!) }),
     '#taskOpenChat': button => {
       const { chatId, msgId } = chatTaskAt(button)!;
       void openChatAtMessage(chatId, msgId);
@@ -75,20 +63,14 @@ export function setUpDetail() {
   on(panel, 'mousedown', { '#taskTakeBack': (_, event) => event.preventDefault() });
   on(panel, 'change', CHECKLIST_CHANGES);
   on(panel, 'input', {
-    '#taskDue': field => waitForDate(field as HTMLInputElement, saveDue),
     '[data-draft]': field => keepDraft(field as Field),
   });
   on(panel, 'keydown', {
     '#taskTitle, #jiraTitle': (field, event) => onEnter(event, () => field.blur()),
     ...CHECKLIST_KEYS,
   });
-  on(panel, 'focusout', {
-    '#taskDue': whenLeft<HTMLInputElement>(field => {
-      saveDate(field, saveDue);
-      catchUp(field, momentText(chatTaskAt(field)?.deadline));
-    }),
-    [TEXT_FIELDS]: whenLeft(saveText),
-  });
+  on(panel, 'focusout', { [TEXT_FIELDS]: whenLeft(saveText) });
+  setUpDues(panel);
   panel.addEventListener('focusout', () => hubChanged()); // the task may have left the list meanwhile
   setUpJiraDetail(panel);
 }
@@ -98,25 +80,10 @@ export const isWriting = (): boolean =>
   !!document.activeElement?.matches('#taskDetail :is(textarea, input:not([type="checkbox"]))') ||
   !!document.querySelector<HTMLInputElement>('#taskClText')?.value.trim();
 
-async function save(control: HTMLElement, patch: TaskPatch, tells = true): Promise<boolean> {
-  const task = chatTaskAt(control);
-  if (!task) return false;
-  const isSaved = await updateTaskFromHub(task, patch);
-  if (isSaved && tells) appToast(t('taskhub.saved'));
-  else if (!isSaved && control instanceof HTMLInputElement) restore(control);
-  return isSaved;
-}
-
 function choose<K extends 'status' | 'priority'>(button: HTMLElement, field: K, value: TaskPatch[K]) {
-  if (button.ariaPressed !== 'true') void save(button, { [field]: value }, false);
+  const task = chatTaskAt(button);
+  if (task && button.ariaPressed !== 'true') void updateTaskFromHub(task, { [field]: value });
 }
-
-function saveDue(field: HTMLInputElement) {
-  if (field.value !== momentText(chatTaskAt(field)?.deadline))
-    void save(field, { deadline: momentOf(field.value) ?? null });
-}
-
-const quickDue = (kind: string): number | null => (kind === 'clear' ? null : taskDueQuick(kind as QuickDue));
 
 /** Everybody in the conversation, and whoever has the task now. */
 function peopleFor(task: ChatTask): { id: string; name: string }[] {
@@ -131,7 +98,7 @@ function openAssigneeMenu(button: HTMLElement) {
   const entry = (id: string | null, text: string) => ({
     text,
     checked: id === (task.assignee ?? null),
-    run: () => id !== (task.assignee ?? null) && save(button, { assignee: id }),
+    run: () => id !== (task.assignee ?? null) && saveInTask(chatTaskAt(button), { assignee: id }),
   });
   openMenu(
     [entry(null, t('taskhub.unassigned')), ...peopleFor(task).map(({ id, name }) => entry(id, name))],
@@ -207,14 +174,7 @@ function fieldsOf(task: ChatTask): Html {
           html`<button class="input" id="taskAssignee" aria-haspopup="menu">
             ${assigneeAvatar(task)}<span class="ellipsis">${assigneeText(task)}</span>${icon('chevron-down', 16)}</button>`,
         )}
-        ${section(
-          t('taskhub.due'),
-          html`<input class="input" id="taskDue" ${momentField}
-              value="${momentText(deadline)}" aria-label="${t('taskhub.due')}">
-            <div class="task-quick">${QUICK_DUES.map(
-              ({ kind, text }) => html`<button class="button text small" data-due="${kind}">${text}</button>`,
-            )}${deadline && html`<button class="button text small" data-due="clear">${t('taskhub.quickClear')}</button>`}</div>`,
-        )}
+        ${dueSection(html`${momentField} value="${momentText(deadline)}"`, !!deadline)}
         ${checklistHtml(task)}
         ${section(
           t('taskhub.description'),

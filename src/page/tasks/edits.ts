@@ -28,6 +28,13 @@ export async function updateTaskFromHub(task: ChatTask, patch: TaskPatch): Promi
   return false;
 }
 
+/** The same for what the user may not see change: they hear that it was. */
+export async function saveInTask(task: ChatTask | undefined, patch: TaskPatch): Promise<boolean> {
+  const isSaved = !!task && (await updateTaskFromHub(task, patch));
+  if (isSaved) appToast(t('taskhub.saved'));
+  return isSaved;
+}
+
 export const toggleDone = (task: ChatTask) =>
   updateTaskFromHub(task, { status: task.status === 'done' ? 'open' : 'done' });
 

@@ -53,18 +53,3 @@ export const whenLeft =
 export const restore = (field: Field) => {
   field.value = field.defaultValue;
 };
-
-/** A date is typed number by number, and each of them makes another one: it counts once the field rests, or is left. */
-const REST_MS = 1500;
-let resting: ReturnType<typeof setTimeout> | undefined;
-
-export function waitForDate(field: HTMLInputElement, save: (field: HTMLInputElement) => unknown) {
-  clearTimeout(resting);
-  resting = setTimeout(() => document.hasFocus() && saveDate(field, save), REST_MS);
-}
-
-export function saveDate(field: HTMLInputElement, save: (field: HTMLInputElement) => unknown) {
-  clearTimeout(resting);
-  if (!field.validity.valid) return field === document.activeElement || restore(field); // half a date
-  if (isTyped(field)) save(field);
-}

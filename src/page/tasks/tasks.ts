@@ -53,7 +53,7 @@ function hide(): Promise<unknown> {
 
 const isUnsent = () => {
   const field = document.activeElement;
-  return !!field?.matches(`#taskDue, #jiraDue, ${TEXT_FIELDS}`) && isTyped(field as Field);
+  return !!field?.matches(`#taskDue, ${TEXT_FIELDS}`) && isTyped(field as Field);
 };
 
 let isToldOfUnsent = false;

@@ -2,11 +2,10 @@
 import { createTurns } from '../../shared/turns.ts';
 import { type Html, html } from '../ui/html.ts';
 import { t } from '../ui/texts.ts';
-import { appToast } from '../ui/toast.ts';
 import { typed } from '../ui/typed.ts';
 import { tasksRead } from './all-tasks.ts';
 import { draftAt, draftIn, dropDraft } from './drafts.ts';
-import { confirmOverwrite, updateTaskFromHub } from './edits.ts';
+import { confirmOverwrite, saveInTask } from './edits.ts';
 import { catchUp, type Field, typedLine } from './fields.ts';
 import { hubChanged } from './hub.ts';
 import { editsSent, jiraEditIssue } from './jira/actions.ts';
@@ -35,10 +34,9 @@ const textOfTask = (name: 'title' | 'description'): Text => {
         const task = chatTaskAt(field);
         if (!task) return false;
         if (now(field).trim() !== from.trim() && !(await confirmOverwrite(now(field)))) return false;
-        if (!(await updateTaskFromHub(task, { [name]: text.trim() || null }))) return false;
-        appToast(t('taskhub.saved'));
+        const isSaved = await saveInTask(task, { [name]: text.trim() || null });
         await tasksRead();
-        return true;
+        return isSaved;
       }),
   };
 };

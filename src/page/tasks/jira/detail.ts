@@ -18,24 +18,14 @@ import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
 import { dropDraft } from '../drafts.ts';
-import {
-  catchUp,
-  dueChip,
-  onEnter,
-  restore,
-  saveDate,
-  section,
-  typedLine,
-  waitForDate,
-  whenLeft,
-} from '../fields.ts';
+import { dueSection } from '../dues.ts';
+import { dueChip, onEnter, section, typedLine } from '../fields.ts';
 import { changeHub } from '../hub.ts';
 import type { JiraTask } from '../hub-task.ts';
 import { jiraAvatar, jiraStatusChip, prioChip } from '../rows.ts';
 import { takeBackButton } from '../texts.ts';
-import { QUICK_DUES, type QuickDue, taskDueQuick } from '../times.ts';
 import { isSending, jiraAddSubtask, jiraDoTransition, jiraEditIssue, jiraSendComment } from './actions.ts';
-import { jiraDetailOf, jiraIssueOf } from './details.ts';
+import { jiraDetailOf } from './details.ts';
 import { draftOf, draftsOf, fieldAt, keyAt } from './fields.ts';
 import { jiraHost, jiraState } from './issues.ts';
 import { projectName } from './project-list.ts';
@@ -60,11 +50,9 @@ export function setUpJiraDetail(panel: HTMLElement) {
     ...WORKLOG_PRESSES,
     '[data-assign]': button =>
       jiraEditIssue(keyAt(button), { assign: button.dataset.assign as 'me' | 'none' }),
-    '[data-jira-due]': button => saveDue(button, quickDay(button.dataset.jiraDue!)),
     '#jiraCommentSend': sendComment,
     '#jiraOpen': button => API.jiraOpen(keyAt(button)),
   });
-  on(panel, 'input', { '#jiraDue': field => waitForDate(field as HTMLInputElement, saveTypedDue) });
   on(panel, 'keydown', {
     '#jiraSubText': (field, event) => onEnter(event, () => addSubtask(field)),
     ...WORKLOG_KEYS,
@@ -72,25 +60,7 @@ export function setUpJiraDetail(panel: HTMLElement) {
       if (event.ctrlKey || event.metaKey) onEnter(event, () => sendComment(field));
     },
   });
-  on(panel, 'focusout', {
-    '#jiraDue': whenLeft<HTMLInputElement>(field => {
-      saveDate(field, saveTypedDue);
-      catchUp(field, dayOf(jiraIssueOf(keyAt(field))));
-    }),
-  });
 }
-
-/** Jira knows the day only. */
-const dayOf = (issue: JiraIssue | undefined): string => momentText(issue?.due).slice(0, 10);
-const quickDay = (kind: string): string | null =>
-  kind === 'clear' ? null : momentText(taskDueQuick(kind as QuickDue)).slice(0, 10);
-
-async function saveDue(control: HTMLElement, dueDate: string | null) {
-  const key = keyAt(control);
-  if ((dueDate ?? '') === dayOf(jiraIssueOf(key)) || (await jiraEditIssue(key, { dueDate }))) return;
-  if (control instanceof HTMLInputElement) restore(control);
-}
-const saveTypedDue = (field: HTMLInputElement) => saveDue(field, field.value || null);
 
 async function addSubtask(control: HTMLElement) {
   const field = fieldAt(control, 'jiraSubText');
@@ -125,7 +95,7 @@ export function jiraDetailHtml(task: JiraTask): Html {
         ${subtasksHtml(issue)}
         ${data && (issue.time || data.worklogs.length > 0) && worklogHtml(issue, data.worklogs)}
         ${assigneeHtml(issue)}
-        ${dueHtml(issue)}
+        ${dueSection(html`type="date" min="1970-01-02" max="9999-12-31" value="${momentText(issue.due).slice(0, 10)}"`, !!issue.due)}
         ${infoHtml(issue)}
         ${section(
           t('taskhub.description'),
@@ -220,15 +190,6 @@ function assigneeHtml({ assignee }: JiraIssue): Html {
       ${assignee && html`<button class="button text small" data-assign="none">${t('jira.unassign')}</button>`}</div>`,
   );
 }
-
-const dueHtml = (issue: JiraIssue): Html =>
-  section(
-    t('taskhub.due'),
-    html`<input class="input" id="jiraDue" type="date" min="1970-01-02" max="9999-12-31" value="${dayOf(issue)}" aria-label="${t('taskhub.due')}">
-      <div class="task-quick">${QUICK_DUES.map(
-        ({ kind, text }) => html`<button class="button text small" data-jira-due="${kind}">${text}</button>`,
-      )}${issue.due && html`<button class="button text small" data-jira-due="clear">${t('taskhub.quickClear')}</button>`}</div>`,
-  );
 
 const infoHtml = ({ reporter, labels = [] }: JiraIssue): Html | false =>
   (!!reporter || labels.length > 0) &&

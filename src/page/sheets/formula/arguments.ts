@@ -149,7 +149,8 @@ const exactly: Read = {
   },
   text(value) {
     const item = sound(single(value));
-    return typeof item === 'boolean' || hasExponent(item) ? refuse() : toText(item);
+    const text = typeof item === 'boolean' || hasExponent(item) ? refuse() : toText(item);
+    return /[\u{10000}-\u{10ffff}]/u.test(text) ? refuse() : text; // such a sign counts once or twice
   },
   yes(value) {
     const item = sound(single(value));

@@ -56,6 +56,11 @@ function workdayAfter(from: number, count: number, given?: Value): number {
 }
 
 const secondsOf = (time: number) => Math.round((time % 1) * 86_400);
+/** In the last half second of a minute, it's over already for some programs. */
+const isNoTime = (time: number) => {
+  const seconds = secondsOf(time);
+  return time < 0 || (seconds % 60 === 0 && seconds - (time % 1) * 86_400 > 1e-3);
+};
 const isNoDay = (year: number) => year < 1901 || year > 9998;
 
 export const DAYS = {
@@ -64,16 +69,8 @@ export const DAYS = {
     (hours, minutes, seconds) => ((hours * 3600 + minutes * 60 + seconds) % 86_400) / 86_400,
     (...parts) => !parts.every(part => Number.isInteger(part) && part >= 0),
   ),
-  HOUR: fn(
-    ['number'],
-    time => Math.floor(secondsOf(time) / 3600) % 24,
-    time => time < 0,
-  ),
-  MINUTE: fn(
-    ['number'],
-    time => Math.floor(secondsOf(time) / 60) % 60,
-    time => time < 0,
-  ),
+  HOUR: fn(['number'], time => Math.floor(secondsOf(time) / 3600) % 24, isNoTime),
+  MINUTE: fn(['number'], time => Math.floor(secondsOf(time) / 60) % 60, isNoTime),
   DATE: fn(
     ['number', 'number', 'number'],
     (year, month, day) => dayAt(Math.trunc(year), Math.trunc(month) - 1, Math.trunc(day)),

@@ -135,6 +135,8 @@ test('what programs find differently has no result', async () => {
     'INT(100-10^-12)',
     'MOD(1234567.1,3)',
     'QUOTIENT(0.3,0.1)',
+    'HOUR(0.999999)',
+    'LEFT("🙂",1)',
   ])
     assert.equal((await calculated({ Z1: `=${formula}` }, cells)).Z1, '…', formula);
 });

@@ -32,7 +32,7 @@ const wayOut = (error: JiraError, look: string): Html =>
     : html`<button class="button ${look}" data-reload>${t('jira.retry')}</button>`;
 
 /** Nothing came, so the user learns why, and what to do. */
-export const failed = (text: string, error: JiraError): Html =>
+export const failed = (error: JiraError, text: string = t(`jira.err.${error}`)): Html =>
   emptyState({
     icon: 'triangle-alert',
     title: t('jira.errTitle'),
@@ -41,7 +41,7 @@ export const failed = (text: string, error: JiraError): Html =>
   });
 
 /** What is shown stays, but is older than the user thinks. */
-export const staleLine = (text: string, error: JiraError): Html => html`
+export const staleLine = (error: JiraError, text: string = t(`jira.err.${error}`)): Html => html`
   <p class="jira-failed" role="alert">${icon('triangle-alert', 16)}<span>${text}</span>
     ${wayOut(error, 'text small')}</p>`;
 

@@ -66,7 +66,6 @@ export function projectPage(): Html {
   const { key } = projectView;
   const { answer, busy, error } = overviewState;
   const overview = error ? undefined : answer?.overview; // old figures would pass for new ones
-  const why = error && t(`jira.err.${error}`);
   const name = overview?.project.name ?? projectName(key);
   const lead = overview?.project.lead;
   return html`
@@ -82,8 +81,8 @@ export function projectPage(): Html {
           ${refreshButton(busy || issueState.busy)}
         </div>
       </header>
-      ${why && error !== issueState.error && staleLine(why, error)}
-      ${overview ? overviewHtml(overview) : !why && waiting(t('jira.projLoading'))}
+      ${error && error !== issueState.error && staleLine(error)}
+      ${overview ? overviewHtml(overview) : !error && waiting(t('jira.projLoading'))}
       ${issuesHtml()}
     </div>`;
 }
@@ -145,9 +144,7 @@ function peopleHtml(people: ProjectOverview['byAssignee']): Html {
 function issuesHtml(): Html {
   const { tab, query } = projectView;
   const { answer, busy, error } = issueState;
-  const why =
-    error &&
-    t(error === 'invalidInput' && tab === 'backlog' ? 'jira.projBacklogUnsupported' : `jira.err.${error}`);
+  const why = error === 'invalidInput' && tab === 'backlog' ? t('jira.projBacklogUnsupported') : undefined;
   return html`
     <section class="card project-issues">
       <header>
@@ -155,8 +152,8 @@ function issuesHtml(): Html {
         ${searchWell('projIssueSearch', t('jira.projIssueSearch'), { value: query })}
         <span class="meta">${answer && t('jira.items', { n: fmtCount(answer.total) })}</span>
       </header>
-      ${answer && why && staleLine(why, error)}
-      ${answer ? rowsHtml(answer.issues) : why ? failed(why, error) : waiting(t('jira.loading'))}
+      ${answer && error && staleLine(error, why)}
+      ${answer ? rowsHtml(answer.issues) : error ? failed(error, why) : waiting(t('jira.loading'))}
       ${
         answer &&
         answer.until < answer.total &&

@@ -33,7 +33,6 @@ export function setUpProjects(root: HTMLElement) {
 export function projectsPage(): Html {
   const { answer, busy, error } = projectState;
   if (!answer) void loadProjects();
-  const why = error && t(`jira.err.${error}`);
   const count = answer?.projects.length ?? 0;
   return html`
     <div class="jira-page" id="projectsPage" aria-busy="${String(busy)}">
@@ -43,8 +42,8 @@ export function projectsPage(): Html {
         <span class="meta">${t('jira.projCount', { n: fmtCount(count) })}</span>
         ${refreshButton(busy)}
       </div>
-      ${answer && why && staleLine(why, error)}
-      ${answer ? cards(answer.projects) : why ? failed(why, error) : waiting(t('jira.projLoading'))}
+      ${answer && error && staleLine(error)}
+      ${answer ? cards(answer.projects) : error ? failed(error) : waiting(t('jira.projLoading'))}
     </div>`;
 }
 

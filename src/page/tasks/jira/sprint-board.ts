@@ -85,14 +85,14 @@ function tools(isBusy: boolean): Html {
 function content(isBusy: boolean): Html {
   const data = sprintData();
   const error = boardList.error ?? sprintState.error;
-  const why = error && t(error === 'notFound' ? 'jira.sprintNoAgile' : `jira.err.${error}`);
+  const why = error === 'notFound' ? t('jira.sprintNoAgile') : undefined;
   if (!data) {
     if (isBusy) return waiting(t('jira.sprintLoading'));
-    if (why) return failed(why, error);
+    if (error) return failed(error, why);
     return emptyState({ icon: 'rocket', title: t('jira.sprintNone'), text: t('jira.sprintNoBoards') });
   }
   return html`
-    ${why && staleLine(why, error)}
+    ${error && staleLine(error, why)}
     ${
       data.sprint
         ? sprintHtml(data, data.sprint)

@@ -384,7 +384,7 @@ test('a title page has its border, lines need no colour, and a watermark is fain
   const page = await openFile(
     t,
     await docx(
-      `${p('Bìa', line)}${p('Lưu ý 1', box)}${p('Lưu ý 2', box)}<w:p><w:r><w:pict>${watermark}</w:pict><w:br w:type="page"/></w:r></w:p>${p('Trang 2')}<w:sectPr>${border}</w:sectPr>`,
+      `${p('Bìa', line)}${p('Lưu ý 1', box)}${p('Lưu ý 2', `${box}<w:ind w:left="900" w:hanging="900"/>`)}<w:p><w:r><w:pict>${watermark}</w:pict><w:br w:type="page"/></w:r></w:p>${p('Trang 2')}<w:sectPr>${border}</w:sectPr>`,
     ),
   );
   const frame = page.frameLocator('.dxr-sheets iframe');
@@ -407,6 +407,13 @@ test('a title page has its border, lines need no colour, and a watermark is fain
     }),
   );
   assert.deepEqual(boxed, ['solid none', 'none solid'], 'in one box');
+  const edges = await frame
+    .getByText(/Bìa|Lưu ý/)
+    .evaluateAll(texts =>
+      texts.map(text => [text, text.closest('p')!].map(one => Math.round(one.getBoundingClientRect().left))),
+    );
+  const [left] = edges[0]!;
+  assert.deepEqual(edges, [[left, left], ...Array(2).fill([left, left! - 6])], 'the lines stand outside');
   const color = await frame.getByText('NHÁP').evaluate(text => getComputedStyle(text).color);
   assert.match(color, /0\.5\)$/);
 });

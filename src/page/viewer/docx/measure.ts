@@ -40,7 +40,6 @@ body { margin: 0 }
 .docx p::before { content: none !important }
 .docx span { min-height: 0 !important }
 .docx span[id]:empty { line-height: 0 !important }
-.docx p[style*="border-left:"]:not([style*="border-left:none"]) { padding-inline: 4pt }
 .docx ins { color: #1e7546; text-decoration: underline }
 .docx del { color: #be3118; text-decoration: line-through }
 .docx span:not([class], [style]) > math { display: block math; math-style: normal }

@@ -278,12 +278,14 @@ function markRows({ className, children = [] }: Node) {
 }
 
 const SIDES = ['top', 'right', 'bottom', 'left'] as const;
+/** Between a text and the lines beside it, in points. */
+const BOX_SPACE = 4;
 
 class ModelWalk {
   readonly tabStops: TabStop[][] = [];
   private readonly knownStops = new Map<string, number>();
   private readonly lists: ListCounter;
-  private readonly levels: Map<string, { rStyle: Css; suff: string; bullet?: unknown }>;
+  private readonly levels: Map<string, { pStyle?: Css; rStyle: Css; suff: string; bullet?: unknown }>;
   /** Of the lines that are read now. */
   private pitch = 0;
   /** The instructions of the fields that are open; those whose result has begun are `shown`. */
@@ -337,8 +339,10 @@ class ModelWalk {
   trimEdge(node: Node | undefined, name: 'margin-top' | 'margin-bottom') {
     if (node && this.isAutomatic(node, name)) node.cssStyle = { ...node.cssStyle, [name]: '0' };
   }
-  private isAutomatic = (node: Node, name: string) =>
-    (node.cssStyle?.[name] ?? this.styles.css(name, undefined, node.styleName, 'p')) === AUTOMATIC_CSS;
+  private isAutomatic = (node: Node, name: string) => this.cssOf(node, name) === AUTOMATIC_CSS;
+  /** Of a paragraph. */
+  private cssOf = (node: Node, name: string) =>
+    node.cssStyle?.[name] ?? this.styles.css(name, undefined, node.styleName, 'p');
 
   /** Takes the distance from between paragraphs that belong together. */
   private join(nodes: Node[]) {
@@ -356,19 +360,18 @@ class ModelWalk {
 
   /** Paragraphs with the same border lie in one box, with the distance between them. */
   private box(nodes: Node[]) {
-    const boxes = nodes.map(({ type, cssStyle }) =>
-      type === 'paragraph' && /^\d/.test(cssStyle?.['border-left'] ?? '')
-        ? SIDES.map(side => cssStyle![`border-${side}`]).join()
+    const boxes = nodes.map(node =>
+      node.type === 'paragraph' && this.hasBox(node)
+        ? SIDES.map(side => this.cssOf(node, `border-${side}`)).join()
         : '',
     );
     const open = (node: Node, side: 'top' | 'bottom') => {
       const margin = `margin-${side}`;
-      const distance = node.cssStyle![margin] ?? this.styles.css(margin, undefined, node.styleName, 'p');
       node.cssStyle = {
         ...node.cssStyle,
         [`border-${side}`]: 'none',
         [margin]: '0',
-        [`padding-${side}`]: distance,
+        [`padding-${side}`]: this.cssOf(node, margin),
       };
     };
     for (const [i, box] of boxes.entries()) {
@@ -385,6 +388,7 @@ class ModelWalk {
     if (node.keepNext ?? styles.paragraph(node.styleName, 'keepNext')) addClass(node, CLASS.keep);
     this.frame(node);
     this.number(node);
+    this.widen(node);
     this.children(node, node);
     this.setLine(node);
     if (!hasTab(node)) return;
@@ -394,6 +398,23 @@ class ModelWalk {
     this.knownStops.set(key, known);
     addClass(node, CLASS.tabs + known);
   }
+
+  /** A border or a colour behind the text begins where the first line does, and a border outside the text. */
+  private widen(node: Node) {
+    const level = this.levels.get(`${node.numbering?.id}-${node.numbering?.level}`)?.pStyle;
+    const css = (name: string) => node.cssStyle?.[name] ?? level?.[name] ?? this.cssOf(node, name);
+    const hanging = Math.max(0, -points(css('text-indent')));
+    const space = this.hasBox(node) ? BOX_SPACE : 0;
+    if (!space && !(hanging && css('background-color'))) return;
+    node.cssStyle = {
+      ...node.cssStyle,
+      'margin-inline-start': `${points(css('margin-inline-start')) - hanging - space}pt`,
+      'padding-inline-start': `${hanging + space}pt`,
+      'margin-inline-end': `${points(css('margin-inline-end')) - space}pt`,
+      'padding-inline-end': `${space}pt`,
+    };
+  }
+  private hasBox = (node: Node) => /^\d/.test(this.cssOf(node, 'border-left') ?? '');
 
   private frame(node: Node) {
     const place = node.children?.findIndex(({ children }) => children?.[0]?.text?.startsWith(MARK.frame));

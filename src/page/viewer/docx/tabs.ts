@@ -42,7 +42,8 @@ export function layOutTabs(root: ParentNode, { tabStops, defaultTab }: DocumentM
     const indent = Number.parseFloat(isRightToLeft ? look.marginRight : look.marginLeft);
     const own = stops[Number(number.slice(CLASS.tabs.length))] ?? [];
     // What hangs over the left edge ends at that edge.
-    const hanging = Number.parseFloat(look.textIndent) < 0 ? [{ at: indent, style: 'left' }] : [];
+    const padding = Number.parseFloat(isRightToLeft ? look.paddingRight : look.paddingLeft);
+    const hanging = Number.parseFloat(look.textIndent) < 0 ? [{ at: indent + padding, style: 'left' }] : [];
     const box = boxOf(paragraph);
     // A stop may lie beyond the other side: that of the page numbers in most tables of contents beyond the indent, that
     // of a footer's end even beyond the text, in the margin of the page. The dots of a form end exactly there.

@@ -3,7 +3,7 @@ import { inRange } from '../reader/references.ts';
 import type { Book, Range, Sheet, Table } from '../types.ts';
 import type { Family } from './families.ts';
 import { LEDGER } from './ledger.ts';
-import { namedFormula, sheetNamed } from './names.ts';
+import { indexOfSheet, namedFormula } from './names.ts';
 import { type Ast, type Language, placeOf, type Reference, treeOf } from './parse.ts';
 
 /** Names may stand for other names, and for themselves. */
@@ -63,7 +63,7 @@ export class BookLanguage implements Language {
   /** "Tháng 1:Tháng 3" are three sheets. */
   private sheetsNamed(name: string): number[] {
     const { sheets } = this.book;
-    const ends = name.split(':').map(end => sheetNamed(this.book, end));
+    const ends = name.split(':').map(end => indexOfSheet(this.book, end));
     if (ends.includes(-1)) return [];
     const [first, last] = [Math.min(...ends), Math.max(...ends)];
     return sheets.slice(first, last + 1).flatMap(({ type }, i) => (type === 'sheet' ? first + i : []));

@@ -6,7 +6,7 @@ import type { Book, DefinedName, Sheet } from '../types.ts';
 const isSameName = (a: string, b: string) => a.toLowerCase() === b.toLowerCase();
 
 /** −1 when there is none. */
-export const sheetNamed = ({ sheets }: Pick<Book, 'sheets'>, text: string): number =>
+export const indexOfSheet = ({ sheets }: Pick<Book, 'sheets'>, text: string): number =>
   sheets.findIndex(({ name }) => isSameName(name, text));
 
 /** What a name stands for: on a sheet its own names come first. */

@@ -1,6 +1,6 @@
 /** What texts in a workbook point at: cells of a sheet, or names for them. */
 
-import { namedFormula, sheetNamed } from '../formula/names.ts';
+import { indexOfSheet, namedFormula } from '../formula/names.ts';
 import { cellInfo } from '../reader/cell-info.ts';
 import { decodeRange } from '../reader/references.ts';
 import type { Book, Range, Sheet, Validation } from '../types.ts';
@@ -20,7 +20,7 @@ export function linkTarget(book: Book, current: number, location: string) {
   for (let left = MOST_NAMES; left > 0; left--) {
     const found = splitPlace(text);
     if (found) {
-      const index = sheetNamed(book, found.sheet);
+      const index = indexOfSheet(book, found.sheet);
       return index >= 0 ? { index, range: decodeRange(found.place) } : null;
     }
     const named = namedFormula(book.definedNames, text, current);
@@ -62,7 +62,7 @@ export function createLists(book: Book) {
     const range = decodeRange(found?.place ?? ref);
     let sheet: Sheet | undefined = current;
     if (found) {
-      const index = sheetNamed(book, found.sheet);
+      const index = indexOfSheet(book, found.sheet);
       if (index < 0) return null;
       sheet = index === current.index ? current : sheets.get(index);
       // Without it the list shows where its values stand.

@@ -8,7 +8,7 @@ import { t } from '../../ui/texts.ts';
 import { chartPicture } from '../../viewer/chart-picture.ts';
 import { Changes } from '../../viewer/grid/changes.ts';
 import { EditBox } from '../../viewer/grid/edit-box.ts';
-import { sheetNamed } from '../formula/names.ts';
+import { indexOfSheet } from '../formula/names.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import type { RowHeights } from '../reader/geometry.ts';
 import { makeCtl } from '../reader/pace.ts';
@@ -216,7 +216,7 @@ export class SheetView {
     const { book, sheets } = this;
     let isNew = false;
     for (const name of sheetsOfCharts(sheet)) {
-      const index = sheetNamed(book, name);
+      const index = indexOfSheet(book, name);
       if (index < 0 || sheets.has(name) || book.sizeOf(index) > MOST_FOR_CHARTS) continue;
       // Without it, the chart shows what was stored with it.
       const other = await book.loadSheet(index).catch(() => null);

@@ -2,7 +2,7 @@ import { isId, isTime } from '../../shared/fields.ts';
 import { messageFromBody } from '../../shared/messages/bodies.ts';
 import { ANNOUNCE_CHAT_ID, isLocalChat } from '../../shared/messages/chats.ts';
 import { authorOf } from '../../shared/messages/log.ts';
-import { type GroupInfo, isGroupAdmin } from '../../shared/people.ts';
+import { type GroupInfo, isAbandoned, isGroupAdmin } from '../../shared/people.ts';
 import { DAY_MS } from '../../shared/units.ts';
 import type { GroupBook } from './group-book.ts';
 import type { GroupDelivery } from './group-delivery.ts';
@@ -144,8 +144,12 @@ export function receiveGroups(
         id => id !== from && id !== ownId && isGroupAdmin(saved, id),
       );
       askAgain(saved, admins.filter(isNew));
+      if (!isGroupAdmin(saved, ownId)) return;
       // Two have changed it without hearing of each other, and nobody has the whole of it yet.
-      if (isGroupAdmin(saved, ownId) && isAhead(held, received) && isAhead(received, held)) publish(saved);
+      const isPartOfIt = isAhead(held, received) && isAhead(received, held);
+      // Not everybody takes the word of a member who has stepped in for administrators that were away.
+      const hasSteppedIn = !isGroupAdmin({ ...held, gone: undefined }, from);
+      if (isPartOfIt || hasSteppedIn) publish(saved);
     },
 
     GROUP_MSG({ id, groupId, fromName, ts, age, body }, from, answer) {
@@ -192,6 +196,8 @@ export function receiveGroups(
       const members = group.members.filter(({ deviceId }) => deviceId !== from);
       // The record of somebody who doesn't know it yet counts as older, but any change of an administrator as newer.
       const saved = save(dated(group, { ...group, members, changedTs: changedAt(group) + 1 }));
+      // Somebody may have heard the farewell first, and only then that there was such a member.
+      if (isGroupAdmin(saved, getSelf().deviceId) && !isAbandoned(saved)) post(others(saved), invite(saved));
       const hasSay = (id: string) => refused.has(keyOf(saved.groupId, id)) && isGroupAdmin(saved, id);
       askAgain(saved, others(saved).filter(hasSay));
     },

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { test } from 'node:test';
 import { blackPng } from '../../../test/kit/black-png.ts';
 import { openOffice, until } from '../../../test/kit/peers.ts';
-import { meetScriptedPeer, NOW } from '../../../test/kit/scripted-peer.ts';
+import { meetScriptedPeer, NOW, scriptedPeer } from '../../../test/kit/scripted-peer.ts';
 import { isGroupAdmin } from '../../shared/people.ts';
 import { DAY_MS } from '../../shared/units.ts';
 
@@ -502,6 +502,16 @@ test('whoever was away when somebody left a group hears of it later', async t =>
   assert.equal(an.store.getGroup(groupId)?.members.length, 2);
 });
 
+test('administrators pass a farewell on, since it may come before whoever left was heard of', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  const chi = await scriptedPeer(t, an, 'chi');
+  const { groupId } = an.chat.createGroup('Kế toán', [peer.id, chi.id]);
+  chi.announce();
+  assert.equal((await chi.next('GROUP_INVITE')).group.members.length, 3);
+  await peer.say({ type: 'GROUP_LEAVE', groupId });
+  assert.equal((await chi.next('GROUP_INVITE')).group.members.length, 2);
+});
+
 test('a creator who leaves hands the group over to somebody who is there, and whoever is away hears of it', async t => {
   const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
   const { groupId } = an.chat.createGroup('Kế toán', [chi.id]);
@@ -530,24 +540,31 @@ test('whoever first changes a group that was left without an administrator becom
 });
 
 test('a group whose only administrator has a new computer is looked after by the others', async t => {
-  const { an, binh, chi, dung } = await openOffice(t, 'an', 'binh', 'chi', 'dung');
-  const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);
-  await until(() => [binh, chi].every(({ store }) => store.getGroup(groupId)));
+  const { an, binh, chi, dung, giang } = await openOffice(t, 'an', 'binh', 'chi', 'dung', 'giang');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id, giang.id]);
+  await until(() => [binh, chi, giang].every(({ store }) => store.getGroup(groupId)));
   await an.stop();
+  await giang.stop();
   const manages = ({ store }: typeof an, { id }: typeof an) => isGroupAdmin(store.getGroup(groupId)!, id);
   for (let days = 5; days < 65; days += 5) {
     const lastSeen = Date.now() + days * DAY_MS;
-    for (const one of [an, binh, chi, dung]) one.time = lastSeen;
+    for (const one of [an, binh, chi, dung, giang]) one.time = lastSeen;
     binh.hear({ ...binh.store.getPeer(chi.id)!, lastSeen });
     chi.hear({ ...chi.store.getPeer(binh.id)!, lastSeen });
     assert.deepEqual([manages(binh, binh), manages(chi, chi)], [days >= 60, days >= 60]);
   }
   binh.chat.addMembers(groupId, [dung.id]);
-  await until(() => [chi, dung].every(({ store }) => store.getGroup(groupId)?.members.length === 4));
+  await until(() => [chi, dung].every(({ store }) => store.getGroup(groupId)?.members.length === 5));
+  // Whoever comes back from a holiday doesn't know how long An has been away, and believes only An.
+  await giang.start();
+  await binh.send(giang.id, 'Chào'); // behind the record that Giang refuses
+  await giang.nextMessage();
+  assert.equal(giang.store.getGroup(groupId)?.members.length, 4);
 
   // The old computer is found again, and hears what was done without it.
   await an.start();
-  await until(() => an.store.getGroup(groupId)?.members.length === 4 && manages(binh, an));
+  await until(() => an.store.getGroup(groupId)?.members.length === 5 && manages(binh, an));
+  await until(() => giang.store.getGroup(groupId)?.members.length === 5);
   an.chat.renameGroup(groupId, 'Thuế');
   await until(() => [binh, chi, dung].every(({ store }) => store.getGroup(groupId)?.name === 'Thuế'));
   assert.deepEqual(

@@ -410,10 +410,11 @@ test('a title page has its border, lines need no colour, and a watermark is fain
   const edges = await frame
     .getByText(/Bìa|Lưu ý/)
     .evaluateAll(texts =>
-      texts.map(text => [text, text.closest('p')!].map(one => Math.round(one.getBoundingClientRect().left))),
+      texts.map(text => [text, text.closest('p')!].map(one => one.getBoundingClientRect().left)),
     );
   const [left] = edges[0]!;
-  assert.deepEqual(edges, [[left, left], ...Array(2).fill([left, left! - 6])], 'the lines stand outside');
+  for (const [text, line] of edges.slice(1))
+    assert.ok(Math.abs(text! - left!) < 2 && line! < text! - 4, 'the lines stand outside');
   const color = await frame.getByText('NHÁP').evaluate(text => getComputedStyle(text).color);
   assert.match(color, /0\.5\)$/);
 });

@@ -1,10 +1,13 @@
 import { formatOf } from '../../../shared/file-categories.ts';
+import { segments } from '../../ui/controls.ts';
+import { html } from '../../ui/html.ts';
+import { type IconName, icon } from '../../ui/icons.ts';
+import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import type { FormatCtx, FormatHandle } from '../contract.ts';
 import { createGrid, type Grid } from '../grid/grid.ts';
 import { type Scrolled, scrollBack, scrolled } from '../scroll-back.ts';
-import { segmented } from '../segmented.ts';
 import { type CsvTable, createCsvTable } from './csv-table.ts';
 import { mdToHtml } from './markdown.ts';
 import { createTextField, type TextField } from './text-field.ts';
@@ -80,6 +83,18 @@ export function buildText(
     },
   };
 
+  function drawModes(now: Mode) {
+    const isForReading = also === 'table' || readOnly || !isWritten;
+    const names: Record<Mode, [IconName, string]> = {
+      table: ['file-spreadsheet', t('fm.cat.sheet')],
+      text: isForReading ? ['file-text', t('fm.cat.text')] : ['pencil', t('fm.action.edit')],
+      preview: ['eye', t('fm.edit.mdPreview')],
+    };
+    const modes: Mode[] = also === 'table' ? ['table', 'text'] : ['text', 'preview'];
+    const nameOf = (mode: Mode) => html`${icon(names[mode][0], 16)}${names[mode][1]}`;
+    render(ctx.barLeft, segments('mode', modes, now, nameOf));
+  }
+
   /** Whoever chose the mode in the toolbar goes on in the view, and about where they were in the other one. */
   function setMode(next: Mode) {
     const share = view ? view.scrollTop / view.scrollHeight : 0;
@@ -89,6 +104,7 @@ export function buildText(
     grid = null;
     view = show[next]();
     mode = next;
+    if (also) drawModes(next);
     scrollBack(view, places.get(next) ?? { top: share * view.scrollHeight });
     if (ctx.barLeft.contains(document.activeElement)) view.focus({ preventScroll: true });
   }
@@ -102,32 +118,11 @@ export function buildText(
     ]);
   }
   if (readOnly) tellReadOnly();
-  const modes =
-    also === 'table'
-      ? segmented<Mode>(
-          ctx.barLeft,
-          [
-            { id: 'table', label: t('fm.cat.sheet'), icon: 'file-spreadsheet' },
-            { id: 'text', label: t('fm.cat.text'), icon: 'file-text' },
-          ],
-          setMode,
-        )
-      : also === 'preview'
-        ? segmented<Mode>(
-            ctx.barLeft,
-            [
-              readOnly || !isWritten
-                ? { id: 'text', label: t('fm.cat.text'), icon: 'file-text' }
-                : { id: 'text', label: t('fm.action.edit'), icon: 'pencil' },
-              { id: 'preview', label: t('fm.edit.mdPreview'), icon: 'eye' },
-            ],
-            setMode,
-          )
-        : { pick: setMode };
+  on(ctx.barLeft, 'click', { '[data-mode]': ({ dataset }) => setMode(dataset.mode as Mode) });
   const { place } = ctx;
   if (place?.mode && place.scrolled) places.set(place.mode as Mode, place.scrolled);
   const usual = also === 'preview' && editing ? 'text' : (also ?? 'text');
-  modes.pick((place?.mode as Mode | undefined) ?? usual);
+  setMode((place?.mode as Mode | undefined) ?? usual);
   if (place?.share) scrollBack(view!, { top: place.share * view!.scrollHeight });
   if (editing && mode === 'text' && place?.caret) {
     field!.setCaret(place.caret);
@@ -152,7 +147,7 @@ export function buildText(
       grid?.el.classList.toggle('fv-editable', canEditTable());
       grid?.refresh();
       if (!on) return;
-      if (mode === 'preview') modes.pick('text');
+      if (mode === 'preview') setMode('text');
       if (mode === 'text') beginInView(field!);
     },
     payload() {

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import type { MessageExtras, MessageKind } from '../../shared/messages/kinds.ts';
 import { type GroupInfo, isGroupAdmin } from '../../shared/people.ts';
 import type { Topic } from '../store/waiting.ts';
@@ -8,6 +7,7 @@ import { cameBy, lists } from './group-records.ts';
 import type { Messages } from './messages.ts';
 import type { Newsroom, Speaker } from './news.ts';
 import type { Channel } from './packets.ts';
+import { newGroupId } from './sender.ts';
 
 const NEW_GROUP = 'Nhóm mới';
 
@@ -24,7 +24,7 @@ export function createGroupChanges(
       const { deviceId, name: ownName } = getSelf();
       const createdTs = now();
       const group = {
-        groupId: randomUUID(),
+        groupId: newGroupId(),
         name: name.trim() || NEW_GROUP,
         createdBy: deviceId,
         createdTs,

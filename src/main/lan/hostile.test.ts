@@ -13,6 +13,7 @@ import { meetScriptedPeer, NOW, scriptedPeer } from '../../../test/kit/scripted-
 import { fileOf, type Message } from '../../shared/messages/kinds.ts';
 import { placeTs } from '../../shared/messages/log.ts';
 import { DAY_MS } from '../../shared/units.ts';
+import { newGroupId } from './sender.ts';
 
 test('noise and strangers without a certificate change nothing', async t => {
   const { an, peer, events } = await meetScriptedPeer(t);
@@ -203,6 +204,9 @@ test('no member takes a new group from whoever was told of it by somebody they k
   await tell(chi, 'of the same stranger');
   assert.ok(!(await isThereAfterAttack('of a stranger')));
   assert.ok(!(await isThereAfterAttack('of the same stranger')), 'who shares only what they made up');
+  const fresh = newGroupId();
+  await tell(chi, fresh);
+  assert.ok(await isThereAfterAttack(fresh), 'no device is called so');
 
   await an.chat.sendRich(peer.id, 'text', 'Chào');
   await tell(peer, 'of a colleague');

@@ -1,3 +1,5 @@
+import { firstWhere } from '../../../shared/sorted.ts';
+
 /** Where the rows, or the columns, of a grid begin: in pixels from the first one. */
 export interface Axis {
   count: number;
@@ -35,14 +37,6 @@ export function createAxis(
     total: starts[count]!,
     start,
     size: index => start(index + 1) - start(index),
-    at(pixel) {
-      let [low, high] = [0, count];
-      while (low < high) {
-        const middle = (low + high + 1) >> 1;
-        if (starts[middle]! <= pixel) low = middle;
-        else high = middle - 1;
-      }
-      return within(low);
-    },
+    at: pixel => within(firstWhere(count, index => starts[index + 1]! > pixel)),
   };
 }

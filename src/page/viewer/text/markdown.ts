@@ -2,6 +2,7 @@
  * Markdown as markup: blocks here, what stands within a line in `markdown-inline.ts`. Files come from anywhere, so every
  * step looks at each character a fixed number of times, whatever is in the text.
  */
+import { runsOf } from '../../../shared/runs.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { mdInline, type References, referenceIn } from './markdown-inline.ts';
 
@@ -120,7 +121,7 @@ export function mdToHtml(source: string, depth = 0, references: References = new
       else if (/^\s{2}/.test(line) && !isBlank(line)) items.at(-1)!.push(line.trim());
       else break;
     }
-    return inParts(items, MAX_BLOCK).map((part, i) => {
+    return [...runsOf(items, MAX_BLOCK)].map((part, i) => {
       const content = part.map(item => html`<li>${drawItem(item.join(' '), inline)}</li>`);
       const start = Number.parseInt(marker, 10) + i * MAX_BLOCK;
       const room = roomFor(part.length, LINE_PX);
@@ -145,12 +146,6 @@ const roomFor = (lines: number, pixels: number) =>
 const FEW_LINES = 20;
 const [LINE_PX, ROW_PX] = [22, 31];
 
-function inParts<T>(items: readonly T[], most: number): T[][] {
-  const parts: T[][] = [];
-  for (let at = 0; at < items.length; at += most) parts.push(items.slice(at, at + most));
-  return parts;
-}
-
 function drawHeading(level: number, text: string, inline: Inline): Html {
   let end = text.length;
   while (end && /[\s#]/.test(text[end - 1]!)) end--;
@@ -173,7 +168,7 @@ function drawItem(text: string, inline: Inline): Html {
 
 function drawTable(head: string, body: string[], inline: Inline): Html[] {
   const titles = mdCells(head);
-  const [first = [], ...others] = inParts(body, Math.ceil(MAX_CELLS / titles.length));
+  const [first = [], ...others] = runsOf(body, Math.ceil(MAX_CELLS / titles.length));
   const rows = (lines: string[]) =>
     html`<tbody>${lines.map(row => html`<tr>${mdCells(row).map(cell => html`<td>${inline(cell)}</td>`)}</tr>`)}</tbody>`;
   return [

@@ -1,3 +1,5 @@
+import { cut } from '../../../shared/cut.ts';
+
 const PIECE_CHARS = 2500;
 
 export const endsLine = (text: string) => text.endsWith('\n') || text.endsWith('\r');
@@ -14,8 +16,8 @@ export function cutText(text: string, isEnd: boolean): string[] {
     let piece = text.slice(start, start + PIECE_CHARS);
     const lineEnd = Math.max(piece.lastIndexOf('\n'), piece.lastIndexOf('\r')) + 1;
     if (lineEnd) piece = piece.slice(0, lineEnd);
-    else if (isLeadSurrogate(piece.charCodeAt(PIECE_CHARS - 1))) piece = piece.slice(0, -1);
     else if (endsLine(text[start + PIECE_CHARS]!)) piece += text[start + PIECE_CHARS];
+    else piece = cut(piece, PIECE_CHARS);
     pieces.push(piece);
     start += piece.length;
   }
@@ -23,5 +25,3 @@ export function cutText(text: string, isEnd: boolean): string[] {
   if (isEnd && (!pieces.length || endsLine(text))) pieces.push('');
   return pieces;
 }
-
-const isLeadSurrogate = (code: number) => code >= 0xd800 && code < 0xdc00;

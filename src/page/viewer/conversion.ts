@@ -14,16 +14,16 @@ const ENGINES_KEPT_MS = 60_000;
 const WARNING_SHOWN_MS = 4000;
 
 /** The newest answer, shared by the whole page; a failure is remembered just as long. */
-let ENG_CACHE: { at: number; convert: ConvertApi; report: Promise<ConvEngineReport | null> } | undefined;
+let newest: { at: number; convert: ConvertApi; report: Promise<ConvEngineReport | null> } | undefined;
 
 /** The programs that can convert old formats; null where there is no such service. */
 export function engines(api: ViewerApi, refresh = false): Promise<ConvEngineReport | null> {
   const { convert } = api;
   if (!convert?.engines) return Promise.resolve(null);
-  const isFresh = ENG_CACHE?.convert === convert && performance.now() - ENG_CACHE.at < ENGINES_KEPT_MS;
+  const isFresh = newest?.convert === convert && performance.now() - newest.at < ENGINES_KEPT_MS;
   if (!isFresh || refresh)
-    ENG_CACHE = { at: performance.now(), convert, report: convert.engines(refresh).catch(() => null) };
-  return ENG_CACHE!.report;
+    newest = { at: performance.now(), convert, report: convert.engines(refresh).catch(() => null) };
+  return newest!.report;
 }
 
 const newJobId = () => `fv${Date.now().toString(36)}${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;

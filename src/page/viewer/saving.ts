@@ -7,7 +7,7 @@ const CHANGE_SHOWN_MS = 5000;
 const CHECK_EVERY_MS = 1000;
 
 /** Warnings that were answered with yes since the page was loaded: the text's key, "|" and the file's path. */
-const XLSX_WARNED = new Set<string>();
+const accepted = new Set<string>();
 
 /** Writes the edits of a view, and never over a file that changed elsewhere without asking. */
 export function createSaving(frame: Frame, load: () => Promise<void>) {
@@ -53,13 +53,13 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
   async function mayLoseFormatting(view: FormatHandle, path: string): Promise<boolean> {
     const warnKey = view.warnKey ?? (view.binary ? 'fm.edit.xlsxWarn' : null);
     const mark = `${warnKey}|${path}`;
-    if (!warnKey || XLSX_WARNED.has(mark)) return true;
+    if (!warnKey || accepted.has(mark)) return true;
     const answer = await banners.ask('saveWarn', 'warn', textOf(warnKey), [
       { value: 'save', label: textOf(view.warnConfirm ?? 'fm.edit.xlsxWarnConfirm'), primary: true },
       { value: 'close', label: t('fm.action.close') },
     ]);
     if (answer !== 'save') return false;
-    XLSX_WARNED.add(mark);
+    accepted.add(mark);
     return true;
   }
 

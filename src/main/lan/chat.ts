@@ -88,6 +88,7 @@ export function createChat(deps: ChatDeps) {
     getPeer,
     port,
     isThere: trust.isThere,
+    onThere: deviceId => onAlive?.(deviceId),
     onOther: trust.suspect,
     isKnown: strangers.isKnown,
     onPacket(packet, answer, socket, bytes) {

@@ -37,6 +37,8 @@ export interface ConnectionDeps {
   getPeer: (deviceId: string) => PeerInfo | undefined;
   /** Whether the device that was called is there. */
   isThere: (deviceId: string, socket: TLSSocket) => boolean;
+  /** It has answered, and shown who it is. */
+  onThere: (deviceId: string) => void;
   /** Somebody else was there. */
   onOther: (deviceId: string, socket: TLSSocket) => void;
   onPacket: (packet: unknown, answer: Answer, socket: TLSSocket, bytes: number) => void;
@@ -193,7 +195,10 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
   async function reach(peer: PeerInfo): Promise<TLSSocket> {
     const { deviceId } = peer;
     const socket = await call(peer);
-    if (deps.isThere(deviceId, socket)) return socket;
+    if (deps.isThere(deviceId, socket)) {
+      deps.onThere(deviceId);
+      return socket;
+    }
     deps.onOther(deviceId, socket);
     socket.destroy();
     throw new Error('Another device has this address');

@@ -240,6 +240,7 @@ test('a call signal goes out as it is, or its caller learns that it cannot', asy
   assert.equal(await an.chat.sendCallSignal(peer.id, { ...signal, callId: '' }), false);
   assert.equal(await an.chat.sendCallSignal(peer.id, signal), true);
   assert.deepEqual(await peer.next('CALL_OFFER'), { v: 1, from: an.id, ...signal });
+  assert.ok(an.alive.has(peer.id), 'after an outage the call would end with the next look at who is gone');
 });
 
 test('a call that the end of the program cuts short is logged once', async t => {

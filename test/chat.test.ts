@@ -121,7 +121,9 @@ test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
     await an.press('[name=name]', 'Enter');
     await button(row(binh, 'Giao ban'), 'Tham gia').click();
     await button(row(an, 'Giao ban'), 'Tham gia (1)').waitFor();
-    await binh.waitForFunction(async () => (await talvero.listReminders()).length === 1);
+    await eventually(async () =>
+      assert.equal(await binh.evaluate(async () => (await talvero.listReminders()).length), 1),
+    );
 
     await button(an, 'Lịch').click();
     await button(an, 'Danh sách').click();

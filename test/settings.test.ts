@@ -93,8 +93,10 @@ test('the settings', { skip: withoutBrowser }, async t => {
     const entry = join(home, '.config/autostart/talvero.desktop');
     for (const on of [true, false]) {
       await settings.getByRole('switch', { name: 'Khởi động cùng Windows' }).click();
-      await page.waitForFunction(async on => (await talvero.getMe()).autostart === on, on);
-      await eventually(() => assert.equal(existsSync(entry), on));
+      await eventually(async () => {
+        assert.equal((await page.evaluate(() => talvero.getMe())).autostart, on);
+        assert.equal(existsSync(entry), on);
+      });
     }
   });
 

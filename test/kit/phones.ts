@@ -1,6 +1,8 @@
+import assert from 'node:assert/strict';
 import type { TestContext } from 'node:test';
 import type { Page } from 'playwright-core';
 import { chat } from './desks.ts';
+import { eventually } from './eventually.ts';
 import { openNetwork } from './network.ts';
 import { openDesk } from './page.ts';
 
@@ -106,10 +108,10 @@ export async function ended(pages: Page[], ...logs: string[]) {
 export async function heardAgain(pages: Page[]) {
   const since = Date.now();
   for (const page of pages)
-    await page.waitForFunction(
-      async since => (await talvero.getPeers()).every(peer => peer.online && peer.lastSeen > since),
-      since,
-    );
+    await eventually(async () => {
+      const peers = await page.evaluate(() => talvero.getPeers());
+      assert.ok(peers.every(peer => peer.online && peer.lastSeen > since));
+    });
 }
 
 export const bePatient = (page: Page, isPatient: boolean) =>

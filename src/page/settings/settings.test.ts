@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { beUnhurried, openScripted } from '../../../test/kit/demo.ts';
+import { eventually } from '../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../test/kit/page.ts';
 
 declare const talvero: any;
@@ -70,7 +71,10 @@ test('the settings on a desktop that has everything', { skip: withoutBrowser }, 
       for (const id of ['2', '4'])
         document.querySelector<HTMLElement>(`.sharing-picks [value="${id}"]`)!.click();
     });
-    await page.waitForFunction(async () => (await talvero.fm.share.get()).acl.devices.join() === '2,4');
+    await eventually(async () => {
+      const { acl } = await page.evaluate(() => talvero.fm.share.get());
+      assert.deepEqual(acl.devices, ['2', '4']);
+    });
 
     // Somebody asks while the user types, and clicks where the button is to be.
     await page.evaluate(() => {

@@ -1,6 +1,7 @@
 /** Keeps the page's copy of the library like the back end's: the last list, a scan, and then what changes. */
 import type { FmChange, FmFile, FmScan } from '../../shared/bridge/library.ts';
 import { API, answerOf, quietly } from '../state.ts';
+import { whenQuiet } from '../ui/on.ts';
 import { cleaning, cleaningChanged } from './cleanup/cleaning.ts';
 import {
   changeFiles,
@@ -23,8 +24,6 @@ let scans = 0;
 let isStale = false;
 /** What was reported since the list was last changed. */
 let pending: { put: Map<string, FmFile>; gone: Set<string> } | null = null;
-let changesTimer: ReturnType<typeof setTimeout> | undefined;
-let marksTimer: ReturnType<typeof setTimeout> | undefined;
 
 /** Listens for the life of the page. */
 export function followLibrary() {
@@ -63,10 +62,7 @@ export async function scan({ force = false } = {}) {
   if (pending) applySoon();
 }
 
-function loadMarksLater() {
-  clearTimeout(marksTimer);
-  marksTimer = setTimeout(() => void Promise.all([loadMarks(), loadRecent()]), MARKS_MS);
-}
+const loadMarksLater = whenQuiet(() => Promise.all([loadMarks(), loadRecent()]), MARKS_MS);
 
 /** Shows the list of last time until the first scan has ended; not before `isReady`. */
 async function loadCached(isReady: Promise<unknown>) {
@@ -111,26 +107,23 @@ function onChanged(change: FmChange) {
   applySoon();
 }
 
-function applySoon() {
-  clearTimeout(changesTimer);
-  changesTimer = setTimeout(() => {
-    if (!pending || library.found !== null) return; // the end of the scan takes it up again
-    const { put, gone } = pending;
-    pending = null;
-    if (searches && put.size) searchLater(); // where some are gone, the others are still equal
-    changeFiles({ put: [...put.values()], gone: [...gone] });
-    if (gone.size) loadMarksLater(); // they may have gone along to another place
-  }, CHANGES_MS);
-}
+const applySoon = whenQuiet(() => {
+  if (!pending || library.found !== null) return; // the end of the scan takes it up again
+  const { put, gone } = pending;
+  pending = null;
+  if (searches && put.size) searchLater(); // where some are gone, the others are still equal
+  changeFiles({ put: [...put.values()], gone: [...gone] });
+  if (gone.size) loadMarksLater(); // they may have gone along to another place
+}, CHANGES_MS);
 
 // The search for equal files
 
 let searches = 0;
-let searchTimer: ReturnType<typeof setTimeout> | undefined;
+const searchSoon = whenQuiet(findDuplicates, DUPLICATES_MS);
 
 async function findDuplicates() {
   const own = ++searches;
-  clearTimeout(searchTimer);
+  searchSoon.stop();
   const found = await quietly(API.fm.findDuplicates({ everywhere: !!cleaning.tab }));
   if (own !== searches || !found) return;
   library.duplicates = found;
@@ -145,6 +138,5 @@ cleaningChanged.on(findTheRest);
 /** A search that is at work may find what is no longer equal. */
 function searchLater() {
   searches++;
-  clearTimeout(searchTimer);
-  searchTimer = setTimeout(findDuplicates, DUPLICATES_MS);
+  searchSoon();
 }

@@ -20,7 +20,7 @@ import {
 import { emptyState } from '../ui/empty.ts';
 import { fmtShort } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
-import { on } from '../ui/on.ts';
+import { on, whenQuiet } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { keepFocus, walkRows } from '../ui/rows.ts';
 import { t } from '../ui/texts.ts';
@@ -66,23 +66,21 @@ const WAIT_MS = 160;
 let query = '';
 /** The newest message with the searched text in each note. */
 let hits = new Map<string, StoredMessage>();
-let timer: ReturnType<typeof setTimeout> | undefined;
 
 /** Names are compared at once, contents a moment after the last keystroke. */
 function search(text: string) {
-  clearTimeout(timer);
-  const wanted = text.trim();
-  query = wanted;
+  query = text.trim();
   hits = new Map();
   stateChanged();
-  if (!wanted) return;
-  timer = setTimeout(async () => {
-    const found = (await answerOf(API.searchNotes(wanted))) ?? [];
-    if (query !== wanted || state.railMode !== 'notes') return;
-    for (const hit of found) if (!hits.has(hit.peerId)) hits.set(hit.peerId, hit);
-    stateChanged();
-  }, WAIT_MS);
+  searchContents();
 }
+const searchContents = whenQuiet(async () => {
+  const wanted = query;
+  const found = wanted ? await answerOf(API.searchNotes(wanted)) : null;
+  if (!found || query !== wanted || state.railMode !== 'notes') return;
+  for (const hit of found) if (!hits.has(hit.peerId)) hits.set(hit.peerId, hit);
+  stateChanged();
+}, WAIT_MS);
 
 /** What was written in last comes first, as among the conversations. */
 const byUpdate = (a: ChatRecord, b: ChatRecord) => (b.note?.updatedTs ?? 0) - (a.note?.updatedTs ?? 0);

@@ -1,7 +1,7 @@
 /** When a task is due, be it one of a chat or an issue of Jira: chosen with one press, or typed. */
 import { type Html, html } from '../ui/html.ts';
 import { momentOf, momentText } from '../ui/moment.ts';
-import { on } from '../ui/on.ts';
+import { on, whenQuiet } from '../ui/on.ts';
 import { t } from '../ui/texts.ts';
 import { saveInTask } from './edits.ts';
 import { catchUp, isTyped, restore, section, whenLeft } from './fields.ts';
@@ -40,10 +40,10 @@ async function save(control: HTMLElement, text: string) {
 
 /** A date is typed number by number, and each of them makes another one: it counts once the field rests, or is left. */
 const REST_MS = 1500;
-let resting: ReturnType<typeof setTimeout> | undefined;
+const rest = whenQuiet((field: HTMLInputElement) => document.hasFocus() && settle(field), REST_MS);
 
 function settle(field: HTMLInputElement) {
-  clearTimeout(resting);
+  rest.stop();
   if (!field.validity.valid) return field === document.activeElement || restore(field); // half a date
   if (isTyped(field)) void save(field, field.value);
 }
@@ -55,12 +55,7 @@ export function setUpDues(panel: HTMLElement) {
       return save(button, kind === 'none' ? '' : dueAt(button).textOf(taskDueQuick(kind)));
     },
   });
-  on(panel, 'input', {
-    '#taskDue': field => {
-      clearTimeout(resting);
-      resting = setTimeout(() => document.hasFocus() && settle(field as HTMLInputElement), REST_MS);
-    },
-  });
+  on(panel, 'input', { '#taskDue': field => rest(field as HTMLInputElement) });
   on(panel, 'focusout', {
     '#taskDue': whenLeft<HTMLInputElement>(field => {
       settle(field);

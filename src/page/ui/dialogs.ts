@@ -1,7 +1,7 @@
 import { type Html, html } from './html.ts';
 import { iconButton } from './icons.ts';
 import { openLayer } from './layers.ts';
-import { on } from './on.ts';
+import { on, whenQuiet } from './on.ts';
 import { t } from './texts.ts';
 import { typed } from './typed.ts';
 
@@ -105,10 +105,9 @@ const UNREAD_MS = 600;
  */
 export function pressableSoon(buttons: Iterable<HTMLButtonElement>): () => void {
   const all = [...buttons];
-  let reading: ReturnType<typeof setTimeout> | undefined;
+  const allowSoon = whenQuiet(allow, UNREAD_MS);
   function bar() {
-    clearTimeout(reading);
-    reading = setTimeout(allow, UNREAD_MS);
+    allowSoon();
     addEventListener('keydown', bar, true);
     for (const button of all) button.disabled = true;
   }

@@ -38,3 +38,14 @@ export function everyFrame(draw: () => void): () => void {
     });
   };
 }
+
+/** Runs once nobody has asked for it for so long, unless it is stopped by then. */
+export function whenQuiet<A extends unknown[]>(run: (...last: A) => unknown, ms: number) {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const stop = () => clearTimeout(timer);
+  const ask = (...args: A) => {
+    stop();
+    timer = setTimeout(() => run(...args), ms);
+  };
+  return Object.assign(ask, { stop });
+}

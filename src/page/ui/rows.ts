@@ -1,5 +1,5 @@
 import type { Html } from './html.ts';
-import { on } from './on.ts';
+import { on, whenQuiet } from './on.ts';
 import { append, replace } from './render.ts';
 
 const markup = new WeakMap<Element, string>();
@@ -35,16 +35,15 @@ const AIM_MS = 500;
 export function watchAim(list: HTMLElement, redraw: () => void): () => boolean {
   let isAimedAt = false;
   let hasAsked = false;
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const end = () => {
+  const endSoon = whenQuiet(() => {
     isAimedAt = false;
     if (hasAsked) redraw();
     hasAsked = false;
-  };
+  }, AIM_MS);
   const aim = ({ buttons }: PointerEvent) => {
     isAimedAt = true;
-    clearTimeout(timer);
-    if (!buttons) timer = setTimeout(end, AIM_MS);
+    if (buttons) endSoon.stop();
+    else endSoon();
   };
   for (const type of ['pointermove', 'pointerdown'] as const) list.addEventListener(type, aim);
   // The button may be released anywhere.

@@ -1,5 +1,6 @@
 import type { DocSearchResult } from '../../../shared/bridge/content.ts';
 import { API, answerOf } from '../../state.ts';
+import { whenQuiet } from '../../ui/on.ts';
 import { signal } from '../../ui/signal.ts';
 import { docIndex } from './status.ts';
 
@@ -19,16 +20,16 @@ export const foundChanged = signal();
 
 export const isLongEnough = (): boolean => found.query.length >= SHORTEST;
 
-let timer: ReturnType<typeof setTimeout> | undefined;
+const askSoon = whenQuiet(ask, PAUSE_MS);
 /** Counts what was searched for: an answer to anything older comes too late. */
 let turn = 0;
 
 export function search(query: string) {
-  clearTimeout(timer);
+  askSoon.stop();
   turn++;
   found.query = query.trim();
   found.isSearching = !!docIndex.status?.enabled && isLongEnough();
-  if (found.isSearching) timer = setTimeout(ask, PAUSE_MS);
+  if (found.isSearching) askSoon();
   else found.result = null;
   foundChanged();
 }

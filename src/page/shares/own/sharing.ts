@@ -2,6 +2,7 @@
 import type { Result } from '../../../shared/bridge/entry.ts';
 import type { ShareConfigView, ShareRequest, ShareStats } from '../../../shared/bridge/shares.ts';
 import { API, findChat, quietly } from '../../state.ts';
+import { whenQuiet } from '../../ui/on.ts';
 import { signal } from '../../ui/signal.ts';
 import { t, textOr } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
@@ -40,12 +41,8 @@ export async function loadFigures() {
 }
 
 const FIGURES_MS = 900;
-let timer: ReturnType<typeof setTimeout> | undefined;
 /** After several changes at once, the figures are read once. */
-export function loadFiguresSoon() {
-  clearTimeout(timer);
-  timer = setTimeout(loadFigures, FIGURES_MS);
-}
+export const loadFiguresSoon = whenQuiet(loadFigures, FIGURES_MS);
 
 /** Takes over what a change has made of the settings. A refusal is told, except that the user has thought better of it. */
 export async function changed(asked: Promise<Result<{ config: ShareConfigView }>>): Promise<boolean> {

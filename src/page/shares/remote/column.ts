@@ -8,7 +8,7 @@ import { emptyState } from '../../ui/empty.ts';
 import { fmtCount } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
-import { everyFrame, on } from '../../ui/on.ts';
+import { everyFrame, on, whenQuiet } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
@@ -23,7 +23,7 @@ import { drawTray } from './tray.ts';
 const SEARCH_MS = 120;
 
 export function setUpColumn(column: HTMLElement) {
-  let searching: ReturnType<typeof setTimeout> | undefined;
+  const search = whenQuiet(searchFolder, SEARCH_MS);
   on(column, 'click', {
     '[data-own]': () => showColleagues(false),
     '[data-do="back"]': goUp,
@@ -33,12 +33,7 @@ export function setUpColumn(column: HTMLElement) {
     '[data-share]': row => openShare(place.shares[Number(row.dataset.share)]!),
     '[data-names]': crumb => goUpTo(Number(crumb.dataset.names)),
   });
-  on(column, 'input', {
-    '#remoteSearch': field => {
-      clearTimeout(searching);
-      searching = setTimeout(() => void searchFolder(typed(field as HTMLInputElement)), SEARCH_MS);
-    },
-  });
+  on(column, 'input', { '#remoteSearch': field => search(typed(field as HTMLInputElement)) });
   on(column, 'keydown', {
     '#remoteSearch': (field, event) => {
       if (event.key === 'ArrowDown') {
@@ -47,7 +42,7 @@ export function setUpColumn(column: HTMLElement) {
         moveCursor(0);
       } else if (event.key === 'Escape') {
         event.stopPropagation();
-        clearTimeout(searching);
+        search.stop();
         (field as HTMLInputElement).value = '';
         void searchFolder('');
       }

@@ -4,6 +4,7 @@ import { nameNow } from '../../people.ts';
 import { isWindowShown } from '../../shell/window.ts';
 import { API, quietly } from '../../state.ts';
 import { answered } from '../../ui/answered.ts';
+import { whenQuiet } from '../../ui/on.ts';
 import { signal } from '../../ui/signal.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
@@ -42,7 +43,6 @@ export const pathTo = (name: string): string => [...place.path, name].join('/');
 
 /** An answer counts only while the user is where it was asked for. */
 let turn = 0;
-let peersTimer: ReturnType<typeof setTimeout> | undefined;
 const retries = createRetries(loadShares);
 
 function goTo(next: Partial<typeof place>) {
@@ -63,19 +63,16 @@ export function enter() {
 export function leave() {
   place.isShown = false;
   retries.stop();
-  clearTimeout(peersTimer);
+  waitForPeers.stop();
   pauseFolder();
 }
 
 const PEERS_MS = 15_000;
 /** Colleagues switch their computers on and off. */
-function waitForPeers() {
-  clearTimeout(peersTimer);
-  peersTimer = setTimeout(async () => {
-    if (!place.peer && isWindowShown()) await loadPeers();
-    if (place.isShown) waitForPeers();
-  }, PEERS_MS);
-}
+const waitForPeers = whenQuiet(async () => {
+  if (!place.peer && isWindowShown()) await loadPeers();
+  if (place.isShown) waitForPeers();
+}, PEERS_MS);
 
 async function loadPeers() {
   if (place.isLoading) return;

@@ -5,7 +5,7 @@ import { emptyState } from '../../ui/empty.ts';
 import { fmtCount } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
-import { on } from '../../ui/on.ts';
+import { on, whenQuiet } from '../../ui/on.ts';
 import { renderRows } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
@@ -32,7 +32,10 @@ import './project-page.css';
 
 /** The search begins once the user has stopped typing. */
 const REST_MS = 400;
-let resting: ReturnType<typeof setTimeout> | undefined;
+const search = whenQuiet((field: HTMLInputElement) => {
+  const query = typed(field);
+  if (field.isConnected && query !== projectView.query) chooseIssues({ query });
+}, REST_MS);
 
 export function setUpProject(root: HTMLElement) {
   on(root, 'click', {
@@ -51,15 +54,7 @@ export function setUpProject(root: HTMLElement) {
     },
     '#projectMore': readMore,
   });
-  on(root, 'input', {
-    '#projIssueSearch': field => {
-      clearTimeout(resting);
-      resting = setTimeout(() => {
-        const query = typed(field as HTMLInputElement);
-        if (field.isConnected && query !== projectView.query) chooseIssues({ query });
-      }, REST_MS);
-    },
-  });
+  on(root, 'input', { '#projIssueSearch': field => search(field as HTMLInputElement) });
 }
 
 export function projectPage(): Html {

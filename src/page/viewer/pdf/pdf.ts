@@ -1,7 +1,7 @@
 import { RenderingCancelledException } from 'pdfjs-dist';
 import { html } from '../../ui/html.ts';
 import { iconButton } from '../../ui/icons.ts';
-import { on } from '../../ui/on.ts';
+import { on, whenQuiet } from '../../ui/on.ts';
 import { append, render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import type { FormatCtx, FormatHandle } from '../contract.ts';
@@ -167,14 +167,12 @@ export async function buildPdf(ctx: FormatCtx, data: Uint8Array): Promise<Format
     '[data-zoom="-1"]': zoomOut,
   });
 
-  let wait: ReturnType<typeof setTimeout>;
+  const drawSoon = whenQuiet(draw, RESIZE_WAIT_MS);
   const resized = new ResizeObserver(() => {
-    if (zoom !== 'fit' || Math.abs(view.clientWidth - lastWidth) < RESIZE_FROM) return;
-    clearTimeout(wait);
-    wait = setTimeout(draw, RESIZE_WAIT_MS);
+    if (zoom === 'fit' && Math.abs(view.clientWidth - lastWidth) >= RESIZE_FROM) drawSoon();
   });
   function destroy() {
-    clearTimeout(wait);
+    drawSoon.stop();
     resized.disconnect();
     for (const picture of [seen, coming, ahead]) picture?.free();
     if (spare) spare.width = 0;

@@ -39,7 +39,7 @@ import { moveSavedTexts, noteChatId, summarizeNotes } from './notes.ts';
 import { containing, newestOf } from './search.ts';
 import type { List, Table } from './sections.ts';
 import { Thumbs } from './thumbs.ts';
-import { upgrade } from './upgrade.ts';
+import { upgradeGroups } from './upgrade.ts';
 import { activityOf, recentTexts, textsOf } from './views.ts';
 import { type News, Waiting } from './waiting.ts';
 
@@ -120,11 +120,11 @@ export class Store {
     });
     this.#thumbs.addKnown(this.#messages.ofKind('image'));
     this.#failCutDownloads();
-    const isOlder = upgrade(this.#data);
+    upgradeGroups(this);
     this.#noteLastSeen();
     this.#waiting.tidyAll();
     this.toldOnce = opened.toldOnce ? this.#changedSince(this.#now() - TOLD_AGAIN_MS) : [];
-    if (moveSavedTexts(this.#data, this.#now()) || isOlder || opened.hasChanges) this.#file.changed();
+    if (moveSavedTexts(this.#data, this.#now()) || opened.hasChanges) this.#file.changed();
   }
 
   /** Whether nothing is lost if the program ends now. What a peer sent may be acknowledged only then. */
@@ -651,8 +651,7 @@ export class Store {
 
   // Search
 
-  /** Newest first. */
-  /** In one chat, or in all. */
+  /** In one chat, or in all; newest first. */
   searchMessages(query: string, chatId = ''): StoredMessage[] {
     const matches = containing(query);
     const chats = chatId ? [this.#messages.chat(chatId)] : this.#messages.chats.values();

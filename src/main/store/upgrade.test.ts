@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { message, openStore } from '../../../test/kit/store.ts';
+import { Store } from './store.ts';
 
 test('what a version before noted elsewhere is still to be told, and who left of their own accord has', t => {
   const group = { name: 'Kế toán', createdBy: 'an', createdTs: 1, members: [] };
@@ -9,6 +10,8 @@ test('what a version before noted elsewhere is still to be told, and who left of
     heard: { ...group, groupId: 'heard', left: true, untold: [] },
     putOut: { ...group, groupId: 'putOut', left: true },
     own: { ...group, groupId: 'own', unaware: ['chi'] },
+    // That version let the user in again, who had left it in this one.
+    back: { ...group, groupId: 'back', joinedTs: 1, hasQuit: true },
   };
   const own = { out: true, state: 'read' } as const;
   const [text, receipt] = [
@@ -22,7 +25,10 @@ test('what a version before noted elsewhere is still to be told, and who left of
       untold: { m1: ['chi'], m2: ['chi'] },
     },
   });
-  for (const store of [desk.store, desk.restart()]) {
+  desk.store.upsertGroup({ ...desk.store.getGroup('left')!, name: 'Thuế' });
+  const afterCrash = new Store(desk.folder);
+  t.after(() => afterCrash.flush());
+  for (const store of [desk.store, afterCrash, desk.restart()]) {
     assert.deepEqual(store.getUntold('chi'), [
       { topic: 'changed', id: 'm1' },
       { topic: 'read', id: 'm2' },

@@ -1,36 +1,26 @@
 import type { GroupInfo } from '../../shared/people.ts';
-import type { Data } from './data.ts';
-import { keyOf, type Topic } from './waiting.ts';
+import type { Store } from './store.ts';
 
-/** The record of a group itself said who had yet to hear that the user left it, or put them out. */
+/** What versions before kept in a group's record. */
 interface OlderGroup extends GroupInfo {
-  /** It was there, and often empty, as soon as the user had left. */
+  /** Who had yet to hear that the user left. It was there, and often empty, as soon as they had. */
   untold?: string[];
+  /** Who had yet to hear that they were put out. */
   unaware?: string[];
 }
 
-/** What versions before stored in another way is worked out once; true if there was any. */
-export function upgrade({ untold, messages, outbox, groups }: Data): boolean {
-  let isChanged = false;
-  for (const [id, devices] of untold.entries()) {
-    if (id.includes(':')) continue; // Own messages are called by a plain UUID.
-    const message = messages.get(id) ?? outbox.get(id);
-    untold.delete(id);
-    untold.set(keyOf({ topic: message?.kind === 'announce-read' ? 'read' : 'changed', id }), devices);
-    isChanged = true;
-  }
-  for (const older of groups.values() as OlderGroup[]) {
-    const { untold: ofLeaving, unaware, ...group } = older;
-    if (!ofLeaving && !unaware && group.joinedTs !== undefined) continue;
-    const note = (topic: Topic, devices: string[] = []) =>
-      devices.length && untold.set(keyOf({ topic, id: group.groupId }), devices);
-    note('left', ofLeaving);
-    note('putOut', unaware);
-    if (group.left && ofLeaving) group.hasQuit = true;
+/** Works out once what a version before stored in another way, or left undone. */
+export function upgradeGroups(store: Pick<Store, 'getGroups' | 'upsertGroup' | 'addUntold'>): void {
+  for (const older of store.getGroups() as OlderGroup[]) {
+    const { groupId: id, untold, unaware, left, joinedTs } = older;
+    const hasQuit = (left && (older.hasQuit || !!untold)) || undefined;
+    if (!untold && !unaware && joinedTs !== undefined && hasQuit === older.hasQuit) continue;
+    // First: the program may end between the two.
+    if (untold?.length) store.addUntold({ topic: 'left', id }, untold);
+    if (unaware?.length) store.addUntold({ topic: 'putOut', id }, unaware);
+    const group: OlderGroup = { ...older, untold: undefined, unaware: undefined, hasQuit };
     // Made here, or held for so long that nobody noted when it came.
-    if (group.joinedTs === undefined) Object.assign(group, { isVouched: true, joinedTs: group.createdTs });
-    groups.set(group.groupId, group);
-    isChanged = true;
+    if (joinedTs === undefined) Object.assign(group, { isVouched: true, joinedTs: older.createdTs });
+    store.upsertGroup(group);
   }
-  return isChanged;
 }

@@ -6,7 +6,7 @@ import type { MessageLog } from './message-log.ts';
 
 /**
  * What colleagues are told until they have heard it: that a message was taken back or changed, that a post was read,
- * that this user has left a group, and that they are out of one. Stored files and receipts have these names.
+ * that this user has left a group, and that they are out of one.
  */
 export type Topic = 'changed' | 'read' | 'left' | 'putOut';
 export interface News {
@@ -32,12 +32,9 @@ export const isUnsent = ({ out, deleted, state }: StoredMessage): boolean =>
 export const hasAcknowledged = (delivery: Record<string, boolean>, deviceId: string): boolean =>
   Object.hasOwn(delivery, deviceId) && delivery[deviceId] === true;
 
-/** By which stored files have it. */
-export const keyOf = ({ topic, id }: News): string => `${topic}:${id}`;
-const newsOf = (key: string): News => {
-  const [topic, id] = [key.slice(0, key.indexOf(':')), key.slice(key.indexOf(':') + 1)];
-  return { topic: topic as Topic, id };
-};
+/** By which stored files have it. Versions before know of messages only, and those by their own id. */
+export const keyOf = ({ topic, id }: News): string =>
+  topic === 'changed' || topic === 'read' ? id : `${topic}:${id}`;
 
 /** Who still waits for something of this device's user: a message, its file, or what has become of it since. */
 export class Waiting {
@@ -93,8 +90,7 @@ export class Waiting {
   #isFor(message: StoredMessage): boolean {
     const { id, peerId, out, deleted, delivery } = message;
     if (!out) return false;
-    const isUntold = (topic: Topic) => this.#data.untold.get(keyOf({ topic, id }))?.some(this.#mayCome);
-    if (isUntold('changed') || isUntold('read') || this.isForFile(message)) return true;
+    if (this.#data.untold.get(id)?.some(this.#mayCome) || this.isForFile(message)) return true;
     if (!delivery) return isUnsent(message) && this.#mayCome(peerId);
     const group = this.#data.groups.get(peerId);
     const readers = group?.members.map(({ deviceId }) => deviceId) ?? this.#data.peers.ids();
@@ -112,13 +108,13 @@ export class Waiting {
     const all = new Set([...(untold.get(keyOf(news)) ?? []), ...deviceIds]);
     untold.delete(keyOf(news)); // the newest stand last
     this.#putUntold(keyOf(news), [...all].slice(-MAX_READERS));
-    const ofTopic = untold.ids().filter(key => key.startsWith(`${news.topic}:`));
+    const ofTopic = untold.ids().filter(key => this.#newsOf(key).topic === news.topic);
     for (const old of ofTopic.slice(0, -MAX_UNTOLD)) this.#putUntold(old, []);
   }
   untold(deviceId: string): News[] {
     return this.#data.untold
       .entries()
-      .flatMap(([key, devices]) => (devices.includes(deviceId) ? newsOf(key) : []));
+      .flatMap(([key, devices]) => (devices.includes(deviceId) ? this.#newsOf(key) : []));
   }
   wasTold(news: News, deviceId: string): void {
     const devices = this.#data.untold.get(keyOf(news));
@@ -129,6 +125,12 @@ export class Waiting {
     );
     const removed = this.#data.outbox.get(news.id);
     if (removed) this.tidy(removed);
+  }
+  #newsOf(key: string): News {
+    const [, topic, id] = /^(left|putOut):(.*)/s.exec(key) ?? [];
+    if (id !== undefined) return { topic: topic as Topic, id };
+    const message = this.#data.messages.get(key) ?? this.#data.outbox.get(key);
+    return { topic: message?.kind === 'announce-read' ? 'read' : 'changed', id: key };
   }
   #putUntold(key: string, deviceIds: string[]): void {
     const { untold } = this.#data;

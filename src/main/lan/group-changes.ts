@@ -63,6 +63,7 @@ export function createGroupChanges(
       });
       for (const member of memberIds) handOverNotebook(groupId, member);
       void flushToPresent(groupId, memberIds);
+      say(memberIds);
       return changed;
     },
 

@@ -133,10 +133,9 @@ export function receiveGroups(
       if (isRemoved) events.emit('kicked', { groupId: saved.groupId, groupName: saved.name });
       if (!held || saved.left) return;
       // Otherwise new members see questions without answers, and polls without votes, until everyone has written again.
-      void flushToPresent(
-        saved.groupId,
-        others(saved).filter(member => !lists(held, member)),
-      );
+      const added = others(saved).filter(member => !lists(held, member));
+      void flushToPresent(saved.groupId, added);
+      say(added);
       if (!isKnown) return;
       // What a new administrator has changed was refused so far, also if they have left since.
       const isNew = (id: string) => !isGroupAdmin(held, id) || refused.has(keyOf(saved.groupId, id));

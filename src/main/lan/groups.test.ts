@@ -163,6 +163,8 @@ test('whoever was put out learns it, and may be let in again as may who left', a
   binh.chat.on('kicked', group => void kicked.push(group));
   chi.chat.on('kicked', group => void kicked.push(group));
 
+  const notice = await an.chat.sendGroupRich(groupId, 'text', 'Họp lúc 3 giờ');
+  for (const { nextMessage } of [binh, chi]) await nextMessage();
   chi.chat.leaveGroup(groupId);
   await until(() => an.store.getGroup(groupId)?.members.length === 2);
   an.chat.removeMember(groupId, binh.id);
@@ -171,8 +173,10 @@ test('whoever was put out learns it, and may be let in again as may who left', a
   assert.deepEqual(an.store.getGroup(groupId)?.admins, []);
   assert.equal(an.chat.removeMember(groupId, an.id)?.members.length, 1, 'the creator stays');
 
+  an.chat.editMessage(notice.id, 'Họp lúc 4 giờ');
   an.chat.addMembers(groupId, [binh.id, chi.id]);
   await until(() => [binh, chi].every(({ store }) => !store.getGroup(groupId)?.left));
+  await until(() => binh.store.getById(notice.id)?.text === 'Họp lúc 4 giờ');
   await chi.chat.sendGroupRich(groupId, 'text', 'Cảm ơn');
   for (const { nextMessage } of [an, binh]) assert.equal((await nextMessage()).text, 'Cảm ơn');
   assert.deepEqual(

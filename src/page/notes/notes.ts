@@ -20,6 +20,7 @@ import {
 import { emptyState } from '../ui/empty.ts';
 import { fmtShort } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
+import { menuPlace } from '../ui/menu.ts';
 import { on, whenQuiet } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { keepFocus, walkRows } from '../ui/rows.ts';
@@ -35,9 +36,7 @@ export function setUpNotes() {
   on(column, 'contextmenu', {
     '[data-chat]': (row, event) => {
       event.preventDefault();
-      // The menu key has no place of its own.
-      const { left, bottom } = row.getBoundingClientRect();
-      openNoteMenu(findChat(row.dataset.chat)!, event.button === 2 ? event : { x: left + 24, y: bottom });
+      openNoteMenu(findChat(row.dataset.chat)!, menuPlace(event, row));
     },
   });
   walkRows(column, '[data-chat]');

@@ -27,6 +27,12 @@ export type MenuEntry = MenuItem | Html | 'line' | false | null | undefined;
 /** The pointer's place (an event will do), or the element that the pop-up hangs on. */
 export type Place = { x: number; y: number } | HTMLElement;
 
+/** Where the menu of a row belongs: at the mouse, or on the row when it was asked for by a key. */
+export function menuPlace(event: MouseEvent, row: HTMLElement): Place {
+  const { left, bottom } = row.getBoundingClientRect();
+  return event.button === 2 ? event : { x: left + 24, y: bottom };
+}
+
 export interface Popup {
   element: HTMLElement;
   close: () => void;

@@ -8,7 +8,7 @@ import { API, activeChat, type ChatRecord, findChat, isDemo, state } from '../..
 import { askModal, confirmModal } from '../../ui/dialogs.ts';
 import { emptyState } from '../../ui/empty.ts';
 import { html } from '../../ui/html.ts';
-import { openMenu, type Place } from '../../ui/menu.ts';
+import { menuPlace, openMenu, type Place } from '../../ui/menu.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
@@ -42,9 +42,7 @@ export function setUpAiChats() {
   on(document.getElementById('chatList')!, 'contextmenu', {
     '[data-chat^="ai:"]': (row, event) => {
       event.preventDefault();
-      // The menu key has no place of its own.
-      const { left, bottom } = row.getBoundingClientRect();
-      openChatMenu(findChat(row.dataset.chat)!, event.button === 2 ? event : { x: left + 24, y: bottom });
+      openChatMenu(findChat(row.dataset.chat)!, menuPlace(event, row));
     },
   });
 }

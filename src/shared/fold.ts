@@ -6,6 +6,16 @@ export const fold = (text: string): string =>
     .replace(/[\u0300-\u036f]+/g, '')
     .replaceAll('đ', 'd');
 
+/** The same of a text that belongs to something, and is asked for again and again. */
+export function foldedOnce<T extends object>(textOf: (item: T) => string): (item: T) => string {
+  const known = new WeakMap<T, string>();
+  return item => {
+    const text = known.get(item) ?? fold(textOf(item));
+    known.set(item, text);
+    return text;
+  };
+}
+
 /** The marks that `fold` takes away, in one order wherever they stand: "hoà" and "hòa" have the same. */
 export const marksOf = (text: string): string =>
   (

@@ -1,6 +1,6 @@
 /** Which tasks a view holds, in which order, and how many there are. */
 
-import { fold } from '../../shared/fold.ts';
+import { fold, foldedOnce } from '../../shared/fold.ts';
 import { keysOf } from '../../shared/keys.ts';
 import type { TaskPriority } from '../../shared/messages/kinds.ts';
 import { chatNameOf } from '../people.ts';
@@ -58,15 +58,9 @@ const ORDERS: Record<Sort, (a: HubTask, b: HubTask) => number> = {
 };
 
 /** Each reading of the tasks makes new ones, so their texts are folded once. */
-const folded = new WeakMap<HubTask, string>();
-function textOf(task: HubTask): string {
-  let text = folded.get(task);
-  if (text === undefined) {
-    text = fold([isJiraTask(task) && task.key, task.title, task.description].filter(Boolean).join(' '));
-    folded.set(task, text);
-  }
-  return text;
-}
+const textOf = foldedOnce((task: HubTask) =>
+  [isJiraTask(task) && task.key, task.title, task.description].filter(Boolean).join(' '),
+);
 
 /** By title, description, issue key, and the name of the conversation. */
 function searched(tasks: HubTask[], query: string): HubTask[] {

@@ -1,6 +1,6 @@
 /** The folder of a colleague that is open: its entries come page after page, in the colleague's order. */
 import type { RemoteEntry } from '../../../shared/bridge/shares.ts';
-import { fold } from '../../../shared/fold.ts';
+import { fold, foldedOnce } from '../../../shared/fold.ts';
 import { API } from '../../state.ts';
 import { answered } from '../../ui/answered.ts';
 import { signal } from '../../ui/signal.ts';
@@ -86,18 +86,10 @@ export async function searchFolder(query: string) {
   if (query && !folder.refusal) await readMore();
 }
 
-const folded = new WeakMap<RemoteEntry, string>();
+const nameOf = foldedOnce(({ name }: RemoteEntry) => name);
 function fits(query: string): (entry: RemoteEntry) => boolean {
   const wanted = fold(query.trim());
-  return entry => {
-    if (!wanted) return true;
-    let name = folded.get(entry);
-    if (name === undefined) {
-      name = fold(entry.name);
-      folded.set(entry, name);
-    }
-    return name.includes(wanted);
-  };
+  return entry => !wanted || nameOf(entry).includes(wanted);
 }
 
 async function load(isOther: boolean) {

@@ -20,7 +20,7 @@ function calSourcesHtml(): Html {
       <span class="ellipsis" title="${chatNameOf(chatId)}">${chatNameOf(chatId)}</span>
       <span class="meta">${count > 0 && fmtCount(count)}</span>
     </label>`;
-  return html`<p class="menu-title">${t('cal.sources')}</p>${[...counts].map(row)}`;
+  return html`<p class="section-label">${t('cal.sources')}</p>${[...counts].map(row)}`;
 }
 
 export function openSources(button: HTMLElement) {

@@ -156,7 +156,7 @@ const frame = (): Html => html`
       <div id="taskNone" hidden></div>
     </section>
     <div id="taskBoard" class="task-lanes" role="listbox" tabindex="0" aria-label="${t('rail.tasksTitle')}"></div>
-    <section id="jiraPage"></section>
+    <section class="region" id="jiraPage"></section>
     <aside class="card task-detail" id="taskDetail" aria-label="${t('taskhub.details')}"></aside>
   </div>`;
 

@@ -31,7 +31,7 @@ import { openTemplates } from '../templates/templates.ts';
 import { trashFiles } from '../trash.ts';
 import { sourceChoices } from './sources.ts';
 
-const title = (text: string): Html => html`<p class="menu-title">${text}</p>`;
+const title = (text: string): Html => html`<p class="section-label">${text}</p>`;
 const count = (n: number): Html => html`<span class="meta">${fmtCount(n)}</span>`;
 
 export function openMoreMenu(button: HTMLElement) {

@@ -7,20 +7,22 @@ import type { Channel } from './packets.ts';
 const GONE_MS = 60 * DAY_MS;
 /** After a holiday everybody seems to have been away. */
 const HOLIDAY_MS = 7 * DAY_MS;
-/** From when to when this device was off for so long last. */
+/** When this device was back from its last holiday, and from the last time that it was gone itself. */
 const FLAG = 'lan.holiday';
 
 /** Which administrators count as gone, as if they had left the group, until they are seen again. */
 export function createAbsences({ store, getSelf, getPeer, now }: Channel) {
-  let [from = 0, to = 0] = (store.getFlag(FLAG) ?? '').split(' ').map(Number);
+  let [backTs = 0, returnedTs = 0] = (store.getFlag(FLAG) ?? '').split(' ').map(Number);
   const seen = store.getPeers().map(({ lastSeen }) => lastSeen);
   let lastSign = seen.reduce((latest, ts) => Math.max(latest, ts), seen.length ? 0 : now());
 
   /** To be called with every sign of a colleague: a computer may sleep for months, and go on. */
   function notice(): void {
-    if (now() - lastSign > HOLIDAY_MS || to > now()) {
-      [from, to] = [lastSign, now()];
-      store.setFlag(FLAG, `${from} ${to}`);
+    const awayMs = now() - lastSign;
+    if (awayMs > HOLIDAY_MS || backTs > now()) {
+      backTs = now();
+      if (awayMs > GONE_MS) returnedTs = now();
+      store.setFlag(FLAG, `${backTs} ${returnedTs}`);
     }
     lastSign = now();
   }
@@ -29,11 +31,11 @@ export function createAbsences({ store, getSelf, getPeer, now }: Channel) {
   function isGone(deviceId: string, joinedTs = now()): boolean {
     const peer = getPeer(deviceId) ?? store.getPeer(deviceId);
     // Who was never seen counts from when this device came to the group.
-    return !getPeer(deviceId)?.online && now() - Math.max(peer?.lastSeen ?? joinedTs, to) > GONE_MS;
+    return !getPeer(deviceId)?.online && now() - Math.max(peer?.lastSeen ?? joinedTs, backTs) > GONE_MS;
   }
 
   /** For the others this device was gone itself, and one of them may look after the group now. */
-  const wasGone = () => to - from > GONE_MS && now() - to < GONE_MS;
+  const wasGone = () => Math.abs(now() - returnedTs) < GONE_MS;
 
   return {
     notice,

@@ -565,7 +565,13 @@ test('a group whose only administrator has a new computer is looked after by the
   await giang.nextMessage();
   assert.equal(giang.store.getGroup(groupId)?.members.length, 4);
 
-  // The old computer is found again, and hears what was done without it.
+  // The old computer is found again, and hears what was done without it, though it was off once more.
+  await Promise.all([binh, chi, dung, giang].map(one => one.stop()));
+  await an.start();
+  an.hear({ ...an.store.getPeer(binh.id)!, deviceId: 'visitor', lastSeen: an.time! });
+  await an.stop();
+  for (const one of [an, binh, chi, dung, giang]) one.time! += 10 * DAY_MS;
+  await Promise.all([binh, chi, dung, giang].map(one => one.start()));
   await an.start();
   await until(() => an.store.getGroup(groupId)?.members.length === 5 && manages(binh, an));
   await until(() => giang.store.getGroup(groupId)?.members.length === 5);

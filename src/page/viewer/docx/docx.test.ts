@@ -49,6 +49,8 @@ test('a document lies in pages, and nothing in it reaches the outside', options,
 test('long texts go over several pages with their lists, notes and margins', options, async t => {
   const { page } = await openViewer(t);
   const field = (name: string) => `<w:fldSimple w:instr="${name}"><w:r><w:t>?</w:t></w:r></w:fldSimple>`;
+  const mark = (type: string) => `<w:fldChar w:fldCharType="${type}"/>`;
+  const unwritten = `<w:r>${mark('begin')}<w:instrText>PAGE</w:instrText>${mark('separate')}${mark('end')}</w:r>`;
   const note = '<w:r><w:footnoteReference w:id="7"/></w:r>';
   const row = '<w:tr><w:tc><w:p><w:r><w:t>ô</w:t></w:r></w:p></w:tc></w:tr>';
   const item = p('mục', '<w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr>');
@@ -60,7 +62,7 @@ test('long texts go over several pages with their lists, notes and margins', opt
       [
         [
           'word/footer.xml',
-          `<w:ftr ${W}><w:p><w:pPr><w:framePr w:vAnchor="text" w:xAlign="right"/></w:pPr>${field('PAGE')}<w:r><w:t>/</w:t></w:r>${field('NUMPAGES')}</w:p></w:ftr>`,
+          `<w:ftr ${W}><w:p><w:pPr><w:framePr w:vAnchor="text" w:xAlign="right"/></w:pPr>${unwritten}<w:r><w:t>/</w:t></w:r>${field('NUMPAGES')}</w:p></w:ftr>`,
         ],
         [
           'word/notes.xml',

@@ -34,6 +34,8 @@ interface Node {
   columns?: { width?: string }[];
   cellStyle?: Css;
   charType?: string;
+  /** Of a run that the library passes over. */
+  fieldRun?: boolean;
   /** Of the paragraph's end. */
   runProps?: { fontSize?: string };
 }
@@ -252,12 +254,13 @@ class StyleSheet {
 }
 
 const firstFont = (list: string | undefined) => (list ?? '').split(',', 1)[0]!.replace(/["']/g, '').trim();
-/** Fields whose result depends on the page they are on, or that have a look of their own. */
-const KNOWN_FIELDS: [RegExp, string][] = [
+/** Fields whose result depends on the page they are on. */
+const NUMBERS: [RegExp, string][] = [
   [/^\s*PAGE\b/i, CLASS.page],
   [/^\s*(NUMPAGES|SECTIONPAGES)\b/i, CLASS.pages],
-  [/^\s*FORMTEXT\b/i, CLASS.form],
 ];
+/** Those that have a look of their own, too. */
+const KNOWN_FIELDS: [RegExp, string][] = [...NUMBERS, [/^\s*FORMTEXT\b/i, CLASS.form]];
 
 /**
  * The style of a table may have looks for its first row, its first column, and every second row. Word says of each row
@@ -289,7 +292,7 @@ class ModelWalk {
   /** Of the lines that are read now. */
   private pitch = 0;
   /** The instructions of the fields that are open; those whose result has begun are `shown`. */
-  private fields: { instruction: string; shown: boolean }[] = [];
+  private fields: { instruction: string; shown: boolean; hasText?: boolean }[] = [];
   constructor(
     private readonly styles: StyleSheet,
     numbering: any,
@@ -309,11 +312,13 @@ class ModelWalk {
     if (parent.type === 'cell') this.trim(parent);
     this.join(parent.children ?? []);
     this.box(parent.children ?? []);
-    for (const node of parent.children ?? []) {
+    for (const [i, node] of (parent.children ?? []).entries()) {
       this.pitch = node.type === 'cell' ? 0 : (node.pitch ?? this.pitch); // tables keep to no grid
       if (node.type === 'paragraph') this.paragraph(node);
-      else if (node.type === 'run') this.run(node, paragraph);
-      else {
+      else if (node.type === 'run') {
+        const result = this.run(node, paragraph);
+        if (result) parent.children!.splice(i + 1, 0, result);
+      } else {
         if (node.type === 'table') this.table(node);
         if (node.type === 'row' && node.isHeader) addClass(node, CLASS.headRow);
         this.children(node, paragraph);
@@ -488,12 +493,14 @@ class ModelWalk {
     if (place >= 0 && !text) node.children!.splice(place, 1);
   }
 
-  private run(node: Node, paragraph: Node | undefined) {
-    for (const child of node.children ?? []) this.field(child);
+  /** Answers another run to go behind it: online editors leave it to the reader to write down a page's number. */
+  private run(node: Node, paragraph: Node | undefined): Node | undefined {
+    const unwritten = (node.children ?? []).map(child => this.field(child)).find(Boolean);
     const open = this.fields.at(-1);
     if (this.fields.some(({ instruction, shown }) => shown && /^\s*TOC\b/i.test(instruction)))
       addClass(node, CLASS.contents);
     const isText = node.children?.some(({ type }) => type === 'text');
+    if (isText) for (const field of this.fields) field.hasText = true;
     if (open?.shown && isText)
       for (const [instruction, name] of KNOWN_FIELDS)
         if (instruction.test(open.instruction)) addClass(node, name);
@@ -516,17 +523,24 @@ class ModelWalk {
     if (old || (hasSigns && isSymbolFont(font)))
       node.cssStyle = { ...node.cssStyle, 'font-family': old?.family ?? 'sans-serif' };
     this.children(node, paragraph);
+    return (
+      unwritten && { ...node, className: unwritten, children: [{ type: 'text', text: '1' }], fieldRun: false }
+    );
   }
 
-  private field(node: Node) {
+  /** Answers what the number is that a field should show which ends without any text. */
+  private field(node: Node): string | undefined {
     if (node.type === 'instruction') {
       const open = this.fields.at(-1);
       if (open && !open.shown) open.instruction += node.text ?? '';
     }
-    if (node.type !== 'complexField') return;
+    if (node.type !== 'complexField') return undefined;
     if (node.charType === 'begin') this.fields.push({ instruction: '', shown: false });
-    else if (node.charType === 'end') this.fields.pop();
-    else if (this.fields.length) this.fields.at(-1)!.shown = true;
+    else if (node.charType === 'end') {
+      const { hasText, instruction = '' } = this.fields.pop() ?? {};
+      return hasText ? undefined : NUMBERS.find(([field]) => field.test(instruction))?.[1];
+    } else if (this.fields.length) this.fields.at(-1)!.shown = true;
+    return undefined;
   }
 }
 

@@ -30,17 +30,19 @@ interface Others {
   second?: Cells;
   names?: string;
   table?: string;
+  /** The number of a row that isn't seen. */
+  hidden?: number;
 }
 
 /** What cells hold after some were typed into. */
 export async function calculated(
   typed: Record<string, string>,
   first: Cells,
-  { second = {}, names = '', table = '' }: Others = {},
+  { second = {}, names = '', table = '', hidden = 0 }: Others = {},
 ) {
   const sheets = `<sheets><sheet name="Một" r:id="r1"/><sheet name="Hai" r:id="r4"/></sheets>`;
   const bytes = await workbook({
-    sheet: rowsOf(first),
+    sheet: rowsOf(first).replaceAll(`<row r="${hidden}"`, '$& hidden="1"'),
     rels: table ? [['t1', 'table', '../table1.xml']] : [],
     parts: [
       ['xl/workbook.xml', `<workbook ${ROOT}>${sheets}<definedNames>${names}</definedNames></workbook>`],

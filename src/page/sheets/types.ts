@@ -99,6 +99,8 @@ export interface Sheet {
   drawings: Drawing[];
   tables: Table[];
   autoFilter: Range | null;
+  /** Where filters hide rows, the sheet's own and those of its tables. */
+  filtered: Range[];
   parseMs: number;
 }
 

@@ -95,6 +95,21 @@ test('the last row of a table follows its cells, unless it leaves some out', asy
   assert.deepEqual(await calculated({ B2: '5' }, nested, { table }), { A3: 5, A4: 30, B2: 5 });
 });
 
+test('the total of a filtered list leaves out what the filter hides', async () => {
+  const cells: Cells = {
+    A2: 10,
+    A3: 20,
+    A4: 40,
+    A6: ['SUBTOTAL(9,A2:A4)', 50],
+    A7: ['SUBTOTAL(9,A2:A4)', 70],
+  };
+  const tableWith = (filter: string) =>
+    `<table ref="A1:A4" displayName="Nợ"><autoFilter ref="A1:A4">${filter}</autoFilter><tableColumns><tableColumn name="Số"/></tableColumns></table>`;
+  const found = (filter: string) => calculated({ A2: '100' }, cells, { table: tableWith(filter), hidden: 3 });
+  assert.deepEqual(await found('<filterColumn colId="0"/>'), { A2: 100, A6: 140, A7: '…' });
+  assert.deepEqual(await found(''), { A2: 100, A6: '…', A7: 160 }); // somebody has hidden the row
+});
+
 test('a result that cannot be sure is none', async () => {
   assert.deepEqual(
     await calculated(

@@ -21,11 +21,13 @@ const where = (name: string) =>
   );
 
 const isHidden = ({ rowMeta, fmtPr }: Sheet, r: number) => rowMeta.get(r)?.hidden ?? fmtPr.zeroHeight;
+const isFiltered = ({ filtered }: Sheet, r: number) => filtered.some(({ r0, r1 }) => r > r0 && r <= r1);
 
 /** By the number that stands for them in a SUBTOTAL; with 100 more, hidden rows don't count. */
 const TOTALS = ['', 'AVERAGE', 'COUNT', 'COUNTA', 'MAX', 'MIN', '', '', '', 'SUM'];
 /** Cells that are such totals themselves don't count. */
-function subtotal([code, ...areas]: unknown[], context: Context): Scalar {
+function subtotal([kind, ...areas]: unknown[], context: Context): Scalar {
+  const code = kind as number;
   const counted: Scalar[] = [];
   const [{ place: first }] = areas as [RangeValue];
   for (const area of areas as RangeValue[])
@@ -33,10 +35,14 @@ function subtotal([code, ...areas]: unknown[], context: Context): Scalar {
       const { sheet, r, c } = area.place;
       const row = r + Math.floor(index / area.width);
       if (value === null || !sheet || context.isTotal?.(sheet, row, c + (index % area.width))) return;
-      if (!isHidden(sheet.sheet, row)) counted.push(value);
-      else if ((code as number) < 100) refuse(); // rows that a filter hides don't count, but others do
+      // What somebody has hidden counts, unless that was a filter of which the file says nothing.
+      if (isHidden(sheet.sheet, row)) {
+        if (code >= 100 || isFiltered(sheet.sheet, row)) return;
+        if (!context.isProven) refuse();
+      }
+      counted.push(value);
     });
-  const total = FUNCTIONS.get(TOTALS[(code as number) % 100]!) ?? refuse();
+  const total = FUNCTIONS.get(TOTALS[code % 100]!) ?? refuse();
   return apply(total, [new RangeValue([counted], counted.length, { ...first, r: 0 })], context);
 }
 

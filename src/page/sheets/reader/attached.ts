@@ -84,4 +84,12 @@ export function readTable(part: XmlElement, sheet: Sheet) {
     filter: kid(table, 'autoFilter') !== undefined,
   };
   sheet.tables.push(found);
+  readFilter(table, sheet);
+}
+
+/** Of a worksheet or a table. Most filters only offer to hide rows. */
+export function readFilter(owner: XmlElement, sheet: Sheet) {
+  const filter = kid(owner, 'autoFilter');
+  const range = kid(filter, 'filterColumn') && rangeOf(filter);
+  if (range) sheet.filtered.push(range);
 }

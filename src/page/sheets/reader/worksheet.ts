@@ -1,7 +1,7 @@
 import { find, kid, parseLongTree, type XmlElement } from '../../../shared/office/xml-tree.ts';
 import { performance } from '../../../shared/web.ts';
 import type { Range, Sheet } from '../types.ts';
-import { readComments, readLinks, readTable, readValidations } from './attached.ts';
+import { readComments, readFilter, readLinks, readTable, readValidations } from './attached.ts';
 import type { OpenBook } from './book.ts';
 import { CellListBuilder } from './cell-lists.ts';
 import { CellTable } from './cell-table.ts';
@@ -45,6 +45,7 @@ export async function loadSheet(book: OpenBook, index: number): Promise<Sheet> {
   sheet.links = readLinks(worksheet, rels);
   sheet.dv = readValidations(worksheet);
   sheet.autoFilter = decodeRange(kid(worksheet, 'autoFilter')?.a.get('ref') ?? '');
+  readFilter(worksheet, sheet);
   await readRelated(worksheet, rels, sheet, book);
   sheet.cf = readConditionalFormats(worksheet, sheet, book);
   sheet.parseMs = performance.now() - start;
@@ -81,6 +82,7 @@ const emptySheet = (book: OpenBook, index: number): Sheet => ({
   drawings: [],
   tables: [],
   autoFilter: null,
+  filtered: [],
   parseMs: 0,
 });
 

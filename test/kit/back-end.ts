@@ -1,5 +1,4 @@
 import assert from 'node:assert/strict';
-import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
@@ -11,16 +10,7 @@ import type { Talvero } from '../../src/shared/bridge/index.ts';
 import { eventually } from './eventually.ts';
 import { type Computer, openNetwork } from './network.ts';
 import { createProgram } from './program.ts';
-
-/** Lets this process reach a port of another computer: a socket that is a file belongs to no network. */
-const TUNNEL = `
-  const [file, port] = process.argv.slice(1);
-  const { connect, createServer } = require('node:net');
-  createServer(near => {
-    const far = connect(port, '127.0.0.1');
-    for (const [from, to] of [[near, far], [far, near]]) from.pipe(to).on('error', () => from.destroy());
-  }).listen(file, () => console.log());
-  process.stdin.on('end', () => process.exit()).resume();`;
+import { openTunnel } from './tunnel.ts';
 
 export type BackEnd = Awaited<ReturnType<typeof openBackEnd>>;
 
@@ -52,11 +42,9 @@ export async function openBackEnd(t: TestContext, name: string, computer: Comput
   let starts = 0;
 
   async function start(): Promise<void> {
-    const { host, origin, hash } = new URL(await program.start());
+    const { host, port, origin, hash } = new URL(await program.start());
     const file = join(program.home, `${++starts}.sock`);
-    const [node, args] = computer.command(process.execPath, '-e', TUNNEL, file, new URL(origin).port);
-    const tunnel = spawn(node, args, { stdio: ['pipe', 'pipe', 'inherit'] });
-    await once(tunnel.stdout, 'data');
+    await openTunnel(t, computer, { path: file }, { host: '127.0.0.1', port });
     const socket = new WebSocket(`ws+unix://${file}:/bridge`, hash.slice('#token='.length), {
       origin,
       headers: { host },
@@ -67,10 +55,7 @@ export async function openBackEnd(t: TestContext, name: string, computer: Comput
     const read = createFrameReader(channel.receive);
     socket.on('message', (data: Buffer, isBinary) => read(isBinary ? data : data.toString()));
     socket.on('error', () => {}); // 'close' follows.
-    socket.on('close', () => {
-      channel.lost();
-      tunnel.stdin.end();
-    });
+    socket.on('close', channel.lost);
     await once(socket, 'open');
     channel.listen('host.askPath', ({ id }) => void channel.call('host.picked', [id, [folders.shift()]]));
     talvero = bridgeObject({

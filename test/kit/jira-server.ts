@@ -1,8 +1,8 @@
 /** A small Jira on loopback, whose issues live in memory, and issues as the page gets them. */
-import { createServer, type IncomingMessage } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { text } from 'node:stream/consumers';
 import type { TestContext } from 'node:test';
 import type { JiraIssue } from '../../src/shared/jira.ts';
+import { openHttpServer } from './http-server.ts';
 
 export const jiraIssue = (fields: Partial<JiraIssue> = {}): JiraIssue => ({
   key: 'KT-7',
@@ -65,7 +65,7 @@ const rawIssue = (key: string, summary: string, more: Record<string, unknown> = 
 });
 
 /** A project KT with a board, an active sprint and four issues. */
-export async function startJira(t: Pick<TestContext, 'after'>): Promise<JiraServer> {
+export async function startJira(t: TestContext): Promise<JiraServer> {
   const issues = new Map(
     [
       rawIssue('KT-1', 'Đối chiếu công nợ quý 4', {
@@ -179,9 +179,10 @@ export async function startJira(t: Pick<TestContext, 'after'>): Promise<JiraServ
     }
   }
 
-  const server = createServer(async (incoming, response) => {
+  jira.url = await openHttpServer(t, async (incoming, response) => {
     const { pathname: path, searchParams: query } = new URL(incoming.url!, 'http://jira');
-    const request: Request = { method: incoming.method!, path, query, body: await bodyOf(incoming) };
+    const sent = await text(incoming);
+    const request: Request = { method: incoming.method!, path, query, body: sent && JSON.parse(sent) };
     jira.requests.push(request);
     const other = await jira.instead?.(request);
     if (other) {
@@ -200,17 +201,5 @@ export async function startJira(t: Pick<TestContext, 'after'>): Promise<JiraServ
     if (result === null) return response.writeHead(204).end();
     response.end(JSON.stringify(result));
   });
-  await new Promise<void>(done => server.listen(0, '127.0.0.1', done));
-  t.after(() => {
-    server.closeAllConnections();
-    server.close();
-  });
-  jira.url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   return jira;
-}
-
-async function bodyOf(request: IncomingMessage): Promise<any> {
-  let text = '';
-  for await (const piece of request) text += piece;
-  return text && JSON.parse(text);
 }

@@ -15,7 +15,11 @@ import { openTunnel } from './tunnel.ts';
 export type BackEnd = Awaited<ReturnType<typeof openBackEnd>>;
 
 /** What a back end knows of a colleague, as soon as it sees them online, or gone. */
-export const peerNamed = ({ talvero }: BackEnd, wanted: string, isOnline = true) =>
+export const peerNamed = (
+  { talvero }: { talvero: Pick<Talvero, 'getPeers'> },
+  wanted: string,
+  isOnline = true,
+) =>
   eventually(async () => {
     const peers = await talvero.getPeers();
     const found = peers.find(({ name, online }) => name === wanted && online === isOnline);

@@ -1,10 +1,8 @@
-import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import type { TestContext } from 'node:test';
 import { createCanvas } from '@napi-rs/canvas';
 import type { Locator, Page } from 'playwright-core';
-import type { PeerInfo } from '../../src/shared/people.ts';
-import { eventually } from './eventually.ts';
+import { peerNamed } from './back-end.ts';
 import { type Computer, openNetwork } from './network.ts';
 import { openDesk } from './page.ts';
 
@@ -21,15 +19,9 @@ export async function openDesks(t: TestContext, ...names: string[]) {
   return desks;
 }
 
-/** What this page's back end knows of a colleague, as soon as it sees them online, or gone. */
-export async function colleague(page: Page, name: string, online = true): Promise<PeerInfo> {
-  return eventually(async () => {
-    const peers = await page.evaluate(() => talvero.getPeers());
-    const found = peers.find(peer => peer.name === name && peer.online === online);
-    assert.ok(found, `${name} should be ${online ? 'online' : 'gone'}`);
-    return found;
-  });
-}
+/** `peerNamed` of this page's back end. */
+export const colleague = (page: Page, name: string) =>
+  peerNamed({ talvero: { getPeers: () => page.evaluate(() => talvero.getPeers()) } }, name);
 
 export const chat = (page: Page, name: string): Locator =>
   page.locator('#chatList .chat-item', { hasText: name });

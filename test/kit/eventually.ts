@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 
 /** Far more than anything takes on a busy machine. */
-const PATIENCE_MS = 60_000;
+export const PATIENCE_MS = 60_000;
 
 /** Tries assertions until they hold: for whatever follows by an event, a call or a timer. Fails with their last failure. */
 export async function eventually<T>(assertions: () => T | Promise<T>): Promise<T> {

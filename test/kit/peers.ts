@@ -9,10 +9,8 @@ import type { DeviceIdentity } from '../../src/main/lan/identity.ts';
 import { Store } from '../../src/main/store/store.ts';
 import type { StoredMessage } from '../../src/shared/messages/kinds.ts';
 import type { PeerInfo } from '../../src/shared/people.ts';
+import { PATIENCE_MS } from './eventually.ts';
 import { temporaryFolder } from './temporary-folder.ts';
-
-/** Far more than anything takes on a busy machine. */
-export const PATIENCE_MS = 60_000;
 
 /** Waits until something holds, however many steps on the way there take. */
 export async function until(holds: () => unknown): Promise<void> {

@@ -4,7 +4,8 @@ import fs, { readdirSync, readFileSync, readlinkSync, writeFileSync } from 'node
 import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { PATIENCE_MS, until } from '../../../test/kit/peers.ts';
+import { PATIENCE_MS } from '../../../test/kit/eventually.ts';
+import { until } from '../../../test/kit/peers.ts';
 import { openStore } from '../../../test/kit/store.ts';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { IdentityStore } from '../lan/identity.ts';

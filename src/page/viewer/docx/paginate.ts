@@ -4,7 +4,8 @@ import { formatNumber } from '../../../shared/office/list-numbers.ts';
 import { ZipError } from '../../../shared/office/zip.ts';
 import { before, boxOf, type Cut, findBreak, repeatedRows, takeRest } from './breaks.ts';
 import { MARK } from './marks.ts';
-import { CLASS, type DocumentModel, type SectionProps } from './model.ts';
+import type { DocumentModel } from './model.ts';
+import { CLASS, type SectionProps } from './nodes.ts';
 import { drawPageBorder } from './page-border.ts';
 
 /** Text in one width. */

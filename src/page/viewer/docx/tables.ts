@@ -2,15 +2,8 @@
 import { attrMap } from '../../../shared/office/xml-scanner.ts';
 import { besideText, fillsColumn } from './drawing/place.ts';
 import { PLACE } from './frames.ts';
+import { addClass, type DocNode } from './nodes.ts';
 
-type Css = Record<string, string | undefined>;
-/** As the layout library has read it. */
-interface Table {
-  cssStyle?: Css;
-  className?: string;
-  columns?: { width?: string }[];
-  children?: { children?: { cssStyle?: Css }[] }[];
-}
 /** What the cells keep free beside their text, in points. */
 interface Padding {
   left: number;
@@ -26,7 +19,7 @@ const widthOfAll = (parts: readonly ({ width?: string } | undefined)[] = []) =>
 const UNKNOWN = 5;
 
 /** As a term of CSS; nothing where it depends on the text. */
-function widthOf(table: Table, over: number): string | undefined {
+function widthOf(table: DocNode, over: number): string | undefined {
   const own = table.cssStyle?.width;
   if (own?.endsWith('%')) return `(100% + ${over}pt) * ${Number.parseFloat(own) / 100}`;
   if (points(own)) return own;
@@ -37,7 +30,7 @@ function widthOf(table: Table, over: number): string | undefined {
 }
 
 /** Up to Word 2010 the cells `hangOver` the margins, so that their text is in line with that above the table. */
-export function placeTable(table: Table, padding: Padding, hangOver: boolean) {
+export function placeTable(table: DocNode, padding: Padding, hangOver: boolean) {
   // `mendProperties` has put the place of a table with text around it where the library looks for a language.
   const { $lang: place, 'margin-inline-start': indent, ...css } = table.cssStyle ?? {};
   const { left, right } = hangOver ? padding : { left: 0, right: 0 };
@@ -46,7 +39,7 @@ export function placeTable(table: Table, padding: Padding, hangOver: boolean) {
   if (width) css.width = `calc(${width})`;
   if (place) {
     css[PLACE] = readPlace(place);
-    table.className = `${table.className ?? ''} ${BESIDE_TEXT}`;
+    addClass(table, BESIDE_TEXT);
   } else if (width) {
     const isCentred = css['margin-right'] === 'auto';
     const isAtEnd = css['margin-left'] === 'auto' && !isCentred;
@@ -58,6 +51,24 @@ export function placeTable(table: Table, padding: Padding, hangOver: boolean) {
         ? `calc(100% - ${width} - ${inset}pt)`
         : `${inset}pt`;
     css['margin-right'] = 'auto';
+  }
+}
+
+/**
+ * The style of a table may have looks for its first row, its first column, and every second row. Word says of each row
+ * which of them it has; other programs leave that to the reader.
+ */
+export function markRows({ className, children = [] }: DocNode) {
+  const rows = children.filter(({ type }) => type === 'row');
+  if (className === undefined) return;
+  if (rows.some(row => [row, ...(row.children ?? [])].some(node => node.className !== undefined))) return;
+  const has = (look: string) => className.split(' ').includes(look);
+  const heads = has('first-row') ? 1 : 0;
+  for (const [i, row] of rows.entries()) {
+    if (i < heads) addClass(row, 'first-row');
+    else if (!has('no-hband')) addClass(row, (i - heads) % 2 ? 'even-row' : 'odd-row');
+    const first = row.children?.find(({ type }) => type === 'cell');
+    if (first && has('first-col')) addClass(first, 'first-col');
   }
 }
 

@@ -1,6 +1,7 @@
 /** Gives tabs their widths, which depend on where the text before them ends. */
 import { boxOf } from './breaks.ts';
-import { CLASS, type DocumentModel } from './model.ts';
+import type { DocumentModel } from './model.ts';
+import { CLASS } from './nodes.ts';
 import { toPx } from './paginate.ts';
 
 /** Each tab of a paragraph moves the next one, so they are placed one after the other; few texts have more. */

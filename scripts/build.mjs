@@ -55,6 +55,18 @@ function writePage(to, { outputs }) {
 export async function build(out = 'dist') {
   const common = { bundle: true, metafile: true, sourcemap: 'linked', logLevel: 'warning', target: 'es2023' };
   const node = { ...common, platform: 'node', packages: 'external' };
+  const page = {
+    ...common,
+    entryNames: '[name]',
+    outdir: join(out, 'page'),
+    format: 'esm',
+    // Large libraries are parts of their own, loaded when a document first needs one.
+    splitting: true,
+    chunkNames: 'parts/[name]-[hash]',
+    alias: { 'pdfjs-dist': 'pdfjs-dist/legacy/build/pdf.min.mjs' },
+    loader: { '.svg': 'text' },
+    external: ['/assets/*'],
+  };
   const jobs = [
     bundle({
       ...node,
@@ -84,27 +96,19 @@ export async function build(out = 'dist') {
       format: 'cjs',
     }),
     bundle({
-      ...common,
+      ...page,
       entryPoints: [
         'src/page/main.ts',
         'src/page/sheets/sheet-worker.ts',
-        'src/page/sheets/basic/library-worker.ts',
         'src/page/sheets/save/save-worker.ts',
         'src/page/sheets/formula/totals-worker.ts',
       ],
-      entryNames: '[name]',
-      outdir: join(out, 'page'),
-      format: 'esm',
-      // Large libraries are parts of their own, loaded when a document first needs one.
-      splitting: true,
-      chunkNames: 'parts/[name]-[hash]',
-      alias: { 'pdfjs-dist': 'pdfjs-dist/legacy/build/pdf.min.mjs' },
-      loader: { '.svg': 'text' },
-      external: ['/assets/*'],
     }).then(built => {
       writePage(join(out, 'page'), built.metafile);
       return built;
     }),
+    // It needs all of a library, of which the others would otherwise get more than the tenth that they use.
+    bundle({ ...page, entryPoints: ['src/page/sheets/basic/library-worker.ts'] }),
   ];
   drawIcons(join(out, 'build'));
   makeTones(join(out, 'page/assets'));

@@ -261,9 +261,8 @@ export class ModelWalk {
     if (old || (hasSigns && isSymbolFont(font)))
       node.cssStyle = { ...node.cssStyle, 'font-family': old?.family ?? 'sans-serif' };
     this.children(node, paragraph);
-    return (
-      unwritten && { ...node, className: unwritten, children: [{ type: 'text', text: '1' }], fieldRun: false }
-    );
+    if (!unwritten) return undefined;
+    return { ...node, className: unwritten, children: [{ type: 'text', text: '1' }], fieldRun: false };
   }
 
   /** Answers what the number is that a field should show which ends without any text. */

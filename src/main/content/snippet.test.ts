@@ -28,6 +28,11 @@ test('a snippet shows what stands behind the words', () => {
   );
 });
 
+test('a snippet goes back as far as there is room', () => {
+  const text = `Số 017/2026 ${'hợp đồng thuê văn phòng '.repeat(8)}tại Đà Nẵng`;
+  assert.equal(makeSnippet(text, ['da', 'nang'], 220).snippet, text);
+});
+
 test('a snippet shows where most of the words stand together', () => {
   const filler = 'lorem ipsum '.repeat(40);
   for (const [text, tokens, beginning, marked] of [
@@ -36,6 +41,8 @@ test('a snippet shows where most of the words stand together', () => {
     ['hợp đồng hợp tác', ['hop', 'hop dong'], 'hợp', ['hợp đồng', 'hợp']],
     [`cọc ${filler}Tiền cọc ba tháng ${filler}`, ['tien', 'coc', 'thang'], '… ', ['Tiền', 'cọc', 'tháng']],
     [filler, ['none'], 'lorem', []],
+    ['Thu của Yamato, doanh thu', ['thu', 'yam'], 'Thu', ['Thu', 'Yam', 'thu']],
+    ['Số 017/2026', ['2026', '01'], 'Số', ['01', '2026']],
   ] as const) {
     const { snippet, hl } = makeSnippet(text, tokens);
     assert.ok(snippet.startsWith(beginning) && snippet.length <= 244, snippet);

@@ -22,9 +22,10 @@ export function makeSnippet(
 ): { snippet: string; hl: [number, number][] } {
   const flat = text.replace(/\s+/g, ' ').trim();
   const folded = foldText(flat);
+  const separate = folded.replace(/[-/_.]/g, ' '); // "017/2026" is two words, too
+  const place = bestPlace(separate, tokens, Math.min(SENTENCE, length / 2));
   // Somewhat more of what follows the words than of what comes before them.
-  const place = bestPlace(folded, tokens, Math.min(SENTENCE, length / 2));
-  let start = Math.max(0, place - Math.floor(0.3 * length));
+  let start = Math.max(0, Math.min(place - Math.floor(0.3 * length), flat.length - length));
   if (start > 0) {
     const blank = flat.indexOf(' ', start);
     if (blank >= 0 && blank - start < 20) start = blank + 1;
@@ -50,7 +51,7 @@ function bestPlace(folded: string, tokens: readonly string[], length: number): n
   // In Vietnamese two of them are mostly one word.
   const pairs = tokens.slice(1).map((token, i) => `${tokens[i]} ${token}`);
   const places = [...tokens, ...pairs].flatMap(token => {
-    const found = placesOf(token, folded);
+    const found = placesOf(token, folded, token === tokens.at(-1));
     return found.map(at => ({ at, token, weight: 1 / found.length }));
   });
   places.sort((a, b) => a.at - b.at);
@@ -65,14 +66,13 @@ function bestPlace(folded: string, tokens: readonly string[], length: number): n
   return best.at;
 }
 
-/** "Oanh" isn't in "doanh". Only long words go on, as "contracts" does. */
-function placesOf(token: string, folded: string): number[] {
+/** "Oanh" isn't in "doanh". Only long words go on, as "contracts" does, and the last one while somebody types it. */
+function placesOf(token: string, folded: string, isLast: boolean): number[] {
   const places: number[] = [];
-  for (let at = folded.indexOf(token); at >= 0; at = folded.indexOf(token, at + token.length)) {
-    const isOther = isLetter(folded[at - 1]) || (token.length < 5 && isLetter(folded[at + token.length]));
-    if (!isOther) places.push(at);
-  }
-  return places;
+  for (let at = folded.indexOf(token); at >= 0; at = folded.indexOf(token, at + token.length))
+    if (!isLetter(folded[at - 1])) places.push(at);
+  const whole = places.filter(at => token.length >= 5 || !isLetter(folded[at + token.length]));
+  return whole.length || !isLast ? whole : places;
 }
 /** Some languages have no blanks between their words, and no such letters. */
 const isLetter = (sign = ''): boolean => /[a-z]/.test(sign);
@@ -81,7 +81,7 @@ const isLetter = (sign = ''): boolean => /[a-z]/.test(sign);
 function marksOf(folded: string, tokens: readonly string[]): [number, number][] {
   const found: [number, number][] = [];
   for (const token of tokens)
-    for (const at of placesOf(token, folded))
+    for (const at of placesOf(token, folded, token === tokens.at(-1)))
       if (found.push([at, at + token.length]) === MAX_MARKS) return merged(found);
   return merged(found);
 }

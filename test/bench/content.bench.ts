@@ -43,7 +43,7 @@ for (let i = 0; i < FILES; i++) {
   };
   const locs = new Array(PASSAGES).fill(null);
   const texts = new Array(PASSAGES).fill(TEXT);
-  const words = numbersOf(about.name, ...texts);
+  const words = numbersOf([about.name, ...texts], records.words);
   records.set({ ...about, status: 'ok', n: PASSAGES, locs, scales: ones, norms: ones, vectors, words });
   await passages.write(about, texts);
 }

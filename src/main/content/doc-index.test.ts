@@ -213,6 +213,15 @@ test('documents are found as people ask for them, by words alone', async t => {
   }
   assert.deepEqual(await desk.find('Oanh'), ['Danh bạ.txt']);
 
+  // The search goes on while somebody types.
+  for (const [begun, name] of [
+    ['Oa', 'Danh bạ.txt'],
+    ['HĐ-2024/01', 'HĐ 17.txt'],
+    ['giá trị 143.5', 'HĐ 14.txt'],
+    ['nội quy pc', 'Nội quy PCCC.txt'],
+  ] as const)
+    assert.ok((await desk.find(begun)).includes(name), begun);
+
   // An index from before has no words yet, and an answer needs no copies.
   desk.put('HĐ 13 (1).txt', readFileSync(desk.path('HĐ 13.txt')));
   desk.embedder = () => ({ key: desk.key, kind: 'builtin', embed: desk.embed });

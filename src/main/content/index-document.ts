@@ -101,7 +101,7 @@ export function createDocumentIndexer(deps: {
       at,
       n,
       locs: chunks.map(chunk => chunk.loc),
-      words: numbersOf(name, ...texts),
+      words: numbersOf([name, ...texts], records.words),
       ...joinVectors(texts.map(text => vectors.get(text)!)),
     });
     return 'done';

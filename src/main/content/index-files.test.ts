@@ -28,7 +28,7 @@ function record(number: number, n: number): IndexFileRecord {
     scales: new Array(n).fill(0.1),
     norms: new Array(n).fill(number),
     vectors: new Int8Array(2 * n).fill(-number),
-    words: numbersOf(id, ...new Array(n).fill(`Đoạn ${number}`)),
+    words: numbersOf([id, ...new Array(n).fill(`Đoạn ${number}`)]),
   };
 }
 

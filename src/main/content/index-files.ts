@@ -101,6 +101,7 @@ async function toRecords(index: IndexJson, vectors: Buffer, words: Buffer): Prom
   const records = new IndexRecords();
   if (typeof head.embKey === 'string') records.embKey = head.embKey;
   records.dim = countOf(head.dim);
+  if (typeof head.words === 'string') for (const word of head.words.split(' ')) records.words.add(word);
   const hasWords = isWhole(words, 2 * sumOf(index, 'words'), [
     WORDS_MAGIC,
     WORDS_VERSION,
@@ -160,7 +161,8 @@ function imagesOf(folder: string, records: IndexRecords): { path: string; pieces
       if (n) yield Buffer.from(numbers.buffer, numbers.byteOffset, numbers.byteLength);
   }
   function* index(): Generator<Buffer> {
-    const head = JSON.stringify({ version: INDEX_VERSION, embKey, dim, gen });
+    const words = [...records.words].join(' ');
+    const head = JSON.stringify({ version: INDEX_VERSION, embKey, dim, gen, words });
     yield Buffer.from(`${head.slice(0, -1)},"files":[`);
     for (const [i, record] of files.entries()) yield Buffer.from((i ? ',' : '') + toJson(record));
     yield Buffer.from(']}');

@@ -39,13 +39,14 @@ export function createIndexStore(
     const records = await loadIndex(folder);
     await passages.keepOnly(id => !!records.get(id)?.n);
     loaded = records;
-    for (const record of records.all()) if (record.n && !record.words.length) await findWords(record);
+    for (const record of records.all())
+      if (record.n && !record.words.length) await findWords(records, record);
     return records;
   }
   /** Older versions kept only the texts. */
-  async function findWords(record: IndexFileRecord): Promise<void> {
+  async function findWords(records: IndexRecords, record: IndexFileRecord): Promise<void> {
     const texts = await passages.read(record);
-    if (texts) put({ ...record, words: numbersOf(record.name, ...texts.all()) });
+    if (texts) put({ ...record, words: numbersOf([record.name, ...texts.all()], records.words) });
   }
 
   function changed(delayMs = saveDelayMs): void {

@@ -1,6 +1,7 @@
 /** What a question looks for: its subject, and the codes that must be there. */
+import { foldText } from './fold.ts';
 import { queryTokens } from './snippet.ts';
-import { wordsIn } from './words.ts';
+import { inFull, wordsIn } from './words.ts';
 
 /** Words that only ask or join: what answers a question doesn't say them, and other texts do. */
 const ASKING = new RegExp(
@@ -22,29 +23,21 @@ export function subjectOf(question: string): string {
 /** By them a text is shown where it answers the question. */
 export const subjectTokens = (question: string): string[] => queryTokens(subjectOf(question));
 
-/** Such as "HĐ-2024/017", "NV0088" and "0905.123.456". */
-const JOINED = /[\p{L}\p{N}]+(?:[-/_.][\p{L}\p{N}]+)*/gu;
-const PHONE = /(?<!\d)0\d{1,3}(?: \d{3,4}){2}(?!\d)/g;
+/** Such as "HĐ-2024/017", "NV0088", "số 117" and "0905.123.456". */
+const JOINED =
+  /(?:(?<!\p{L})(?:so|no\.?|nomor|numero|#|เลขที่) ?(?=\d))?[\p{L}\p{N}]+(?:[-/_.][\p{L}\p{N}]+)*/gu;
 const DATE = /^\d{1,2}\D\d{1,2}(\D\d+)?$|^\d{1,2}\D\d{4}$|^\d{4}\D\d{1,2}(\D\d{1,2})?$/;
 /** Years, and amounts that are also told in thousands or millions. */
 const USUAL = /^(19|20)\d\d$|^\d{1,3}0{3,}$/;
-/** What stands before the number of something. */
-const NUMBERED = /(^|\P{L})(số|so|no\.?|nomor|número|n[ºo°]|#|เลขที่)\s*$/iu;
 
 /** Each as the words that stand together in it. No model knows one from the next, so a text without them is about another. */
 export function codesIn(question: string): string[][] {
-  const asked = question.normalize().replace(PHONE, phone => phone.replaceAll(' ', ''));
-  const codes: string[][] = [];
-  for (const { 0: found, index } of asked.matchAll(JOINED)) {
-    const parts = found.split(/[-/_]/).filter(part => /\d{3}|^\d+$/.test(part));
-    const [number = ''] = parts;
-    const digits = number.replaceAll('.', '');
-    const isNumbered = number !== found || NUMBERED.test(asked.slice(0, index));
-    const isCode =
-      parts.length > 1
-        ? !DATE.test(found) && !parts.every(part => USUAL.test(part))
-        : !USUAL.test(digits) && (isNumbered ? /\d{3}/ : /\p{L}\d{3}|^0\d\d|^\d{5}/u).test(digits);
-    if (isCode && !DATE.test(number)) codes.push(wordsIn(parts.join(' ')));
-  }
-  return codes;
+  const asked = inFull(foldText(question.normalize())).match(JOINED) ?? [];
+  return asked
+    .filter(code => /\D|^0\d\d|^\d{5}/.test(code) && !DATE.test(code)) // a short number may count something
+    .map(code => code.split(/[-/_ ]/).filter(part => /\d{3}|^\d+$/.test(part)))
+    .filter(
+      parts => /\d{3}/.test(parts.join('')) && parts.some(part => !DATE.test(part) && !USUAL.test(part)),
+    )
+    .map(parts => wordsIn(parts.join(' ')));
 }

@@ -4,11 +4,13 @@ import { END, numberOf, wordsIn } from './words.ts';
 
 /** A whole page may have been pasted. Each term has a byte. */
 const MOST_TERMS = 0x100;
-/** How soon it no longer counts that a text repeats a word, and how much more often a long text has to say it. */
-const REPEATED = 1.2;
+/** How much more often a long text has to say a word. */
 const LENGTH = 0.75;
 /** What the score of a text that answers a question mostly reaches. */
 export const ENOUGH = 0.15;
+
+/** Stands behind a word that may go on. */
+const BEGUN = '…';
 
 const WORD = /\p{L}[\p{L}\p{M}]*/gu;
 
@@ -30,8 +32,6 @@ export class Ranking {
   readonly #pairs = new Uint8Array(0x10000);
   /** How many texts have each. */
   readonly #holding = [0];
-  /** Only their pairs count: "a" stands everywhere, and in "A4" it doesn't. */
-  readonly #letters = new Set<number>();
   readonly #codes: ((held: Held) => boolean)[];
   /** The question's words with their marks, by their letters; empty when it has none. */
   readonly #written = new Map<string, string>();
@@ -39,12 +39,33 @@ export class Ranking {
   #length = 0;
   #weights: number[] | undefined;
 
-  constructor(question: string) {
-    this.#addTerms(wordsIn(subjectOf(question)));
+  /** Whoever is still typing may have only begun the last word, which then also means those of the `known` ones. */
+  constructor(question: string, known: Iterable<string> = []) {
+    const words = wordsIn(subjectOf(question));
+    const codes = codesIn(question);
+    const last = words.at(-1) ?? '';
+    this.#addTerms(words);
+    if (this.#addLonger(last, known)) {
+      const begun = (row: string[]) => [...row.slice(0, -1), last + BEGUN];
+      this.#addTerms(begun(words.slice(-2)));
+      codes.push(...codes.filter(code => code.at(-1) === last).map(begun));
+    }
+    this.#codes = codes.map(code => this.holding(code));
     if (marksOf(question))
       for (const word of question.match(WORD) ?? [])
         this.#written.set(fold(word), `${this.#written.get(fold(word)) ?? ''} ${marksOf(word)} `);
-    this.#codes = codesIn(question).map(code => this.holding(code));
+  }
+
+  /** Makes one term of all words that go on where this one ends. */
+  #addLonger(word: string, known: Iterable<string>): boolean {
+    if (word.length < 2 && !/\d/.test(word)) return false;
+    const starts = [word, `0${word}`]; // "17" is 017, too
+    const longer = [...known].filter(
+      other => other !== word && starts.some(start => other.startsWith(start)),
+    );
+    if (longer.length) this.#addTerms([word + BEGUN]);
+    for (const other of longer) this.#words[numberOf(other)] ||= this.#words[numberOf(word + BEGUN)]!;
+    return longer.length > 0;
   }
 
   /** Answers the terms that together are these words in a row. */
@@ -56,7 +77,6 @@ export class Ranking {
     const single = words.map(word => {
       if (!word) return 0;
       const term = termAt(this.#words, numberOf(word));
-      if (/^\D$/.test(word)) this.#letters.add(term);
       // Who asks for contract 17 means 017.
       if (/^\d\d?$/.test(word)) this.#words[numberOf(word.padStart(3, '0'))] ||= term;
       return term;
@@ -119,10 +139,8 @@ export class Ranking {
 
   /** From 0 to 1, which only a text could reach that says everything all the time. */
   score({ counts, length }: Held): number {
-    this.#weights ??= this.#holding.map((texts, term) =>
-      this.#letters.has(term) ? 0 : Math.log(1 + (this.#texts - texts + 0.5) / (texts + 0.5)),
-    );
-    const least = REPEATED * (1 - LENGTH + (LENGTH * length * this.#texts) / this.#length);
+    this.#weights ??= this.#holding.map(texts => Math.log(1 + (this.#texts - texts + 0.5) / (texts + 0.5)));
+    const least = 1 - LENGTH + (LENGTH * length * this.#texts) / this.#length;
     let score = 0;
     let whole = 0;
     for (let term = 1; term < counts.length; term++) {

@@ -56,6 +56,8 @@ export class IndexRecords {
   /** Who made the vectors, and how many numbers each has; empty and 0 as long as there are none. */
   embKey = '';
   dim = 0;
+  /** Each word that some text has or had. */
+  readonly words = new Set<string>();
   readonly #records = new Map<string, IndexFileRecord>();
   readonly #counts = { files: 0, chunks: 0, skipped: 0, errors: 0 };
   readonly #problems = new Map<string, { name: string; reason: string }>();

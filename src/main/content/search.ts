@@ -48,7 +48,9 @@ export async function searchPassages(
   const pool = records.all().filter(({ status, n, rootId }) => status === 'ok' && n > 0 && roots.has(rootId));
   pool.sort((a, b) => b.mtimeMs - a.mtimeMs);
   const vector = pool.length ? await vectorOf(query, embedder, records) : null;
-  const found = await findBest(pool, query, vector, withText ? COPIES * count : count);
+  // Who searches while typing hasn't come to the last word's end.
+  const ranking = new Ranking(query, withText ? [] : records.words);
+  const found = await findBest(pool, ranking, vector, withText ? COPIES * count : count);
 
   const tokens = subjectTokens(query);
   const results = new Map<string, DocSearchHit>();
@@ -71,11 +73,10 @@ export async function searchPassages(
 /** The best passages, but not all of one document. */
 async function findBest(
   pool: IndexFileRecord[],
-  query: string,
+  ranking: Ranking,
   vector: Float32Array | null,
   count: number,
 ): Promise<Found[]> {
-  const ranking = new Ranking(query);
   const documents: { record: IndexFileRecord; texts: Held[]; cosines: Float32Array }[] = [];
   let nearest = 0;
   function* read() {

@@ -14,7 +14,8 @@ test('what is written in several ways has the same words', () => {
   ])
     for (const other of others) assert.deepEqual(wordsIn(other), wordsIn(text!), other);
   assert.deepEqual(wordsIn('HĐ-2024/017, A4 | số 9999999'), [
-    ...['hd', '2024', '017', '', 'a', '4', '', 'so', '9', '999', '999'],
+    ...['hd', '2024', '017', '', 'a', '4', '', 'so', '999', '999', '9'],
   ]);
+  assert.deepEqual(wordsIn('7,017/2026,3'), ['7', '017', '2026', '3'], 'cells of a table');
   assert.deepEqual(wordsIn('สัญญา'), [...'สัญญา']);
 });

@@ -5,7 +5,7 @@
 import { foldText } from './fold.ts';
 
 /** The numbers are stored, so each change of what is a word takes another version; then they are made anew. */
-export const WORDS_VERSION = 1;
+export const WORDS_VERSION = 2;
 
 /** Stands behind each of several texts in a row. */
 export const END = 1;
@@ -21,7 +21,7 @@ const PIECES = new RegExp(
 );
 
 /** 1.500.000 and 0905 123 456. */
-const GROUPED = /(?<![\d.,])(?:\d{1,3}(?:[.,]\d{3})+|0\d{1,3}(?:[ .-]\d{3,4}){2})(?!\d)/g;
+const GROUPED = /(?<![\d.,])(?:\d{1,3}(?:[.,]\d{3})+|0\d{1,3}(?:[ .-]\d{3,4}){2})(?!\d|[/-]\w)/g;
 /** "143,5 triệu" and "86 triệu 4". */
 const AMOUNT =
   /(?<![a-z0-9.,])(\d{1,3})(?:[.,](\d{1,2}))? ?(ty|ti|trieu|tr|nghin|ngan|k)(?: (\d)(?!\d|[.,]\d))?(?![a-z0-9])/g;
@@ -29,7 +29,8 @@ const ZEROS: Record<string, number> = { ty: 9, ti: 9, trieu: 6, tr: 6, nghin: 3,
 /** "T7" is July, "Q3" and "quý III" are the third quarter. */
 const PERIOD = /(?<![a-z0-9])(?:([tq])(?=\d\d?(?!\d))|quy (i{1,3}|iv)(?![a-z0-9]))/g;
 
-const inFull = (text: string): string =>
+/** Of a folded text. */
+export const inFull = (text: string): string =>
   text
     .replace(GROUPED, number => number.replace(/\D/g, ''))
     .replace(
@@ -43,9 +44,7 @@ const inFull = (text: string): string =>
 
 /** Long ones in threes: with a number for each there would be more of them than of all words. */
 const partsOf = (digits: string): string[] =>
-  digits.length < 5
-    ? [digits.replace(/^0(?=\d$)/, '')]
-    : digits.replace(/^0+(?=\d)/, '').match(/\d{1,3}(?=(?:\d{3})*$)/g)!;
+  digits.length < 5 ? [digits.replace(/^0(?=\d$)/, '')] : digits.replace(/^0+(?=\d)/, '').match(/\d{1,3}/g)!;
 
 /** No syllable of Vietnamese is longer or ends in "s"; other languages' words are known by their beginnings. */
 const stemOf = (word: string): string =>
@@ -72,12 +71,16 @@ export function numberOf(word: string): number {
   return 2 + (((hash ^ (hash >>> 16)) >>> 0) % 0xfffe);
 }
 
-export function numbersOf(...texts: string[]): Uint16Array {
+/** `known`: gets each of the words. */
+export function numbersOf(texts: string[], known?: Set<string>): Uint16Array {
   const words = texts.map(wordsIn);
   const numbers = new Uint16Array(words.reduce((sum, { length }) => sum + length + 1, 0));
   let at = 0;
   for (const text of words) {
-    for (const word of text) numbers[at++] = numberOf(word);
+    for (const word of text) {
+      numbers[at++] = numberOf(word);
+      known?.add(word);
+    }
     numbers[at++] = END;
   }
   return numbers;

@@ -55,7 +55,7 @@ function distinct(messages: StoredMessage[]): StoredMessage[] {
 /** Whether a message has one of the question's codes, if it tells any. */
 export function hasCodeOf(question: string): (message: StoredMessage) => boolean {
   const ranking = new Ranking(question);
-  return ({ text }) => ranking.hasCode(ranking.read(numbersOf(startOf(text))));
+  return ({ text }) => ranking.hasCode(ranking.read(numbersOf([startOf(text)])));
 }
 
 /** Those that say most of what is asked for: no model knows names and codes, and many servers only write. */
@@ -72,7 +72,7 @@ export async function tellingMessages(
     for (const message of store.texts()) {
       yield;
       if (!matchesFilter(message, time)) continue;
-      const words = ranking.read(numbersOf(startOf(message.text)));
+      const words = ranking.read(numbersOf([startOf(message.text)]));
       if (!ranking.add(words)) continue;
       const isMeant = matchesFilter(message, { chatIds }) || mentions.some(isIn => isIn(words));
       if (isMeant && ranking.hasCode(words)) held.set(message, words);
@@ -89,7 +89,7 @@ export async function tellingMessages(
   }
   const best = rank(held.keys(), LOOKED_AT);
   for (const message of best)
-    held.set(message, ranking.read(numbersOf(ranking.asWritten(startOf(message.text)))));
+    held.set(message, ranking.read(numbersOf([ranking.asWritten(startOf(message.text))])));
   return rank(best, TOP_K);
 }
 

@@ -24,7 +24,7 @@ async function contextOf(
     isBlind?: boolean;
     passage?: Partial<DocSearchHit>;
     /** What was written so many hours ago; the newest comes first. */
-    texts?: [hours: number, text: string][];
+    texts?: [hours: number, text: string, by?: string][];
   },
 ) {
   const found = messages.map(({ s = 0.5, z = 3 }, i) => ({
@@ -33,7 +33,9 @@ async function contextOf(
     n,
     m: message({ id: `m${i + 1}`, text: `Tin ${i + 1}`, ts: NOW }),
   }));
-  const log = texts.map(([hours, text]) => message({ text, ts: NOW - hours * HOUR_MS }));
+  const log = texts.map(([hours, text, senderName]) =>
+    message({ text, senderName, ts: NOW - hours * HOUR_MS }),
+  );
   const results = Array.from({ length: passages }, (_, i) => {
     const fileId = `d${i + 1}`;
     return {
@@ -65,7 +67,7 @@ async function contextOf(
         embed: async () => (isBlind ? { ok: false, error: 'ai.err.http' } : { ok: true, vectors: [[1]] }),
       },
       self: 'me',
-      names: { chatName: () => '', peerName: () => '' },
+      names: { chatName: () => '', peerName: (_, claimed = '') => claimed },
       docs: {
         enabled: true,
         sendContent: true,
@@ -135,7 +137,7 @@ test('only messages that stand out tell something', async () => {
 });
 
 test('words find what was said, also where the AI only writes', async () => {
-  const texts: [number, string][] = [
+  const texts: [number, string, string?][] = [
     ...Array.from({ length: 90 }, (_, i): [number, string] => [
       i,
       i % 2 ? 'Xong chưa em' : `Gửi hợp đồng ${i}`,
@@ -154,10 +156,10 @@ test('words find what was said, also where the AI only writes', async () => {
   ] as const)
     assert.match((await contextOf(question, { texts, isBlind: true })).told, answer);
 
-  // "Yến Sào" is a company, though who asks writes no capitals.
-  texts.push([500, 'Bên Yến Sào báo giá 2 triệu'], [501, 'Chào Yến']);
+  // "Yến Sào" is a company, and what Yến has written is hers though she doesn't say so.
+  texts.push([500, 'Bên Yến Sào báo giá 2 triệu'], [501, 'STK: 19034567', 'Trần Hải Yến']);
   assert.match((await contextOf('yen sao bao gia bao nhieu', { texts })).told, /^Context:\n.*2 triệu/);
-  assert.match((await contextOf('yen bao gia bao nhieu', { texts })).told, /^\(.*limited to: Trần Hải Yến/);
+  assert.match((await contextOf('stk yen', { texts })).told, /^Context:\n.*19034567/);
 
   const vector = { texts, messages: [{}] };
   assert.doesNotMatch((await contextOf('Hợp đồng 017 ký chưa?', vector)).told, /Tin 1/);

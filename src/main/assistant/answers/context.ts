@@ -16,7 +16,7 @@ import {
   tellingMessages,
   withRecent,
 } from './messages.ts';
-import { withCapitals } from './names.ts';
+
 import {
   DOC_MAX,
   docContextLine,
@@ -86,18 +86,20 @@ export async function buildAssistantContext(
   }: { prevQuestion?: string; signal?: AbortSignal; now?: number } = {},
 ): Promise<AssistantContext | null> {
   const entities = entitiesOf(store);
-  let filter = parseQuery(question, entities, now);
-  if (filter.chatIds) filter = parseQuery(await withCapitals(question, store.texts()), entities, now);
+  const filter = parseQuery(question, entities, now);
+
   const asksForNews = hasFilter(filter) && looksLikeBrowse(question);
   const asksForDocs = !asksForNews || looksLikeDocQuestion(question);
-  const scope = asksForNews ? { ...filter, names: undefined } : withWeekBefore(filter, now);
+  const scope = asksForNews
+    ? filter
+    : { ...withWeekBefore(filter, now), chatIds: undefined, names: undefined };
   async function find(text: string) {
     await store.loadEmbeddings();
     const embedded = await ai.embed([text], { signal });
     if (signal?.aborted) return null;
     const vector = embedded.ok ? embedded.vectors[0] : undefined;
     const alike = vector?.length ? matchingMessages(store, vector, filter).filter(hasCodeOf(text)) : [];
-    const telling = await tellingMessages(store, parseTimeRange(text, now)?.topic ?? text, scope);
+    const telling = await tellingMessages(store, parseTimeRange(text, now)?.topic ?? text, scope, names);
     return {
       isBlind: !vector?.length,
       messages: inTurns(telling, alike, ({ id }) => id),
@@ -114,11 +116,11 @@ export async function buildAssistantContext(
   if (!alone || !further || signal?.aborted) return null;
 
   const matching = inTurns(alone.messages, further.messages, ({ id }) => id).slice(0, TOP_K);
-  const messages = withRecent(store, matching, { asksForNews, filter, names });
   const passages = inTurns(alone.passages, further.passages, hit => `${hit.fileId} ${hit.text}`).slice(
     0,
     DOC_MAX,
   );
+  const messages = withRecent(store, matching, { asksForNews, filter, names });
   const isMixed = messages.length > 0 && passages.length > 0;
   // What happened at some time, or will, is mostly told in messages.
   const said = isMixed && filter.from === undefined ? messages.slice(0, DOC_MAX_MIXED) : messages;
@@ -136,12 +138,7 @@ export async function buildAssistantContext(
       : []),
   ];
   return {
-    userContent: userContent(
-      question,
-      lines,
-      scopeOf(lines.length ? { ...scope, names: filter.names } : filter),
-      docs.enabled,
-    ),
+    userContent: userContent(question, lines, scopeOf(lines.length ? scope : filter), docs.enabled),
     sources: [
       ...hits.map(hit => messageSource(hit, names)),
       ...docHits.map(docSourceRef), // the user may open them also when the model may not read them

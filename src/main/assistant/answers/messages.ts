@@ -3,7 +3,7 @@ import { type AiSource, newestToSumUp, SUMMED_UP } from '../../../shared/assista
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { inBackground } from '../../background.ts';
 import { ENOUGH, type Held, Ranking } from '../../content/ranking.ts';
-import { numbersOf, wordsIn } from '../../content/words.ts';
+import { numbersOf } from '../../content/words.ts';
 import type { Names } from '../../messages/names.ts';
 import type { Store } from '../../store/store.ts';
 import { type AssistantFilter, hasFilter, matchesFilter, writtenAt } from './filter.ts';
@@ -62,20 +62,25 @@ export function hasCodeOf(question: string): (message: StoredMessage) => boolean
 export async function tellingMessages(
   store: Pick<Store, 'texts'>,
   question: string,
-  { chatIds, names = [], ...time }: AssistantFilter,
+  filter: AssistantFilter,
+  names: Names,
 ): Promise<StoredMessage[]> {
   const ranking = new Ranking(question);
-  // What there is to know of somebody, others have said.
-  const mentions = names.map(name => ranking.holding(wordsIn(name).slice(-1)));
+  const authors = new Map<string, Held>();
+  /** Who has said it belongs to what was said, though nobody writes the own name. */
+  function look({ peerId, from = peerId, senderName }: StoredMessage, text: string): Held {
+    const name = names.peerName(from, senderName);
+    const author = authors.get(name) ?? ranking.read(numbersOf([name]));
+    authors.set(name, author);
+    return ranking.read(numbersOf([text]), 0, author);
+  }
   const held = new Map<StoredMessage, Held>();
   function* read() {
     for (const message of store.texts()) {
       yield;
-      if (!matchesFilter(message, time)) continue;
-      const words = ranking.read(numbersOf([startOf(message.text)]));
-      if (!ranking.add(words)) continue;
-      const isMeant = matchesFilter(message, { chatIds }) || mentions.some(isIn => isIn(words));
-      if (isMeant && ranking.hasCode(words)) held.set(message, words);
+      if (!matchesFilter(message, filter)) continue;
+      const words = look(message, startOf(message.text));
+      if (ranking.add(words) && ranking.hasCode(words)) held.set(message, words);
     }
   }
   await inBackground(read());
@@ -88,8 +93,7 @@ export async function tellingMessages(
     return distinct(telling.map(({ message }) => message)).slice(0, most);
   }
   const best = rank(held.keys(), LOOKED_AT);
-  for (const message of best)
-    held.set(message, ranking.read(numbersOf([ranking.asWritten(startOf(message.text))])));
+  for (const message of best) held.set(message, look(message, ranking.asWritten(startOf(message.text))));
   return rank(best, TOP_K);
 }
 

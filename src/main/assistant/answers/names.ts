@@ -1,7 +1,5 @@
 /** Whom a question names, though many given names are everyday words, too. */
 import { fold, marksOf } from '../../../shared/fold.ts';
-import { inBackground } from '../../background.ts';
-import { foldText } from '../../content/fold.ts';
 
 /** A colleague or a group. */
 export interface Entity {
@@ -51,29 +49,6 @@ const LONG_NAME = /\p{Lu}[\p{L}\p{M}]*(?: \p{Lu}[\p{L}\p{M}]*)+/gu;
 /** What may stand before somebody's name, also where it begins a question. */
 const BEFORE_NAME =
   /^(?:(?:anh|chị|em|cô|chú|bác|ông|bà|sếp|bạn|thầy|của|cho|với|hỏi|nhờ|gặp|mời|mr|mrs|ms|did|has|is|ask|from) )+/i;
-
-/** At the beginning of a sentence any word has a capital. */
-const WRITTEN_NAME = new RegExp(`(?<=[\\p{L}\\p{N}] )${LONG_NAME.source}`, 'gu');
-/** Many ask without capitals: then names of several words get those that others have written. */
-export async function withCapitals(question: string, texts: Iterable<{ text: string }>): Promise<string> {
-  let asked = question.normalize();
-  if (/.\p{Lu}/su.test(asked)) return asked;
-  const words = ` ${foldText(asked).replace(/[^\p{L}\p{M}\p{N}]/gu, ' ')} `;
-  function* read() {
-    for (const { text } of texts) {
-      for (const name of text.match(WRITTEN_NAME) ?? []) {
-        const at = words.indexOf(` ${foldText(name)} `);
-        const own = asked
-          .slice(at, at + name.length)
-          .replace(/(?<!\p{L})\p{L}/gu, sign => sign.toUpperCase());
-        if (at >= 0) asked = asked.slice(0, at) + own + asked.slice(at + name.length);
-      }
-      yield;
-    }
-  }
-  await inBackground(read());
-  return asked;
-}
 
 /** A question's words with a space around each, those that may be somebody's name, and names of several words. */
 function spellOut(question: string, spell: Spelling) {

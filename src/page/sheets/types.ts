@@ -83,7 +83,7 @@ export interface Sheet {
   rowMeta: RowEntries;
   cols: ColumnEntry[];
   merges: RangeIndex<Range>;
-  view: SheetView;
+  view: ViewRecord;
   fmtPr: {
     defaultRowHeight?: number;
     defaultColWidth?: number;
@@ -181,7 +181,7 @@ export interface ColumnEntry {
   hidden: boolean;
   style: number;
 }
-export interface SheetView {
+export interface ViewRecord {
   grid: boolean;
   headers: boolean;
   zeros: boolean;

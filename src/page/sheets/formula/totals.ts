@@ -1,6 +1,6 @@
 import type { EditsBySheet } from '../edits/cell-edits.ts';
 import type { CellEdit } from '../edits/typed.ts';
-import { copyOf } from '../reader/pace.ts';
+import { copyToSend } from '../reader/pace.ts';
 import { type Packed, PackedCells } from './packed.ts';
 import type { Changed } from './sheet-values.ts';
 import type { TotalsAnswer, TotalsOrder } from './totals-worker.ts';
@@ -103,7 +103,7 @@ export class Totals {
     });
   }
   private async start(): Promise<Worker> {
-    const bytes = await copyOf(this.bytes);
+    const bytes = await copyToSend(this.bytes);
     const worker = new Worker('totals-worker.js', { type: 'module' });
     if (this.isDestroyed) worker.terminate();
     worker.onmessage = ({ data }: MessageEvent<TotalsAnswer>) => this.take(data);

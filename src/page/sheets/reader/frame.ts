@@ -1,5 +1,5 @@
 import { bool, int, kid, kids, num, type XmlElement } from '../../../shared/office/xml-tree.ts';
-import type { Sheet, SheetView } from '../types.ts';
+import type { Sheet, ViewRecord } from '../types.ts';
 import { COLS, cellOf, sqrefRanges } from './references.ts';
 
 type Node = XmlElement | undefined;
@@ -32,7 +32,7 @@ export function readFrame(worksheet: Node, sheet: Sheet) {
   sheet.view = readView(kid(kid(worksheet, 'sheetViews'), 'sheetView'));
 }
 
-export function readView(node: Node): SheetView {
+export function readView(node: Node): ViewRecord {
   const a = node?.a;
   const pane = kid(node, 'pane')?.a;
   // A pane that is only split, not frozen, isn't kept.

@@ -2,7 +2,7 @@ import { type ZipEntry, ZipError, type ZipFault, type ZipPackage } from '../../.
 import { MIB } from '../../../shared/units.ts';
 import { askWorker } from '../ask-worker.ts';
 import { LIM, XrError } from './limits.ts';
-import { copyOf } from './pace.ts';
+import { copyToSend } from './pace.ts';
 import type { Pkg } from './package.ts';
 import { parseSST, type SheetOptions, scanSheet } from './scan.ts';
 
@@ -41,7 +41,7 @@ export async function readLargePart<J extends Job>(
   if (!entry) return null;
   if (entry.size < LARGE || !('document' in globalThis)) return work(zip, entry, job, options);
   if (entry.size > LIM.part) throw new ZipError('tooBig', path);
-  const packed = await copyOf(entry.packed); // else the whole package would be copied with it
+  const packed = await copyToSend(entry.packed); // else the whole package would be copied with it
   const order: Order = { entry: { ...entry, packed }, left: LIM.total - zip.used, job, options };
   const answer = await askWorker<Answer>('sheet-worker.js', order, [packed.buffer]);
   if ('fault' in answer)

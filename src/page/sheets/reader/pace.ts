@@ -21,7 +21,7 @@ export function makeCtl(start = performance.now()): Tick {
 const PIECE = 512 * 1024;
 
 /** A copy that another thread may take over; a long one takes longer than a frame. */
-export async function copyOf(bytes: Uint8Array): Promise<Uint8Array<ArrayBuffer>> {
+export async function copyToSend(bytes: Uint8Array): Promise<Uint8Array<ArrayBuffer>> {
   const tick = makeCtl();
   const copy = new Uint8Array(bytes.length);
   for (let at = 0; at < bytes.length; at += PIECE) {

@@ -1,11 +1,11 @@
 import { t } from '../../ui/texts.ts';
 import { askWorker } from '../ask-worker.ts';
-import { copyOf } from '../reader/pace.ts';
+import { copyToSend } from '../reader/pace.ts';
 import type { SaveAnswer, SaveOrder } from './save-worker.ts';
 
 /** The workbook with its edited cells. Where a cell is the reason that it can't be written, the user learns which. */
 export async function saveSheets(order: SaveOrder): Promise<Uint8Array> {
-  const bytes = await copyOf(order.bytes);
+  const bytes = await copyToSend(order.bytes);
   const answer = await askWorker<SaveAnswer>('save-worker.js', { ...order, bytes }, [bytes.buffer]);
   if ('bytes' in answer) return answer.bytes;
   const { message, fault } = answer;

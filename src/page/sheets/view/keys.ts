@@ -1,4 +1,4 @@
-import { RowEntry } from '../../viewer/grid/row-entry.ts';
+import { FilledRow } from '../../viewer/grid/filled-row.ts';
 import { makeCtl } from '../reader/pace.ts';
 import type { CellRef } from '../types.ts';
 import { COPIED_AT_ONCE, cellsIn, copyOf, longCopyOf, MOST_IN_TABLE } from './copying.ts';
@@ -9,7 +9,7 @@ import type { SheetView } from './sheet-view.ts';
 /** What the keyboard does in the cells. Its events come from the edit box, which always has the focus. */
 export class Keys {
   private isCopyPending = false;
-  private readonly entry = new RowEntry();
+  private readonly filledRow = new FilledRow();
   constructor(private readonly view: SheetView) {
     const { box } = view.frame;
     box.addEventListener('keydown', event => {
@@ -26,7 +26,7 @@ export class Keys {
   }
   private step(key: string, dr: number, dc: number) {
     const { active } = this.view.selection;
-    this.go(this.entry.next(key, active, this.visibleFrom(active, dr, dc)));
+    this.go(this.filledRow.next(key, active, this.visibleFrom(active, dr, dc)));
   }
   private visibleFrom(cell: CellRef, dr: number, dc: number): CellRef {
     const { plan, sheet } = this.view.shown!;
@@ -55,9 +55,9 @@ export class Keys {
     const { FR, FC, zoom, geometry } = plan;
     switch (key) {
       case 'Tab':
-        return this.entry.next(key, active, this.visibleFrom(active, 0, step));
+        return this.filledRow.next(key, active, this.visibleFrom(active, 0, step));
       case 'Enter':
-        return this.entry.next(key, active, this.visibleFrom(active, step, 0));
+        return this.filledRow.next(key, active, this.visibleFrom(active, step, 0));
       case 'Home':
         if (isFar) view.paper.scrollBy(-view.paper.scrolled.x, -view.paper.scrolled.y);
         return isFar ? { r: FR, c: FC } : { r: from.r, c: view.paper.scrolled.x ? FC : 0 };

@@ -6,7 +6,7 @@ import { type Cell, Changes, type EditableCells } from './changes.ts';
 import { colName } from './column-name.ts';
 import { type CopiedCell, copiedCell, copiedTable } from './copied-cells.ts';
 import { EditBox } from './edit-box.ts';
-import { RowEntry } from './row-entry.ts';
+import { FilledRow } from './filled-row.ts';
 
 /** What a grid shows and changes. Rows and columns count from 0. */
 export interface GridModel<Held = unknown> extends EditableCells<Held> {
@@ -84,7 +84,7 @@ export function createGrid(model: GridModel) {
     },
     ended: () => update(),
   });
-  const entry = new RowEntry();
+  const filledRow = new FilledRow();
   let destroyed = false;
 
   const drawSoon = everyFrame(() => draw());
@@ -261,7 +261,7 @@ export function createGrid(model: GridModel) {
     const step = box.onKey(event);
     if (!step) return;
     const { r, c } = selected;
-    const next = entry.next(event.key, { r, c }, { r: r + step.dr, c: c + step.dc });
+    const next = filledRow.next(event.key, { r, c }, { r: r + step.dr, c: c + step.dc });
     select(next.r, next.c);
   }
 
@@ -282,7 +282,7 @@ export function createGrid(model: GridModel) {
       Tab: [r, c + (event.shiftKey ? -1 : 1)],
     };
     const goal = goals[event.key];
-    if (event.key === 'Tab') entry.next('Tab', { r, c }, { r, c: goal![1] });
+    if (event.key === 'Tab') filledRow.next('Tab', { r, c }, { r, c: goal![1] });
     if (goal) select(...goal);
     else if (event.key === 'Enter' || event.key === 'F2') {
       if (!startEdit()) return;

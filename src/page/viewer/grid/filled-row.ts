@@ -1,7 +1,7 @@
 import type { Cell } from './changes.ts';
 
 /** Who fills a row with the Tab key goes on with the Enter key below its first cell, as in spreadsheet programs. */
-export class RowEntry {
+export class FilledRow {
   private first = 0;
   private last: Cell | null = null;
 

@@ -4,6 +4,7 @@ import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import { type FormulaFault, formulaFault } from '../formula/fault.ts';
 import { asStored } from '../formula/function-names.ts';
 import { tokensOf } from '../formula/parse.ts';
+import { toText } from '../formula/values.ts';
 import { isDateFmt } from '../numbers/codes.ts';
 import { dayOrder, isGrouped, readTyped, typedText } from '../numbers/typed.ts';
 import type { BookEnv, CellSource, FontRecord } from '../types.ts';
@@ -100,10 +101,10 @@ export function baseEditValue(source: CellSource, r: number, c: number, env: Env
   const formula = source.formula(r, c);
   if (formula) return `=${formula}`;
   const { v, isQuoted } = source.value(r, c);
-  if (typeof v === 'boolean') return v ? 'TRUE' : 'FALSE';
   if (typeof v === 'number') return typedText(v, source.format(r, c), env);
+  const text = toText(v);
   // Else it would be taken for a formula.
-  return v && (isQuoted || /^['=]./.test(v)) ? `'${v}` : String(v ?? '');
+  return text && (isQuoted || /^['=]./.test(text)) ? `'${text}` : text;
 }
 
 /** What a stored cell holds, as if it had been typed. */

@@ -3,7 +3,7 @@
 import { baseEditValue } from '../edits/typed.ts';
 import { asWritten } from '../formula/function-names.ts';
 import { formulaText } from '../formula/shift.ts';
-import { CellError, type Scalar } from '../formula/values.ts';
+import { CellError, type Scalar, toText } from '../formula/values.ts';
 import { formatNumber, formatText } from '../numbers/format.ts';
 import {
   type Book,
@@ -36,9 +36,6 @@ export function textAt(
   const shown = runs.map(run => ({ ...run, t: oldOf(run)?.decode(run.t) ?? run.t }));
   return { text: shown.map(({ t }) => t).join(''), runs: shown };
 }
-/** The same for what has taken its place: what a formula gives has the letters of the file, and what was typed hasn't. */
-export const textNow = (text: string, cells: Cells, at: number, { font }: CellStyle): string =>
-  font.old && at >= 0 && cells.hasFormula(at) ? font.old.decode(text) : text;
 
 const TYPES = {
   [CELL.empty]: 'z',
@@ -47,53 +44,44 @@ const TYPES = {
   [CELL.boolean]: 'b',
   [CELL.error]: 'e',
 } as const;
+const NOTHING = { t: 'z', v: null, runs: null } as const;
 
-/** `changed` is what the cell holds in place of what was read. */
+/** What a cell holds. `changed` is what has taken the place of what was read. */
+export function heldAt(
+  cells: Cells,
+  at: number,
+  style: CellStyle,
+  changed?: Scalar,
+): Pick<CellInfo, 't' | 'v'> & { runs: TextRun[] | null } {
+  if (changed === null || (changed === undefined && at < 0)) return NOTHING;
+  if (changed instanceof CellError) return { t: 'e', v: changed.text, runs: null };
+  if (typeof changed === 'number') return { t: 'n', v: changed, runs: null };
+  if (typeof changed === 'boolean') return { t: 'b', v: changed, runs: null };
+  if (changed !== undefined) {
+    // What a formula gives has the letters of the file, and what was typed hasn't.
+    const { old } = style.font;
+    return { t: 's', v: old && at >= 0 && cells.hasFormula(at) ? old.decode(changed) : changed, runs: null };
+  }
+  const t = TYPES[cells.type(at)];
+  if (t !== 's') return { t, v: cells.value(at), runs: null };
+  const { text, runs } = textAt(cells, at, style);
+  return { t, v: text, runs };
+}
+
 export function cellInfo(book: Book, sheet: Sheet, r: number, c: number, changed?: Scalar): CellInfo {
   const { cells } = sheet;
   const at = cells.find(r, c);
   const s = styleAt(sheet, r, c, at);
   const style = book.xf(s);
-  const isStored = changed === undefined;
-  const stored = isStored && at >= 0 && cells.type(at) === CELL.text ? textAt(cells, at, style) : null;
-  const v = isStored
-    ? (stored?.text ?? (at < 0 ? null : cells.value(at)))
-    : changed instanceof CellError
-      ? changed.text
-      : typeof changed === 'string'
-        ? textNow(changed, cells, at, style)
-        : changed;
-  const info: CellInfo = {
-    r,
-    c,
-    ref: refOf(r, c),
-    t: isStored ? (at < 0 ? 'z' : TYPES[cells.type(at)]) : typeOf(changed),
-    v,
-    text: '',
-    style,
-    s,
-  };
+  const { t, v, runs } = heldAt(cells, at, style, changed);
+  const info: CellInfo = { r, c, ref: refOf(r, c), t, v, text: toText(v), style, s };
   if (typeof v === 'number') info.text = formatNumber(v, style.fmt, book.env);
-  else if (info.t === 's') info.text = formatText(String(v), style.fmt, book.env);
-  else info.text = plainText(v);
-  if (stored?.runs) info.rich = stored.runs;
+  if (t === 's') info.text = formatText(info.text, style.fmt, book.env);
+  if (runs) info.rich = runs;
   const formula = at < 0 ? null : cells.formula(at);
   if (formula) info.f = formulaText(cells, r, c, formula);
   return info;
 }
-
-const typeOf = (value: Scalar): CellInfo['t'] =>
-  typeof value === 'number'
-    ? 'n'
-    : typeof value === 'string'
-      ? 's'
-      : typeof value === 'boolean'
-        ? 'b'
-        : value
-          ? 'e'
-          : 'z';
-const plainText = (value: CellInfo['v']) =>
-  typeof value === 'boolean' ? (value ? 'TRUE' : 'FALSE') : String(value ?? '');
 
 /** What one would type to get the cell's content. */
 export const editText = (book: Book, sheet: Sheet, r: number, c: number): string => {
@@ -110,14 +98,9 @@ export function sourceOf(book: Book, sheet: Sheet): CellSource {
     maxC: sheet.maxC,
     value(r, c) {
       const at = cells.find(r, c);
-      if (at < 0) return { t: 'z', v: null };
-      const [t, style] = [TYPES[cells.type(at)], book.xf(cells.style(at))];
-      const isText = t === 's';
-      return {
-        t,
-        v: isText ? textAt(cells, at, style).text : cells.value(at),
-        isQuoted: isText && style.quotePrefix,
-      };
+      const style = book.xf(styleAt(sheet, r, c, at));
+      const { t, v } = heldAt(cells, at, style);
+      return { t, v, isQuoted: t === 's' && style.quotePrefix };
     },
     formula(r, c) {
       const at = cells.find(r, c);

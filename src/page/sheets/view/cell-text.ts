@@ -1,9 +1,9 @@
-import { CellError } from '../formula/values.ts';
+import { toText } from '../formula/values.ts';
 import { fmtColor } from '../numbers/codes.ts';
 import { formatNumber, formatText } from '../numbers/format.ts';
-import { textAt, textNow } from '../reader/cell-info.ts';
+import { heldAt } from '../reader/cell-info.ts';
 import { cellKey } from '../reader/references.ts';
-import { CELL, type CellStyle, type ConditionalLook, type TextRun } from '../types.ts';
+import type { CellStyle, ConditionalLook, TextRun } from '../types.ts';
 import type { Shown } from './shown.ts';
 
 export interface CellText {
@@ -25,29 +25,21 @@ export function cellText(
   style: CellStyle,
   condition: ConditionalLook | null,
 ): CellText {
-  const now = changed().get(cellKey(r, c));
-  if (at < 0 && now === undefined) return NOTHING;
   if (condition?.bar?.showValue === false || condition?.icon?.showValue === false) return NOTHING;
-  const { cells } = sheet;
-  const value = now === undefined ? cells.value(at) : now instanceof CellError ? now.text : now;
+  const { t, v, runs } = heldAt(sheet.cells, at, style, changed().get(cellKey(r, c)));
   const format = condition?.numFmt ?? style.fmt;
-  if (typeof value === 'number') {
-    const text = value === 0 && !sheet.view.zeros ? '' : formatNumber(value, format, book.env);
-    return { ...NOTHING, kind: 'number', text, value, color: fmtColor(format, value, book.env) };
+  if (typeof v === 'number') {
+    const text = v === 0 && !sheet.view.zeros ? '' : formatNumber(v, format, book.env);
+    return { ...NOTHING, kind: 'number', text, value: v, color: fmtColor(format, v, book.env) };
   }
-  if (now === undefined ? cells.type(at) === CELL.text : typeof now === 'string') {
-    const { text: plain, runs } =
-      now === undefined
-        ? textAt(cells, at, style)
-        : { text: textNow(String(value), cells, at, style), runs: null };
-    const isFormatted = format !== 'General' && format !== '@' && format.includes('@');
-    return {
-      ...NOTHING,
-      kind: 'text',
-      text: formatText(plain, format, book.env),
-      runs: isFormatted ? null : runs,
-      color: fmtColor(format, plain, book.env),
-    };
-  }
-  return { ...NOTHING, text: typeof value === 'boolean' ? (value ? 'TRUE' : 'FALSE') : (value ?? '') };
+  const plain = toText(v);
+  if (t !== 's') return { ...NOTHING, text: plain };
+  const isFormatted = format !== 'General' && format !== '@' && format.includes('@');
+  return {
+    ...NOTHING,
+    kind: 'text',
+    text: formatText(plain, format, book.env),
+    runs: isFormatted ? null : runs,
+    color: fmtColor(format, plain, book.env),
+  };
 }

@@ -1,7 +1,8 @@
+import { type Comparison, compare } from '../numbers/compare.ts';
 import type { Context } from './evaluate.ts';
 import { isNumeric, refuse } from './exact.ts';
 import type { RangeValue } from './sheet-values.ts';
-import { CellError, type Comparison, compare, isBlank, type Scalar, toNumber, toText } from './values.ts';
+import { CellError, isBlank, type Scalar, toNumber, toText } from './values.ts';
 
 export type Test = (value: Scalar) => boolean;
 

@@ -11,11 +11,12 @@ import {
   type Token,
   tokenize,
 } from '@borgar/fx/xlsx';
+import type { Comparison } from '../numbers/compare.ts';
 import { COLS, ROWS } from '../reader/references.ts';
 import type { CellRef } from '../types.ts';
 import { type Fn, type Functions, takesSoMany } from './arguments.ts';
 import { FUNCTIONS } from './functions.ts';
-import { CellError, type Comparison, type Scalar } from './values.ts';
+import { CellError, type Scalar } from './values.ts';
 
 /** One end of a reference, and which of its parts stay where they are when the formula is read elsewhere. */
 export interface Corner extends CellRef {

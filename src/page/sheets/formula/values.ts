@@ -1,5 +1,6 @@
 /** What formulas calculate with. Dates are numbers. */
 import type { CellEdit } from '../edits/typed.ts';
+import { type Comparison, compare } from '../numbers/compare.ts';
 import { asKept } from '../numbers/rounded.ts';
 import { NO_RESULT_YET } from '../types.ts';
 
@@ -35,17 +36,6 @@ export function toText(value: Scalar): string {
 export const isYes = (value: Scalar): boolean => Boolean(toNumber(value));
 /** Whether the result of a rule's formula means yes; no text ever does. */
 export const truthy = (value: Scalar): boolean => typeof value !== 'string' && isYes(value);
-
-export type Comparison = '=' | '<>' | '<' | '>' | '<=' | '>=';
-const COMPARE: { [op in Comparison]: (a: number | string, b: number | string) => boolean } = {
-  '=': (a, b) => a === b,
-  '<>': (a, b) => a !== b,
-  '<': (a, b) => a < b,
-  '>': (a, b) => a > b,
-  '<=': (a, b) => a <= b,
-  '>=': (a, b) => a >= b,
-};
-export const compare = (op: Comparison, a: number | string, b: number | string) => COMPARE[op](a, b);
 
 const rankOf = (value: Scalar) =>
   typeof value === 'number' ? 1 : typeof value === 'string' ? 2 : typeof value === 'boolean' ? 3 : 0;

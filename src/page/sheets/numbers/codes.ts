@@ -1,5 +1,6 @@
 /** Number formats as texts: which code an id stands for, and what a code says without being applied. */
 import type { BookEnv } from '../types.ts';
+import { type Comparison, compare } from './compare.ts';
 
 const ACCOUNT = (unit: string, decimals: string, dash: string) =>
   `_(${unit}* #,##0${decimals}_);_(${unit}* \\(#,##0${decimals}\\);_(${unit}* "-"${dash}_);_(@_)`;
@@ -63,6 +64,9 @@ export const chartFmt = (code: string, locale: string): string =>
 /** Quoted texts, escaped characters, and what stands in brackets. */
 const LITERAL = /"[^"]*"?|\\.?|\[[^\]]*\]?/gs;
 
+/** What a code says by its letters and signs alone. */
+export const withoutLiterals = (code: string): string => code.replace(LITERAL, '');
+
 /** The sections for positive numbers, negative ones, zero and texts. */
 export function splitFmt(code: string): string[] {
   const sections = [''];
@@ -82,18 +86,15 @@ export function splitFmt(code: string): string[] {
 }
 
 const CONDITION = /\[(<=|>=|<>|<|>|=)\s*(-?[\d.]+(?:e[+-]?\d+)?)\]/i;
-const COMPARE: Record<string, (a: number, b: number) => boolean> = {
-  '<=': (a, b) => a <= b,
-  '>=': (a, b) => a >= b,
-  '<>': (a, b) => a !== b,
-  '<': (a, b) => a < b,
-  '>': (a, b) => a > b,
-  '=': (a, b) => a === b,
-};
+/** For which numbers a section is, as in "[<=100]". */
+export function conditionOf(section = ''): { operator: Comparison; limit: number } | null {
+  const [, operator, limit] = CONDITION.exec(section) ?? [];
+  return operator ? { operator: operator as Comparison, limit: Number(limit) } : null;
+}
 /** Undefined for a section without a condition. */
 function holds(section: string | undefined, value: number): boolean | undefined {
-  const [, operator, limit] = CONDITION.exec(section ?? '') ?? [];
-  return operator ? COMPARE[operator]!(value, Number(limit)) : undefined;
+  const condition = conditionOf(section);
+  return condition ? compare(condition.operator, value, condition.limit) : undefined;
 }
 
 export function pickSection(sections: string[], value: number | string): string | undefined {

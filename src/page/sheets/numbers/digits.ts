@@ -1,6 +1,6 @@
 /** Numbers under codes that are made of digits, such as "#,##0.0#" or "000-00-0000". */
 
-import { isDateFmt, pickSection, splitFmt } from './codes.ts';
+import { conditionOf, isDateFmt, pickSection, splitFmt } from './codes.ts';
 import { formatFraction } from './fractions.ts';
 import { fmtGeneral } from './general.ts';
 
@@ -93,14 +93,12 @@ export function formatDigits(value: number, text: string): string | null {
     : all;
 }
 
-const LIMIT = /\[(<=|>=|<>|<|>|=)\s*(-?[\d.]+)/;
-
 /** Such a section writes the minus itself, or leaves it out on purpose. */
 function isForNegative(sections: string[], section: string): boolean {
-  const [first, second, own] = [sections[0], sections[1] ?? '', section].map(text => LIMIT.exec(text!));
+  const [first, second, own] = [sections[0], sections[1], section].map(conditionOf);
   if (!first && !second) return sections.length > 1;
-  if (own) return own[1]!.startsWith('<') && own[1] !== '<>' && Number(own[2]) <= 0;
-  return !!first && first[1]!.startsWith('>') && Number(first[2]) === 0;
+  if (own) return /^<=?$/.test(own.operator) && own.limit <= 0;
+  return !!first?.operator.startsWith('>') && first.limit === 0;
 }
 
 /** The number as a whole, and all of its digits. */

@@ -1,7 +1,7 @@
 /** Numbers as one types them into a cell whose format tells what they mean: amounts, shares, days and times. */
 import { DAY_MS } from '../../../shared/units.ts';
 import type { BookEnv } from '../types.ts';
-import { dateFmt, isDateFmt, splitFmt } from './codes.ts';
+import { dateFmt, isDateFmt, splitFmt, withoutLiterals } from './codes.ts';
 import { formatNumber } from './format.ts';
 import { asKept, MOST_DIGITS } from './rounded.ts';
 import { serialOf } from './serial.ts';
@@ -10,8 +10,6 @@ type Env = Pick<BookEnv, 'date1904' | 'locale'> & {
   /** The order of days that come from elsewhere, where it's known. */
   isDayFirst?: boolean | undefined;
 };
-
-const LITERAL = /"[^"]*"|\\.|\[[^\]]*\]/g;
 
 /** Null for a text that isn't such a number. */
 export function readTyped(text: string, format: string, env: Env): number | null {
@@ -97,10 +95,7 @@ function readAmount(text: string, format: string, env: Env): number | null {
 }
 
 const finite = (value: number) => (Number.isFinite(value) ? value : null);
-const isPercent = (format: string) =>
-  splitFmt(format)[0]!
-    .replace(/"[^"]*"|\\./g, '')
-    .includes('%');
+const isPercent = (format: string) => withoutLiterals(splitFmt(format)[0]!).includes('%');
 
 /** A day, a time, or both. */
 function readMoment(text: string, format: string, env: Env): number | null {
@@ -117,8 +112,7 @@ function readMoment(text: string, format: string, env: Env): number | null {
   return date === null ? null : date + time;
 }
 
-/** The letters of a code that stand for something. */
-const lettersOf = (format: string) => format.toLowerCase().replace(LITERAL, '');
+const lettersOf = (format: string) => withoutLiterals(format).toLowerCase();
 const hasDays = (format: string) => /(?<!d)dd?(?!d)/.test(lettersOf(format));
 const THAI_YEARS = 543;
 /** 2567 is how Thais write 2024; nobody else types a year near it. */

@@ -5,16 +5,8 @@ import { evalAst } from '../../formula/evaluate.ts';
 import { NOT_YET } from '../../formula/long-work.ts';
 import { type Ast, parseFormula } from '../../formula/parse.ts';
 import type { SheetValues } from '../../formula/sheet-values.ts';
-import {
-  CellError,
-  type Comparison,
-  cmpVals,
-  isBlank,
-  type Scalar,
-  toNumber,
-  toText,
-  truthy,
-} from '../../formula/values.ts';
+import { CellError, cmpVals, isBlank, type Scalar, toNumber, toText, truthy } from '../../formula/values.ts';
+import type { Comparison } from '../../numbers/compare.ts';
 import type { CellRef, ConditionalLook } from '../../types.ts';
 import { mix } from '../colors.ts';
 import { periodMatch } from './periods.ts';

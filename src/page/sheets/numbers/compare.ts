@@ -1,0 +1,11 @@
+export type Comparison = '=' | '<>' | '<' | '>' | '<=' | '>=';
+
+const COMPARE: { [op in Comparison]: (a: number | string, b: number | string) => boolean } = {
+  '=': (a, b) => a === b,
+  '<>': (a, b) => a !== b,
+  '<': (a, b) => a < b,
+  '>': (a, b) => a > b,
+  '<=': (a, b) => a <= b,
+  '>=': (a, b) => a >= b,
+};
+export const compare = (op: Comparison, a: number | string, b: number | string) => COMPARE[op](a, b);

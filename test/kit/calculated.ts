@@ -3,7 +3,7 @@ import { parseInput } from '../../src/page/sheets/edits/typed.ts';
 import { Calculator } from '../../src/page/sheets/formula/calculator.ts';
 import { CellError } from '../../src/page/sheets/formula/values.ts';
 import { openBook } from '../../src/page/sheets/reader/book.ts';
-import { COLS, cellKey, decodeCell, refOf } from '../../src/page/sheets/reader/references.ts';
+import { cellAt, cellKey, decodeCell, refOf } from '../../src/page/sheets/reader/references.ts';
 import { relationships } from '../../src/shared/office/package-parts.ts';
 import { xmlEsc } from '../../src/shared/office/text.ts';
 import { workbook } from './workbook.ts';
@@ -65,10 +65,10 @@ export async function calculated(
   const results = await new Calculator(await openBook(bytes)).resultsOf(edits);
   return Object.fromEntries(
     [...results!].flatMap(([sheet, cells]) =>
-      [...cells].map(([key, value]) => [
-        `${sheet ? 'Hai!' : ''}${refOf(Math.floor(key / COLS), key % COLS)}`,
-        value instanceof CellError ? value.text : value,
-      ]),
+      [...cells].map(([key, value]) => {
+        const { r, c } = cellAt(key);
+        return [`${sheet ? 'Hai!' : ''}${refOf(r, c)}`, value instanceof CellError ? value.text : value];
+      }),
     ),
   );
 }

@@ -10,7 +10,7 @@ import { Totals } from './formula/totals.ts';
 import { openBook } from './reader/book.ts';
 import { sourceOf } from './reader/cell-info.ts';
 import { XrError } from './reader/limits.ts';
-import { COLS, cellKey } from './reader/references.ts';
+import { cellKey } from './reader/references.ts';
 import { saveSheets } from './save/save.ts';
 import type { Book, CellSource } from './types.ts';
 import type { CellEditor } from './view/cell-editor.ts';
@@ -49,7 +49,7 @@ class Reading implements CellEditor {
       () => edits.all(),
       () => this.view.renewValues(),
       () => this.plain.size < book.sheets.filter(({ type }) => type === 'sheet').length,
-      (sheet, key) => !!this.sources.get(sheet)?.formula(Math.floor(key / COLS), key % COLS),
+      (sheet, { r, c }) => !!this.sources.get(sheet)?.formula(r, c),
     );
     this.view = new SheetView(book, {
       editor: this,

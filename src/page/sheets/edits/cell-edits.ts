@@ -1,5 +1,5 @@
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
-import { COLS, cellKey } from '../reader/references.ts';
+import { cellAt, cellKey } from '../reader/references.ts';
 import type { CellRef, CellSource, Range } from '../types.ts';
 import {
   type CellEdit,
@@ -55,7 +55,7 @@ export class CellEdits {
     const dropped: CellRef[] = [];
     for (const layer of [this.pending, this.writing])
       for (const key of [...(layer.get(sheet)?.keys() ?? [])]) {
-        const cell = { r: Math.floor(key / COLS), c: key % COLS };
+        const cell = cellAt(key);
         if (this.canEdit(sheet, cell.r, cell.c)) continue;
         remove(layer, sheet, key);
         dropped.push(cell);
@@ -90,8 +90,9 @@ export class CellEdits {
     const last = { r: 0, c: 0 };
     for (const layer of [this.written, this.writing, this.pending])
       for (const key of layer.get(sheet)?.keys() ?? []) {
-        last.r = Math.max(last.r, Math.floor(key / COLS));
-        last.c = Math.max(last.c, key % COLS);
+        const { r, c } = cellAt(key);
+        last.r = Math.max(last.r, r);
+        last.c = Math.max(last.c, c);
       }
     return last;
   }
@@ -149,7 +150,7 @@ export class CellEdits {
     for (const [sheet, edits] of failed)
       for (const [key, edit] of edits) {
         const newest = this.pending.get(sheet)?.get(key) ?? edit;
-        const [r, c] = [Math.floor(key / COLS), key % COLS];
+        const { r, c } = cellAt(key);
         if (this.deps.source(sheet) && holdsSame(newest, this.base(sheet, r, c)))
           remove(this.pending, sheet, key);
         else put(this.pending, sheet, key, newest);

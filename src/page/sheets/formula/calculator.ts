@@ -1,7 +1,7 @@
 import { performance } from '../../../shared/web.ts';
 import type { EditsBySheet } from '../edits/cell-edits.ts';
 import { makeCtl, type Tick } from '../reader/pace.ts';
-import { COLS, cellKey, ROWS } from '../reader/references.ts';
+import { COLS, cellAt, cellKey, ROWS } from '../reader/references.ts';
 import type { Book, Sheet } from '../types.ts';
 import { unwrap } from './arguments.ts';
 import { Counts } from './counts.ts';
@@ -76,7 +76,8 @@ export class Calculator {
       this.before.set(index, values);
       return values;
     };
-    const stored = valuesOf(family.sheet).getV(Math.floor(key / COLS), key % COLS);
+    const { r, c } = cellAt(key);
+    const stored = valuesOf(family.sheet).getV(r, c);
     let trust: Trust = 'unproven';
     if (!family.isOfToday && !isUnknown(stored)) {
       const again = await resultOf({ family, key }, { valuesOf, families, tick, isProven: true });
@@ -117,7 +118,7 @@ async function resultOf(
   const context = {
     sheet: valuesOf(family.sheet),
     counts: new Counts(),
-    cell: { r: Math.floor(key / COLS), c: key % COLS },
+    cell: cellAt(key),
     origin: family.origin,
     isExact: true,
     isProven,
@@ -181,7 +182,8 @@ class Calculation {
     const known = this.known.get(idOf(sheet, key));
     if (known) return known.isTyped && known.family !== family ? null : known;
     // One formula may fill several cells. They are left to other programs.
-    const area = this.families.sheets.get(sheet)!.cells.arrays.at(Math.floor(key / COLS), key % COLS);
+    const cell = cellAt(key);
+    const area = this.families.sheets.get(sheet)!.cells.arrays.at(cell.r, cell.c);
     for (let r = area?.r0 ?? 0; area && r <= area.r1; r++)
       for (let c = area.c0; c <= area.c1; c++)
         if (cellKey(r, c) !== key && !this.known.has(idOf(sheet, cellKey(r, c))))
@@ -256,7 +258,7 @@ class Calculation {
       },
     });
     results.set(key, value);
-    this.valuesOf(sheet).renew(Math.floor(key / COLS), key % COLS);
+    this.valuesOf(sheet).renew(cellAt(key));
     return value;
   }
   private valuesOf(index: number): SheetValues {

@@ -2,7 +2,7 @@
 import { translateFormulaToR1C1 } from '@borgar/fx/xlsx';
 import { firstFrom } from '../../../shared/sorted.ts';
 import type { Tick } from '../reader/pace.ts';
-import { COLS, cellKey, ROWS, refOf } from '../reader/references.ts';
+import { COLS, cellAt, cellKey, ROWS, refOf } from '../reader/references.ts';
 import { type Book, type CellRef, NO_RESULT_YET, type Range, type Sheet } from '../types.ts';
 import { BookLanguage } from './book-language.ts';
 import { type Ast, type Corner, treeOf } from './parse.ts';
@@ -93,7 +93,7 @@ export class Families {
 
   /** What a formula that was just typed reads. */
   typed(formula: string, sheet: number, key: number): Family {
-    const family = this.familyOf(formula, sheet, { r: Math.floor(key / COLS), c: key % COLS });
+    const family = this.familyOf(formula, sheet, cellAt(key));
     family.cells.push(key);
     return family;
   }
@@ -131,7 +131,7 @@ export class Families {
 
   /** Each formula that reads a cell, once for each time that it does. */
   *readersOf(sheet: number, key: number, typed: readonly Family[]): Generator<Formula> {
-    const [r, c] = [Math.floor(key / COLS), key % COLS];
+    const { r, c } = cellAt(key);
     for (const family of [...(this.bySheet.get(sheet) ?? []), ...typed])
       for (const { sheet: index, from, to } of family.sources) {
         if (index !== sheet) continue;

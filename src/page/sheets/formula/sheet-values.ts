@@ -1,5 +1,5 @@
-import { COLS, cellKey, inRange } from '../reader/references.ts';
-import { CELL, type Cells, type Range, type Sheet } from '../types.ts';
+import { cellAt, cellKey, inRange } from '../reader/references.ts';
+import { CELL, type CellRef, type Cells, type Range, type Sheet } from '../types.ts';
 import { NOT_YET } from './long-work.ts';
 import { CellError, type Scalar } from './values.ts';
 
@@ -28,8 +28,9 @@ export class SheetValues {
     this.cells = sheet.cells;
     let [maxR, maxC] = [Math.max(0, sheet.maxR), Math.max(0, sheet.maxC)];
     for (const [key] of changed) {
-      maxR = Math.max(maxR, Math.floor(key / COLS));
-      maxC = Math.max(maxC, key % COLS);
+      const { r, c } = cellAt(key);
+      maxR = Math.max(maxR, r);
+      maxC = Math.max(maxC, c);
     }
     this.maxR = maxR;
     this.maxC = maxC;
@@ -57,13 +58,14 @@ export class SheetValues {
   }
   /** What the others hold. */
   changedIn(area: Range): Scalar[] {
-    return [...this.changed].flatMap(([key, value]) =>
-      inRange(area, Math.floor(key / COLS), key % COLS) ? [value] : [],
-    );
+    return [...this.changed].flatMap(([key, value]) => {
+      const { r, c } = cellAt(key);
+      return inRange(area, r, c) ? [value] : [];
+    });
   }
 
   /** To be called when `changed` says something new about a cell. */
-  renew(r: number, c: number) {
+  renew({ r, c }: CellRef) {
     const column = this.columns.get(c);
     if (column && r < column.length) column[r] = this.getV(r, c);
   }

@@ -1,6 +1,8 @@
 import type { EditsBySheet } from '../edits/cell-edits.ts';
 import type { CellEdit } from '../edits/typed.ts';
 import { copyToSend } from '../reader/pace.ts';
+import { cellAt } from '../reader/references.ts';
+import type { CellRef } from '../types.ts';
 import { type Packed, PackedCells } from './packed.ts';
 import type { Changed } from './sheet-values.ts';
 import type { TotalsAnswer, TotalsOrder } from './totals-worker.ts';
@@ -59,7 +61,7 @@ export class Totals {
     private readonly changed: () => void,
     /** Whether some cells hold formulas, as far as anybody knows. */
     private readonly hasFormulas: () => boolean,
-    private readonly isFormula: (sheet: number, key: number) => boolean,
+    private readonly isFormula: (sheet: number, cell: CellRef) => boolean,
   ) {}
 
   /** Somebody is about to edit cells, and reading the workbook takes a while. */
@@ -73,7 +75,9 @@ export class Totals {
   private totalsOf(sheet: number): SheetTotals {
     const known = this.sheets.get(sheet);
     if (known) return known;
-    const totals = new SheetTotals(this.isLost ? noResults(key => this.isFormula(sheet, key)) : NOTHING);
+    const totals = new SheetTotals(
+      this.isLost ? noResults(key => this.isFormula(sheet, cellAt(key))) : NOTHING,
+    );
     if (this.isLost)
       for (const [key, edit] of this.edits().get(sheet) ?? []) totals.typed.set(key, heldAfter(edit));
     this.sheets.set(sheet, totals);

@@ -4,7 +4,7 @@ import { bool, find, findAll, int, kid, kids, type XmlElement } from '../../../s
 import type { Link, Range, Sheet, Table, Validation } from '../types.ts';
 import { LIM } from './limits.ts';
 import type { Relationship } from './package.ts';
-import { cellKey, cellOf, decodeRange, sqrefRanges } from './references.ts';
+import { cellCount, cellKey, cellOf, decodeRange, sqrefRanges } from './references.ts';
 import { textOfRuns } from './rich-text.ts';
 
 type Node = XmlElement | undefined;
@@ -24,7 +24,7 @@ export function readLinks(worksheet: Node, rels: Map<string, Relationship>): Map
       tooltip: a.get('tooltip') ?? '',
     };
     if (!range || !(link.target || link.location)) continue;
-    if ((range.r1 - range.r0 + 1) * (range.c1 - range.c0 + 1) > MOST_LINKED_CELLS) continue;
+    if (cellCount(range) > MOST_LINKED_CELLS) continue;
     for (let r = range.r0; r <= range.r1; r++)
       for (let c = range.c0; c <= range.c1; c++) links.set(cellKey(r, c), link);
     if (links.size >= LIM.hyperlinks) break;

@@ -7,6 +7,7 @@ export const COLS = 16_384;
 
 /** One number for each cell, for maps. */
 export const cellKey = (r: number, c: number): number => r * COLS + c;
+export const cellAt = (key: number): CellRef => ({ r: Math.floor(key / COLS), c: key % COLS });
 export const refOf = (r: number, c: number): string => colName(c) + (r + 1);
 
 const CELL = /^\$?([a-z]*)\$?(\d*)/i;
@@ -72,5 +73,6 @@ export const inRange = (g: Range, r: number, c: number): boolean =>
   r >= g.r0 && r <= g.r1 && c >= g.c0 && c <= g.c1;
 export const isSame = (a: Range, b: Range): boolean =>
   a.r0 === b.r0 && a.c0 === b.c0 && a.r1 === b.r1 && a.c1 === b.c1;
+export const cellCount = ({ r0, c0, r1, c1 }: Range): number => (r1 - r0 + 1) * (c1 - c0 + 1);
 export const touches = (a: Range, b: Range): boolean =>
   a.r0 <= b.r1 && a.r1 >= b.r0 && a.c0 <= b.c1 && a.c1 >= b.c0;

@@ -7,7 +7,7 @@ import { formulaFault } from '../formula/fault.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import type { Scalar } from '../formula/values.ts';
 import { makeCtl, type Tick } from '../reader/pace.ts';
-import { COLS, cellKey, inRange, refOf } from '../reader/references.ts';
+import { cellAt, cellKey, inRange, refOf } from '../reader/references.ts';
 import { scanSheet } from '../reader/scan.ts';
 import { asUtf8 } from '../reader/utf8.ts';
 import type { CellChange } from './cell-xml.ts';
@@ -106,7 +106,7 @@ async function patchOne(
   if (!entry) throw new Error('sheet part missing');
   const locked = await lockedCellsForSheet(zip, sheet.path);
   for (const [key, edit] of edits.get(index)!) {
-    const [r, c] = [Math.floor(key / COLS), key % COLS];
+    const { r, c } = cellAt(key);
     if (edit.t === 'result') continue;
     const isLocked = locked.some(range => inRange(range, r, c));
     const fault = isLocked ? 'locked' : edit.t === 'f' && formulaFault(edit.v);

@@ -3,7 +3,7 @@ import { SplicedBytes } from '../../../shared/office/repack.ts';
 import { TextDecoder, TextEncoder } from '../../../shared/web.ts';
 import { shiftFormula } from '../formula/shift.ts';
 import type { Tick } from '../reader/pace.ts';
-import { COLS, decodeRange, refOf } from '../reader/references.ts';
+import { cellAt, decodeRange, refOf } from '../reader/references.ts';
 import { TagScanner } from '../reader/tag-scanner.ts';
 import type { CellChange } from './cell-xml.ts';
 import { resultsInRow } from './results.ts';
@@ -47,9 +47,9 @@ export async function patchSheet(
 
   const byRow = new Map<number, RowEdits>();
   for (const [key, edit] of edits) {
-    const r = Math.floor(key / COLS);
+    const { r, c } = cellAt(key);
     const row = byRow.get(r) ?? new Map<number, CellChange>();
-    byRow.set(r, row.set(key % COLS, edit));
+    byRow.set(r, row.set(c, edit));
   }
   /** Of several rows with one number the last counts. */
   const stored = new Map<number, Row>();
@@ -179,7 +179,7 @@ function widened(tag: string, edits: ReadonlyMap<number, CellChange>): string {
   if (!range) return tag;
   for (const [key, { t }] of edits) {
     if (t === 'clear' || t === 'result') continue;
-    const [r, c] = [Math.floor(key / COLS), key % COLS];
+    const { r, c } = cellAt(key);
     range.r0 = Math.min(range.r0, r);
     range.r1 = Math.max(range.r1, r);
     range.c0 = Math.min(range.c0, c);

@@ -1,7 +1,7 @@
 import type { ChartData, ChartSeries } from '../../../shared/office/chart/data.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import { cellInfo } from '../reader/cell-info.ts';
-import { cellKey, decodeRange } from '../reader/references.ts';
+import { cellCount, cellKey, decodeRange } from '../reader/references.ts';
 import type { Book, CellInfo, Sheet } from '../types.ts';
 import { splitPlace } from './places.ts';
 
@@ -47,7 +47,7 @@ const heightOf = ({ t, v, f }: CellInfo): number | null =>
 /** Null unless they are as many as the chart has; it leaves out hidden ones. */
 function cellsIn(place: string, count: number, book: Book, { sheet, changed }: Known): CellInfo[] | null {
   const range = decodeRange(place);
-  if (!range || (range.r1 - range.r0 + 1) * (range.c1 - range.c0 + 1) > MOST_CELLS) return null;
+  if (!range || cellCount(range) > MOST_CELLS) return null;
   const cells: CellInfo[] = [];
   for (let r = range.r0; r <= range.r1; r++)
     for (let c = range.c0; c <= range.c1; c++) {

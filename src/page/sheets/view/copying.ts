@@ -2,15 +2,13 @@ import { type Html, html } from '../../ui/html.ts';
 import { copiedCell, copiedTable } from '../../viewer/grid/copied-cells.ts';
 import { cellInfo } from '../reader/cell-info.ts';
 import type { Tick } from '../reader/pace.ts';
-import { cellKey } from '../reader/references.ts';
+import { cellCount, cellKey } from '../reader/references.ts';
 import type { Range } from '../types.ts';
 import type { Shown } from './shown.ts';
 
 export const MOST_COPIED = 2_000_000;
 /** So many cells are copied before anybody notices. */
 export const COPIED_AT_ONCE = 20_000;
-
-export const cellsIn = ({ r0, c0, r1, c1 }: Range): number => (r1 - r0 + 1) * (c1 - c0 + 1);
 
 /** What is copied of a selection: whole columns and rows end with the sheet's content. */
 export function copiedRange(shown: Shown, { r0, c0, r1, c1 }: Range): Range {
@@ -61,7 +59,7 @@ const ROWS_AT_ONCE = 256;
 
 /** The same for many cells: the page goes on meanwhile. Of very many, there is only the text. */
 export async function longCopyOf(shown: Shown, range: Range, tick: Tick): Promise<Record<string, Blob>> {
-  const hasTable = cellsIn(range) <= MOST_IN_TABLE;
+  const hasTable = cellCount(range) <= MOST_IN_TABLE;
   const pieces: { [type: string]: Blob[] } = { 'text/plain': [], ...(hasTable && { 'text/html': [] }) };
   let [text, rows] = ['', ''];
   for (let r = range.r0; r <= range.r1; r++) {

@@ -1,6 +1,6 @@
 import { type Html, html } from '../../ui/html.ts';
 import { append, render } from '../../ui/render.ts';
-import { COLS, cellKey, isSame } from '../reader/references.ts';
+import { cellAt, cellKey, isSame } from '../reader/references.ts';
 import { CELL, type Drawing, type Range } from '../types.ts';
 import { type Cell, cellHtml, drawCell, reshape } from './cell.ts';
 import { fontLook, usualFont } from './content.ts';
@@ -173,7 +173,7 @@ export class DrawnPane {
       wanted.set(key, known);
       if (known) kept.add(known);
       if (known !== undefined && !this.stale.has(key)) continue;
-      const r = Math.floor(key / COLS);
+      const { r } = cellAt(key);
       const row = fresh.get(r);
       if (row) row.push(key);
       else fresh.set(r, [key]);
@@ -209,7 +209,7 @@ export class DrawnPane {
       if (old) this.removeCell(key, old);
       this.drawn.set(key, null);
       this.stale.delete(key);
-      const cell = drawCell(shown, r, key % COLS, ground);
+      const cell = drawCell(shown, r, cellAt(key).c, ground);
       if (shown.looks.conditional?.isUnfinished) this.late.add(key);
       if (!cell) continue;
       drawn.keys.push(key);

@@ -3,7 +3,7 @@ import { CellError, isBlank, isUnknown, type Scalar } from '../formula/values.ts
 import { formatNumber } from '../numbers/format.ts';
 import { fmtGeneral } from '../numbers/general.ts';
 import { makeCtl } from '../reader/pace.ts';
-import { COLS, cellKey, inRange } from '../reader/references.ts';
+import { cellAt, cellKey, inRange } from '../reader/references.ts';
 import { CELL, type Cells, NO_RESULT_YET, type Range } from '../types.ts';
 import { isSeen, type Shown } from './shown.ts';
 
@@ -51,7 +51,7 @@ export async function figuresOf(
     }
   }
   for (const [key, value] of changed) {
-    const [r, c] = [Math.floor(key / COLS), key % COLS];
+    const { r, c } = cellAt(key);
     if (inRange(range, r, c) && cells.find(r, c) < 0) add(r, c, value);
   }
   if (!count) return [];

@@ -2,9 +2,8 @@ import { html } from '../../ui/html.ts';
 import { type IconName, icon } from '../../ui/icons.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
-import { colName } from '../../viewer/grid/column-name.ts';
 import { editText } from '../reader/cell-info.ts';
-import { cellKey } from '../reader/references.ts';
+import { cellKey, refOf } from '../reader/references.ts';
 import type { Sheet, Validation } from '../types.ts';
 import type { Frame } from './frame.ts';
 import type { Selection } from './selection.ts';
@@ -36,11 +35,11 @@ export class InfoBar {
     const [rows, columns] = [range.r1 - range.r0 + 1, range.c1 - range.c0 + 1];
     const isLarger = rows > cell.r1 - cell.r0 + 1 || columns > cell.c1 - cell.c0 + 1;
     name.textContent =
-      isDragging && isLarger ? t('fm.xr.cells', { r: rows, c: columns }) : colName(active.c) + (active.r + 1);
+      isDragging && isLarger ? t('fm.xr.cells', { r: rows, c: columns }) : refOf(active.r, active.c);
     const text =
       edit ?? shown.typed(active.r, active.c) ?? editText(shown.book, shown.sheet, active.r, active.c);
     this.showValue(text);
-    box.ariaLabel = `${colName(active.c)}${active.r + 1} ${value.textContent.slice(0, 200)}`;
+    box.ariaLabel = `${refOf(active.r, active.c)} ${value.textContent.slice(0, 200)}`;
     const found = this.infoOf(shown, active.r, active.c);
     render(info, html`${found && html`${icon(found.sign, 14)}<span>${found.text}</span>`}`);
     info.title = found?.title ?? '';

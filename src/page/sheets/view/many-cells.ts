@@ -1,7 +1,7 @@
 import { t } from '../../ui/texts.ts';
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
+import { cellCount } from '../reader/references.ts';
 import type { CellRef } from '../types.ts';
-import { cellsIn } from './copying.ts';
 import { extendTo, selectOne } from './selection.ts';
 import type { SheetView } from './sheet-view.ts';
 import { isSeen, wholeCell } from './shown.ts';
@@ -24,7 +24,7 @@ export class ManyCells {
     const { editor, shown, selection } = this.view;
     if (!editor) return;
     const { range } = selection;
-    if (cellsIn(range) > MOST_CHANGED) return this.view.flash(t('fm.xr.copyTooBig'));
+    if (cellCount(range) > MOST_CHANGED) return this.view.flash(t('fm.xr.copyTooBig'));
     const cells: CellRef[] = [];
     for (let r = range.r0; r <= range.r1; r++)
       for (let c = range.c0; c <= range.c1; c++)
@@ -37,8 +37,8 @@ export class ManyCells {
   private repeated(cells: CopiedCell[][]): CopiedCell[][] {
     const { selection, shown } = this.view;
     const { r0, c0, r1, c1 } = selection.range;
-    const isOne = cellsIn(selection.range) === cellsIn(wholeCell(shown!, selection.active));
-    if (isOne || cellsIn(selection.range) > MOST_CHANGED) return cells;
+    const isOne = cellCount(selection.range) === cellCount(wholeCell(shown!, selection.active));
+    if (isOne || cellCount(selection.range) > MOST_CHANGED) return cells;
     const { plan } = shown!;
     let [rows, columns] = [0, 0];
     for (let r = r0; r <= r1; r++) if (plan.height(r)) rows++;

@@ -1,5 +1,6 @@
 import { html } from '../../ui/html.ts';
 import { render } from '../../ui/render.ts';
+import { isSame } from '../reader/references.ts';
 import type { Range } from '../types.ts';
 import type { DrawnPane } from './drawn-pane.ts';
 import { type Box, isHidden, type Plan } from './plan.ts';
@@ -15,7 +16,7 @@ export function drawMarks(pane: DrawnPane, shown: Shown, { range, active }: Sele
   if (isHidden(pane.pane)) return;
   const cell = wholeCell(shown, active);
   const [whole, own] = [plan.box(range), plan.box(cell)];
-  const isSingle = same(range, cell);
+  const isSingle = isSame(range, cell);
   const mark = (classes: string, box: Box) => {
     const seen = near(box, pane, plan);
     return html`<div class="xr-sel ${classes}" style="inset-inline-start:${seen.x - 1}px;top:${seen.y - 1}px;width:${seen.width + 1}px;height:${seen.height + 1}px"></div>`;
@@ -37,8 +38,6 @@ export function drawMarks(pane: DrawnPane, shown: Shown, { range, active }: Sele
       }`,
   );
 }
-
-const same = (a: Range, b: Range) => a.r0 === b.r0 && a.c0 === b.c0 && a.r1 === b.r1 && a.c1 === b.c1;
 
 /** The part of a box that can be seen in a pane, in the pane's own coordinates. */
 function near(box: Box, { pane, range, origin }: DrawnPane, plan: Plan): Box {

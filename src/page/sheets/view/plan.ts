@@ -1,3 +1,4 @@
+import { firstWhere } from '../../../shared/sorted.ts';
 import { type RowHeights, sheetGeom } from '../reader/geometry.ts';
 import type { Book, CellRef, Geometry, Range, Sheet } from '../types.ts';
 import { digitWidth } from './row-heights.ts';
@@ -74,15 +75,8 @@ export class Plan {
   }
 }
 
-function lastUpTo(edges: Float64Array, place: number, count: number): number {
-  let [low, high] = [0, count - 1];
-  while (low < high) {
-    const middle = (low + high + 1) >> 1;
-    if (edges[middle]! <= place) low = middle;
-    else high = middle - 1;
-  }
-  return low;
-}
+const lastUpTo = (edges: Float64Array, place: number, count: number): number =>
+  Math.max(0, firstWhere(count, index => edges[index]! > place) - 1);
 
 /** Hidden ones begin where the next one does. Few are, so it's mostly the next one. */
 function before(edges: Float64Array, index: number): number {

@@ -12,12 +12,12 @@ import { indexOfSheet } from '../formula/names.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import type { RowHeights } from '../reader/geometry.ts';
 import { makeCtl } from '../reader/pace.ts';
-import { COLS, inRange, ROWS } from '../reader/references.ts';
+import { COLS, cellCount, inRange, ROWS } from '../reader/references.ts';
 import { sheetTabs } from '../tabs.ts';
 import type { Book, CellRef, Range, Sheet } from '../types.ts';
 import type { CellEditor } from './cell-editor.ts';
 import { type SheetNamed, sheetsOfCharts, withCells } from './chart-values.ts';
-import { cellsIn, copiedRange, MOST_COPIED } from './copying.ts';
+import { copiedRange, MOST_COPIED } from './copying.ts';
 import { figuresOf, grouped } from './figures.ts';
 import { createFrame } from './frame.ts';
 import { InfoBar } from './info-bar.ts';
@@ -491,7 +491,7 @@ export class SheetView {
   /** The range that copying takes now; null when it's too large. */
   takeCopy(): Range | null {
     const range = copiedRange(this.shown!, this.selection.range);
-    const count = cellsIn(range);
+    const count = cellCount(range);
     if (count > MOST_COPIED) {
       this.flash(t('fm.xr.copyTooBig'));
       return null;

@@ -145,13 +145,22 @@ test('neither tabs, raised letters nor a drawn line push the lines apart', optio
     <wp:extent cx="952500" cy="9525"/><wp:wrapTopAndBottom/><a:graphic xmlns:a="urn:a"><a:graphicData><wps:wsp xmlns:wps="urn:s"/></a:graphicData></a:graphic></wp:anchor></w:drawing></w:r>`;
   const raised =
     '</w:t></w:r><w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:t>2</w:t></w:r><w:r><w:t>';
-  const body = [p('a'), p('a</w:t><w:tab/><w:t>b'), p(`m${raised}`), `<w:p>${line}</w:p>`].join('');
+  const inCourier = p('c').replace('<w:r>', '$&<w:rPr><w:rFonts w:ascii="Courier New"/></w:rPr>');
+  const body = [p('a'), p('a</w:t><w:tab/><w:t>b'), p(`m${raised}`), `<w:p>${line}</w:p>`, inCourier].join(
+    '',
+  );
   const page = await openFile(t, await docx(body));
   const heights = await page
     .frameLocator('.dxr-sheets iframe')
     .locator('p')
     .evaluateAll(all => all.map(paragraph => Math.round(paragraph.getBoundingClientRect().height)));
-  assert.deepEqual(heights, [heights[0], heights[0], heights[0], 31]);
+  assert.deepEqual(heights, [heights[0], heights[0], heights[0], 31, 15]);
+  // Nor does a font that the paragraph has beside that of its text.
+  const fonts = await page
+    .frameLocator('.dxr-sheets iframe')
+    .getByText('c', { exact: true })
+    .evaluate(text => [text, text.closest('p')!].map(one => getComputedStyle(one).fontFamily));
+  assert.equal(fonts[0], fonts[1]);
 
   // Nor does the size that somebody has chosen for the whole window.
   const zoomTo = (zoom: string) =>

@@ -178,8 +178,12 @@ export class ModelWalk {
     const size = runs.length
       ? `${Math.min(...sizes)}pt`
       : (node.runProps?.fontSize ?? css(undefined, 'font-size') ?? '10pt');
-    const font = this.fontOf(css(runs[0], 'font-family'));
-    const line = LINE[(oldVietnameseFont(font)?.family ?? font).toLowerCase()];
+    const list = css(runs[0], 'font-family');
+    const font = this.fontOf(list);
+    const old = oldVietnameseFont(font)?.family;
+    const line = LINE[(old ?? font).toLowerCase()];
+    // Letters of two fonts in one line make it higher, also those that the paragraph would have without its runs.
+    node.cssStyle = { ...node.cssStyle, 'font-family': old ?? list };
     const level = node.outlineLevel ?? this.styles.paragraph(node.styleName, 'outlineLevel');
     if (this.pitch && level !== OFF_GRID) return this.keepToGrid(node, Number.parseFloat(size), runs, sizes);
     node.cssStyle = { ...node.cssStyle, 'font-size': size, '--line': String(line ?? USUAL_LINE) };

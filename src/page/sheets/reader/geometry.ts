@@ -36,15 +36,7 @@ export function sheetGeom(sheet: Sheet, book: Book, extent: Extent): Geometry {
   const usualPx = ptToPx(usualHeight);
   const defRowPx = fmtPr.zeroHeight ? 0 : usualPx;
   const defColPx = defaultColumnWidth(sheet, mdw);
-  const colX = edges(C, defColPx, widths => {
-    let next = 0;
-    for (const { min, max, width, hidden } of sheet.cols) {
-      const px = hidden ? 0 : width === undefined ? defColPx : colWidthPx(width, mdw);
-      // Of entries that overlap, the first counts.
-      if (max >= next) widths.fill(px, Math.max(min, next), max + 1);
-      next = Math.max(next, max + 1);
-    }
-  });
+  const colX = columnEdges(sheet, C, mdw);
   const rowY = edges(R, defRowPx, heights => {
     if (!fmtPr.customHeight)
       for (const [r, points] of autoRowPt ?? []) if (r < R) heights[r] = Math.max(defRowPx, ptToPx(points));
@@ -56,6 +48,20 @@ export function sheetGeom(sheet: Sheet, book: Book, extent: Extent): Geometry {
       }
   });
   return { R, C, colX, rowY, defRowPx, defColPx, dataR, dataC };
+}
+
+/** Where so many columns begin, and the last one ends. */
+export function columnEdges(sheet: Sheet, count: number, mdw: number): Float64Array {
+  const usual = defaultColumnWidth(sheet, mdw);
+  return edges(count, usual, widths => {
+    let next = 0;
+    for (const { min, max, width, hidden } of sheet.cols) {
+      const px = hidden ? 0 : width === undefined ? usual : colWidthPx(width, mdw);
+      // Of entries that overlap, the first counts.
+      if (max >= next) widths.fill(px, Math.max(min, next), max + 1);
+      next = Math.max(next, max + 1);
+    }
+  });
 }
 
 function defaultColumnWidth({ fmtPr }: Sheet, mdw: number): number {

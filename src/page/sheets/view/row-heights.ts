@@ -1,5 +1,5 @@
 import { textAt } from '../reader/cell-info.ts';
-import { autoRowHeights, colWidthPx, type RowHeights } from '../reader/geometry.ts';
+import { autoRowHeights, columnEdges, type RowHeights } from '../reader/geometry.ts';
 import type { Tick } from '../reader/pace.ts';
 import { type Book, CELL, type Sheet } from '../types.ts';
 import { cssFont, measure, pointsToPx } from './fonts.ts';
@@ -19,7 +19,7 @@ export async function rowHeights(sheet: Sheet, book: Book, tick: Tick): Promise<
   const heights = new Map(await autoRowHeights(sheet, book, tick));
   if (sheet.fmtPr.customHeight) return heights;
   const { cells, merges } = sheet;
-  const widthOf = columnWidths(sheet, digitWidth(book));
+  const edges = columnEdges(sheet, sheet.maxC + 1, digitWidth(book));
   /** By style, whether its texts wrap. */
   const wraps: boolean[] = [];
   let measured = 0;
@@ -39,7 +39,7 @@ export async function rowHeights(sheet: Sheet, book: Book, tick: Tick): Promise<
       measured++;
       const { font } = book.xf(index);
       const css = cssFont(font, pointsToPx(font.sz));
-      const room = Math.max(8, widthOf(c) - 6);
+      const room = Math.max(8, edges[c + 1]! - edges[c]! - 6);
       let lines = 0;
       for (const paragraph of textAt(cells, at, book.xf(index)).text.split(/\r?\n/))
         lines += Math.max(1, Math.ceil(measure(css, paragraph) / room));
@@ -48,19 +48,4 @@ export async function rowHeights(sheet: Sheet, book: Book, tick: Tick): Promise<
     if (highest) heights.set(r, Math.max(heights.get(r) ?? 0, Math.min(HIGHEST, highest)));
   }
   return heights;
-}
-
-function columnWidths({ cols, fmtPr }: Sheet, mdw: number) {
-  const usual =
-    fmtPr.defaultColWidth === undefined ? Math.round(8.43 * mdw + 5) : colWidthPx(fmtPr.defaultColWidth, mdw);
-  const known = new Map<number, number>();
-  return (c: number) => {
-    let width = known.get(c);
-    if (width === undefined) {
-      const entry = cols.find(({ min, max }) => min <= c && c <= max);
-      width = entry?.hidden ? 0 : entry?.width === undefined ? usual : colWidthPx(entry.width, mdw);
-      known.set(c, width);
-    }
-    return width;
-  };
 }

@@ -374,6 +374,29 @@ test(
   },
 );
 
+test('many cells are copied as few are', skip, async t => {
+  const sheet = `<sheetData><row r="1"><c r="A1"><v>8</v></c></row><row r="25000">${text('A25000', 'cuối')}</row></sheetData>`;
+  const { page, press } = await openSheet(t, { sheet });
+  // The page of the tests has no clipboard of its own.
+  await page.evaluate(() => {
+    const write = async ([item]: [Record<string, Promise<Blob>>]) => {
+      const texts = Object.values(item).map(async blob => (await blob).text());
+      Object.assign(globalThis, { copied: await Promise.all(texts) });
+    };
+    Object.defineProperty(navigator, 'clipboard', { value: { write } });
+    Object.assign(globalThis, { ClipboardItem: Object });
+  });
+  await page.locator('.xr-h', { hasText: 'A' }).click();
+  await press('Control+c');
+  const copied = await page.waitForFunction(() => (globalThis as any).copied);
+  const [plain, markup]: string[] = await copied.jsonValue();
+  const lines = plain!.split('\r\n');
+  assert.deepEqual([lines.length, lines[0], lines[24_999]], [25_001, '8', 'cuối']);
+  assert.equal(markup!.split('<tr>').length, 25_001);
+  assert.match(markup!.slice(0, 200), /^<html[^>]*>.*<table><tr><td[^>]*>8</);
+  assert.match(markup!.slice(-60), /<td>cuối<\/td><\/tr><\/table>/);
+});
+
 test('copied cells keep their numbers, wherever they come from and go to', skip, async t => {
   const amounts = `<sheetData><row r="1"><c r="A1" s="1"><v>8000</v></c>${text('B1', '5" ống')}</row><row r="2">${text('A2', '007')}</row><row r="9"><c r="A9" s="1"/><c r="B9" s="1"/></row></sheetData>`;
   const { page, press, cells, part } = await openSheet(t, {

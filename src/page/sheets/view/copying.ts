@@ -1,9 +1,9 @@
-import { type Html, html } from '../../ui/html.ts';
+import { html } from '../../ui/html.ts';
 import { copiedCell, copiedTable } from '../../viewer/grid/copied-cells.ts';
 import { cellInfo } from '../reader/cell-info.ts';
-import type { Tick } from '../reader/pace.ts';
+import { makeCtl } from '../reader/pace.ts';
 import { cellCount, cellKey } from '../reader/references.ts';
-import type { Range } from '../types.ts';
+import type { CellInfo, Range } from '../types.ts';
 import type { Shown } from './shown.ts';
 
 export const MOST_COPIED = 2_000_000;
@@ -16,66 +16,57 @@ export function copiedRange(shown: Shown, { r0, c0, r1, c1 }: Range): Range {
   return { r0, c0, r1: Math.max(r0, Math.min(r1, r)), c1: Math.max(c0, Math.min(c1, c)) };
 }
 
-/** As spreadsheets exchange cells: tabs between them, and a line end behind each row. */
-function rowText(shown: Shown, r: number, { c0, c1 }: Range): string {
-  const { book, sheet } = shown;
-  const changed = shown.changed();
-  const texts: string[] = [];
-  for (let c = c0; c <= c1; c++) {
-    const { text } = cellInfo(book, sheet, r, c, changed.get(cellKey(r, c)));
-    texts.push(/[\t\n\r"]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text);
+/** How spreadsheets exchange a row: with tabs between its cells, and in a table. */
+const ROWS = {
+  'text/plain'(cells: CellInfo[]): string {
+    const texts = cells.map(({ text }) =>
+      /[\t\n\r"]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text,
+    );
+    return `${texts.join('\t')}\r\n`;
+  },
+  'text/html'(cells: CellInfo[]): string {
+    const copied = cells.map(({ v, text, style }) =>
+      copiedCell({ text, ...(typeof v === 'number' && { number: v, format: style.fmt }) }),
+    );
+    return html`<tr>${copied}</tr>`.text;
+  },
+};
+type Type = keyof typeof ROWS;
+
+function rowsOf({ book, sheet, changed }: Shown, { r0, c0, r1, c1 }: Range, type: Type): string {
+  const now = changed();
+  let rows = '';
+  for (let r = r0; r <= r1; r++) {
+    const cells: CellInfo[] = [];
+    for (let c = c0; c <= c1; c++) cells.push(cellInfo(book, sheet, r, c, now.get(cellKey(r, c))));
+    rows += ROWS[type](cells);
   }
-  return `${texts.join('\t')}\r\n`;
+  return rows;
 }
 
-/** The same row in a table. */
-function rowMarkup(shown: Shown, r: number, { c0, c1 }: Range): Html {
-  const { book, sheet } = shown;
-  const changed = shown.changed();
-  const cells: Html[] = [];
-  for (let c = c0; c <= c1; c++) {
-    const { v, text, style } = cellInfo(book, sheet, r, c, changed.get(cellKey(r, c)));
-    cells.push(copiedCell({ text, ...(typeof v === 'number' && { number: v, format: style.fmt }) }));
-  }
-  return html`<tr>${cells}</tr>`;
-}
+export const copyOf = (shown: Shown, range: Range): Record<Type, string> => ({
+  'text/plain': rowsOf(shown, range, 'text/plain'),
+  'text/html': copiedTable(rowsOf(shown, range, 'text/html')),
+});
 
-export interface Copy {
-  text: string;
-  markup: string;
-}
-
-export function copyOf(shown: Shown, range: Range): Copy {
-  let [text, rows] = ['', ''];
-  for (let r = range.r0; r <= range.r1; r++) {
-    text += rowText(shown, r, range);
-    rows += rowMarkup(shown, r, range);
-  }
-  return { text, markup: copiedTable(rows) };
-}
 /** The browser looks through a table that is copied this way, and the page stands still meanwhile. */
-export const MOST_IN_TABLE = 100_000;
-const ROWS_AT_ONCE = 256;
+const MOST_IN_TABLE = 100_000;
+const PIECE = 4096;
 
 /** The same for many cells: the page goes on meanwhile. Of very many, there is only the text. */
-export async function longCopyOf(shown: Shown, range: Range, tick: Tick): Promise<Record<string, Blob>> {
-  const hasTable = cellCount(range) <= MOST_IN_TABLE;
-  const pieces: { [type: string]: Blob[] } = { 'text/plain': [], ...(hasTable && { 'text/html': [] }) };
-  let [text, rows] = ['', ''];
-  for (let r = range.r0; r <= range.r1; r++) {
-    text += rowText(shown, r, range);
-    if (hasTable) rows += rowMarkup(shown, r, range);
-    if (r % 16 === 0) await tick();
-    if (r % ROWS_AT_ONCE && r < range.r1) continue;
-    pieces['text/plain']!.push(new Blob([text]));
-    pieces['text/html']?.push(new Blob([rows]));
-    [text, rows] = ['', ''];
+export const longCopyOf = (shown: Shown, range: Range): Record<string, Promise<Blob>> => ({
+  'text/plain': inPieces(shown, range, 'text/plain'),
+  ...(cellCount(range) <= MOST_IN_TABLE && { 'text/html': inPieces(shown, range, 'text/html') }),
+});
+async function inPieces(shown: Shown, range: Range, type: Type): Promise<Blob> {
+  const tick = makeCtl();
+  const [before, behind] = type === 'text/html' ? copiedTable('|').split('|') : ['', ''];
+  const pieces: (Blob | string)[] = [before!];
+  const step = Math.ceil(PIECE / (range.c1 - range.c0 + 1));
+  for (let r0 = range.r0; r0 <= range.r1; r0 += step) {
+    const r1 = Math.min(range.r1, r0 + step - 1);
+    pieces.push(new Blob([rowsOf(shown, { ...range, r0, r1 }, type)]));
+    await tick();
   }
-  const [before, behind] = copiedTable('|').split('|');
-  return Object.fromEntries(
-    Object.entries(pieces).map(([type, parts]) => [
-      type,
-      new Blob(type === 'text/html' ? [before!, ...parts, behind!] : parts, { type }),
-    ]),
-  );
+  return new Blob([...pieces, behind!], { type });
 }

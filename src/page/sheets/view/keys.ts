@@ -1,8 +1,7 @@
 import { FilledRow } from '../../viewer/grid/filled-row.ts';
-import { makeCtl } from '../reader/pace.ts';
 import { cellCount } from '../reader/references.ts';
 import type { CellRef } from '../types.ts';
-import { COPIED_AT_ONCE, copyOf, longCopyOf, MOST_IN_TABLE } from './copying.ts';
+import { COPIED_AT_ONCE, copyOf, longCopyOf } from './copying.ts';
 import { nextVisible } from './plan.ts';
 import { arrowGoal } from './selection.ts';
 import type { SheetView } from './sheet-view.ts';
@@ -133,15 +132,11 @@ export class Keys {
     if (!range) return;
     const { shown } = view;
     if (event?.clipboardData && cellCount(range) <= COPIED_AT_ONCE) {
-      const { text, markup } = copyOf(shown, range);
-      event.clipboardData.setData('text/plain', text);
-      event.clipboardData.setData('text/html', markup);
+      for (const [type, text] of Object.entries(copyOf(shown, range)))
+        event.clipboardData.setData(type, text);
       return;
     }
-    const copy = longCopyOf(shown, range, makeCtl());
-    const types = ['text/plain', ...(cellCount(range) <= MOST_IN_TABLE ? ['text/html'] : [])];
-    const item = Object.fromEntries(types.map(type => [type, copy.then(pieces => pieces[type]!)]));
     // The cells are marked already; a window in the background may be refused.
-    navigator.clipboard?.write([new ClipboardItem(item)]).catch(() => {});
+    navigator.clipboard?.write([new ClipboardItem(longCopyOf(shown, range))]).catch(() => {});
   }
 }

@@ -9,7 +9,7 @@ import { createGrid, type Grid, type GridModel } from '../../viewer/grid/grid.ts
 import { CellEdits } from '../edits/cell-edits.ts';
 import { Locks } from '../edits/locks.ts';
 import type { CellEdit } from '../edits/typed.ts';
-import { asWritten } from '../formula/function-names.ts';
+import { asWritten } from '../formula/texts.ts';
 import { builtinFmt } from '../numbers/codes.ts';
 import { formatNumber } from '../numbers/format.ts';
 import { DisjointRanges } from '../reader/range-index.ts';

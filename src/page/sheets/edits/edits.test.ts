@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { Changes, type EditableCells } from '../../viewer/grid/changes.ts';
 import { formulaFault } from '../formula/fault.ts';
-import { asStored, asWritten } from '../formula/function-names.ts';
+import { asStored, asWritten } from '../formula/texts.ts';
 import { dateSerial, typedText } from '../numbers/typed.ts';
 import { cellKey } from '../reader/references.ts';
 import type { CellSource, Range } from '../types.ts';

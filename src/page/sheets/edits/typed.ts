@@ -2,8 +2,8 @@
 import { isFunction, isRange, type Token, tokenTypes } from '@borgar/fx/xlsx';
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import { type FormulaFault, formulaFault } from '../formula/fault.ts';
-import { asStored } from '../formula/function-names.ts';
 import { tokensOf } from '../formula/parse.ts';
+import { asStored } from '../formula/texts.ts';
 import { toText } from '../formula/values.ts';
 import { isDateFmt } from '../numbers/codes.ts';
 import { dayOrder, isGrouped, readTyped, typedText } from '../numbers/typed.ts';

@@ -4,7 +4,7 @@ import { type Cells, calculated, rowsOf } from '../../../../test/kit/calculated.
 import { NO_LIBRE_OFFICE, officeConverts } from '../../../../test/kit/libre-office.ts';
 import { workbook } from '../../../../test/kit/workbook.ts';
 import { openBook } from '../reader/book.ts';
-import { asStored } from './function-names.ts';
+import { asStored } from './texts.ts';
 
 /** Accounts, amounts, days, prices, the steps of a rate, and payments. */
 const LEDGER: Cells = {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { workbook } from '../../../../test/kit/workbook.ts';
-import { shiftFormula } from '../formula/shift.ts';
+import { shiftFormula } from '../formula/texts.ts';
 import type { Table } from '../types.ts';
 import { openBook } from './book.ts';
 import { cellInfo, editText, sourceOf } from './cell-info.ts';

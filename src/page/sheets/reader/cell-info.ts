@@ -1,8 +1,7 @@
 /** What the grid, the formula bar and the editor say about one cell. */
 
 import { baseEditValue } from '../edits/typed.ts';
-import { asWritten } from '../formula/function-names.ts';
-import { formulaText } from '../formula/shift.ts';
+import { asWritten, formulaText } from '../formula/texts.ts';
 import { CellError, type Scalar, toText } from '../formula/values.ts';
 import { formatNumber, formatText } from '../numbers/format.ts';
 import {

@@ -1,7 +1,7 @@
 import { XML } from '../../../shared/office/package-parts.ts';
 import { SplicedBytes } from '../../../shared/office/repack.ts';
 import { TextDecoder, TextEncoder } from '../../../shared/web.ts';
-import { shiftFormula } from '../formula/shift.ts';
+import { shiftFormula } from '../formula/texts.ts';
 import type { Tick } from '../reader/pace.ts';
 import { cellAt, decodeRange, refOf } from '../reader/references.ts';
 import { TagScanner } from '../reader/tag-scanner.ts';

@@ -1,3 +1,4 @@
+/** Formulas as texts: as files have them, as people know them, and as they read in another cell. */
 import {
   isFunction,
   isRange,
@@ -7,8 +8,12 @@ import {
   type Token,
   tokenize,
   tokenTypes,
+  translateFormulaToA1,
+  translateFormulaToR1C1,
 } from '@borgar/fx/xlsx';
 import { storedName } from '../../../shared/office/function-names.ts';
+import { refOf } from '../reader/references.ts';
+import type { CellRef, Cells, Formula } from '../types.ts';
 
 /** As files have it: their programs know places by capital letters, and tables also inside of them by their names. */
 function stored({ type, value }: Token, table: string): string {
@@ -34,3 +39,16 @@ export function asStored(formula: string, table = ''): string {
 
 /** The formula as people know it. */
 export const asWritten = (formula: string): string => formula.replace(/_xlfn\.(?:_xlws\.)?|_xlpm\./g, '');
+
+/** The formula of one cell as it reads in another one. */
+export const shiftFormula = (formula: string, from: CellRef, to: CellRef): string =>
+  translateFormulaToA1(translateFormulaToR1C1(formula, refOf(from.r, from.c)), refOf(to.r, to.c), {
+    wrapEdges: false,
+  });
+
+/** Of a cell with a formula: its own text, or that of its group, as it reads here. Without "=". */
+export function formulaText(cells: Cells, r: number, c: number, formula: Formula | null): string {
+  if (!formula || formula.f || formula.type !== 'shared') return formula?.f ?? '';
+  const master = cells.sharedMaster(formula.si);
+  return master ? shiftFormula(master.f, master, { r, c }) : '';
+}

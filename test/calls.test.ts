@@ -24,7 +24,7 @@ declare const watched: Watched;
 declare const CallUI: typeof import('../src/page/calls/calls.ts').CallUI;
 
 test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork }, async t => {
-  const { an, binh, both, computers, talk } = await openPhones(t);
+  const { an, binh, both, computer, talk } = await openPhones(t);
 
   await t.test('and talk', async () => {
     await an.click('#callBtn');
@@ -200,21 +200,20 @@ test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork 
   });
 
   await t.test('while the network is away for a moment, but not for longer', async () => {
-    const [cable] = computers;
     await talk();
     await an.click('#callCamera');
     await until(binh, { remoteVideoLive: true });
-    cable.pullCable();
+    computer.pullCable();
     await until(binh, { remoteVideoLive: false });
-    cable.plugCable();
+    computer.plugCable();
     await until(binh, { remoteVideoLive: true, state: 'active' });
     await until(an, { state: 'active' });
     await heardAgain(both);
 
     for (const page of both) await bePatient(page, false);
-    cable.pullCable();
+    computer.pullCable();
     await ended(both, 'Cuộc gọi đi ·', 'Cuộc gọi đến ·');
-    cable.plugCable();
+    computer.plugCable();
     await heardAgain(both);
     for (const page of both) await bePatient(page, true);
   });

@@ -4,13 +4,14 @@ import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import type { Page } from 'playwright-core';
 import { launchBrowser, PATIENCE_MS, testBrowser } from './browser.ts';
-import { openNetwork, withoutNetwork } from './network.ts';
+import { type Computer, openNetwork, withoutNetwork } from './network.ts';
 import { createProgram, type ProgramOptions } from './program.ts';
 
 export { withoutBrowser } from './browser.ts';
 
 /** A colleague's desk: a real back end with its own data, and its page in a browser. */
 export interface Desk {
+  computer: Computer | null;
   page: Page;
   /** The home folder; settings, documents and downloads lie in it. */
   home: string;
@@ -70,6 +71,7 @@ export async function openDesk(t: TestContext, options: ProgramOptions = {}): Pr
   await start();
   const page = await opening;
   return {
+    computer,
     page,
     home,
     log,

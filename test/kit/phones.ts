@@ -1,10 +1,8 @@
 import assert from 'node:assert/strict';
 import type { TestContext } from 'node:test';
 import type { Page } from 'playwright-core';
-import { chat } from './desks.ts';
+import { chat, openDesks } from './desks.ts';
 import { eventually } from './eventually.ts';
-import { openNetwork } from './network.ts';
-import { openDesk } from './page.ts';
 
 declare const talvero: import('../../src/shared/bridge/index.ts').Talvero;
 declare const CallUI: typeof import('../../src/page/calls/calls.ts').CallUI;
@@ -121,11 +119,7 @@ export const bePatient = (page: Page, isPatient: boolean) =>
 
 /** An and Bình, each before the other's chat. */
 export async function openPhones(t: TestContext) {
-  const network = await openNetwork(t);
-  const computers = [await network.addComputer(), await network.addComputer()] as const;
-  const desks = await Promise.all(
-    ['An', 'Bình'].map((name, i) => openDesk(t, { name, computer: computers[i] })),
-  );
+  const desks = await openDesks(t, 'An', 'Bình');
   const both = desks.map(desk => desk.page);
   const [an, binh] = both as [Page, Page];
   await chat(an, 'Bình').click();
@@ -135,7 +129,8 @@ export async function openPhones(t: TestContext) {
     an,
     binh,
     both,
-    computers,
+    /** An's. */
+    computer: desks[0]!.computer!,
     async talk() {
       await an.click('#callBtn');
       await binh.click('#callAccept');

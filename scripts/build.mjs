@@ -99,7 +99,7 @@ export async function build(out = 'dist') {
       ...page,
       entryPoints: [
         'src/page/main.ts',
-        'src/page/sheets/sheet-worker.ts',
+        'src/page/sheets/reader/sheet-worker.ts',
         'src/page/sheets/save/save-worker.ts',
         'src/page/sheets/formula/totals-worker.ts',
       ],

@@ -2,8 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { workbook } from '../../../../test/kit/workbook.ts';
 import { openBook } from './book.ts';
-import { autoRowHeights, colWidthPx, sheetGeom } from './geometry.ts';
-import { overflowSpan } from './overflow.ts';
+import { autoRowHeights, colWidthPx, overflowSpan, sheetGeom } from './geometry.ts';
 import { makeCtl } from './pace.ts';
 
 const open = async (sheet: string, styles = '') => {

@@ -1,6 +1,6 @@
 import { type Html, html } from '../../ui/html.ts';
 import { fitGeneral } from '../numbers/general.ts';
-import { overflowSpan } from '../reader/overflow.ts';
+import { overflowSpan } from '../reader/geometry.ts';
 import type { CellStyle, ConditionalLook, TextRun } from '../types.ts';
 import type { Ground } from './cell.ts';
 import { type CellText, cellText } from './cell-text.ts';

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { bigWorkbook } from '../../../test/kit/big-workbook.ts';
-import { openDemo } from '../../../test/kit/demo.ts';
-import { withoutBrowser } from '../../../test/kit/page.ts';
-import { buildPackage, openZip } from '../../shared/office/zip.ts';
-import { openBook } from './reader/book.ts';
+import { bigWorkbook } from '../../../../test/kit/big-workbook.ts';
+import { openDemo } from '../../../../test/kit/demo.ts';
+import { withoutBrowser } from '../../../../test/kit/page.ts';
+import { buildPackage, openZip } from '../../../shared/office/zip.ts';
+import { openBook } from './book.ts';
 
 const skip = withoutBrowser;
 

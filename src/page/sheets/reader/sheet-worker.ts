@@ -1,6 +1,6 @@
 /** Reads one large part of a workbook beside the page, which starts it and ends it. */
-import { ZipPackage } from '../../shared/office/zip.ts';
-import { type Answer, type Order, work } from './reader/large-part.ts';
+import { ZipPackage } from '../../../shared/office/zip.ts';
+import { type Answer, type Order, work } from './large-part.ts';
 
 self.onmessage = async ({ data: { entry, left, job, options } }: MessageEvent<Order>) => {
   const answer = (message: Answer, transfer: Transferable[] = []) => self.postMessage(message, { transfer });

@@ -16,6 +16,7 @@ import { COLS, ROWS } from '../reader/references.ts';
 import type { CellRef } from '../types.ts';
 import { type Fn, type Functions, takesSoMany } from './arguments.ts';
 import { FUNCTIONS } from './functions.ts';
+import { asWritten } from './texts.ts';
 import { CellError, type Scalar } from './values.ts';
 
 /** One end of a reference, and which of its parts stay where they are when the formula is read elsewhere. */
@@ -113,9 +114,7 @@ function read(node: AstExpression, language: Language): Ast | null {
 }
 
 function call({ callee, arguments: given }: CallExpression, language: Language): Ast | null {
-  const name = String(callee.name)
-    .replace(/^_xlfn\.(?:_xlws\.)?/i, '')
-    .toUpperCase();
+  const name = asWritten(callee.name).toUpperCase();
   language.called?.(name);
   const fn = language.functions.get(name);
   // A function that takes any number of ranges takes those of several sheets, too. What is left out counts as 0 there.

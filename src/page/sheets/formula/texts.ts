@@ -38,7 +38,7 @@ export function asStored(formula: string, table = ''): string {
 }
 
 /** The formula as people know it. */
-export const asWritten = (formula: string): string => formula.replace(/_xlfn\.(?:_xlws\.)?|_xlpm\./g, '');
+export const asWritten = (formula: string): string => formula.replace(/_xlfn\.(?:_xlws\.)?|_xlpm\./gi, '');
 
 /** The formula of one cell as it reads in another one. */
 export const shiftFormula = (formula: string, from: CellRef, to: CellRef): string =>

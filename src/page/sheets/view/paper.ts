@@ -1,3 +1,4 @@
+import { Track } from '../../viewer/grid/track.ts';
 import type { CellRef, Range } from '../types.ts';
 import { DrawnPane } from './drawn-pane.ts';
 import { cssFont, pointsToPx } from './fonts.ts';
@@ -7,7 +8,6 @@ import { drawMarks } from './marks.ts';
 import { type Box, PANES, type Pane, type PaneKind, panesOf, type Size } from './plan.ts';
 import type { Selection } from './selection.ts';
 import { type Shown, wholeCell } from './shown.ts';
-import { Track } from './track.ts';
 
 /**
  * New rows are drawn for so many milliseconds of a frame; the rest follows in the next ones. The browser needs about as
@@ -82,7 +82,10 @@ export class Paper {
     const [left, top] = [Math.abs(scrollLeft), scrollTop];
     const old = this.bars;
     this.bars = { left, top };
-    this.scrolled = { x: this.tracks.x.toSheet(left), y: this.tracks.y.toSheet(top) };
+    this.scrolled = {
+      x: Math.round(this.tracks.x.toSheet(left)),
+      y: Math.round(this.tracks.y.toSheet(top)),
+    };
     return left !== old.left || top !== old.top;
   }
   /** In pixels of the scroll bars. */

@@ -1,7 +1,7 @@
 /** Chromium ends an element at 33,554,428 pixels. */
 const LONGEST = 30_000_000;
 
-/** How far the window is scrolled. On a longer sheet the scroll bar moves more slowly than the cells. */
+/** How far a window is scrolled. On a longer sheet the scroll bar moves more slowly than the cells. */
 export class Track {
   /** Of the element that gives the scroll bar its length. */
   readonly length: number;
@@ -11,7 +11,7 @@ export class Track {
     this.pace = total > LONGEST ? (total - visible) / (LONGEST - visible) : 1;
   }
   toSheet(scrolled: number): number {
-    return Math.round(scrolled * this.pace);
+    return scrolled * this.pace;
   }
   toBar(offset: number): number {
     return offset / this.pace;

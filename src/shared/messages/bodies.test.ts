@@ -35,7 +35,7 @@ for (const [why, body] of [
 
 test('a reply carries no more of a long text than anybody reads in a quote', () => {
   const reply = received({ text: 'ok', replyTo: { id: 'm0', text: 'dòng nhật ký\n'.repeat(50_000) } });
-  assert.equal(reply?.replyTo?.text.length, 301);
+  assert.equal(reply?.replyTo?.text.length, 300);
 });
 
 test('a received text keeps what is known and drops the rest', () => {

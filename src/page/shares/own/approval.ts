@@ -1,11 +1,11 @@
 /** Asks the user, wherever they are, whether a colleague may look at this computer's documents. */
 import type { ShareRequest } from '../../../shared/bridge/shares.ts';
+import { shorten } from '../../../shared/cut.ts';
 import { API, quietly } from '../../state.ts';
 import { openDialog, pressableSoon } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
-import { clip } from '../texts.ts';
 import { changed, loadFigures } from './sharing.ts';
 
 const MOST_AT_START = 20;
@@ -16,7 +16,7 @@ const PAUSE_MS = 150;
 const requests = new Map<string, ShareRequest>();
 let isAsking = false;
 
-const nameOf = ({ name, deviceId }: ShareRequest, length = 40) => clip(name || deviceId, length);
+const nameOf = ({ name, deviceId }: ShareRequest, length = 40) => shorten(name || deviceId, length);
 
 export async function followRequests() {
   API.fm.share.onRequest(request => {

@@ -1,12 +1,12 @@
 /** What this computer shares, as the back end last told it. */
 import type { Result } from '../../../shared/bridge/entry.ts';
 import type { ShareConfigView, ShareRequest, ShareStats } from '../../../shared/bridge/shares.ts';
+import { shorten } from '../../../shared/cut.ts';
 import { API, findChat, quietly } from '../../state.ts';
 import { whenQuiet } from '../../ui/on.ts';
 import { signal } from '../../ui/signal.ts';
 import { t, textOr } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
-import { clip } from '../texts.ts';
 
 export const sharing = {
   /** The user looks at all of this; else nothing is counted. */
@@ -59,4 +59,4 @@ export const deviceName = (deviceId: string, written?: string): string =>
   written ||
   findChat(deviceId)?.name ||
   sharing.config?.approvals.find(approval => approval.deviceId === deviceId)?.name ||
-  clip(deviceId, 14);
+  shorten(deviceId, 14);

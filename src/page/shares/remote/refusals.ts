@@ -1,19 +1,19 @@
 /** What a colleague's computer refused, in words. */
 import type { RemoteResult } from '../../../shared/bridge/shares.ts';
+import { shorten } from '../../../shared/cut.ts';
 import { fpShort } from '../../../shared/people.ts';
 import { API, quietly } from '../../state.ts';
 import { emptyState } from '../../ui/empty.ts';
 import { type Html, html } from '../../ui/html.ts';
 import type { IconName } from '../../ui/icons.ts';
 import { t, textOr } from '../../ui/texts.ts';
-import { clip } from '../texts.ts';
 
 export type Refusal = Extract<RemoteResult, { ok: false }>;
 
 /** `name` is the colleague's. */
 export const refusalText = ({ error = '', retryMs = 0 }: Partial<Refusal>, name: string): string =>
   textOr(`fmr.err.${error}`, t('fmr.err.failed'), {
-    name: clip(name, 40),
+    name: shorten(name, 40),
     s: Math.max(1, Math.ceil(retryMs / 1000)),
   });
 

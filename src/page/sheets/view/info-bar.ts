@@ -1,3 +1,4 @@
+import { shorten } from '../../../shared/cut.ts';
 import { html } from '../../ui/html.ts';
 import { type IconName, icon } from '../../ui/icons.ts';
 import { render } from '../../ui/render.ts';
@@ -47,8 +48,7 @@ export class InfoBar {
 
   showValue(text: string) {
     const { value } = this.frame;
-    const cut = text.length > MOST_SHOWN ? `${text.slice(0, MOST_SHOWN)}…` : text;
-    value.textContent = cut.replace(/\r?\n/g, ' ↵ ');
+    value.textContent = shorten(text, MOST_SHOWN).replace(/\r?\n/g, ' ↵ ');
     value.title = text.length > TITLE_FROM ? text.slice(0, MOST_IN_TITLE) : '';
   }
 

@@ -1,3 +1,4 @@
+import { shorten } from '../../../shared/cut.ts';
 import { html } from '../../ui/html.ts';
 import { render } from '../../ui/render.ts';
 import { cellKey } from '../reader/references.ts';
@@ -38,12 +39,11 @@ export class Popups {
     const { x, y, width } = this.view.paper.boxOf(cell);
     const { author, text } = comment;
     const left = Math.max(0, Math.min(this.view.frame.vp.clientWidth - 200, x + width + 8));
-    const shown = text.length > MOST_LETTERS ? `${text.slice(0, MOST_LETTERS)}…` : text;
     render(
       this.view.frame.over,
       html`<div class="xr-pop" style="inset-inline-start:${left}px;top:${Math.max(0, y - 4)}px">${
         author && html`<b>${author}</b>`
-      }${shown}</div>`,
+      }${shorten(text, MOST_LETTERS)}</div>`,
     );
     this.keepInView((height, room) => room - height);
   }

@@ -1,3 +1,4 @@
+import { shorten } from '../../../shared/cut.ts';
 import type { Para } from '../../../shared/office/docx/analysis.ts';
 import type { AtomKind } from '../../../shared/office/docx/paragraph.ts';
 import { type Html, html } from '../../ui/html.ts';
@@ -75,6 +76,5 @@ function chipOf(kind: AtomKind, text: string): Html {
   const label = t(`fm.edit.atom.${kind}`);
   if (kind === 'oldText') return html`<span class="fv-dx-t fv-dx-old" title="${label}">${text}</span>`;
   const shown = text.replace(/\s+/g, ' ').trim();
-  const short = shown.length > LONGEST_CHIP ? `${shown.slice(0, LONGEST_CHIP)}…` : shown;
-  return html`<span class="fv-dx-a" title="${label}">${icon(ATOM_ICON[kind], 14)}${short || label}</span>`;
+  return html`<span class="fv-dx-a" title="${label}">${icon(ATOM_ICON[kind], 14)}${shorten(shown, LONGEST_CHIP) || label}</span>`;
 }

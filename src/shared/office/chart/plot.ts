@@ -1,3 +1,4 @@
+import { shorten } from '../../cut.ts';
 import type { ChartSeries } from './data.ts';
 import { type Axis, axisOf, type Layer, layersOf } from './layers.ts';
 import type { ChartLook } from './look.ts';
@@ -112,10 +113,7 @@ export function plotMarks(series: ChartSeries[], area: Area, colorOf: ColorOf, l
 }
 
 function categoryLabels({ cat }: ChartSeries, count: number): string[] {
-  return Array.from({ length: count }, (_, k) => {
-    const label = cat.length ? (cat[k] ?? '') : String(k + 1);
-    return label.length > 14 ? `${label.slice(0, 13)}…` : label;
-  });
+  return Array.from({ length: count }, (_, k) => shorten(cat.length ? (cat[k] ?? '') : String(k + 1), 14));
 }
 
 interface Scale {

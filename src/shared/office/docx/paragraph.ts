@@ -1,4 +1,5 @@
 /** What a paragraph of a DOCX file holds: text that may be rewritten, and elements that stay as they are. */
+import { shorten } from '../../cut.ts';
 import { oldVietnameseFont, type VietnameseFont } from '../old-vietnamese.ts';
 import { cleanDocText, xmlEsc } from '../text.ts';
 import { elems, isElement, textOf, type XmlNode } from '../xml-nodes.ts';
@@ -369,7 +370,7 @@ export class ContentReader {
       }
     };
     walk(node);
-    return text.length > LONGEST_ATOM_TEXT ? `${text.slice(0, LONGEST_ATOM_TEXT)}…` : text;
+    return shorten(text, LONGEST_ATOM_TEXT);
   }
 
   private readable(node: XmlNode): string {

@@ -1,3 +1,4 @@
+import { shorten } from '../../../shared/cut.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
@@ -7,6 +8,7 @@ import { colName } from './column-name.ts';
 import { type CopiedCell, copiedCell, copiedTable } from './copied-cells.ts';
 import { EditBox } from './edit-box.ts';
 import { FilledRow } from './filled-row.ts';
+import { Track } from './track.ts';
 
 /** What a grid shows and changes. Rows and columns count from 0. */
 export interface GridModel<Held = unknown> extends EditableCells<Held> {
@@ -33,14 +35,11 @@ interface Merge {
 const ROW_H = 24;
 const HDR_H = 24;
 const COL_W = 120;
-/** Chromium ends an element at 33,554,428 pixels. In a higher table the scroll bar moves faster than the rows. */
-const MAX_HEIGHT = 30_000_000;
 const TOOLTIP_FROM = 14;
 /** More never fits into a cell, nor into a tooltip. */
 const MAX_TEXT = 2000;
 const MAX_BAR = 5000;
 
-const cut = (text: string, most: number) => (text.length > most ? `${text.slice(0, most)}…` : text);
 const clamp = (value: number, count: number) => Math.max(0, Math.min(count - 1, value));
 
 export type Grid = ReturnType<typeof createGrid>;
@@ -102,12 +101,8 @@ export function createGrid(model: GridModel) {
     headWidth = Math.max(44, 8 * String(rowCount).length + 20);
   }
 
-  /** How many pixels of the table one pixel of the scroll bar moves. */
-  const pace = () => {
-    const height = HDR_H + rows.total;
-    return height > MAX_HEIGHT ? (height - vp.clientHeight) / (MAX_HEIGHT - vp.clientHeight) : 1;
-  };
-  const scrolledTo = () => vp.scrollTop * pace();
+  const track = () => new Track(HDR_H + rows.total, vp.clientHeight);
+  const scrolledTo = () => track().toSheet(vp.scrollTop);
   /**
    * How far the rows have moved more than the scroll bar. It's kept, because asking the window between two changes would
    * lay it out each time.
@@ -130,8 +125,7 @@ export function createGrid(model: GridModel) {
   function draw() {
     if (destroyed) return;
     layOut();
-    sizer.style.width = `${headWidth + columns.total}px`;
-    sizer.style.height = `${Math.min(MAX_HEIGHT, HDR_H + rows.total)}px`;
+    Object.assign(sizer.style, { width: `${headWidth + columns.total}px`, height: `${track().length}px` });
     readLead();
     const [top, left] = [scrolledTo(), vp.scrollLeft];
     const [width, height] = [vp.clientWidth || 600, vp.clientHeight || 400];
@@ -188,7 +182,7 @@ export function createGrid(model: GridModel) {
   function cellAt(r: number, c: number, rowSpan?: number, colSpan?: number): Html {
     const place = placed(r, c, rowSpan, colSpan);
     if (!place.width || !place.height) return html``;
-    const text = cut(model.text(r, c), MAX_TEXT);
+    const text = shorten(model.text(r, c), MAX_TEXT);
     const isSelected = r === selected.r && c === selected.c;
     const classes = `fv-gc ${model.cls(r, c)}${isSelected ? ' fv-sel' : ''}${rowSpan ? ' fv-merged' : ''}`;
     const title = text.length > TOOLTIP_FROM && html` title="${text}"`;
@@ -199,7 +193,7 @@ export function createGrid(model: GridModel) {
     const isEmpty = !model.rowCount() || !model.colCount();
     const text = box.text ?? (isEmpty ? '' : model.editValue(selected.r, selected.c));
     reference.textContent = isEmpty ? '' : `${colName(selected.c)}${selected.r + 1}`;
-    value.textContent = cut(text, MAX_BAR);
+    value.textContent = shorten(text, MAX_BAR);
     value.title = text.length > 200 ? text.slice(0, MAX_TEXT) : '';
     field.ariaLabel = `${reference.textContent} ${value.textContent.slice(0, 200)}`;
   }
@@ -236,12 +230,12 @@ export function createGrid(model: GridModel) {
 
   function showSelected() {
     layOut();
-    sizer.style.height = `${Math.min(MAX_HEIGHT, HDR_H + rows.total)}px`;
+    sizer.style.height = `${track().length}px`;
     const toView = (axis: Axis, index: number, from: number, room: number) =>
       axis.start(index) < from ? axis.start(index) : Math.max(from, axis.start(index + 1) - room);
     const top = toView(rows, selected.r, scrolledTo(), vp.clientHeight - HDR_H);
     const left = toView(columns, selected.c, vp.scrollLeft, vp.clientWidth - headWidth);
-    if (top !== scrolledTo()) vp.scrollTop = top / pace();
+    if (top !== scrolledTo()) vp.scrollTop = track().toBar(top);
     if (left !== vp.scrollLeft) vp.scrollLeft = left;
     readLead();
   }

@@ -14,9 +14,9 @@ export const relsPathFor = (path: string): string => {
 
 /** The path of a target that a part in this folder names. */
 export function resolvePart(dir: string, target: string): string {
-  if (target.startsWith('/')) return target.slice(1);
-  const path = dir.split('/').filter(Boolean);
-  for (const piece of target.split('/'))
+  const isFromRoot = /^[\\/]/.test(target);
+  const path = isFromRoot ? [] : dir.split('/').filter(Boolean);
+  for (const piece of target.split(/[\\/]/))
     if (piece === '..') path.pop();
     else if (piece && piece !== '.') path.push(piece);
   return path.join('/');

@@ -50,15 +50,9 @@ export class Pkg {
       found.set(a.get('Id') ?? '', {
         type: (a.get('Type') ?? '').split('/').at(-1)!,
         external,
-        target: external ? target : resolveTarget(path, target),
+        target: external ? target : resolvePart(dirOf(path), target),
       });
     }
     return found;
   }
-}
-
-/** The path of a part that another one names. Targets that begin with "/" count from the package's root. */
-export function resolveTarget(base: string, target: string): string {
-  const path = target.replaceAll('\\', '/');
-  return resolvePart(path.startsWith('/') ? '' : dirOf(base), path.replace(/^\/+/, ''));
 }

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { effort } from '../../../../test/kit/process-costs.ts';
-import { resolveTarget } from './package.ts';
+import { dirOf, resolvePart } from '../../../shared/office/relationships.ts';
 import { DisjointRanges } from './range-index.ts';
 import { COLS, decodeCell, decodeRange, ROWS, refOf, sqrefRanges } from './references.ts';
 
@@ -39,7 +39,7 @@ test('targets are paths inside the package', () => {
     ['xl/workbook.xml', 'worksheets\\sheet1.xml', 'xl/worksheets/sheet1.xml'],
     ['', '../../x.xml', 'x.xml'],
   ] as const)
-    assert.equal(resolveTarget(base, target), path);
+    assert.equal(resolvePart(dirOf(base), target), path);
 });
 
 test('the range of a cell is found among many, however tall they are', () => {

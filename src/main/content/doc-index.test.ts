@@ -123,6 +123,12 @@ test('documents are found by what they say, also after a new start', async t => 
     [['menu.txt', 'Phở bò, bún chả, cà phê sữa đá']],
   );
   assert.deepEqual(await again.setEnabled(true), { ok: false, error: 'aiOff', status: again.status() });
+  desk.embedder = () => ({ key: desk.key, kind: 'local', embed: () => new Promise(() => {}) });
+  assert.deepEqual(
+    await desk.find('sữa bò'),
+    ['menu.txt'],
+    'a server that hangs is no reason to find nothing',
+  );
   rmSync(desk.path('menu.txt'));
   await desk.refresh();
   assert.deepEqual(await desk.find('sữa bò'), []);

@@ -20,6 +20,8 @@ const COS_BAND = 0.1;
 /** Models mostly tell apart less than words do. */
 const WORDS_WEIGHT = 2;
 const EMBED_MS = 30_000;
+/** Nobody waits longer for a server that hangs, or a model that is loading: then words alone find what they can. */
+const PATIENCE_MS = 3_000;
 
 interface Found extends Pick<DocSearchHit, 'score' | 'cos' | 'lex' | 'isNamed'> {
   record: IndexFileRecord;
@@ -159,7 +161,13 @@ async function vectorOf(
   { embKey, dim }: IndexRecords,
 ): Promise<Float32Array | null> {
   if ('error' in embedder || embedder.key !== embKey || !dim) return null;
-  const answer = await embedder.embed([query], { timeoutMs: EMBED_MS }).catch(() => null);
+  let patience: NodeJS.Timeout | undefined;
+  const late = new Promise<null>(resolve => {
+    patience = setTimeout(resolve, PATIENCE_MS, null);
+  });
+  const asked = embedder.embed([query], { timeoutMs: EMBED_MS }).catch(() => null);
+  const answer = await Promise.race([asked, late]);
+  clearTimeout(patience);
   const vector = answer?.ok ? answer.vectors[0] : undefined;
   return vector?.length === dim ? Float32Array.from(vector) : null;
 }

@@ -4,7 +4,6 @@ import { makeCtl, type Tick } from '../reader/pace.ts';
 import { COLS, cellAt, cellKey, ROWS } from '../reader/references.ts';
 import type { Book, Sheet } from '../types.ts';
 import { unwrap } from './arguments.ts';
-import { Counts } from './counts.ts';
 import { evalAst } from './evaluate.ts';
 import { refuse } from './exact.ts';
 import { Families, type Family, type Formula } from './families.ts';
@@ -117,7 +116,6 @@ async function resultOf(
   if (!family.ast) return UNKNOWN;
   const context = {
     sheet: valuesOf(family.sheet),
-    counts: new Counts(),
     cell: cellAt(key),
     origin: family.origin,
     isExact: true,

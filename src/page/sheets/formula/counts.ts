@@ -1,7 +1,6 @@
 import { critMatch } from './criteria.ts';
-import type { Value } from './evaluate.ts';
 import { LongWork } from './long-work.ts';
-import { RangeValue } from './sheet-values.ts';
+import type { RangeValue } from './sheet-values.ts';
 import { type Scalar, toNumber } from './values.ts';
 
 /** The same for values that count as equal; the number 5 and the text 5 differ. */
@@ -37,8 +36,7 @@ export class Counts {
   private readonly asked = new Map<string, number | LongWork<Counted>>();
   private kept = 0;
 
-  of(range: Value, criterion: Scalar): number {
-    if (!(range instanceof RangeValue)) return critMatch(criterion)(range) ? 1 : 0;
+  of(range: RangeValue, criterion: Scalar): number {
     const key = keyOfPlain(criterion);
     if (key === null) return this.scan(range, criterion);
     const { place, width, length } = range;

@@ -11,8 +11,8 @@ const MOST_CELLS = 2_000_000;
 /** Where a formula is read. */
 export interface Context {
   sheet: SheetValues;
-  /** How often values occur in ranges that were asked for again. */
-  counts: Counts;
+  /** How often values occur in ranges that conditions ask for again and again. */
+  counts?: Counts;
   cell: CellRef;
   /** The cell for which the formula was written: elsewhere its references move with the cell. */
   origin: CellRef;

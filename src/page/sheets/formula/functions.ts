@@ -158,9 +158,11 @@ export const FUNCTIONS: Functions = new Map(
     COUNTA: many('list', (args, { isExact }) =>
       count(args, item => (isExact ? item !== null : !isBlank(item))),
     ),
-    COUNTBLANK: fn(['cells'], cells => count([cells], isBlank) + (cells.countBehind ?? 0)),
-    COUNTIF: fn(['cells', 'any'], (cells, criterion, context) =>
-      context.isExact ? countWhere([cells, criterion], context) : context.counts.of(cells, criterion),
+    COUNTBLANK: fn(['cells'], cells => count([cells], isBlank) + cells.countBehind),
+    COUNTIF: fn(
+      ['cells', 'any'],
+      (cells, criterion, context) =>
+        context.counts?.of(cells, criterion) ?? countWhere([cells, criterion], context),
     ),
     SUMIF: whereAlike(sum),
   }),

@@ -2,13 +2,12 @@ import { shorten } from '../../../shared/cut.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
-import { type Axis, createAxis } from './axis.ts';
 import { type Cell, Changes, type EditableCells } from './changes.ts';
 import { colName } from './column-name.ts';
 import { type CopiedCell, copiedCell, copiedTable } from './copied-cells.ts';
 import { EditBox } from './edit-box.ts';
 import { FilledRow } from './filled-row.ts';
-import { Track } from './track.ts';
+import { HDR_H, Places } from './places.ts';
 
 /** What a grid shows and changes. Rows and columns count from 0. */
 export interface GridModel<Held = unknown> extends EditableCells<Held> {
@@ -32,9 +31,6 @@ interface Merge {
   e: Cell;
 }
 
-const ROW_H = 24;
-const HDR_H = 24;
-const COL_W = 120;
 const TOOLTIP_FROM = 14;
 /** More never fits into a cell, nor into a tooltip. */
 const MAX_TEXT = 2000;
@@ -63,17 +59,18 @@ export function createGrid(model: GridModel) {
   );
   const part = <E extends HTMLElement = HTMLElement>(name: string) => el.querySelector<E>(`.${name}`)!;
   const [reference, value] = [part('fv-fref'), part('fv-fval')];
-  const [vp, sizer, cells] = [part('fv-gv'), part('fv-gs'), part('fv-gl')];
+  const [vp, cells] = [part('fv-gv'), part('fv-gl')];
   const [columnHeads, rowHeads] = [part('fv-gcols'), part('fv-grows')];
   const field = part<HTMLTextAreaElement>('fv-gedit');
 
+  const places = new Places(model, vp, part('fv-gs'));
   const selected: Cell = { r: 0, c: 0 };
   const changes = new Changes();
   const box = new EditBox(field, {
     cells: () => model,
-    change: (places, change) => changes.make(model, places, change),
+    change: (cells, change) => changes.make(model, cells, change),
     active: () => selected,
-    show: () => showSelected(),
+    show: () => places.scrollTo(selected),
     place: () => placeBox(),
     typing: () => fillBar(),
     paste(copied) {
@@ -87,50 +84,13 @@ export function createGrid(model: GridModel) {
   let destroyed = false;
 
   const drawSoon = everyFrame(() => draw());
-  let known = '';
-  let rows: Axis = createAxis(0, ROW_H);
-  let columns: Axis = createAxis(0, COL_W);
-  let headWidth = 0;
-  function layOut() {
-    const [rowCount, colCount] = [model.rowCount(), model.colCount()];
-    const now = `${rowCount} ${colCount} ${model.layoutVersion?.()}`;
-    if (now === known) return;
-    known = now;
-    rows = createAxis(rowCount, ROW_H, model.rowH && (r => model.rowH!(r)));
-    columns = createAxis(colCount, COL_W, model.colW && (c => model.colW!(c)));
-    headWidth = Math.max(44, 8 * String(rowCount).length + 20);
-  }
-
-  const track = () => new Track(HDR_H + rows.total, vp.clientHeight);
-  const scrolledTo = () => track().toSheet(vp.scrollTop);
-  /**
-   * How far the rows have moved more than the scroll bar. It's kept, because asking the window between two changes would
-   * lay it out each time.
-   */
-  let lead = 0;
-  const readLead = () => {
-    lead = scrolledTo() - vp.scrollTop;
-  };
-
-  /** A place in the table as the style of what lies there. */
-  function placed(r: number, c: number, rowSpan = 1, colSpan = 1) {
-    const top = rows.start(r) - lead;
-    const left = columns.start(c);
-    const [width, height] = [columns.start(c + colSpan) - left, rows.start(r + rowSpan) - rows.start(r)];
-    return { top: HDR_H + top, left: headWidth + left, width, height };
-  }
-  const styleOf = ({ top, left, width, height }: ReturnType<typeof placed>) =>
+  const styleOf = ({ top, left, width, height }: ReturnType<Places['boxOf']>) =>
     `top:${top}px;left:${left}px;width:${width}px;height:${height}px`;
 
   function draw() {
     if (destroyed) return;
-    layOut();
-    Object.assign(sizer.style, { width: `${headWidth + columns.total}px`, height: `${track().length}px` });
-    readLead();
-    const [top, left] = [scrolledTo(), vp.scrollLeft];
-    const [width, height] = [vp.clientWidth || 600, vp.clientHeight || 400];
-    const shownRows = inView(rows, rows.at(top) - 2, rows.at(top + height) + 2);
-    const shownColumns = inView(columns, columns.at(left) - 1, columns.at(left + width) + 1);
+    const [shownRows, shownColumns] = places.shown();
+    const { columns, headWidth } = places;
     drawRows(shownRows, shownColumns);
 
     render(
@@ -143,7 +103,7 @@ export function createGrid(model: GridModel) {
     render(
       rowHeads,
       html`${shownRows.map(r => {
-        const { top, height } = placed(r, 0);
+        const { top, height } = places.boxOf(r, 0);
         return html`<div class="fv-gh ${r === selected.r && 'fv-hsel'}"
           style="top:${top - HDR_H}px;width:${headWidth}px;height:${height}px">${r + 1}</div>`;
       })}`,
@@ -180,7 +140,7 @@ export function createGrid(model: GridModel) {
     });
   }
   function cellAt(r: number, c: number, rowSpan?: number, colSpan?: number): Html {
-    const place = placed(r, c, rowSpan, colSpan);
+    const place = places.boxOf(r, c, rowSpan, colSpan);
     if (!place.width || !place.height) return html``;
     const text = shorten(model.text(r, c), MAX_TEXT);
     const isSelected = r === selected.r && c === selected.c;
@@ -211,7 +171,7 @@ export function createGrid(model: GridModel) {
   /** The unseen box must stay in view, or typing would scroll to it. */
   function placeBox() {
     const { r, c } = box.cell ?? selected;
-    const { top, left, width, height } = placed(r, c);
+    const { top, left, width, height } = places.boxOf(r, c);
     Object.assign(field.style, { top: `${top}px`, left: `${left}px`, minHeight: `${height}px` });
     field.style.minWidth = `${Math.max(40, width)}px`;
     field.classList.toggle('fv-editing', !!box.cell);
@@ -224,20 +184,8 @@ export function createGrid(model: GridModel) {
     if (!rowCount || !colCount) return;
     selected.r = clamp(r, rowCount);
     selected.c = clamp(c, colCount);
-    if (ensure) showSelected();
+    if (ensure) places.scrollTo(selected);
     update();
-  }
-
-  function showSelected() {
-    layOut();
-    sizer.style.height = `${track().length}px`;
-    const toView = (axis: Axis, index: number, from: number, room: number) =>
-      axis.start(index) < from ? axis.start(index) : Math.max(from, axis.start(index + 1) - room);
-    const top = toView(rows, selected.r, scrolledTo(), vp.clientHeight - HDR_H);
-    const left = toView(columns, selected.c, vp.scrollLeft, vp.clientWidth - headWidth);
-    if (top !== scrolledTo()) vp.scrollTop = track().toBar(top);
-    if (left !== vp.scrollLeft) vp.scrollLeft = left;
-    readLead();
   }
 
   /** Opens the box on the selected cell, with all that it holds selected. */
@@ -263,14 +211,13 @@ export function createGrid(model: GridModel) {
     const { r, c } = selected;
     const far = event.ctrlKey || event.metaKey;
     const [lastRow, lastColumn] = [model.rowCount() - 1, model.colCount() - 1];
-    const page = Math.max(1, Math.floor((vp.clientHeight - HDR_H) / ROW_H) - 1);
     const goals: Record<string, [r: number, c: number]> = {
       ArrowUp: [far ? 0 : r - 1, c],
       ArrowDown: [far ? lastRow : r + 1, c],
       ArrowLeft: [r, far ? 0 : c - 1],
       ArrowRight: [r, far ? lastColumn : c + 1],
-      PageUp: [r - page, c],
-      PageDown: [r + page, c],
+      PageUp: [r - places.page, c],
+      PageDown: [r + places.page, c],
       Home: [far ? 0 : r, 0],
       End: [far ? lastRow : r, lastColumn],
       Tab: [r, c + (event.shiftKey ? -1 : 1)],
@@ -337,11 +284,4 @@ export function createGrid(model: GridModel) {
       el.remove();
     },
   };
-}
-
-/** The rows or columns from one to another, without the hidden ones. */
-function inView(axis: Axis, from: number, to: number): number[] {
-  const list: number[] = [];
-  for (let i = Math.max(0, from); i <= Math.min(axis.count - 1, to); i++) if (axis.size(i) > 0) list.push(i);
-  return list;
 }

@@ -11,7 +11,7 @@ import type { Newsroom } from './news.ts';
 import type { Channel } from './packets.ts';
 
 /** This device's copies of the groups' records, and how a change of one reaches the members. */
-export function createGroupBook(channel: Channel, { note }: Pick<Newsroom, 'note'>) {
+export function createGroupBook(channel: Channel, { note, say }: Pick<Newsroom, 'note' | 'say'>) {
   const { store, events, getSelf, getPeer, now, pack, renew, post } = channel;
   const { notice, goneFrom } = createAbsences(channel);
   const others = (group: Pick<GroupInfo, 'members'>) => othersIn(group, getSelf().deviceId);
@@ -31,7 +31,7 @@ export function createGroupBook(channel: Channel, { note }: Pick<Newsroom, 'note
   /** Stores the record, with the names that people have now, and tells of it. */
   function save(group: GroupInfo): GroupInfo {
     const before = store.getGroup(group.groupId);
-    // Whoever is away, or has just vanished, hears from each administrator when next seen that they were put out.
+    // Whoever was put out hears it from each administrator, also when next seen.
     const isToTell = !group.left && isGroupAdmin(group, getSelf().deviceId);
     const out = before && isToTell ? others(before).filter(id => isPutOut(group, id)) : [];
     if (out.length) note({ topic: 'putOut', id: group.groupId }, out);
@@ -41,6 +41,7 @@ export function createGroupBook(channel: Channel, { note }: Pick<Newsroom, 'note
       gone: gone.length ? gone : undefined,
       members: group.members.map(({ deviceId, name }) => asMember(deviceId, name)),
     });
+    say(out);
     const saved = store.getGroup(group.groupId)!;
     for (const author of saved.left ? [] : (refused.get(saved.groupId) ?? [])) {
       if (isPutOut(saved, author)) continue;
@@ -57,12 +58,10 @@ export function createGroupBook(channel: Channel, { note }: Pick<Newsroom, 'note
     reader?: string,
   ) => pack('GROUP_INVITE', { group: reader === undefined ? group : recordFor(reader, group) });
 
-  /** Whoever was a member before or is one now learns of the change: a removed member by not being listed any more. */
   function publish(group: GroupInfo, changes?: Partial<GroupInfo>): GroupInfo {
-    const before = others(group);
     const next = { ...group, ...changes, changedTs: Math.max(now(), changedAt(group) + 1) };
     const changed = save(dated(group, next));
-    post([...new Set([...before, ...others(changed)])], invite(changed));
+    post(others(changed), invite(changed));
     return changed;
   }
 

@@ -7,19 +7,17 @@ import { DAY_MS } from '../../shared/units.ts';
 import type { GroupBook } from './group-book.ts';
 import type { GroupDelivery } from './group-delivery.ts';
 import {
-  cameBy,
   changedAt,
   combined,
   dated,
   hasComeAfter,
-  hasTimes,
   isAhead,
   isPutOut,
   lists,
   MAX_NAME,
-  type ReceivedGroup,
   readGroup,
 } from './group-records.ts';
+import { createGroupRights } from './group-rights.ts';
 import type { Messages } from './messages.ts';
 import type { Newsroom } from './news.ts';
 import type { Answer, Channel, Receiver } from './packets.ts';
@@ -33,50 +31,19 @@ const FAR_MS = 100 * 365 * DAY_MS;
 export function receiveGroups(
   channel: Channel,
   { take, acknowledge, asNews }: Messages,
-  { others, save, refuse, invite, publish, sharedWith }: GroupBook,
+  book: GroupBook,
   { flushToPresent }: GroupDelivery,
-  { note, say }: Pick<Newsroom, 'note' | 'say'>,
+  news: Pick<Newsroom, 'note' | 'say'>,
 ) {
   const { store, events, getSelf, getPeer, now, pack, post } = channel;
-
-  /** Whether somebody has let this user in again since they left, and not just kept them listed. */
-  function isBackIn(held: GroupInfo, received: ReceivedGroup, from: string): boolean {
-    const ownId = getSelf().deviceId;
-    if (hasTimes(received)) return hasComeAfter(cameBy(held, ownId), received, ownId);
-    // Of a version before only who has heard of the leaving can mean it.
-    const isUnaware = store.getUntold(from).some(({ topic, id }) => topic === 'left' && id === held.groupId);
-    return lists(received, ownId) && !isUnaware;
-  }
-
-  /** Else this user would be listed for good, and never answer. */
-  function leaveAgain({ groupId }: GroupInfo, members: string[]): void {
-    note({ topic: 'left', id: groupId }, members);
-    say(members);
-  }
-
-  /** A stranger has let this user in again. Nobody is left there whose word would count, so they have to hear it. */
-  function decline(held: GroupInfo, received: ReceivedGroup, from: string): void {
-    const ownId = getSelf().deviceId;
-    if (!lists(received, ownId) || others(received).some(id => isGroupAdmin(held, id))) return;
-    post([from], pack('GROUP_LEAVE', { groupId: held.groupId, cameBy: cameBy(received, ownId) }));
-  }
+  const { others, save, refuse, invite, publish } = book;
+  const { vouches, mayChange, askNewAdmins } = createGroupRights(channel, book, news);
 
   /** Who was removed while away would go on writing, and never see an answer. */
   function setRight(group: GroupInfo, from: string, answer: Answer): void {
     if (!group.left && isGroupAdmin(group, getSelf().deviceId) && !lists(group, from))
       answer(() => invite(group, from));
   }
-
-  /** Whose record of a group wasn't taken: they are asked for it once they have a say there. */
-  const refused = new Set<string>();
-  const keyOf = (groupId: string, member: string) => `${groupId} ${member}`;
-  function askAgain({ groupId }: GroupInfo, members: string[]): void {
-    for (const member of members) refused.delete(keyOf(groupId, member));
-    post(members, pack('GROUP_INFO_REQ', { groupId }));
-  }
-
-  const vouches = (deviceId: string) =>
-    channel.isKnown(deviceId) || sharedWith(deviceId).some(group => group.isVouched);
 
   /** Chats of every sort share one space of ids, and a new group must not take the place of another chat. */
   const isGroupId = (id: unknown): id is string => {
@@ -93,24 +60,9 @@ export function receiveGroups(
       const held = store.getGroup(received.groupId);
       const isKnown = held && !held.pendingInfo;
       const ownId = getSelf().deviceId;
-      if (held?.hasQuit && !(isKnown && isBackIn(held, received, from))) {
-        // It was left before its record came.
-        if (!isKnown) store.upsertGroup({ ...held, ...received, pendingInfo: false });
-        if (lists(received, ownId)) leaveAgain(held, isGroupAdmin(held, from) ? others(received) : [from]);
-        return;
-      }
-      // Whoever is out hasn't heard who has become an administrator since. A stranger could be anybody who was put out, and
-      // would get all that this user has written there.
-      const isLater =
-        held?.left &&
-        !isPutOut(held, from) &&
-        (lists(held, from) || vouches(from)) &&
-        isGroupAdmin(received, from);
-      if (isKnown && !isGroupAdmin(held, from) && !isLater) {
-        refused.add(keyOf(held.groupId, from));
-        if (held.left && isGroupAdmin(received, from)) decline(held, received, from);
-        return;
-      }
+      // It was left before its record came.
+      if (held?.hasQuit && !isKnown) store.upsertGroup({ ...held, ...received, pendingInfo: false });
+      if (held && !mayChange(held, received, from)) return;
       const record = isKnown ? combined(held, received) : received;
       if (!record) return;
       const isMember = lists(record, ownId);
@@ -135,14 +87,9 @@ export function receiveGroups(
       // Otherwise new members see questions without answers, and polls without votes, until everyone has written again.
       const added = others(saved).filter(member => !lists(held, member));
       void flushToPresent(saved.groupId, added);
-      say(added);
+      news.say(added);
       if (!isKnown) return;
-      // What a new administrator has changed was refused so far, also if they have left since.
-      const isNew = (id: string) => !isGroupAdmin(held, id) || refused.has(keyOf(saved.groupId, id));
-      const admins = [...new Set([...others(saved), ...(saved.admins ?? [])])].filter(
-        id => id !== from && id !== ownId && isGroupAdmin(saved, id),
-      );
-      askAgain(saved, admins.filter(isNew));
+      askNewAdmins(held, saved, from);
       if (!isGroupAdmin(saved, ownId)) return;
       // Two have changed it without hearing of each other, and nobody has the whole of it yet.
       const isPartOfIt = isAhead(held, received) && isAhead(received, held);
@@ -182,8 +129,8 @@ export function receiveGroups(
     GROUP_INFO_REQ({ groupId }, from, answer) {
       const group = typeof groupId === 'string' && store.getGroup(groupId);
       if (!group || group.pendingInfo) return;
-      // Nobody else may tell what an administrator has changed before they left.
-      if (group.left && !(group.hasQuit && isGroupAdmin(group, getSelf().deviceId))) return;
+      // Nobody else may tell what an administrator has changed before they left, or who has put them out.
+      if (group.hasQuit && !isGroupAdmin(group, getSelf().deviceId)) return;
       if (lists(group, from) || isPutOut(group, from)) answer(() => invite(group, from));
     },
 
@@ -197,8 +144,7 @@ export function receiveGroups(
       const saved = save(dated(group, { ...group, members, changedTs: changedAt(group) + 1 }));
       // Somebody may have heard the farewell first, and only then that there was such a member.
       if (isGroupAdmin(saved, getSelf().deviceId) && !isAbandoned(saved)) post(others(saved), invite(saved));
-      const hasSay = (id: string) => refused.has(keyOf(saved.groupId, id)) && isGroupAdmin(saved, id);
-      askAgain(saved, others(saved).filter(hasSay));
+      askNewAdmins(group, saved, from);
     },
 
     GROUP_TYPING({ groupId, fromName }, from) {

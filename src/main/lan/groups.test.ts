@@ -647,6 +647,31 @@ test('only administrators change a group, and nobody its creator', async t => {
   assert.deepEqual(changed, { ...group, name: 'Của tôi', admins: [], pendingInfo: false });
 });
 
+test('whoever looked after a group is asked who does so now, also if they are out', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  const chi = await scriptedPeer(t, an, 'chi');
+  for (const one of [peer, chi]) one.announce();
+  const [self, ...others] = [an.id, chi.id, peer.id].map(deviceId => ({ deviceId, name: deviceId }));
+  const group = {
+    groupId: 'g1',
+    name: 'Kế toán',
+    createdBy: chi.id,
+    createdTs: 3,
+    members: [self!, ...others],
+  };
+  an.store.upsertGroup(group);
+  const later = { ...group, name: 'Thuế', admins: [peer.id], changedTs: NOW };
+  await peer.say({ type: 'GROUP_INVITE', group: later });
+  await chi.next('GROUP_INFO_REQ');
+  assert.equal(an.store.getGroup('g1')?.name, 'Kế toán');
+  await chi.say({ type: 'GROUP_INVITE', group: { ...later, members: [self, others[1]] } });
+  await peer.next('GROUP_INFO_REQ');
+  await peer.say({ type: 'GROUP_INVITE', group: { ...later, members: others } });
+  await peer.settled();
+  await chi.say({ type: 'GROUP_INFO_REQ', groupId: 'g1' });
+  assert.equal((await chi.next('GROUP_INVITE')).group.members.length, 2);
+});
+
 test('a group cannot take the place of another chat', async t => {
   const { an, peer, events } = await meetScriptedPeer(t);
   an.store.setFingerprint('binh', 'known');

@@ -1,0 +1,95 @@
+import { type GroupInfo, isAbandoned, isGroupAdmin } from '../../shared/people.ts';
+import type { GroupBook } from './group-book.ts';
+import { cameBy, hasComeAfter, hasTimes, isPutOut, lists, type ReceivedGroup } from './group-records.ts';
+import type { Newsroom } from './news.ts';
+import type { Channel } from './packets.ts';
+
+/** Whose word counts in a group, and what is said where somebody's doesn't. */
+export function createGroupRights(
+  { store, isKnown, getSelf, pack, post }: Channel,
+  { others, sharedWith }: Pick<GroupBook, 'others' | 'sharedWith'>,
+  { note, say }: Pick<Newsroom, 'note' | 'say'>,
+) {
+  /** Whose record of a group wasn't taken: they are asked for it once they have a say there. */
+  const refused = new Set<string>();
+  const keyOf = (groupId: string, member: string) => `${groupId} ${member}`;
+  const ask = ({ groupId }: GroupInfo, members: string[]) =>
+    post(members, pack('GROUP_INFO_REQ', { groupId }));
+
+  /** Also those who aren't members any more. */
+  const adminsOf = (group: GroupInfo): string[] =>
+    [...new Set([...others(group), group.createdBy, ...(group.admins ?? [])])].filter(
+      id => id !== getSelf().deviceId && isGroupAdmin(group, id),
+    );
+
+  const vouches = (deviceId: string): boolean =>
+    isKnown(deviceId) || sharedWith(deviceId).some(group => group.isVouched);
+
+  /** Whether somebody has let this user in again since they left, and not just kept them listed. */
+  function isBackIn(held: GroupInfo, received: ReceivedGroup, from: string): boolean {
+    const ownId = getSelf().deviceId;
+    if (hasTimes(received)) return hasComeAfter(cameBy(held, ownId), received, ownId);
+    // Of a version before only who has heard of the leaving can mean it.
+    const isUnaware = store.getUntold(from).some(({ topic, id }) => topic === 'left' && id === held.groupId);
+    return lists(received, ownId) && !isUnaware;
+  }
+
+  /** Else this user would be listed for good, and never answer. */
+  function leaveAgain(held: GroupInfo, received: ReceivedGroup, from: string): void {
+    if (!lists(received, getSelf().deviceId)) return;
+    const members = isGroupAdmin(held, from) ? others(received) : [from];
+    note({ topic: 'left', id: held.groupId }, members);
+    say(members);
+  }
+
+  /**
+   * Whoever is out hasn't heard who has become an administrator since. A stranger could be anybody who was put out, and
+   * would get all that this user has written there.
+   */
+  const isLaterAdmin = (held: GroupInfo, received: ReceivedGroup, from: string): boolean =>
+    !!held.left &&
+    !isPutOut(held, from) &&
+    (lists(held, from) || vouches(from)) &&
+    isGroupAdmin(received, from);
+
+  function refuse(held: GroupInfo, received: ReceivedGroup, from: string): void {
+    const { groupId } = held;
+    const ownId = getSelf().deviceId;
+    const isFirst = !refused.has(keyOf(groupId, from));
+    refused.add(keyOf(groupId, from));
+    if (!isGroupAdmin(received, from)) return;
+    // Whoever has a say, or had one until they went, may know who has it now.
+    if (isFirst) ask(held, adminsOf(held));
+    // A stranger has let this user in again. Nobody is left there whose word would count, so they have to hear it.
+    if (held.left && lists(received, ownId) && !others(received).some(id => isGroupAdmin(held, id)))
+      post([from], pack('GROUP_LEAVE', { groupId, cameBy: cameBy(received, ownId) }));
+  }
+
+  return {
+    /** Whether a group is real that a device tells of. */
+    vouches,
+
+    /** Whether somebody's record changes the one that is held. Until there is one, anybody's does. */
+    mayChange(held: GroupInfo, received: ReceivedGroup, from: string): boolean {
+      if (held.hasQuit && (held.pendingInfo || !isBackIn(held, received, from))) {
+        leaveAgain(held, received, from);
+        return false;
+      }
+      if (held.pendingInfo || isGroupAdmin(held, from) || isLaterAdmin(held, received, from)) return true;
+      refuse(held, received, from);
+      return false;
+    },
+
+    /** What a new administrator has changed was refused so far, also if they have left since. */
+    askNewAdmins(before: GroupInfo, group: GroupInfo, from: string): void {
+      const { groupId } = group;
+      // Where nobody looks after the group any more, everyone would ask everyone.
+      const isNew = (id: string) => !isAbandoned(group) && !isGroupAdmin(before, id);
+      const admins = adminsOf(group).filter(
+        id => id !== from && (refused.has(keyOf(groupId, id)) || isNew(id)),
+      );
+      for (const id of admins) refused.delete(keyOf(groupId, id));
+      ask(group, admins);
+    },
+  };
+}

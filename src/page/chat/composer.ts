@@ -143,6 +143,7 @@ function isSendKey(event: KeyboardEvent): boolean {
 /** Before another chat opens: keeps what is being written, and ends reply, edit, recording and mention list. */
 export function leaveComposer(chatId: string) {
   keepDraft(chatId);
+  sentAt = Number.NEGATIVE_INFINITY; // the draft of the next chat is another text
   writing.reply = null;
   writing.edit = null;
   stopVoiceRecording(true);

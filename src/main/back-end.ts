@@ -82,7 +82,7 @@ export async function startBackEnd({
   // How the rest reaches the user; the window itself opens further down.
   const now = Date.now;
   const toPage = createToPage(window.send);
-  const notices = createNotices({ platform, window, flags, icon, now });
+  const notices = createNotices({ platform, window, flags, t, icon, now });
   const shared = { getSelf, flags, t, now, notices, toPage };
 
   // The network. Its two waits are the only ones, so all that follows is there before the first event comes in.

@@ -16,10 +16,12 @@ export function shellParts({ flags: stored = {} as Record<string, string>, now =
     getFlag: (key: string) => settings.get(key),
     setFlag: (key: string, value: string) => void settings.set(key, value),
   };
+  const i18n = new I18n('en', readDictionaries(join(process.env.TALVERO_BUILD!, 'page/locales')));
   const notices = createNotices({
     platform: { notify: notice => void shown.push(notice) },
     window: { raise: async () => void events.push(['raised']), flash: () => void flashed++ },
     flags,
+    t: i18n.t,
     now: () => clock.now,
     icon: 'icon.png',
   });
@@ -29,7 +31,6 @@ export function shellParts({ flags: stored = {} as Record<string, string>, now =
       (...payload: unknown[]) =>
         void events.push([name, ...payload]),
   });
-  const i18n = new I18n('en', readDictionaries(join(process.env.TALVERO_BUILD!, 'page/locales')));
   return {
     flags,
     settings,

@@ -10,7 +10,7 @@ const CLOCKS_MS = 10 * 60_000;
 export function createJiraRefresh(deps: {
   /** Loads the issues assigned to the user; null while no Jira is connected. */
   myIssues: () => (() => Promise<JiraResult<JiraList>>) | null;
-  notices: Pick<Notices, 'raise' | 'settings' | 'welcome'>;
+  notices: Pick<Notices, 'raise' | 'welcome'>;
   t: Translate;
   toPage: Pick<ToPage, 'onJiraUpdated' | 'onOpenTasks'>;
 }) {
@@ -67,7 +67,8 @@ export function createJiraRefresh(deps: {
         : `${first.key} · ${first.summary}`;
     notices.raise({
       title: t('notify.jiraAssignedTitle'),
-      body: notices.settings().hideContent ? t('notify.hiddenBody') : words,
+      body: words,
+      isPrivate: true,
       open: () => toPage.onOpenTasks(`jira:${first.key}`),
     });
   }

@@ -1,11 +1,14 @@
 import { cleanDocText } from '../../shared/office/text.ts';
 import type { Platform } from '../platform/types.ts';
+import type { Translate } from './localizer.ts';
 import type { MainWindow } from './main-window.ts';
 import { type Flags, inDnd, notifySettings } from './notify-settings.ts';
 
 export interface NoticeDraft {
   title: string;
   body: string;
+  /** What others write, in place of which the user may want to see only that there is something. */
+  isPrivate?: boolean;
   /** The chat that it tells of: a later notice of that one replaces it. */
   about?: string;
   /** Runs after a click has brought the window up; without it a click does nothing. */
@@ -23,6 +26,7 @@ export function createNotices(deps: {
   platform: Pick<Platform, 'notify'>;
   window: Pick<MainWindow, 'raise' | 'flash'>;
   flags: Flags;
+  t: Translate;
   icon: string;
   now: () => number;
 }) {
@@ -34,11 +38,13 @@ export function createNotices(deps: {
       const { enabled, dnd } = settings();
       return enabled && !inDnd(dnd, new Date(deps.now()));
     },
-    raise({ title, body, about, open, flash }: NoticeDraft) {
+    raise({ title, body, isPrivate, about, open, flash }: NoticeDraft) {
+      const { sound, hideContent } = settings();
       const click = open && (() => void deps.window.raise().then(open));
       try {
-        const texts = { title: shown(title), body: shown(body) };
-        deps.platform.notify({ ...texts, about, icon: deps.icon, silent: !settings().sound, click });
+        const told = isPrivate && hideContent ? deps.t('notify.hiddenBody') : body;
+        const texts = { title: shown(title), body: shown(told) };
+        deps.platform.notify({ ...texts, about, icon: deps.icon, silent: !sound, click });
       } catch (error) {
         // What it tells of is in the window too, and stays marked as announced.
         console.error('[notify]', (error as Error).message);

@@ -43,7 +43,7 @@ export function createNotifications(deps: {
   store: Pick<Store, 'isMuted' | 'getGroup'>;
   names: Pick<Names, 'peerName'>;
   getSelf: () => PublicIdentity;
-  notices: Pick<Notices, 'raise' | 'settings' | 'welcome'>;
+  notices: Pick<Notices, 'raise' | 'welcome'>;
   window: Pick<MainWindow, 'attended'>;
   flags: Flags;
   t: Translate;
@@ -90,7 +90,8 @@ export function createNotifications(deps: {
     if (window.attended() || isMoreOfReturn(message, mentioned)) return;
     notices.raise({
       title: titleOf(message, mentioned),
-      body: notices.settings().hideContent ? t('notify.hiddenBody') : bodyOf(message),
+      body: bodyOf(message),
+      isPrivate: true,
       about: message.peerId,
       open: openChat(message.peerId),
       flash: true,
@@ -102,9 +103,8 @@ export function createNotifications(deps: {
     if (store.isMuted(deviceId) || !notices.welcome() || window.attended()) return;
     notices.raise({
       title: t('notify.missedCallTitle'),
-      body: notices.settings().hideContent
-        ? t('notify.hiddenBody')
-        : t('notify.missedCallBody', { name: names.peerName(deviceId) }),
+      body: t('notify.missedCallBody', { name: names.peerName(deviceId) }),
+      isPrivate: true,
       open: openChat(deviceId),
       flash: true,
     });

@@ -17,7 +17,7 @@ export function checkDueTasks(deps: {
   store: Pick<Store, 'getTasks'>;
   jira: Pick<JiraRefresh, 'issues'>;
   getSelf: () => PublicIdentity;
-  notices: Pick<Notices, 'raise' | 'settings' | 'welcome'>;
+  notices: Pick<Notices, 'raise' | 'welcome'>;
   flags: Flags;
   t: Translate;
   now: () => number;
@@ -36,9 +36,8 @@ export function checkDueTasks(deps: {
       const isOne = told.length === 1;
       notices.raise({
         title: t(TITLES[phase]) + (isOne ? '' : ` (${told.length})`),
-        body: notices.settings().hideContent
-          ? t('notify.hiddenBody')
-          : told.map(({ title }) => title).join('\n'),
+        body: told.map(({ title }) => title).join('\n'),
+        isPrivate: true,
         // What users note for themselves stands in no conversation.
         open: () =>
           isOne && chatId && chatId !== SELF_CHAT_ID ? toPage.onOpenChat(chatId) : toPage.onOpenTasks(id),

@@ -4,3 +4,16 @@ export function addTo<K, T>(groups: Map<K, T[]>, key: K, item: T) {
   if (group) group.push(item);
   else groups.set(key, [item]);
 }
+
+/** What stands at a key. It's made when it's first asked for. */
+export function keptAt<K, V>(
+  kept: { get(key: K): V | undefined; set(key: K, value: V): unknown },
+  key: K,
+  make: () => V,
+): V {
+  const known = kept.get(key);
+  if (known !== undefined) return known;
+  const made = make();
+  kept.set(key, made);
+  return made;
+}

@@ -1,3 +1,4 @@
+import { keptAt } from '../../../shared/grouped.ts';
 import { performance } from '../../../shared/web.ts';
 import type { EditsBySheet } from '../edits/cell-edits.ts';
 import { makeCtl, type Tick } from '../reader/pace.ts';
@@ -69,12 +70,8 @@ export class Calculator {
     const id = idOf(family.sheet, key);
     const known = this.trusted.get(id);
     if (known !== undefined) return known;
-    const valuesOf = (index: number) => {
-      const sheet = families.sheets.get(index)!;
-      const values = this.before.get(index) ?? new SheetValues(sheet);
-      this.before.set(index, values);
-      return values;
-    };
+    const valuesOf = (index: number) =>
+      keptAt(this.before, index, () => new SheetValues(families.sheets.get(index)!));
     const { r, c } = cellAt(key);
     const stored = valuesOf(family.sheet).getV(r, c);
     let trust: Trust = 'unproven';
@@ -169,8 +166,7 @@ class Calculation {
     const changed = { ...cell, waits: 0, isDoubtful: false };
     this.known.set(idOf(cell.sheet, cell.key), changed);
     this.cells.push(changed);
-    const results = this.results.get(cell.sheet) ?? new Map<number, Scalar>();
-    this.results.set(cell.sheet, results.set(cell.key, value));
+    keptAt(this.results, cell.sheet, () => new Map<number, Scalar>()).set(cell.key, value);
     return changed;
   }
 
@@ -192,7 +188,7 @@ class Calculation {
   /** False when that takes too long: then any formula may be an old one. */
   private async findAll(hasEdits: boolean): Promise<boolean> {
     const { families, cells } = this;
-    for (const formula of families.each('unsolved')) this.cellOf(formula);
+    for (const formula of families.unsolved) this.cellOf(formula);
     if (hasEdits) await this.doubt('open');
     for (let at = 0; at < cells.length; at++) {
       const { sheet, key } = cells[at]!;
@@ -260,9 +256,7 @@ class Calculation {
     return value;
   }
   private valuesOf(index: number): SheetValues {
-    const sheet = this.families.sheets.get(index)!;
-    const values = this.values.get(index) ?? new SheetValues(sheet, this.results.get(index));
-    this.values.set(index, values);
-    return values;
+    const { families, results } = this;
+    return keptAt(this.values, index, () => new SheetValues(families.sheets.get(index)!, results.get(index)));
   }
 }

@@ -1,5 +1,6 @@
 /** The formulas of a workbook by what they read. */
 import { translateFormulaToR1C1 } from '@borgar/fx/xlsx';
+import { addTo } from '../../../shared/grouped.ts';
 import { firstFrom } from '../../../shared/sorted.ts';
 import type { Tick } from '../reader/pace.ts';
 import { COLS, cellAt, cellKey, ROWS, refOf } from '../reader/references.ts';
@@ -44,7 +45,7 @@ export class Families {
   /** Those that may read any cell. */
   private readonly open: Family[] = [];
   /** Formulas of which the file has no result. */
-  private readonly unsolved: Family[] = [];
+  readonly unsolved: Formula[] = [];
   /** The cells of each sheet that hold totals. */
   private readonly totals = new Map<number, Set<number>>();
   constructor(
@@ -56,7 +57,6 @@ export class Families {
     for (const sheet of this.sheets.values()) {
       const { cells } = sheet;
       const known = new Map<string | number, Family>();
-      const unsolved = new Map<Family, Family>();
       const totals = new Set<number>();
       this.totals.set(sheet.index, totals);
       for (let r = 0; r <= sheet.maxR; r++) {
@@ -78,16 +78,11 @@ export class Families {
           }
           family.cells.push(cellKey(r, c));
           if (family.isTotal) totals.add(cellKey(r, c));
-          if (cells.value(at) === NO_RESULT_YET) {
-            const own = unsolved.get(family) ?? { ...family, cells: [] };
-            unsolved.set(family, own);
-            own.cells.push(cellKey(r, c));
-          }
+          if (cells.value(at) === NO_RESULT_YET) this.unsolved.push({ family, key: cellKey(r, c) });
           await tick();
         }
         if (r % 64 === 0) await tick();
       }
-      this.unsolved.push(...unsolved.values());
     }
   }
 
@@ -110,11 +105,7 @@ export class Families {
     if (type === 'dataTable') family.readsAnything = true; // it tries other values in cells that others read
     this.all.push(family);
     if (family.readsAnything) this.open.push(family);
-    for (const index of new Set(family.sources.map(({ sheet }) => sheet))) {
-      const list = this.bySheet.get(index) ?? [];
-      this.bySheet.set(index, list);
-      list.push(family);
-    }
+    for (const index of new Set(family.sources.map(({ sheet }) => sheet))) addTo(this.bySheet, index, family);
     return family;
   }
 
@@ -146,8 +137,8 @@ export class Families {
         }
       }
   }
-  /** Those that may read any cell, those without a result, or all. */
-  *each(kind: 'open' | 'unsolved' | 'all'): Generator<Formula> {
+  /** Those that may read any cell, or all. */
+  *each(kind: 'open' | 'all'): Generator<Formula> {
     for (const family of this[kind]) for (const key of family.cells) yield { family, key };
   }
 }

@@ -1,3 +1,4 @@
+import { keptAt } from '../../../shared/grouped.ts';
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import { cellAt, cellKey } from '../reader/references.ts';
 import type { CellRef, CellSource, Range } from '../types.ts';
@@ -173,9 +174,7 @@ export class CellEdits {
 }
 
 function put(layer: EditsBySheet, sheet: number, key: number, edit: CellEdit) {
-  const edits = layer.get(sheet) ?? new Map<number, CellEdit>();
-  layer.set(sheet, edits);
-  edits.set(key, edit);
+  keptAt(layer, sheet, () => new Map<number, CellEdit>()).set(key, edit);
 }
 function remove(layer: EditsBySheet, sheet: number, key: number) {
   const edits = layer.get(sheet);

@@ -1,4 +1,5 @@
 /** Dates in the language and the calendar that their code names, as in "[$-42A]d mmmm yyyy". */
+import { keptAt } from '../../../shared/grouped.ts';
 import { dateOf } from './serial.ts';
 
 /** The library knows only English ones. */
@@ -15,12 +16,12 @@ const PLACE = /\[\$[^\]-]*-([\da-f]+)\]/i;
 const PIECES = /"[^"]*"?|\\.|\[[^\]]*\]|\.(?!0)|m{3,4}(?!m)|d{3,4}|y+/gi;
 
 const writers = new Map<string, Intl.DateTimeFormat>();
-function writerOf(language: string, part: 'month' | 'weekday', length: 'long' | 'short') {
-  const name = `${language} ${part} ${length}`;
-  const writer = writers.get(name) ?? new Intl.DateTimeFormat(language, { [part]: length, timeZone: 'UTC' });
-  writers.set(name, writer);
-  return writer;
-}
+const writerOf = (language: string, part: 'month' | 'weekday', length: 'long' | 'short') =>
+  keptAt(
+    writers,
+    `${language} ${part} ${length}`,
+    () => new Intl.DateTimeFormat(language, { [part]: length, timeZone: 'UTC' }),
+  );
 
 /** The code as the library understands it for this day. */
 export function dateCode(code: string, value: number, date1904: boolean): string {

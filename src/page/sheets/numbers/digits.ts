@@ -1,5 +1,6 @@
 /** Numbers under codes that are made of digits, such as "#,##0.0#" or "000-00-0000". */
 
+import { keptAt } from '../../../shared/grouped.ts';
 import { conditionOf, isDateFmt, pickSection, splitFmt } from './codes.ts';
 import { formatFraction } from './fractions.ts';
 import { fmtGeneral } from './general.ts';
@@ -79,11 +80,7 @@ export function formatDigits(value: number, text: string): string | null {
   }
   const { sections, known } = code;
   const source = pickSection(sections, value) ?? '';
-  let section = known.get(source);
-  if (section === undefined) {
-    section = isDateFmt(source) ? null : read(source);
-    known.set(source, section);
-  }
+  const section = keptAt(known, source, () => (isDateFmt(source) ? null : read(source)));
   const written = section ? write(section, Math.abs(value)) : formatFraction(Math.abs(value), source);
   if (written === null) return null;
   const { digits, all } = typeof written === 'string' ? { digits: written, all: written } : written;

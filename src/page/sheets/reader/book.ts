@@ -1,3 +1,4 @@
+import { keptAt } from '../../../shared/grouped.ts';
 import { parseTheme } from '../../../shared/office/theme.ts';
 import { bool, find, findSome, int, type XmlElement } from '../../../shared/office/xml-tree.ts';
 import { ZipError } from '../../../shared/office/zip.ts';
@@ -77,11 +78,7 @@ export async function openBook(bytes: Uint8Array, { locale = 'en' } = {}): Promi
       hidden: bool(a.get('hidden'), false),
     })),
     activeTab: int(find(workbook, 'workbookView')?.a.get('activeTab'), 0),
-    xf(index) {
-      const look = looks.get(index) ?? compileXf(styles, env, index);
-      looks.set(index, look);
-      return look;
-    },
+    xf: index => keptAt(looks, index, () => compileXf(styles, env, index)),
     loadSheet: index => sheets.get(index) ?? startLoading(index),
     sizeOf: index => pkg.zip.entry(book.paths[index] ?? '')?.size ?? 0,
     isLoaded: index => sheets.has(index),

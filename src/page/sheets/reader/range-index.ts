@@ -1,3 +1,4 @@
+import { keptAt } from '../../../shared/grouped.ts';
 import type { Range, RangeIndex } from '../types.ts';
 import { COLS, inRange, touches } from './references.ts';
 
@@ -31,8 +32,7 @@ export class DisjointRanges<R extends Range> implements RangeIndex<R> {
     this.all.push(range);
     const rows = sizeOf(range.r1 - range.r0 + 1);
     const cols = sizeOf(range.c1 - range.c0 + 1);
-    const level = this.levels.get(rows * 32 + cols) ?? { rows, cols, blocks: new Map<number, number>() };
-    this.levels.set(rows * 32 + cols, level);
+    const level = keptAt(this.levels, rows * 32 + cols, () => ({ rows, cols, blocks: new Map() }));
     for (let r = range.r0 >> rows; r <= range.r1 >> rows; r++)
       for (let c = range.c0 >> cols; c <= range.c1 >> cols; c++) {
         const block = blockKey(r * (COLS >> cols) + c);

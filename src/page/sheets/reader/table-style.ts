@@ -1,3 +1,4 @@
+import { keptAt } from '../../../shared/grouped.ts';
 import { applyTint } from '../../../shared/office/colors.ts';
 import type { BookEnv, DiffStyle, Sheet, Table } from '../types.ts';
 import { inRange } from './references.ts';
@@ -82,8 +83,7 @@ export function tableLayer(sheet: Sheet, r: number, c: number, env: BookEnv): Ta
   const table = sheet.tables.find(({ g }) => inRange(g, r, c));
   if (!table) return null;
   const { g, header, totals, filter } = table;
-  const style = styles.get(table) ?? tableStyleFor(table, env);
-  styles.set(table, style);
+  const style = keptAt(styles, table, () => tableStyleFor(table, env));
   const isHeader = header > 0 && r === g.r0;
   const filterBtn = filter && isHeader;
   if (!style) return filterBtn ? { filterBtn } : null;

@@ -1,3 +1,4 @@
+import { keptAt } from '../../../shared/grouped.ts';
 import { XML } from '../../../shared/office/package-parts.ts';
 import { SplicedBytes } from '../../../shared/office/repack.ts';
 import { TextDecoder, TextEncoder } from '../../../shared/web.ts';
@@ -48,8 +49,7 @@ export async function patchSheet(
   const byRow = new Map<number, RowEdits>();
   for (const [key, edit] of edits) {
     const { r, c } = cellAt(key);
-    const row = byRow.get(r) ?? new Map<number, CellChange>();
-    byRow.set(r, row.set(c, edit));
+    keptAt(byRow, r, () => new Map<number, CellChange>()).set(c, edit);
   }
   /** Of several rows with one number the last counts. */
   const stored = new Map<number, Row>();

@@ -1,3 +1,4 @@
+import { addTo } from '../../../shared/grouped.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { append, render } from '../../ui/render.ts';
 import { cellAt, cellKey, isSame } from '../reader/references.ts';
@@ -173,10 +174,7 @@ export class DrawnPane {
       wanted.set(key, known);
       if (known) kept.add(known);
       if (known !== undefined && !this.stale.has(key)) continue;
-      const { r } = cellAt(key);
-      const row = fresh.get(r);
-      if (row) row.push(key);
-      else fresh.set(r, [key]);
+      addTo(fresh, cellAt(key).r, key);
     }
     this.drawn = wanted;
     const spare: Strip[] = [];

@@ -1,4 +1,5 @@
 /** Letters on the sheet: their fonts come from files, their widths decide what fits a cell. */
+import { keptAt } from '../../../shared/grouped.ts';
 import type { CellStyle } from '../types.ts';
 
 const FALLBACK = '"Calibri","Carlito","Segoe UI",Arial,sans-serif';
@@ -6,18 +7,14 @@ const MOST_LETTERS = 64;
 const families = new Map<string, string>();
 
 /** A list of fonts for CSS. The name comes from a file, so nothing of it may end the list. */
-export function family(name: string): string {
-  let list = families.get(name);
-  if (list === undefined) {
+export const family = (name: string): string =>
+  keptAt(families, name, () => {
     const safe = name
       .replace(/["'\\;{}<>()]/g, '')
       .trim()
       .slice(0, MOST_LETTERS);
-    list = safe ? `"${safe}",${FALLBACK}` : FALLBACK;
-    families.set(name, list);
-  }
-  return list;
-}
+    return safe ? `"${safe}",${FALLBACK}` : FALLBACK;
+  });
 
 export const pointsToPx = (points: number): number => (points * 96) / 72;
 

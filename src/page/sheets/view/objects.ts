@@ -1,3 +1,4 @@
+import { keptAt } from '../../../shared/grouped.ts';
 import { isDrawable } from '../../../shared/office/chart/chart.ts';
 import type { ChartData } from '../../../shared/office/chart/data.ts';
 import type { TextKey } from '../../../shared/texts.ts';
@@ -22,18 +23,14 @@ export interface Placed {
 /** They change with every plan, so also with the zoom. */
 const places = new WeakMap<Plan, Placed[]>();
 
-export function placeObjects({ sheet, plan }: Shown): Placed[] {
-  let all = places.get(plan);
-  if (!all) {
-    all = sheet.drawings.map(drawing => {
+export const placeObjects = ({ sheet, plan }: Shown): Placed[] =>
+  keptAt(places, plan, () =>
+    sheet.drawings.map(drawing => {
       const { anchor } = drawing;
       const { r, c } = (anchor.kind !== 'abs' && anchor.from) || { r: 0, c: 0 };
       return { drawing, box: boxOf(drawing, plan), cell: { r, c } };
-    });
-    places.set(plan, all);
-  }
-  return all;
-}
+    }),
+  );
 
 function boxOf({ anchor, sub }: Drawing, { geometry, zoom }: Plan): Box {
   const { colX, rowY, C, R, defColPx, defRowPx } = geometry;

@@ -1,3 +1,4 @@
+import { keptAt } from '../../../../shared/grouped.ts';
 import { performance } from '../../../../shared/web.ts';
 import { Counts } from '../../formula/counts.ts';
 import { NOT_YET } from '../../formula/long-work.ts';
@@ -44,8 +45,7 @@ export class ConditionalFormats {
     const statistics = new Map<Range[], Statistics>();
     this.rules = (sheet.cf as Rule[]).map(rule => {
       const { ranges } = rule;
-      const stats = statistics.get(ranges) ?? new Statistics(ranges, this.values);
-      statistics.set(ranges, stats);
+      const stats = keptAt(statistics, ranges, () => new Statistics(ranges, this.values));
       return { on: new RuleOnSheet(rule, this.values, counts, stats), ranges };
     });
   }

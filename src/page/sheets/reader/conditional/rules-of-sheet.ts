@@ -1,3 +1,4 @@
+import { keptAt } from '../../../../shared/grouped.ts';
 import { find, findAll, int, kid, kids, type XmlElement } from '../../../../shared/office/xml-tree.ts';
 import { withoutNames } from '../../formula/names.ts';
 import type { Range, Sheet } from '../../types.ts';
@@ -19,8 +20,7 @@ export function readConditionalFormats(worksheet: XmlElement, sheet: Sheet, book
   for (const block of kids(worksheet, 'conditionalFormatting')) {
     // Blocks over the same cells share their list, and with it what is found out about these cells.
     const sqref = block.a.get('sqref') ?? '';
-    const ranges = lists.get(sqref) ?? sqrefRanges(sqref);
-    lists.set(sqref, ranges);
+    const ranges = keptAt(lists, sqref, () => sqrefRanges(sqref));
     if (!ranges.length) continue;
     for (const node of kids(block, 'cfRule').slice(0, LIM.cfRules - rules.length)) {
       const rule = parseCfRule(node, ranges, book, node.a.has('priority') ? 0 : priority++);

@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { constants, deflateRawSync, inflateRawSync } from 'node:zlib';
+import { crc32 } from './crc32.ts';
 import { openPart, repack, type Splice, SplicedBytes } from './repack.ts';
-import { crc32, pack } from './zip.ts';
+import { pack } from './zip.ts';
 
 let seed = 5;
 const random = (below: number) => {

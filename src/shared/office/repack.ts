@@ -1,6 +1,7 @@
 /** Changes little of a large part without compressing all of it again, which would take seconds. */
+import { crc32 } from './crc32.ts';
 import { type Block, bitsAt, HEAD, type Inflated, inflate, REACH, wholeByte } from './inflate.ts';
-import { crc32, DEFLATED, type PackedPart, pack, type ZipEntry, ZipError } from './zip.ts';
+import { DEFLATED, type PackedPart, pack, type ZipEntry, ZipError } from './zip.ts';
 
 export interface Splice {
   start: number;

@@ -4,7 +4,8 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { buildPackage, crc32, openZip, pack, rewrite, type ZipError } from './zip.ts';
+import { crc32 } from './crc32.ts';
+import { buildPackage, openZip, pack, rewrite, type ZipError } from './zip.ts';
 
 const bytes = (text: string) => new TextEncoder().encode(text);
 const two = async () =>

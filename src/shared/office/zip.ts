@@ -2,15 +2,9 @@
  * ZIP packages, such as DOCX and XLSX files. What isn't touched is copied as it lies there, still compressed. Sizes are
  * bounded while unpacking, since a hostile package declares what it likes.
  */
-import {
-  CompressionStream,
-  DecompressionStream,
-  performance,
-  TextDecoder,
-  TextEncoder,
-  type Transformer,
-  yieldNow,
-} from '../web.ts';
+import { TextDecoder, TextEncoder } from '../web.ts';
+import { crc32 } from './crc32.ts';
+import { type Content, deflated, inflated, joined, MOST_GROWTH, slicesOf } from './deflate-streams.ts';
 
 export type ZipFault = 'damaged' | 'encrypted' | 'unsupported' | 'tooBig' | 'zipLimit';
 
@@ -97,8 +91,7 @@ export class ZipPackage {
     }
     if (entry.method !== DEFLATED) throw new ZipError('unsupported', entry.name);
     try {
-      const packed = packedSlices(entry.packed, () => length);
-      for await (const piece of transform(new DecompressionStream('deflate-raw'), packed)) yield take(piece);
+      for await (const piece of inflated(entry.packed)) yield take(piece);
     } catch (error) {
       throw error instanceof ZipError ? error : new ZipError('damaged', entry.name);
     }
@@ -254,9 +247,6 @@ export function buildPackage(parts: readonly PackedPart[]): Uint8Array {
   return bytes;
 }
 
-/** Texts are encoded as UTF-8. Pieces are asked for one after the other, so a long part is never whole in memory. */
-type Content = string | Uint8Array | Iterable<string | Uint8Array>;
-
 /** Compresses a part. One that replaces an entry keeps that entry's name and time. */
 export async function pack(part: { name: string; time?: number }, content: Content): Promise<PackedPart> {
   let size = 0;
@@ -268,7 +258,7 @@ export async function pack(part: { name: string; time?: number }, content: Conte
       yield slice;
     }
   }
-  const packed = await joined(transform(new CompressionStream('deflate-raw'), measured()));
+  const packed = await joined(deflated(measured()));
   const time = part.time ?? dosTime(new Date());
   return { name: part.name, size, crc, method: DEFLATED, time, packed };
 }
@@ -298,113 +288,3 @@ export const dosTime = (date: Date): number =>
     (date.getMinutes() << 5) |
     (date.getSeconds() >> 1)) >>>
   0;
-
-/** What a byte does to the sum, and what it does with one, two or three more behind it. */
-const CRC_1 = Uint32Array.from({ length: 256 }, (_, value) => {
-  for (let bit = 0; bit < 8; bit++) value = value & 1 ? (value >>> 1) ^ 0xedb88320 : value >>> 1;
-  return value;
-});
-const withOneMore = (table: Uint32Array) => table.map(sum => (sum >>> 8) ^ CRC_1[sum & 0xff]!);
-const CRC_2 = withOneMore(CRC_1);
-const CRC_3 = withOneMore(CRC_2);
-const CRC_4 = withOneMore(CRC_3);
-
-/** Goes on from the sum of what came before. Four bytes at a time, since long parts are waited for. */
-export function crc32(bytes: Uint8Array, before = 0): number {
-  let crc = ~before;
-  let at = 0;
-  for (const end = bytes.length - 3; at < end; at += 4) {
-    crc ^= bytes[at]! | (bytes[at + 1]! << 8) | (bytes[at + 2]! << 16) | (bytes[at + 3]! << 24);
-    crc = CRC_4[crc & 0xff]! ^ CRC_3[(crc >>> 8) & 0xff]! ^ CRC_2[(crc >>> 16) & 0xff]! ^ CRC_1[crc >>> 24]!;
-  }
-  for (; at < bytes.length; at++) crc = (crc >>> 8) ^ CRC_1[(crc ^ bytes[at]!) & 0xff]!;
-  return ~crc >>> 0;
-}
-
-const SLICE = 256 * 1024;
-const MOST_GROWTH = 1032;
-const WORK_MS = 14;
-
-function* slicesOf(content: Content): Generator<Uint8Array> {
-  const encoder = new TextEncoder();
-  if (typeof content === 'string') content = encoder.encode(content);
-  if (content instanceof Uint8Array) content = [content];
-  let text = '';
-  for (const piece of content) {
-    if (typeof piece === 'string') {
-      text += piece;
-      if (text.length < SLICE) continue;
-    }
-    if (text) yield encoder.encode(text);
-    text = '';
-    if (piece instanceof Uint8Array)
-      for (let at = 0; at < piece.length; at += SLICE) yield piece.subarray(at, at + SLICE);
-  }
-  if (text) yield encoder.encode(text);
-}
-
-/**
- * Browsers unpack a slice in one go, and a hostile one becomes a thousand times as long. So each is as long as becomes
- * about half a megabyte, going by what came before.
- */
-function* packedSlices(packed: Uint8Array, unpacked: () => number): Generator<Uint8Array> {
-  let length = 2048;
-  for (let at = 0; at < packed.length; ) {
-    yield packed.subarray(at, at + length);
-    at += length;
-    const wanted = unpacked() ? (at / unpacked()) * 2 * SLICE : length;
-    length = Math.max(512, Math.min(length * 2, Math.round(wanted)));
-  }
-}
-
-async function* transform(
-  { readable, writable }: Transformer,
-  input: Iterable<Uint8Array>,
-): AsyncGenerator<Uint8Array> {
-  const writer = writable.getWriter();
-  const reader = readable.getReader();
-  const feed = async () => {
-    let since = performance.now();
-    for (const slice of input) {
-      if (performance.now() - since > WORK_MS) {
-        await yieldNow();
-        since = performance.now();
-      }
-      await writer.write(slice);
-    }
-    await writer.close();
-  };
-  const fed = feed();
-  fed.catch(() => writer.abort()).catch(() => {}); // the reader fails then, too
-  let isDone = false;
-  try {
-    let since = performance.now();
-    for (let { done, value } = await reader.read(); !done; { done, value } = await reader.read()) {
-      yield value!;
-      if (performance.now() - since <= WORK_MS) continue;
-      await yieldNow();
-      since = performance.now();
-    }
-    await fed;
-    isDone = true;
-  } finally {
-    if (!isDone) await Promise.allSettled([reader.cancel(), writer.abort()]);
-  }
-}
-
-/** With the right size, nothing has to be moved later. */
-async function joined(pieces: AsyncIterable<Uint8Array>, size = 0): Promise<Uint8Array> {
-  let whole = new Uint8Array(size);
-  let length = 0;
-  for await (const piece of pieces) {
-    const end = length + piece.length;
-    if (end > whole.length) {
-      const larger = new Uint8Array(Math.max(end, whole.length * 2));
-      larger.set(whole.subarray(0, length));
-      whole = larger;
-    }
-    whole.set(piece, length);
-    length = end;
-  }
-  return whole.subarray(0, length);
-}

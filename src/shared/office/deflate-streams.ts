@@ -1,0 +1,113 @@
+/** Packs and unpacks piece by piece, so that long data is never whole in memory and the page goes on meanwhile. */
+import {
+  CompressionStream,
+  DecompressionStream,
+  performance,
+  TextEncoder,
+  type Transformer,
+  yieldNow,
+} from '../web.ts';
+
+/** Texts are encoded as UTF-8. Pieces are asked for one after the other, so a long part is never whole in memory. */
+export type Content = string | Uint8Array | Iterable<string | Uint8Array>;
+
+const SLICE = 256 * 1024;
+/** So many times as long does packed data become at most. */
+export const MOST_GROWTH = 1032;
+const WORK_MS = 14;
+
+export function* slicesOf(content: Content): Generator<Uint8Array> {
+  const encoder = new TextEncoder();
+  if (typeof content === 'string') content = encoder.encode(content);
+  if (content instanceof Uint8Array) content = [content];
+  let text = '';
+  for (const piece of content) {
+    if (typeof piece === 'string') {
+      text += piece;
+      if (text.length < SLICE) continue;
+    }
+    if (text) yield encoder.encode(text);
+    text = '';
+    if (piece instanceof Uint8Array)
+      for (let at = 0; at < piece.length; at += SLICE) yield piece.subarray(at, at + SLICE);
+  }
+  if (text) yield encoder.encode(text);
+}
+
+export const deflated = (slices: Iterable<Uint8Array>) =>
+  transform(new CompressionStream('deflate-raw'), slices);
+
+export async function* inflated(packed: Uint8Array): AsyncGenerator<Uint8Array> {
+  let length = 0;
+  const slices = packedSlices(packed, () => length);
+  for await (const piece of transform(new DecompressionStream('deflate-raw'), slices)) {
+    length += piece.length;
+    yield piece;
+  }
+}
+
+/**
+ * Browsers unpack a slice in one go, and a hostile one becomes a thousand times as long. So each is as long as becomes
+ * about half a megabyte, going by what came before.
+ */
+function* packedSlices(packed: Uint8Array, unpacked: () => number): Generator<Uint8Array> {
+  let length = 2048;
+  for (let at = 0; at < packed.length; ) {
+    yield packed.subarray(at, at + length);
+    at += length;
+    const wanted = unpacked() ? (at / unpacked()) * 2 * SLICE : length;
+    length = Math.max(512, Math.min(length * 2, Math.round(wanted)));
+  }
+}
+
+async function* transform(
+  { readable, writable }: Transformer,
+  input: Iterable<Uint8Array>,
+): AsyncGenerator<Uint8Array> {
+  const writer = writable.getWriter();
+  const reader = readable.getReader();
+  const feed = async () => {
+    let since = performance.now();
+    for (const slice of input) {
+      if (performance.now() - since > WORK_MS) {
+        await yieldNow();
+        since = performance.now();
+      }
+      await writer.write(slice);
+    }
+    await writer.close();
+  };
+  const fed = feed();
+  fed.catch(() => writer.abort()).catch(() => {}); // the reader fails then, too
+  let isDone = false;
+  try {
+    let since = performance.now();
+    for (let { done, value } = await reader.read(); !done; { done, value } = await reader.read()) {
+      yield value!;
+      if (performance.now() - since <= WORK_MS) continue;
+      await yieldNow();
+      since = performance.now();
+    }
+    await fed;
+    isDone = true;
+  } finally {
+    if (!isDone) await Promise.allSettled([reader.cancel(), writer.abort()]);
+  }
+}
+
+/** The pieces as one. With the right size, nothing has to be moved later. */
+export async function joined(pieces: AsyncIterable<Uint8Array>, size = 0): Promise<Uint8Array> {
+  let whole = new Uint8Array(size);
+  let length = 0;
+  for await (const piece of pieces) {
+    const end = length + piece.length;
+    if (end > whole.length) {
+      const larger = new Uint8Array(Math.max(end, whole.length * 2));
+      larger.set(whole.subarray(0, length));
+      whole = larger;
+    }
+    whole.set(piece, length);
+    length = end;
+  }
+  return whole.subarray(0, length);
+}

@@ -90,10 +90,7 @@ export async function buildBasic(
       hold: (r, c, held) => edits.hold(index, r, c, held),
       colW: c => sheet.widths[c],
       rowH: r => (hidden.has(r) ? 0 : undefined),
-      mergeAt(r, c) {
-        const merge = merges.at(r, c);
-        return merge ? { s: { r: merge.r0, c: merge.c0 }, e: { r: merge.r1, c: merge.c1 } } : null;
-      },
+      mergeAt: (r, c) => merges.at(r, c),
     };
   }
 

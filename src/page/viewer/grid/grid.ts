@@ -21,14 +21,14 @@ export interface GridModel<Held = unknown> extends EditableCells<Held> {
   /** In pixels; 0 hides. */
   colW?(c: number): number | undefined;
   rowH?(r: number): number | undefined;
-  mergeAt?(r: number, c: number): Merge | null;
-  /** Changes when sizes do while the numbers of rows and columns stay. */
-  layoutVersion?(): number;
+  mergeAt?(r: number, c: number): Merge | undefined;
 }
-/** From the start cell to the end cell, both in it. */
+/** Both ends belong to it. */
 interface Merge {
-  s: Cell;
-  e: Cell;
+  r0: number;
+  c0: number;
+  r1: number;
+  c1: number;
 }
 
 const TOOLTIP_FROM = 14;
@@ -132,11 +132,11 @@ export function createGrid(model: GridModel) {
     return shownColumns.map(c => {
       const merge = model.mergeAt?.(r, c);
       if (!merge) return cellAt(r, c);
-      const { s, e } = merge;
-      const key = `${s.r},${s.c}`;
+      const { r0, c0, r1, c1 } = merge;
+      const key = `${r0},${c0}`;
       if (drawn.has(key)) return html``;
       drawn.add(key);
-      return cellAt(s.r, s.c, e.r - s.r + 1, e.c - s.c + 1);
+      return cellAt(r0, c0, r1 - r0 + 1, c1 - c0 + 1);
     });
   }
   function cellAt(r: number, c: number, rowSpan?: number, colSpan?: number): Html {

@@ -31,7 +31,7 @@ export class Places {
   private layOut() {
     const { model, sizer } = this;
     const [rowCount, colCount] = [model.rowCount(), model.colCount()];
-    const now = `${rowCount} ${colCount} ${model.layoutVersion?.()}`;
+    const now = `${rowCount} ${colCount}`;
     if (now === this.known) return;
     this.known = now;
     this.rows = createAxis(rowCount, ROW_H, model.rowH && (r => model.rowH!(r)));

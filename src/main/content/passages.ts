@@ -1,6 +1,8 @@
 /** The texts of all passages on the disk, a file for each document. Only those that were read lately stay in memory. */
+
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { keep } from '../../shared/kept.ts';
 import { replaceFile } from '../disk/replace-file.ts';
 import type { IndexFileRecord } from './records.ts';
 
@@ -45,9 +47,7 @@ export function createPassages(folder: string) {
         cache.get(beginning) ??
         StoredTexts.in(await readFile(pathOf(record.id)).catch(() => null), beginning);
       if (texts?.length !== record.n) return null;
-      cache.delete(beginning);
-      cache.set(beginning, texts);
-      if (cache.size > MAX_CACHED) cache.delete(cache.keys().next().value!);
+      keep(cache, beginning, texts, MAX_CACHED);
       return texts;
     },
 

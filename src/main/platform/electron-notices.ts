@@ -1,12 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { app, Notification } from 'electron';
-import { cleanDocText, xmlEsc } from '../../shared/office/text.ts';
+import { keep } from '../../shared/kept.ts';
+import { escaped } from '../../shared/markup.ts';
+import { cleanDocText } from '../../shared/office/text.ts';
 import type { Notice } from './types.ts';
 
 /** The notification centre keeps fewer. */
 const NOTICES_HELD = 100;
 
-const asXml = (text: string) => xmlEsc(cleanDocText(text));
+const asXml = (text: string) => escaped(cleanDocText(text));
 
 /** Of a notice in the notification centre, Windows hands back what stands in `launch`, which is empty by itself. */
 const toast = (id: string, { title, body, silent }: Pick<Notice, 'title' | 'body' | 'silent'>) =>
@@ -42,8 +44,7 @@ export function createElectronNotices(raise: () => void): (notice: Notice) => vo
     const id = randomUUID();
     const notice = new Notification({ ...texts, id, toastXml: toast(id, texts) });
     const forget = () => void held.delete(id);
-    held.set(id, { notice, about, click });
-    if (held.size > NOTICES_HELD) held.delete(held.keys().next().value!);
+    keep(held, id, { notice, about, click }, NOTICES_HELD);
     notice.on('click', () => clicked(id));
     // After its time on the screen it lies in the notification centre, where it can still be clicked.
     notice.on('close', ({ reason }) => reason !== 'timedOut' && forget());

@@ -1,4 +1,5 @@
 import { connect, type Socket } from 'node:net';
+import { keep } from '../../../shared/kept.ts';
 import type { Notice } from '../types.ts';
 import { decode, encodeCall, sizeOf, Values } from './message-bus.ts';
 
@@ -61,8 +62,7 @@ export function createDesktopNotices(): (notice: Notice) => void {
   function hear(message: Buffer): void {
     const { member, answers = 0, values } = decode(message);
     if (asked?.call === answers) {
-      if (values.length === 4) shown.set(values.readUInt32LE(), asked.notice);
-      if (shown.size > MAX_SHOWN) shown.delete(shown.keys().next().value!);
+      if (values.length === 4) keep(shown, values.readUInt32LE(), asked.notice, MAX_SHOWN);
       asked = undefined;
       showNext();
     }

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { keep } from '../../../shared/kept.ts';
 import { createTurns } from '../../../shared/turns.ts';
 import { norm } from '../../library/paths.ts';
 import { Refusal } from '../refusal.ts';
@@ -21,8 +22,7 @@ export function createHashQueue({ cacheMax = 256, queueMax = 8, perDevice = 3 } 
     const { mtimeMs } = versionOf(stats);
     if (mtimeMs !== opened.mtimeMs) throw new Refusal('changed');
     const digest = hash.digest('hex');
-    digests.set(key, digest);
-    if (digests.size > cacheMax) digests.delete(digests.keys().next().value!);
+    keep(digests, key, digest, cacheMax);
     return digest;
   }
 

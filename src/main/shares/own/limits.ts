@@ -1,4 +1,5 @@
 /** What each connection, device and address may take of this computer. */
+import { keep } from '../../../shared/kept.ts';
 import { MIB } from '../../../shared/units.ts';
 
 export const DEFAULT_SHARE_LIMITS = {
@@ -34,12 +35,9 @@ export const tick = (): number => performance.now();
 
 const MAX_REMEMBERED = 2_048;
 
-/** Keeps what was used last, and forgets the rest. */
-export function remember<V>(map: Map<string, V>, key: string, value: V): void {
-  map.delete(key);
-  map.set(key, value);
-  if (map.size > MAX_REMEMBERED) map.delete(map.keys().next().value!);
-}
+/** What devices and addresses have done. */
+export const remember = <V>(map: Map<string, V>, key: string, value: V): void =>
+  keep(map, key, value, MAX_REMEMBERED);
 
 /** A full bucket holds `bucketBurst` requests. Answers 0, or how long to wait for the next one. */
 export function createBuckets(

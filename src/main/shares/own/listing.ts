@@ -1,6 +1,7 @@
 import type { Dirent } from 'node:fs';
 import { lstat, opendir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { keep } from '../../../shared/kept.ts';
 import { SHARE_LIST_DEFAULT, SHARE_MAX_DIR_READ, SHARE_MAX_FILE } from '../../../shared/protocol.ts';
 import { norm } from '../../library/paths.ts';
 import { isShared, isVisible, joined } from '../names.ts';
@@ -32,9 +33,7 @@ export function createListing(now = tick) {
     const kept = readings.get(real);
     if (kept && now() - kept.at < (isFirst ? FRESH_MS : KEPT_MS)) return kept;
     const reading = { ...(await readNames(real)), at: now() };
-    readings.delete(real);
-    readings.set(real, reading);
-    if (readings.size > KEPT) readings.delete(readings.keys().next().value!);
+    keep(readings, real, reading, KEPT);
     return reading;
   }
 

@@ -1,6 +1,7 @@
 /** The text of pictures and voice messages. It stands under them as long as the page lives, and goes nowhere else. */
 import { MOST_SPEECH_S } from '../../../shared/assistant.ts';
 import type { AiResult, AiText } from '../../../shared/bridge/assistant.ts';
+import { keep } from '../../../shared/kept.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { addBlock, assistance, textGone } from '../../chat/assistance.ts';
 import { messageById } from '../../chat/log.ts';
@@ -11,7 +12,6 @@ import { API, activeChat, quietly } from '../../state.ts';
 import { copyText } from '../../ui/copy.ts';
 import { everyFrame, on } from '../../ui/on.ts';
 import { showBelow } from '../below-message.ts';
-import { keep } from '../kept.ts';
 import { toTranslate } from '../writing/language.ts';
 import { nothingYet, notWritten, write } from '../written.ts';
 import { type Extracted, extractedHtml } from './block.ts';

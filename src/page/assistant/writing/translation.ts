@@ -1,4 +1,6 @@
 /** Messages in the language of the window. A translation stands under its message as long as the page lives. */
+
+import { keep } from '../../../shared/kept.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { addBlock, assistance, textGone } from '../../chat/assistance.ts';
 import { refreshBubble } from '../../chat/timeline.ts';
@@ -10,7 +12,6 @@ import { iconButton } from '../../ui/icons.ts';
 import { everyFrame, on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { belowMessage, showBelow } from '../below-message.ts';
-import { keep } from '../kept.ts';
 import { nothingYet, type Written, write, writtenHtml } from '../written.ts';
 import { toTranslate } from './language.ts';
 

@@ -1,6 +1,7 @@
 /** Finds a task or an event in what is being said, and offers to make it. Nothing is made before the user confirms it. */
 import { momentInWords, type WorkItem } from '../../../shared/assistant.ts';
 import { fields, plainText } from '../../../shared/fields.ts';
+import { keep } from '../../../shared/kept.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { addBlock, messageAppended, textGone } from '../../chat/assistance.ts';
 import { openEventModal } from '../../chat/dialogs/event.ts';
@@ -15,7 +16,6 @@ import { type Html, html } from '../../ui/html.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { belowMessage } from '../below-message.ts';
-import { keep } from '../kept.ts';
 
 const MAX_SHOWN = 300;
 const MAX_READ = 2_000;

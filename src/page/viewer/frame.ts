@@ -38,6 +38,7 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
   /** F6 moves the focus between the view, which may keep the Tab key to itself, and what stands above it. */
   const paneKeys = new AbortController();
   around.addEventListener('keydown', changePane, paneKeys);
+  let lastInView: HTMLElement | undefined;
   function changePane(event: Event) {
     if ((event as KeyboardEvent).key !== 'F6') return;
     event.preventDefault();
@@ -46,6 +47,8 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
     const fields = panes.flatMap(pane => [
       ...around.querySelectorAll<HTMLElement>(`${pane} :is(${FOCUSABLE})`),
     ]);
+    if (isInView) lastInView = document.activeElement as HTMLElement;
+    else if (lastInView) fields.unshift(lastInView);
     fields.find(field => field.checkVisibility())?.focus({ preventScroll: true });
   }
 

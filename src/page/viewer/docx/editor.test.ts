@@ -21,7 +21,7 @@ test('what was changed last is undone where it was changed', options, async t =>
       for (const key of keys) await page.keyboard.press(key);
     });
   await paragraph(0).click();
-  await press('End', 'a', 'b');
+  await press('End', 'a', 'F6', 'F6', 'b'); // to the toolbar, and back
   await paragraph(2).click();
   await press('End', 'c');
   await paragraph(0).click();

@@ -1,14 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { app, Notification } from 'electron';
 import { keep } from '../../shared/kept.ts';
-import { escaped } from '../../shared/markup.ts';
-import { cleanDocText } from '../../shared/office/text.ts';
+import { cleanDocText, xmlEsc } from '../../shared/office/text.ts';
 import type { Notice } from './types.ts';
 
 /** The notification centre keeps fewer. */
 const NOTICES_HELD = 100;
 
-const asXml = (text: string) => escaped(cleanDocText(text));
+const asXml = (text: string) => xmlEsc(cleanDocText(text));
 
 /** Of a notice in the notification centre, Windows hands back what stands in `launch`, which is empty by itself. */
 const toast = (id: string, { title, body, silent }: Pick<Notice, 'title' | 'body' | 'silent'>) =>

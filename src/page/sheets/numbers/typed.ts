@@ -13,10 +13,10 @@ type Env = Pick<BookEnv, 'date1904' | 'locale'> & {
 
 /** Null for a text that isn't such a number. */
 export function readTyped(text: string, format: string, env: Env): number | null {
-  const amount = isOwnAmount(text, env) && !isTooLong(text) ? readAmount(text, 'General', env) : null;
+  if (isTooLong(text)) return null;
+  const amount = isOwnAmount(text, env) ? readAmount(text, 'General', env) : null;
   if (isDateFmt(format)) return amount ?? readMoment(text, format, env);
-  if (format === 'General') return amount;
-  if (!/\d/.test(text) || isTooLong(text)) return null;
+  if (format === 'General' || !/\d/.test(text)) return amount;
   // As the cell itself would write it, with its leading zeros or its brackets.
   const digits = text.replace(/[^\d.]/g, '');
   const plain = Number(isGrouped(digits, format, env) ? digits.replaceAll('.', '') : digits);
@@ -174,10 +174,9 @@ export function dateSerial(y: number, m: number, d: number, date1904 = false): n
 
 /** The text that would be read as this number again. */
 export function typedText(value: number, format: string, env: Env): string {
-  const isPlain = format === 'General' || format === '@';
   const number = asKept(value);
-  if (!isPlain && isDateFmt(format)) return momentText(number, format, env);
-  if (!isPlain && isPercent(format)) return `${asKept(number * 100)}%`;
+  if (isDateFmt(format)) return momentText(number, format, env);
+  if (isPercent(format)) return `${asKept(number * 100)}%`;
   const text = String(number);
   return format !== '@' && isGrouped(text, format, env) ? `${text}0` : text;
 }

@@ -76,7 +76,8 @@ export class Calculator {
     const stored = valuesOf(family.sheet).getV(r, c);
     let trust: Trust = 'unproven';
     if (!family.isOfToday && !isUnknown(stored)) {
-      const again = await resultOf({ family, key }, { valuesOf, families, tick, isProven: true });
+      const isTotal = (sheet: number, key: number) => families.isTotal(sheet, key);
+      const again = await resultOf({ family, key }, { valuesOf, families, tick, isTotal, isProven: true });
       trust = isSame(again, stored) ? 'proven' : 'wrong';
     }
     this.trusted.set(id, trust);
@@ -102,13 +103,12 @@ interface Workbook {
   families: Families;
   tick: Tick;
   isProven: boolean;
-  /** Null for cells that weren't typed into. */
-  typedTotal?(sheet: number, key: number): boolean | null;
+  isTotal(sheet: number, key: number): boolean;
 }
 
 async function resultOf(
   { family, key }: Formula,
-  { valuesOf, families, tick, isProven, typedTotal }: Workbook,
+  { valuesOf, families, tick, isProven, isTotal }: Workbook,
 ): Promise<Scalar> {
   if (!family.ast) return UNKNOWN;
   const context = {
@@ -118,9 +118,7 @@ async function resultOf(
     isExact: true,
     isProven,
     isEach: family.isEach,
-    isTotal({ sheet }: SheetValues, r: number, c: number) {
-      return typedTotal?.(sheet.index, cellKey(r, c)) ?? families.isTotal(sheet.index, cellKey(r, c));
-    },
+    isTotal: ({ sheet }: SheetValues, r: number, c: number) => isTotal(sheet.index, cellKey(r, c)),
     sheetAt: (index: number) => (families.sheets.has(index) ? valuesOf(index) : refuse()),
   };
   for (;;)
@@ -246,9 +244,9 @@ class Calculation {
       families: this.families,
       tick: this.tick,
       isProven,
-      typedTotal: (sheet, key) => {
+      isTotal: (sheet, key) => {
         const cell = this.known.get(idOf(sheet, key));
-        return cell?.isTyped ? !!cell.family?.isTotal : null;
+        return cell?.isTyped ? !!cell.family?.isTotal : this.families.isTotal(sheet, key);
       },
     });
     results.set(key, value);

@@ -16,7 +16,23 @@ export function createTurns(maxAtOnce: number) {
     }
   };
 }
-export type InTurn = ReturnType<typeof createTurns>;
+type InTurn = ReturnType<typeof createTurns>;
+
+/** The same for each thing by itself, such as a file, a program or a colleague. */
+export function createTurnsOfEach(maxAtOnce: number) {
+  const turns = new Map<string, { inTurn: InTurn; users: number }>();
+
+  return async function inTurn<T>(key: string, work: () => Promise<T>, isUrgent = false): Promise<T> {
+    const own = turns.get(key) ?? { inTurn: createTurns(maxAtOnce), users: 0 };
+    turns.set(key, own);
+    own.users++;
+    try {
+      return await own.inTurn(work, isUrgent);
+    } finally {
+      if (!--own.users) turns.delete(key);
+    }
+  };
+}
 
 /**
  * For reading a list anew after each change: one run at a time, and whoever asks meanwhile shares the next one, which

@@ -1,9 +1,11 @@
 /** Reads documents for the viewer and writes them back: only over what was read, and keeping what is replaced. */
+
 import { constants, type Stats } from 'node:fs';
 import { access, lstat, mkdir, rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { FmResult, FmVersion } from '../../shared/bridge/library.ts';
 import { formatOf } from '../../shared/file-categories.ts';
+import { createTurnsOfEach } from '../../shared/turns.ts';
 import { MIB } from '../../shared/units.ts';
 import { copyMark } from '../disk/mark-of-the-web.ts';
 import { removeTemporary, temporaryBeside } from '../disk/place.ts';
@@ -49,21 +51,10 @@ export function createReaders(gate: Gate) {
 }
 
 export function createWriters(check: Gate, versions: Versions) {
-  const turns = new Map<string, Promise<unknown>>();
+  /** One write of a file at a time, or two could both keep the same old content and lose the first one's. */
+  const inTurn = createTurnsOfEach(1);
   /** Of the text that was saved last, which is mostly the next one too; finding it out takes a look at the whole file. */
   let last: { real: string; mtimeMs: number; form: Form } | undefined;
-
-  /** One write of a file at a time, or two could both keep the same old content and lose the first one's. */
-  async function inTurn<T>({ real }: CheckedFile, work: () => Promise<T>): Promise<T> {
-    const key = norm(real);
-    const turn = (turns.get(key) ?? Promise.resolve()).then(work, work);
-    turns.set(key, turn);
-    try {
-      return await turn;
-    } finally {
-      if (turns.get(key) === turn) turns.delete(key);
-    }
-  }
 
   async function guardedWrite(
     file: CheckedFile,
@@ -74,7 +65,7 @@ export function createWriters(check: Gate, versions: Versions) {
     // An expected time that isn't a number, or is none, is a conflict too.
     if (typeof expectedMtimeMs !== 'number' || !(Math.abs(expectedMtimeMs - mtimeMs) <= 1))
       throw new Refusal('conflict');
-    return inTurn(file, () => replace(file, content));
+    return inTurn(norm(file.real), () => replace(file, content));
   }
 
   async function replace({ real }: CheckedFile, content: Content): Promise<{ mtimeMs: number }> {

@@ -1,4 +1,5 @@
 /** Converts old Office documents into new ones with the office programs of this computer. */
+
 import { randomBytes } from 'node:crypto';
 import { constants } from 'node:fs';
 import { copyFile, mkdir, readdir, rm, stat } from 'node:fs/promises';
@@ -12,6 +13,7 @@ import type {
 } from '../../../shared/bridge/library.ts';
 import { formatOf } from '../../../shared/file-categories.ts';
 import { splitExtension } from '../../../shared/file-name.ts';
+import { createReload, createTurnsOfEach } from '../../../shared/turns.ts';
 import { DAY_MS, HOUR_MS, MIB } from '../../../shared/units.ts';
 import { MAX_BIN } from '../content.ts';
 import { extOf } from '../paths.ts';
@@ -75,8 +77,8 @@ export function createLegacyConverter(deps: LegacyConverterDeps) {
     now,
   });
   const jobs = new Map<string, AbortController>();
-  /** The last job of each engine. */
-  const queues = new Map<ConvEngineId, Promise<ConvResult>>();
+  /** An office program does one thing at a time. */
+  const inTurn = createTurnsOfEach(1);
   let isDisposed = false;
 
   let found: ConvEngine[] | undefined;
@@ -133,7 +135,11 @@ export function createLegacyConverter(deps: LegacyConverterDeps) {
       if (!engine) return refused('noEngine');
       if (signal.aborted) return refused('cancelled');
       const source = { path: real, ...pick(stats), target, engine: engine.id };
-      return await inTurn({ id, signal, source, engine, since: now() });
+      const job: Job = { id, signal, source, engine, since: now() };
+      tell(job, 'queued');
+      const result = await inTurn(engine.id, () => runJob(job));
+      void cleanup();
+      return result;
     } finally {
       jobs.delete(id);
     }
@@ -156,17 +162,6 @@ export function createLegacyConverter(deps: LegacyConverterDeps) {
     } catch {
       // Whoever listens can't keep a job from its end.
     }
-  }
-
-  /** An office program does one thing at a time. */
-  async function inTurn(job: Job): Promise<ConvResult> {
-    tell(job, 'queued');
-    const turn = (queues.get(job.engine.id) ?? Promise.resolve()).then(() => runJob(job));
-    queues.set(job.engine.id, turn);
-    const result = await turn;
-    if (queues.get(job.engine.id) === turn) queues.delete(job.engine.id);
-    void cleanup();
-    return result;
   }
 
   async function runJob(job: Job): Promise<ConvResult> {
@@ -199,7 +194,7 @@ export function createLegacyConverter(deps: LegacyConverterDeps) {
   }
 
   /** Results that are too many or too old, and the folders of jobs that a crash has left behind. */
-  async function cleanOnce(): Promise<void> {
+  const cleanup = createReload(async () => {
     const time = now();
     await results.trim();
     for (const name of await readdir(jobsFolder).catch(() => [])) {
@@ -209,24 +204,7 @@ export function createLegacyConverter(deps: LegacyConverterDeps) {
       if (stats && time - stats.mtimeMs > HOUR_MS)
         await rm(folder, { recursive: true, force: true }).catch(() => {});
     }
-  }
-
-  let cleaning: Promise<void> | undefined;
-  let cleanedNext: Promise<void> | undefined;
-  /** Calls during a pass lead to one more, which sees what has come in between. */
-  function cleanup(): Promise<void> {
-    if (!cleaning) {
-      cleaning = cleanOnce().finally(() => {
-        cleaning = undefined;
-      });
-      return cleaning;
-    }
-    cleanedNext ??= cleaning.then(() => {
-      cleanedNext = undefined;
-      return cleanup();
-    });
-    return cleanedNext;
-  }
+  });
 
   return {
     engines,

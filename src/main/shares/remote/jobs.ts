@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { RemoteJob } from '../../../shared/bridge/shares.ts';
-import { createTurns, type InTurn } from '../../../shared/turns.ts';
+import { createTurnsOfEach } from '../../../shared/turns.ts';
 import { Refusal, type RemoteError, refusalOf } from '../refusal.ts';
 import { type Answer, refused } from './answer.ts';
 import { networkFault } from './exchange.ts';
@@ -53,14 +53,8 @@ export function createJobs(deps: {
   log: (job: Job, result: RemoteError | 'ok') => void;
 }) {
   const entries = new Map<string, Entry>();
-  const turns = new Map<string, InTurn>();
+  const inTurn = createTurnsOfEach(deps.perPeer);
   const toldAt = new WeakMap<Job, number>();
-
-  function turnsOf(peerId: string): InTurn {
-    const inTurn = turns.get(peerId) ?? createTurns(deps.perPeer);
-    turns.set(peerId, inTurn);
-    return inTurn;
-  }
 
   function tell(job: Job, state: Job['state'], error?: RemoteError): void {
     job.state = state;
@@ -138,7 +132,7 @@ export function createJobs(deps: {
           resolve(await run(job, fetch));
         };
         // Somebody waits for a preview, but not for all that was to be downloaded before.
-        void turnsOf(job.peerId)(begin, kind === 'preview');
+        void inTurn(job.peerId, begin, kind === 'preview');
       });
       entries.set(job.jobId, { job, abort, done });
       return { jobId: job.jobId, signal: job.signal, done };

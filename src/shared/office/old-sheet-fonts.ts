@@ -1,7 +1,7 @@
 /** Which cells of a workbook are written in old Vietnamese fonts. The spreadsheet library tells nothing of fonts. */
 import { UNPACKED } from './limits.ts';
 import { oldVietnameseFont, type VietnameseFont } from './old-vietnamese.ts';
-import { readRelationships } from './relationships.ts';
+import { mainPart, readRelationships } from './relationships.ts';
 import { startTags } from './xml-scanner.ts';
 import type { ZipPackage } from './zip.ts';
 
@@ -22,7 +22,7 @@ export async function oldFontsOfXlsx(zip: ZipPackage): Promise<OldFonts> {
     return entry ? zip.text(entry, UNPACKED.main) : '';
   };
   const ofKind = (kind: string) => (rel: { type: string }) => rel.type.endsWith(`/${kind}`);
-  const main = (await readRelationships(zip, '')).find(ofKind('officeDocument'))?.target ?? '';
+  const main = (await mainPart(zip)) ?? '';
   const rels = await readRelationships(zip, main);
   const styles = fontsOfStyles(await textOf(rels.find(ofKind('styles'))?.target));
   if (!styles.some(Boolean)) return fonts;

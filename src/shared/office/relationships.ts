@@ -49,3 +49,9 @@ export async function readRelationships(zip: ZipPackage, path: string): Promise<
   }
   return found;
 }
+
+/** The path of the part that all others belong to, as the package names it. */
+export async function mainPart(zip: ZipPackage): Promise<string | undefined> {
+  const relationships = await readRelationships(zip, '');
+  return relationships.find(({ type, external }) => type.endsWith('/officeDocument') && !external)?.target;
+}

@@ -1,6 +1,6 @@
 /** The text of a PPTX file, slide by slide. */
 import { UNPACKED } from './limits.ts';
-import { readRelationships } from './relationships.ts';
+import { mainPart, readRelationships } from './relationships.ts';
 import { parseNodes, textOf, type XmlNode } from './xml-nodes.ts';
 import { attrMap } from './xml-scanner.ts';
 import { openZip, type ZipPackage } from './zip.ts';
@@ -45,8 +45,7 @@ export async function* readSlides(
 }
 
 async function slideOrder(zip: ZipPackage): Promise<string[]> {
-  const main = (await readRelationships(zip, '')).find(({ type }) => type.endsWith('/officeDocument'));
-  const path = main?.target ?? 'ppt/presentation.xml';
+  const path = (await mainPart(zip)) ?? 'ppt/presentation.xml';
   const entry = zip.entry(path);
   if (!entry) return [];
   const rels = new Map((await readRelationships(zip, path)).map(rel => [rel.id, rel]));

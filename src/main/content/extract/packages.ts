@@ -2,7 +2,7 @@
 
 import { StyleFonts } from '../../../shared/office/docx/fonts.ts';
 import { UNPACKED } from '../../../shared/office/limits.ts';
-import { readRelationships } from '../../../shared/office/relationships.ts';
+import { mainPart } from '../../../shared/office/relationships.ts';
 import { readSlides } from '../../../shared/office/slides.ts';
 import { openZip, ZipError, type ZipPackage } from '../../../shared/office/zip.ts';
 import { MIB } from '../../../shared/units.ts';
@@ -36,9 +36,8 @@ function partOf(zip: ZipPackage, name: string): Promise<string> {
 
 export async function readDocx(bytes: Buffer, text: TextCollector): Promise<void> {
   const zip = openDocument(bytes);
-  const relationships = await readRelationships(zip, '');
-  const main = relationships.find(({ type, external }) => type.endsWith('/officeDocument') && !external);
-  const name = main && zip.entry(main.target) ? main.target : 'word/document.xml';
+  const main = await mainPart(zip);
+  const name = main && zip.entry(main) ? main : 'word/document.xml';
   const styles = zip.entry('word/styles.xml');
   const font = styles && new StyleFonts(await zip.text(styles, UNPACKED.part)).usual;
   text.add(docxXmlParas(await partOf(zip, name), font).join('\n'));

@@ -1,6 +1,6 @@
 /** The parts around the worksheets, as far as saving needs them. */
 import { UNPACKED } from '../../../shared/office/limits.ts';
-import { readRelationships } from '../../../shared/office/relationships.ts';
+import { mainPart, readRelationships } from '../../../shared/office/relationships.ts';
 import { elems, parseNodes, type XmlNode } from '../../../shared/office/xml-nodes.ts';
 import { attrMap, startTags, XmlError } from '../../../shared/office/xml-scanner.ts';
 import type { ZipPackage } from '../../../shared/office/zip.ts';
@@ -32,11 +32,11 @@ export const textOfPart = async (zip: ZipPackage, path: string): Promise<string 
 };
 
 export async function readXlsxPackage(zip: ZipPackage): Promise<SheetsPackage> {
-  const main = (await readRelationships(zip, '')).find(({ type }) => type.endsWith('/officeDocument'));
-  const xml = main && (await textOfPart(zip, main.target));
+  const workbook = await mainPart(zip);
+  const xml = workbook && (await textOfPart(zip, workbook));
   if (!xml) throw new Error('workbook not found');
-  const rels = await readRelationships(zip, main.target);
-  const found: SheetsPackage = { workbook: main.target, sheets: [], calcChains: [] };
+  const rels = await readRelationships(zip, workbook);
+  const found: SheetsPackage = { workbook, sheets: [], calcChains: [] };
   for (const { type, external, target } of rels)
     if (type.endsWith('/calcChain') && !external) found.calcChains.push(target);
   for (const { name, attrs } of startTags(xml)) {

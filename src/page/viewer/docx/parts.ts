@@ -1,6 +1,6 @@
 /** What a layout needs of a DOCX file, unpacked within bounds before any library sees it. */
 import { UNPACKED } from '../../../shared/office/limits.ts';
-import { type Relationship, readRelationships } from '../../../shared/office/relationships.ts';
+import { mainPart, type Relationship, readRelationships } from '../../../shared/office/relationships.ts';
 import { buildPackage, openZip, ZipError, type ZipPackage } from '../../../shared/office/zip.ts';
 import { esc } from '../../ui/html.ts';
 
@@ -43,10 +43,7 @@ export async function readParts(bytes: Uint8Array): Promise<{ zip: ZipPackage; p
     const xml = inUsualForm(new TextDecoder().decode(content));
     return { path, kind, xml, rels: await readRelationships(zip, path) };
   };
-  const root = (await readRelationships(zip, '')).find(
-    rel => kindOf(rel) === 'officeDocument' && !rel.external,
-  );
-  const main = await read(root?.target ?? 'word/document.xml', '');
+  const main = await read((await mainPart(zip)) ?? 'word/document.xml', '');
   if (!main) throw new Error('document.xml missing');
   const parts = new Map([[main.path, main]]);
   for (const rel of main.rels) {

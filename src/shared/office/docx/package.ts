@@ -1,7 +1,7 @@
 /** Opens a DOCX file for editing, and saves it so that nothing but the edited paragraphs changes. */
 import { TextDecoder } from '../../web.ts';
 import { UNPACKED } from '../limits.ts';
-import { readRelationships } from '../relationships.ts';
+import { mainPart, readRelationships } from '../relationships.ts';
 import { XmlReader } from '../xml-nodes.ts';
 import { startTags, XmlError } from '../xml-scanner.ts';
 import { openZip, rewrite, type ZipEntry, type ZipPackage } from '../zip.ts';
@@ -50,10 +50,7 @@ function checkUtf8(bytes: Uint8Array) {
  */
 export async function openDocx(bytes: Uint8Array, known?: OpenedDocx | null): Promise<OpenedDocx> {
   const zip = openZip(bytes, UNPACKED.total);
-  const main = (await readRelationships(zip, '')).find(
-    ({ type, external }) => type.endsWith('/officeDocument') && !external,
-  );
-  const entry = zip.entry(main?.target ?? 'word/document.xml');
+  const entry = zip.entry((await mainPart(zip)) ?? 'word/document.xml');
   if (!entry) throw new Error('document.xml missing');
   const docPath = entry.name;
   const relationships = await readRelationships(zip, docPath);

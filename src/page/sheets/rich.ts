@@ -96,7 +96,7 @@ class Reading implements CellEditor {
   typed(r: number, c: number) {
     return this.isOld ? this.edits.override(this.sheet, r, c) : this.edits.pendingText(this.sheet, r, c);
   }
-  changed(sheet = this.sheet) {
+  changed(sheet: number) {
     return this.totals.inSheet(sheet);
   }
   reach(sheet: number) {

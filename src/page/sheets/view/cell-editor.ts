@@ -10,11 +10,8 @@ export interface CellEditor extends EditableCells<CellEdit> {
   paste(r: number, c: number, cell: CopiedCell): void;
   /** The text that was typed into a cell, until it's read again. */
   typed(r: number, c: number): string | undefined;
-  /**
-   * What cells hold instead of what was read, by `cellKey`: values that were typed, and what formulas make of them. Of
-   * the sheet in view, or of another one.
-   */
-  changed(sheet?: number): Changed;
+  /** What cells hold instead of what was read, by `cellKey`: values that were typed, and what formulas make of them. */
+  changed(sheet: number): Changed;
   /** The last row and column of a sheet that were edited. */
   reach(sheet: number): CellRef;
 }

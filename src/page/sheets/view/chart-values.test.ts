@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { workbook } from '../../../../test/kit/workbook.ts';
 import type { ChartData } from '../../../shared/office/chart/data.ts';
 import { openBook } from '../reader/book.ts';
-import { withCells } from './chart-values.ts';
+import { ChartValues } from './chart-values.ts';
 
 test('in a chart texts are zero, and what has no value is a gap', async () => {
   const cells = [
@@ -18,9 +18,8 @@ test('in a chart texts are zero, and what has no value is a gap', async () => {
   const book = await openBook(await workbook({ sheet: `<sheetData>${rows.join('')}</sheetData>` }));
   const sheet = await book.loadSheet(0);
   const series = { type: 'line', refs: { val: 'Một!$A$1:$A$5' }, val: [9, 9, 9, 9, 9], cat: [] };
-  const chart = withCells({ series: [series] } as unknown as ChartData, book, () => ({
-    sheet,
-    changed: new Map(),
-  }));
+  const values = new ChartValues(book, () => new Map());
+  await values.add(sheet);
+  const chart = values.putInto({ series: [series] } as unknown as ChartData);
   assert.deepEqual(chart.series[0]!.val, [4, null, 0, 0, null]);
 });

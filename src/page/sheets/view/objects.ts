@@ -7,7 +7,6 @@ import { type IconName, icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
 import { chartPicture } from '../../viewer/chart-picture.ts';
 import type { AnchorCell, CellRef, Drawing } from '../types.ts';
-import { withCells } from './chart-values.ts';
 import { pointsToPx } from './fonts.ts';
 import type { Box, Plan } from './plan.ts';
 import type { Shown } from './shown.ts';
@@ -74,7 +73,7 @@ export function drawObject(shown: Shown, { drawing, box }: Placed, origin: { x: 
     case 'chart': {
       const name = drawing.title || drawing.name;
       const title = name ? `${t('fm.xr.chart')}: ${name}` : t('fm.xr.chart');
-      const chart = withCells(drawing, shown.book, shown.sheetNamed);
+      const chart = shown.charts.putInto(drawing);
       return object(drawChart(chart, drawing.name, box, shown.book.env.theme, zoom), title);
     }
     case 'frame':

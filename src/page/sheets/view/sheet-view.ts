@@ -1,5 +1,4 @@
 import './sheet.css';
-import { MIB } from '../../../shared/units.ts';
 import { yieldNow } from '../../../shared/web.ts';
 import { html } from '../../ui/html.ts';
 import { everyFrame, on } from '../../ui/on.ts';
@@ -8,7 +7,6 @@ import { t } from '../../ui/texts.ts';
 import { chartPicture } from '../../viewer/chart-picture.ts';
 import { Changes } from '../../viewer/grid/changes.ts';
 import { EditBox } from '../../viewer/grid/edit-box.ts';
-import { indexOfSheet } from '../formula/names.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import type { RowHeights } from '../reader/geometry.ts';
 import { makeCtl } from '../reader/pace.ts';
@@ -16,7 +14,7 @@ import { COLS, cellCount, inRange, ROWS } from '../reader/references.ts';
 import { sheetTabs } from '../tabs.ts';
 import type { Book, CellRef, Range, Sheet } from '../types.ts';
 import type { CellEditor } from './cell-editor.ts';
-import { type SheetNamed, sheetsOfCharts, withCells } from './chart-values.ts';
+import { ChartValues } from './chart-values.ts';
 import { copiedRange, MOST_COPIED } from './copying.ts';
 import { figuresOf, grouped } from './figures.ts';
 import { createFrame } from './frame.ts';
@@ -55,7 +53,6 @@ const UNCHANGED: Changed = new Map();
 const ZOOMS = [25, 33, 50, 67, 75, 80, 90, 100, 110, 125, 150, 175, 200, 250, 300, 400];
 /** Rows and columns. */
 const NEAR_END = 5;
-const MOST_FOR_CHARTS = 5 * MIB;
 const MOST_STORED_ROWS = 100_000;
 
 /** Row heights follow from a sheet alone, so they are found once. */
@@ -68,8 +65,6 @@ export class SheetView {
   readonly paper = new Paper(this.frame);
   selection: Selection = selectOneAt({ r: 0, c: 0 });
   copied: Range | null = null;
-  /** By their names, those that have been read. */
-  private readonly sheets = new Map<string, Sheet>();
   /** The selected tab. */
   current = -1;
   readonly box: EditBox;
@@ -78,6 +73,7 @@ export class SheetView {
   readonly manyCells = new ManyCells(this);
   /** Also those of the views before this one. */
   changes = new Changes();
+  private readonly charts: ChartValues;
   private readonly info: InfoBar;
   private readonly pointer: Pointer;
   private readonly resized = new ResizeObserver(() => {
@@ -98,6 +94,7 @@ export class SheetView {
     readonly book: Book,
     private readonly options: ViewOptions = {},
   ) {
+    this.charts = new ChartValues(book, sheet => this.changedIn(sheet));
     const dvItems = createLists(book);
     this.info = new InfoBar(this.frame, dvItems, () => this.drawBar());
     this.popups = new Popups(this, dvItems);
@@ -191,7 +188,6 @@ export class SheetView {
         heightsOf.set(sheet, await rowHeights(sheet, this.book, makeCtl()));
       if (!isCurrent()) return;
       this.options.onSheet?.(sheet);
-      this.sheets.set(sheet.name, sheet);
       void this.readForCharts(sheet);
       const state = kept?.sheet === index ? kept : undefined;
       if (sheet.type !== 'sheet') return this.mountChart(sheet);
@@ -207,22 +203,12 @@ export class SheetView {
     }
   }
 
-  private readonly sheetNamed: SheetNamed = name => {
-    const sheet = this.sheets.get(name);
-    return sheet && { sheet, changed: this.options.editor?.changed(sheet.index) ?? UNCHANGED };
-  };
-  /** Charts may show cells of other sheets. Very large ones are read only when somebody opens them. */
+  private changedIn(sheet: number): Changed {
+    return this.options.editor?.changed(sheet) ?? UNCHANGED;
+  }
+  /** Charts may show cells of other sheets. */
   private async readForCharts(sheet: Sheet) {
-    const { book, sheets } = this;
-    let isNew = false;
-    for (const name of sheetsOfCharts(sheet)) {
-      const index = indexOfSheet(book, name);
-      if (index < 0 || sheets.has(name) || book.sizeOf(index) > MOST_FOR_CHARTS) continue;
-      // Without it, the chart shows what was stored with it.
-      const other = await book.loadSheet(index).catch(() => null);
-      if (other) sheets.set(name, other);
-      isNew ||= !!other;
-    }
+    const isNew = await this.charts.add(sheet);
     if (!isNew || this.isDestroyed || this.current !== sheet.index) return;
     if (sheet.type !== 'sheet') return this.mountChart(sheet);
     this.paper.forgetCharts();
@@ -249,13 +235,13 @@ export class SheetView {
     const { book } = this;
     const { editor } = this.options;
     const typed = (r: number, c: number) => editor?.typed(r, c);
-    const changed = () => editor?.changed() ?? UNCHANGED;
+    const changed = () => this.changedIn(sheet.index);
     const last = () => {
       const { r, c } = this.edited(sheet);
       return { r: Math.max(r, sheet.maxR), c: Math.max(c, sheet.maxC) };
     };
     const looks = new Looks(book, sheet, changed());
-    this.paper.shown = { book, sheet, looks, plan, typed, changed, last, sheetNamed: this.sheetNamed };
+    this.paper.shown = { book, sheet, looks, plan, typed, changed, last, charts: this.charts };
     this.selection = kept ? { ...selectOneAt(kept.active), range: kept.range } : this.firstSelection();
     this.paper.layOut();
     if (kept) this.paper.scrollTo(kept);
@@ -275,7 +261,7 @@ export class SheetView {
     const [width, height] = [Math.max(200, main.clientWidth - 40), Math.max(150, main.clientHeight - 40)];
     message.hidden = false;
     message.classList.add('xr-paper');
-    const current = withCells(chart, this.book, this.sheetNamed);
+    const current = this.charts.putInto(chart);
     render(message, chartPicture(current, width, height, this.book.env.theme, 1));
   }
 

@@ -10,7 +10,7 @@ import {
   type Sheet,
   type Validation,
 } from '../types.ts';
-import type { SheetNamed } from './chart-values.ts';
+import type { ChartValues } from './chart-values.ts';
 import type { Looks } from './looks.ts';
 import type { Plan } from './plan.ts';
 
@@ -26,8 +26,7 @@ export interface Shown {
   changed(): Changed;
   /** The last row and column that hold anything, read or typed. */
   last(): CellRef;
-  /** Any sheet that has been read, for charts. */
-  sheetNamed: SheetNamed;
+  charts: ChartValues;
 }
 
 export function isEmpty({ sheet: { cells }, changed }: Shown, r: number, c: number, at = cells.find(r, c)) {

@@ -331,6 +331,7 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
       if (interrupt) {
         await interrupt(stream);
         await eventually(async () => assert.equal(await state(stream), 'ended'));
+        await page.locator('#voiceRec > .dot').waitFor({ state: 'detached' });
         await page.waitForTimeout(300);
         assert.deepEqual(await page.evaluate(() => calls), [], 'nothing is sent by itself');
         await tell('onCallSignal', { ...call, type: 'CALL_END' });

@@ -43,7 +43,8 @@ export async function startVoiceRecording() {
   const current: Recording = { recorder, startedAt: performance.now(), finish };
   const seconds = () => ((current.endedAt ?? performance.now()) - current.startedAt) / 1000;
   const chunks: Blob[] = [];
-  const clock = setInterval(() => drawClock(seconds()), CLOCK_EVERY_MS);
+  const draw = () => drawRecordingBar(seconds(), recorder.state === 'recording');
+  const clock = setInterval(draw, CLOCK_EVERY_MS);
   recorder.addEventListener('dataavailable', ({ data }) => {
     if (data.size) chunks.push(data);
   });
@@ -53,6 +54,7 @@ export async function startVoiceRecording() {
     // It also ends by itself, when a headset is pulled out. What it holds waits for the user's word then.
     current.endedAt ??= performance.now();
     if (current.wanted) finish();
+    else draw();
   });
   function finish() {
     const duration = Math.round(seconds());
@@ -61,7 +63,9 @@ export async function startVoiceRecording() {
   }
   recording = current;
   recorder.start();
-  showRecordingBar();
+  draw();
+  recordingBar().hidden = false;
+  document.getElementById('voiceSendBtn')!.focus();
 }
 
 export function stopVoiceRecording(cancel: boolean) {
@@ -93,26 +97,20 @@ async function sendRecording(chatId: string, chunks: Blob[], duration: number) {
 }
 
 const recordingBar = () => document.getElementById('voiceRec')!;
-const drawClock = (seconds: number) => {
-  document.getElementById('voiceRecTime')!.textContent = fmtCallDur(Math.floor(seconds));
-};
 
 /** Lies over the whole strip, whose other controls are out of reach meanwhile. */
-function showRecordingBar() {
+function drawRecordingBar(seconds: number, isRecording: boolean) {
   const send = t(activeChat()?.kind === 'note' ? 'notes.voiceTitle' : 'voice.sendTitle');
   render(
     recordingBar(),
     html`
       ${iconButton('x', t('voice.cancelTitle'), html`id="voiceCancelBtn"`)}
-      <i class="dot"></i><span class="unseen">${t('voice.recording')}</span>
-      <span id="voiceRecTime"></span>
+      ${isRecording && html`<i class="dot"></i><span class="unseen">${t('voice.recording')}</span>`}
+      <span id="voiceRecTime">${fmtCallDur(Math.floor(seconds))}</span>
       <span class="meta ellipsis">${t('voice.slideToCancel')}</span>
       ${iconButton('send-horizontal', send, html`id="voiceSendBtn"`, { look: 'solid' })}
     `,
   );
-  drawClock(0);
-  recordingBar().hidden = false;
-  document.getElementById('voiceSendBtn')!.focus();
 }
 
 function hideRecordingBar() {

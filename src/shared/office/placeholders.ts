@@ -4,6 +4,7 @@
  * the part stays to the letter.
  */
 import { cut } from '../cut.ts';
+import { Splicer } from './splicer.ts';
 import { cleanDocText, xmlEsc } from './text.ts';
 import { decodeEntities, XmlScanner } from './xml-scanner.ts';
 
@@ -98,7 +99,7 @@ export function fillXml(
   values: ReadonlyMap<string, string>,
 ): Filled & { xml: string } {
   const filled: Filled = { replaced: 0, empty: new Set(), unknown: new Set() };
-  const edits: { start: number; end: number; element: string }[] = [];
+  const result = new Splicer(xml);
   for (const unit of unitsOf(xml, kind)) {
     const active: Given[] = [];
     for (const match of matchesOf(unit)) {
@@ -113,16 +114,9 @@ export function fillXml(
       active.push({ ...match, value: clean });
     }
     for (const { node, pieces } of changedNodes(unit, active))
-      edits.push({ ...node, element: textElement(node, pieces, kind) });
+      result.put(node.start, node.end, textElement(node, pieces, kind));
   }
-  edits.sort((a, b) => a.start - b.start); // a text box stands inside the paragraph that comes after it
-  let at = 0;
-  const texts: string[] = [];
-  for (const { start, end, element } of edits) {
-    texts.push(xml.slice(at, start), element);
-    at = end;
-  }
-  return { ...filled, xml: texts.join('') + xml.slice(at) };
+  return { ...filled, xml: String(result) };
 }
 
 type Given = Placeholder & { value: string };

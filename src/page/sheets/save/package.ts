@@ -1,13 +1,14 @@
 /** The parts around the worksheets, as far as saving needs them. */
 import { UNPACKED } from '../../../shared/office/limits.ts';
 import { mainPart, readRelationships } from '../../../shared/office/relationships.ts';
+import { Splicer } from '../../../shared/office/splicer.ts';
 import { elems, parseNodes, type XmlNode } from '../../../shared/office/xml-nodes.ts';
 import { attrMap, startTags, XmlError } from '../../../shared/office/xml-scanner.ts';
 import type { ZipPackage } from '../../../shared/office/zip.ts';
 import { decodeRange } from '../reader/references.ts';
 import type { Range } from '../types.ts';
 import { declared } from './sheet-part.ts';
-import { localName, Splicer, withAttributes } from './tags.ts';
+import { localName, withAttributes } from './tags.ts';
 
 export interface SheetsPackage {
   /** The path of the workbook's own part. */

@@ -1,10 +1,11 @@
+import { Splicer } from '../../../shared/office/splicer.ts';
 import { xmlEsc } from '../../../shared/office/text.ts';
 import { elems, parseNodes, textOf, type XmlNode } from '../../../shared/office/xml-nodes.ts';
 import { attrMap } from '../../../shared/office/xml-scanner.ts';
 import type { FormulaFault } from '../formula/fault.ts';
 import { columnOf, refOf } from '../reader/references.ts';
 import { type CellChange, cellContent } from './cell-xml.ts';
-import { localName, Splicer, withAttributes } from './tags.ts';
+import { localName, withAttributes } from './tags.ts';
 
 /** What a save can't do. The message names the cell. */
 export class SaveFault extends Error {

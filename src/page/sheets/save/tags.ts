@@ -1,24 +1,3 @@
-/** Changes pieces of a text and leaves all the rest as it stands. */
-export class Splicer {
-  private readonly pieces: { from: number; to: number; text: string }[] = [];
-  constructor(readonly source: string) {}
-
-  /** Pieces don't overlap. Those for one place come out in the order in which they were added. */
-  put(from: number, to: number, text: string) {
-    this.pieces.push({ from, to, text });
-  }
-  toString(): string {
-    this.pieces.sort((a, b) => a.from - b.from || a.to - b.to);
-    let result = '';
-    let at = 0;
-    for (const { from, to, text } of this.pieces) {
-      result += this.source.slice(at, from) + text;
-      at = to;
-    }
-    return result + this.source.slice(at);
-  }
-}
-
 const ATTRIBUTE = /\s+([^\s=/>]+)\s*=\s*(?:"[^"]*"|'[^']*')/g;
 
 /** A start tag with some attributes set, or taken away where they are null. */

@@ -1,4 +1,5 @@
 /** Writes changed paragraphs into the source of a DOCX file's main part. All other characters of it stay. */
+import { Splicer } from '../splicer.ts';
 import type { DocxAnalysis, DocxPara } from './analysis.ts';
 import {
   cleanTyped,
@@ -79,7 +80,9 @@ export function applyEdits(
   if ((anchor ? anchor.idx + 1 : 0) !== paragraphs.length) throw new Error('missing paragraphs');
   if ([...left.values()].includes(0)) throw new Error('container would be empty');
   const written = [...changed.values()].join('');
-  return { xml: replaceParagraphs(source, changed), written, expected };
+  const result = new Splicer(source);
+  for (const [{ start, end }, xml] of changed) result.put(start, end, xml);
+  return { xml: String(result), written, expected };
 }
 
 /** The parts with other texts; the same list when none differs. */
@@ -95,17 +98,6 @@ function withTexts(para: DocxPara, texts: readonly string[]): ParaPart[] {
   });
   if (at !== texts.length) throw new Error(`parts mismatch ${para.idx}`);
   return isChanged ? parts : para.parts;
-}
-
-function replaceParagraphs(source: string, changed: ReadonlyMap<DocxPara, string>): string {
-  const pieces: string[] = [];
-  let at = 0;
-  for (const [para, xml] of changed) {
-    if (para.start < at) throw new Error('overlap');
-    pieces.push(source.slice(at, para.start), xml);
-    at = para.end;
-  }
-  return pieces.join('') + source.slice(at);
 }
 
 const runXml = ({ open, rPr }: RunTemplate, text: string, prefix: string) =>

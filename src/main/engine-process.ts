@@ -2,10 +2,10 @@
  * Both ends of an engine in a process of its own: whatever a crash or a lack of memory does to that, the messenger lives on,
  * and with its end all memory is free again.
  */
-import { type ChildProcess, type ForkOptions, fork } from 'node:child_process';
+import type { ChildProcess } from 'node:child_process';
 import { constants, setPriority } from 'node:os';
 import { createTurns } from '../shared/turns.ts';
-import { guardProcess, ownEnvironment } from './own-process.ts';
+import { guardProcess, startPart } from './programs.ts';
 
 /** Sent to the process when nobody needs the answer any longer. */
 const STOP = 'stop';
@@ -29,14 +29,10 @@ export function createEngineProcess<Task extends object>(program: string, args: 
   let child: ChildProcess | undefined;
 
   function start() {
-    const options: ForkOptions & { windowsHide: boolean } = {
-      env: ownEnvironment(),
-      execArgv: [],
+    const started = startPart(program, args, {
       serialization: 'advanced',
-      windowsHide: true,
       stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
-    };
-    const started = fork(program, args, options);
+    });
     // Calls and typing go first. Once it has several threads, Linux would do this to only one of them.
     if (started.pid) setPriority(started.pid, constants.priority.PRIORITY_BELOW_NORMAL);
     const forget = () => {

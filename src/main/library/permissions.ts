@@ -1,17 +1,11 @@
 /** On Windows a new file gets the permissions of its folder, and those given to the file that it replaces would be gone. */
-import { execFile } from 'node:child_process';
+import { outputOf } from '../programs.ts';
 import { powershellOf } from './convert/engines.ts';
 import { encodePs } from './convert/office-script.ts';
 
-/** Answers what a program says, nothing when it fails. */
-type Run = (program: string, args: string[], env?: NodeJS.ProcessEnv) => Promise<string>;
-
 const LONGEST_MS = 10_000;
-const runProgram: Run = (program, args, env) =>
-  new Promise(resolve => {
-    const options = { env: { ...process.env, ...env }, timeout: LONGEST_MS, windowsHide: true };
-    execFile(program, args, options, (error, output) => resolve(error ? '' : output));
-  });
+const runProgram = (program: string, args: string[], env?: NodeJS.ProcessEnv): Promise<string> =>
+  outputOf(program, args, LONGEST_MS, { ...process.env, ...env });
 
 /** Only who may do what: the owner and what is watched take rights that few have. */
 const COPY = `

@@ -1,6 +1,5 @@
-import { type ForkOptions, fork } from 'node:child_process';
 import { SECOND_MS } from '../../shared/units.ts';
-import { ownEnvironment } from '../own-process.ts';
+import { startPart } from '../programs.ts';
 import { type RootWatch, UNWATCHED, type Watching } from './watch.ts';
 import type { WatchNews } from './watch-worker.ts';
 
@@ -16,12 +15,7 @@ export function watchRemote(
   root: string,
   { onChange, onFailure }: Watching,
 ): Promise<RootWatch> {
-  const options: ForkOptions & { windowsHide: boolean } = {
-    env: ownEnvironment(),
-    execArgv: [],
-    windowsHide: true,
-  };
-  const worker = fork(program, [root], options);
+  const worker = startPart(program, [root]);
   worker.unref();
   worker.channel!.unref();
   return new Promise(resolve => {

@@ -1,4 +1,3 @@
-import { execFile } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
 import { copyFile, link, lstat, mkdir, readdir, rm } from 'node:fs/promises';
@@ -7,6 +6,7 @@ import type { StoredFile } from '../../shared/messages/kinds.ts';
 import { MIB } from '../../shared/units.ts';
 import { codeOf } from '../disk/errors.ts';
 import { askFar } from '../disk/far-folder.ts';
+import { outputOf } from '../programs.ts';
 import { FETCHED_WITHIN_MS } from '../store/waiting.ts';
 import { OFFERS_FOLDER } from './download-folder.ts';
 import type { FilesDeps } from './files.ts';
@@ -18,7 +18,7 @@ const MAX_COPIED = 200 * MIB;
 
 /** On Windows a dot hides nothing from those who look into the folder of their downloads. */
 function hide(folder: string): void {
-  if (process.platform === 'win32') execFile('attrib', ['+h', folder], { windowsHide: true }, () => {});
+  if (process.platform === 'win32') void outputOf('attrib', ['+h', folder]);
 }
 
 /**

@@ -1,8 +1,8 @@
 /** What this computer has for running models. */
-import { execFile } from 'node:child_process';
 import { cpus, totalmem } from 'node:os';
 import type { HardwareInfo } from '../../../shared/bridge/assistant.ts';
 import { MIB } from '../../../shared/units.ts';
+import { outputOf } from '../../programs.ts';
 import type { RuntimeGpu } from './runtime.ts';
 
 type Card = { name: string; vramMB: number };
@@ -52,11 +52,6 @@ async function probeDedicatedGpu(): Promise<Card | null> {
     )
   );
 }
-
-const outputOf = (program: string, args: string[], timeout: number) =>
-  new Promise<string>(resolve => {
-    execFile(program, args, { timeout, windowsHide: true }, (error, output) => resolve(error ? '' : output));
-  });
 
 export const parseNvidiaSmi = (output: string): Card | null =>
   largest(output, /^(.+),\s*(\d+)\s*(?:MiB)?\s*$/);

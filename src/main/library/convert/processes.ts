@@ -1,4 +1,5 @@
-import { type ChildProcess, execFile, spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
+import { outputOf } from '../../programs.ts';
 
 export interface RunOptions {
   /** The child's whole environment. */
@@ -76,7 +77,7 @@ export function runProcess(
 export function killTreeDefault(pid: number): void {
   // As a group, number 1 would mean every process there is.
   if (!Number.isInteger(pid) || pid <= 1) return;
-  if (WIN) return void execFile('taskkill', ['/PID', `${pid}`, '/T', '/F'], { windowsHide: true }, () => {});
+  if (WIN) return void outputOf('taskkill', ['/PID', `${pid}`, '/T', '/F']);
   for (const target of [-pid, pid])
     try {
       process.kill(target, 'SIGKILL');
@@ -87,11 +88,7 @@ export function killTreeDefault(pid: number): void {
 }
 
 /** The default value of a registry key; empty when it has none, nothing when there is no such key. */
-export function regQueryDefault(key: string): Promise<string | null> {
-  if (!WIN) return Promise.resolve(null);
-  return new Promise(resolve => {
-    execFile('reg', ['query', key, '/ve'], { windowsHide: true, timeout: REGISTRY_MS }, (error, output) =>
-      resolve(error ? null : (/REG_SZ[^\S\r\n]+(\S.*)/.exec(output)?.[1]?.trim() ?? '')),
-    );
-  });
+export async function regQueryDefault(key: string): Promise<string | null> {
+  const output = WIN && (await outputOf('reg', ['query', key, '/ve'], REGISTRY_MS));
+  return output ? (/REG_SZ[^\S\r\n]+(\S.*)/.exec(output)?.[1]?.trim() ?? '') : null;
 }

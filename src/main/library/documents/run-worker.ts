@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import type { FileHandle } from 'node:fs/promises';
 import type { DocBlock, DocSections } from '../../../shared/bridge/library.ts';
 import { createTurns } from '../../../shared/turns.ts';
-import { ownEnvironment } from '../../own-process.ts';
+import { ownEnvironment } from '../../programs.ts';
 
 /** The text of an old Word file, or the new document made of an old one by its extension. */
 export type WorkerTask = 'text' | 'doc' | 'xls' | 'ods';

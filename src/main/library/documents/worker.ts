@@ -5,7 +5,7 @@
 import { readFileSync } from 'node:fs';
 import { openDocx } from '../../../shared/office/docx/package.ts';
 import { buildStructuredDocx } from '../../../shared/office/write-docx.ts';
-import { guardProcess } from '../../own-process.ts';
+import { guardProcess } from '../../programs.ts';
 import { basicSheetToXlsx, loadSheetLibrary } from '../convert/basic-sheet.ts';
 import type { TextLine, WorkerTask } from './run-worker.ts';
 import { isCompoundFile } from './word/compound-file.ts';

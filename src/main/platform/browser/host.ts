@@ -1,8 +1,9 @@
-import { execFile, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import type { Server } from 'node:net';
 import { dirname } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { isThere } from '../../disk/far-folder.ts';
+import { outputOf } from '../../programs.ts';
 import { lockFolder } from '../lock.ts';
 import { HIDDEN, type Notice, type Platform } from '../types.ts';
 import { createDesktopNotices } from './desktop-notices.ts';
@@ -178,7 +179,8 @@ export function browserPlatform(options: {
     pickFiles: async ({ multiple = false, filter }) => window.pickFiles(multiple, filter?.extensions ?? []),
     async pickFolder() {
       const picked =
-        process.platform === 'linux' && (await run('zenity', ['--file-selection', '--directory']));
+        process.platform === 'linux' &&
+        (await outputOf('zenity', ['--file-selection', '--directory'])).trim();
       return picked || (await window.askPath(folders.home));
     },
     // The browser's own choice follows.
@@ -217,11 +219,4 @@ async function open(target: string): Promise<string> {
   } catch (error) {
     return String(error);
   }
-}
-
-/** What a program of the desktop answers; null when it is missing or the user cancelled. */
-function run(program: string, args: string[]): Promise<string | null> {
-  return new Promise(resolve => {
-    execFile(program, args, (error, output) => resolve(error ? null : output.trim()));
-  });
 }

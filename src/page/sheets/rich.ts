@@ -51,14 +51,11 @@ class Reading implements CellEditor {
       () => this.plain.size < book.sheets.filter(({ type }) => type === 'sheet').length,
       (sheet, { r, c }) => !!this.sources.get(sheet)?.formula(r, c),
     );
-    this.view = new SheetView(book, {
-      editor: this,
-      onSheet: sheet => {
-        this.sources.set(sheet.index, sourceOf(book, sheet));
-        if (!sheet.cells.hasFormulas) this.plain.add(sheet.index);
-        if (sheet.cells.isUnsolved) this.totals.update();
-        onSheet(sheet.index);
-      },
+    this.view = new SheetView(book, this, sheet => {
+      this.sources.set(sheet.index, sourceOf(book, sheet));
+      if (!sheet.cells.hasFormulas) this.plain.add(sheet.index);
+      if (sheet.cells.isUnsolved) this.totals.update();
+      onSheet(sheet.index);
     });
   }
   destroy() {

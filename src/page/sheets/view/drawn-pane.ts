@@ -73,15 +73,13 @@ export class DrawnPane {
     this.el.style.cssText = `inset-inline-start:${x}px;top:${y}px;width:${width}px;height:${height}px`;
   }
 
-  /** Forgets the drawn cells, and objects too unless only cells have changed. */
-  clear({ objects = true } = {}) {
+  clear() {
     this.range = null;
     this.late.clear();
     this.stale.clear();
     this.drawn = new Map();
     this.strips.clear();
     this.cells.replaceChildren();
-    if (!objects) return;
     this.objectsDrawn = new Map();
     this.objects.replaceChildren();
   }

@@ -1,6 +1,6 @@
+import { colName } from '../../../shared/office/column-name.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { render } from '../../ui/render.ts';
-import { colName } from '../../viewer/grid/column-name.ts';
 import type { Range } from '../types.ts';
 import type { DrawnPane } from './drawn-pane.ts';
 import type { PaneKind, Plan } from './plan.ts';

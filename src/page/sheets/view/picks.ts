@@ -1,5 +1,5 @@
 import { isOperator, isWhitespace, tokenize, tokenTypes } from '@borgar/fx/xlsx';
-import { colName } from '../../viewer/grid/column-name.ts';
+import { colName } from '../../../shared/office/column-name.ts';
 import type { EditBox } from '../../viewer/grid/edit-box.ts';
 import { refOf } from '../reader/references.ts';
 import type { Range } from '../types.ts';

@@ -7,7 +7,6 @@ import { t } from '../../ui/texts.ts';
 import { chartPicture } from '../../viewer/chart-picture.ts';
 import { Changes } from '../../viewer/grid/changes.ts';
 import { EditBox } from '../../viewer/grid/edit-box.ts';
-import type { Changed } from '../formula/sheet-values.ts';
 import type { RowHeights } from '../reader/geometry.ts';
 import { makeCtl } from '../reader/pace.ts';
 import { COLS, cellCount, inRange, ROWS } from '../reader/references.ts';
@@ -42,14 +41,7 @@ export interface ViewState {
   active: CellRef;
   range: Range;
 }
-export interface ViewOptions {
-  /** Where edits go; without it there are none. */
-  editor?: CellEditor;
-  /** A sheet was read and is about to be shown. */
-  onSheet?(sheet: Sheet): void;
-}
 
-const UNCHANGED: Changed = new Map();
 const ZOOMS = [25, 33, 50, 67, 75, 80, 90, 100, 110, 125, 150, 175, 200, 250, 300, 400];
 /** Rows and columns. */
 const NEAR_END = 5;
@@ -92,9 +84,11 @@ export class SheetView {
 
   constructor(
     readonly book: Book,
-    private readonly options: ViewOptions = {},
+    private readonly cells: CellEditor,
+    /** A sheet was read and is about to be shown. */
+    private readonly onSheet: (sheet: Sheet) => void,
   ) {
-    this.charts = new ChartValues(book, sheet => this.changedIn(sheet));
+    this.charts = new ChartValues(book, sheet => cells.changed(sheet));
     const dvItems = createLists(book);
     this.info = new InfoBar(this.frame, dvItems, () => this.drawBar());
     this.popups = new Popups(this, dvItems);
@@ -151,7 +145,7 @@ export class SheetView {
   /** Null while nothing can be edited. While another sheet is being read, that is so for both. */
   get editor(): CellEditor | null {
     const isReady = this.isEditing && this.shown?.sheet.index === this.current;
-    return (isReady && this.options.editor) || null;
+    return isReady ? this.cells : null;
   }
 
   // --- Sheets
@@ -187,7 +181,7 @@ export class SheetView {
       if (sheet.type === 'sheet' && !heightsOf.has(sheet))
         heightsOf.set(sheet, await rowHeights(sheet, this.book, makeCtl()));
       if (!isCurrent()) return;
-      this.options.onSheet?.(sheet);
+      this.onSheet(sheet);
       void this.readForCharts(sheet);
       const state = kept?.sheet === index ? kept : undefined;
       if (sheet.type !== 'sheet') return this.mountChart(sheet);
@@ -203,9 +197,6 @@ export class SheetView {
     }
   }
 
-  private changedIn(sheet: number): Changed {
-    return this.options.editor?.changed(sheet) ?? UNCHANGED;
-  }
   /** Charts may show cells of other sheets. */
   private async readForCharts(sheet: Sheet) {
     const isNew = await this.charts.add(sheet);
@@ -232,16 +223,15 @@ export class SheetView {
     this.copied = null;
     this.showMessage('');
     this.clear();
-    const { book } = this;
-    const { editor } = this.options;
-    const typed = (r: number, c: number) => editor?.typed(r, c);
-    const changed = () => this.changedIn(sheet.index);
+    const { book, cells, charts } = this;
+    const typed = (r: number, c: number) => cells.typed(r, c);
+    const changed = () => cells.changed(sheet.index);
     const last = () => {
-      const { r, c } = this.edited(sheet);
+      const { r, c } = cells.reach(sheet.index);
       return { r: Math.max(r, sheet.maxR), c: Math.max(c, sheet.maxC) };
     };
     const looks = new Looks(book, sheet, changed());
-    this.paper.shown = { book, sheet, looks, plan, typed, changed, last, charts: this.charts };
+    this.paper.shown = { book, sheet, looks, plan, typed, changed, last, charts };
     this.selection = kept ? { ...selectOneAt(kept.active), range: kept.range } : this.firstSelection();
     this.paper.layOut();
     if (kept) this.paper.scrollTo(kept);
@@ -287,13 +277,10 @@ export class SheetView {
 
   // --- Layout and drawing
 
-  private edited({ index }: Sheet): CellRef {
-    return this.options.editor?.reach(index) ?? { r: 0, c: 0 };
-  }
   /** There is room for all that was edited, and for another cell. */
   planAt(sheet: Sheet, zoom: number, { r, c }: CellRef = { r: 0, c: 0 }): Plan {
     const [room, isEditing] = [this.paper.measure(), this.isEditing];
-    const edited = this.edited(sheet);
+    const edited = this.cells.reach(sheet.index);
     const reached = { r: Math.max(r, edited.r), c: Math.max(c, edited.c) };
     return planOf(this.book, sheet, heightsOf.get(sheet)!, { zoom, room, isEditing, reached });
   }
@@ -339,7 +326,7 @@ export class SheetView {
   cellsChanged(r0: number, r1: number) {
     if (!this.shown) return;
     const { plan, sheet } = this.shown;
-    const { r, c } = this.edited(sheet);
+    const { r, c } = this.cells.reach(sheet.index);
     if (Math.min(ROWS, r + NEAR_END) > plan.R || Math.min(COLS, c + NEAR_END) > plan.C) this.resize();
     this.paper.forgetRows(r0, r1);
     this.draw();

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { NO_LIBRE_OFFICE, officeConverts } from '../../../test/kit/libre-office.ts';
-import { buildMinimalXlsx, colLetter, minimalXlsxParts, type SheetCell } from './write-xlsx.ts';
+import { colName } from './column-name.ts';
+import { buildMinimalXlsx, minimalXlsxParts, type SheetCell } from './write-xlsx.ts';
 
 const ROWS: SheetCell[][] = [
   ['Tên', 'Số tiền', '\0'],
@@ -11,7 +12,7 @@ const ROWS: SheetCell[][] = [
 ];
 
 test('columns are counted in letters', () => {
-  assert.deepEqual([0, 25, 26, 701, 702].map(colLetter), ['A', 'Z', 'AA', 'ZZ', 'AAA']);
+  assert.deepEqual([0, 25, 26, 701, 702].map(colName), ['A', 'Z', 'AA', 'ZZ', 'AAA']);
 });
 
 test('cells say what they hold and how they look', () => {

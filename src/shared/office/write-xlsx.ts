@@ -1,4 +1,5 @@
 /** Writes new workbooks of one plain sheet. */
+import { colName } from './column-name.ts';
 import {
   buildZip,
   contentTypes,
@@ -23,14 +24,6 @@ export interface SheetOptions {
 
 const MAIN = 'xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"';
 
-/** A for 0, Z for 25, AA for 26. */
-export function colLetter(index: number): string {
-  let letters = '';
-  for (let rest = index + 1; rest > 0; rest = Math.floor((rest - 1) / 26))
-    letters = String.fromCharCode(65 + ((rest - 1) % 26)) + letters;
-  return letters;
-}
-
 /** Positions in the list of cell formats below. */
 const STYLE = { plain: 0, bold: 1, number: 2, boldNumber: 3, wrapped: 4 };
 const STYLES = `${XML}<styleSheet ${MAIN}><numFmts count="1"><numFmt numFmtId="164" formatCode="#,##0"/></numFmts><fonts count="2"><font><sz val="11"/><name val="Calibri"/></font><font><b/><sz val="11"/><name val="Calibri"/></font></fonts><fills count="2"><fill><patternFill patternType="none"/></fill><fill><patternFill patternType="gray125"/></fill></fills><borders count="1"><border><left/><right/><top/><bottom/><diagonal/></border></borders><cellStyleXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellStyleXfs><cellXfs count="5"><xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0"/><xf numFmtId="0" fontId="1" fillId="0" borderId="0" xfId="0" applyFont="1"/><xf numFmtId="164" fontId="0" fillId="0" borderId="0" xfId="0" applyNumberFormat="1"/><xf numFmtId="164" fontId="1" fillId="0" borderId="0" xfId="0" applyNumberFormat="1" applyFont="1"/><xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0" applyAlignment="1"><alignment vertical="top" wrapText="1"/></xf></cellXfs><cellStyles count="1"><cellStyle name="Normal" xfId="0" builtinId="0"/></cellStyles></styleSheet>`;
@@ -40,7 +33,7 @@ export function minimalXlsxParts(rows: SheetCell[][], options: SheetOptions = {}
   const strings = new Map<string, number>();
   const cellXml = (cell: SheetCell, row: number, column: number): string => {
     if (cell === null || cell === undefined) return '';
-    const start = `<c r="${colLetter(column)}${row + 1}"`;
+    const start = `<c r="${colName(column)}${row + 1}"`;
     const isBold = boldRows.includes(row);
     if (typeof cell !== 'string') {
       const content =

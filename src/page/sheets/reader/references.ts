@@ -1,5 +1,5 @@
 /** References such as "B3" or "'Bảng lương'!$A$1:$C$9". */
-import { colName } from '../../viewer/grid/column-name.ts';
+import { colName } from '../../../shared/office/column-name.ts';
 import type { CellRef, Range } from '../types.ts';
 
 export const ROWS = 1_048_576;

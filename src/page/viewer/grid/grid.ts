@@ -1,9 +1,9 @@
 import { shorten } from '../../../shared/cut.ts';
+import { colName } from '../../../shared/office/column-name.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { type Cell, Changes, type EditableCells } from './changes.ts';
-import { colName } from './column-name.ts';
 import { type CopiedCell, copiedCell, copiedTable } from './copied-cells.ts';
 import { EditBox } from './edit-box.ts';
 import { FilledRow } from './filled-row.ts';

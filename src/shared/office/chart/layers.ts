@@ -1,3 +1,4 @@
+import { addTo } from '../../grouped.ts';
 import type { ChartSeries } from './data.ts';
 import type { ChartLook } from './look.ts';
 import { niceTicks, shortNum } from './ticks.ts';
@@ -18,7 +19,7 @@ export function layersOf(all: ChartSeries[], look: ChartLook | undefined): Layer
   const layers = new Map<string, number[]>();
   for (const [i, { type, isSecondary = false }] of all.entries()) {
     const kind = look || isMixed ? `${ORDER.indexOf(type)} ${isSecondary}` : '';
-    layers.set(kind, [...(layers.get(kind) ?? []), i]);
+    addTo(layers, kind, i);
   }
   return [...layers.keys()].sort().map(kind => {
     const numbers = layers.get(kind)!;

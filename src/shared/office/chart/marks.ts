@@ -1,6 +1,8 @@
+type Anchor = 'start' | 'middle' | 'end';
+
 /** What a chart is drawn with. The order is that of drawing. */
 export type Mark =
-  | { kind: 'text'; text: string; x: number; y: number; size: number; anchor: 'start' | 'middle' | 'end' }
+  | { kind: 'text'; text: string; x: number; y: number; size: number; anchor: Anchor }
   | {
       kind: 'path';
       /** As SVG writes it. */
@@ -10,6 +12,11 @@ export type Mark =
       width?: number;
       opacity?: number;
     };
+
+/** Texts in letters of one size. */
+export const textOf =
+  (size: number) =>
+  (text: string, x: number, y: number, anchor: Anchor): Mark => ({ kind: 'text', text, x, y, size, anchor });
 
 const round = (value: number) => Math.round(value * 10) / 10;
 

@@ -1,8 +1,9 @@
 import { shorten } from '../../cut.ts';
+import { addTo } from '../../grouped.ts';
 import type { ChartSeries } from './data.ts';
 import { type Axis, axisOf, type Layer, layersOf } from './layers.ts';
 import type { ChartLook } from './look.ts';
-import { disc, line, type Mark, polyline, rectangle } from './marks.ts';
+import { line, type Mark, polyline, rectangle, textOf } from './marks.ts';
 import type { ChartValues } from './values.ts';
 
 /** Where a chart is drawn, and how large its letters are. */
@@ -59,14 +60,7 @@ export function plotMarks(series: ChartSeries[], area: Area, colorOf: ColorOf, l
   const isUpward = isBar && !series[0]!.isDownward;
   const start = isUpward ? bottom : isBar ? top : left;
   const band = ((isUpward ? -1 : 1) * extent) / Math.max(1, categories);
-  const text = (content: string, x: number, y: number, anchor: 'start' | 'middle' | 'end'): Mark => ({
-    kind: 'text',
-    text: content,
-    x,
-    y,
-    size: fs,
-    anchor,
-  });
+  const text = textOf(fs);
   const across = (at: number) => (isBar ? line(at, top, at, bottom) : line(left, at, right, at));
 
   const marks: Mark[] = [
@@ -150,10 +144,7 @@ function columns({ series, values, place, start, band, isBar, colorOf }: Scale):
       const d = isBar
         ? rectangle(Math.min(a, b), Math.min(along, along + thickness), length, wide)
         : rectangle(along, Math.min(a, b), wide, length);
-      const color = colorOf(i, k);
-      const path = paths.get(color);
-      if (path) path.push(d);
-      else paths.set(color, [d]);
+      addTo(paths, colorOf(i, k), d);
     }
   return [...paths].map(([fill, pieces]) => ({ kind: 'path', d: pieces.join(''), fill }));
 }
@@ -189,14 +180,8 @@ function areas(scale: Scale): Mark[] {
   // Each reaches down to the base, so of areas on top of each other the highest would hide all others.
   return scale.values.isStacked ? marks.reverse() : marks;
 }
-const dots = (scale: Scale) =>
-  lines(scale, (points, fill) => ({
-    kind: 'path',
-    d: points.map(([x, y]) => disc(x, y, 3 * scale.z)).join(''),
-    fill,
-  }));
 
-/** Other kinds, such as surfaces, get their axes alone. */
+/** Round charts, and those of points, have no categories. */
 const DRAW: { [kind in ChartSeries['type']]?: (scale: Scale) => Mark[] } = {
   column: columns,
   bar: columns,
@@ -204,6 +189,4 @@ const DRAW: { [kind in ChartSeries['type']]?: (scale: Scale) => Mark[] } = {
   radar: plainLines,
   stock: plainLines,
   area: areas,
-  scatter: dots,
-  bubble: dots,
 };

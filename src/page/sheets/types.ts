@@ -33,8 +33,8 @@ export interface Book {
   loadSheet(index: number): Promise<Sheet>;
   /** How many bytes its part unpacks to. */
   sizeOf(index: number): number;
-  /** Whether `loadSheet` was called for it and hasn't failed, so that it answers soon. */
-  isLoaded(index: number): boolean;
+  /** A sheet that was read already. */
+  loaded(index: number): Sheet | undefined;
   openMs: number;
 }
 export interface SheetEntry {

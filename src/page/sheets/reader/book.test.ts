@@ -40,7 +40,7 @@ test('a workbook is found by its relationships, else in its usual place', async 
     assert.equal((await book.loadSheet(2)).cells.count, 0);
     await assert.rejects(book.loadSheet(0), { code: 'noSheet' });
     await assert.rejects(book.loadSheet(3), { code: 'noSheet' });
-    assert.equal(book.isLoaded(0), false);
+    assert.equal(book.loaded(0), undefined);
   }
 });
 

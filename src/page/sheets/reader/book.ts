@@ -55,10 +55,14 @@ export async function openBook(bytes: Uint8Array, { locale = 'en' } = {}): Promi
 
   const looks = new Map<number, CellStyle>();
   const sheets = new Map<number, Promise<Sheet>>();
+  const loaded = new Map<number, Sheet>();
   const startLoading = (index: number) => {
     const loading = loadSheet(book, index);
     sheets.set(index, loading);
-    loading.catch(() => sheets.delete(index));
+    loading.then(
+      sheet => loaded.set(index, sheet),
+      () => sheets.delete(index),
+    );
     return loading;
   };
   const book: OpenBook = {
@@ -81,7 +85,7 @@ export async function openBook(bytes: Uint8Array, { locale = 'en' } = {}): Promi
     xf: index => keptAt(looks, index, () => compileXf(styles, env, index)),
     loadSheet: index => sheets.get(index) ?? startLoading(index),
     sizeOf: index => pkg.zip.entry(book.paths[index] ?? '')?.size ?? 0,
-    isLoaded: index => sheets.has(index),
+    loaded: index => loaded.get(index),
     openMs: performance.now() - start,
   };
   return book;

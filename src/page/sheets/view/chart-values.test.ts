@@ -16,10 +16,8 @@ test('in a chart texts are zero, and what has no value is a gap', async () => {
   const types = ['', '', ' t="str"', ' t="str"', ' t="e"'];
   const rows = cells.map((cell, i) => `<row r="${i + 1}"><c r="A${i + 1}"${types[i]}>${cell}</c></row>`);
   const book = await openBook(await workbook({ sheet: `<sheetData>${rows.join('')}</sheetData>` }));
-  const sheet = await book.loadSheet(0);
+  await book.loadSheet(0);
   const series = { type: 'line', refs: { val: 'Một!$A$1:$A$5' }, val: [9, 9, 9, 9, 9], cat: [] };
-  const values = new ChartValues(book, () => new Map());
-  await values.add(sheet);
-  const chart = values.putInto({ series: [series] } as unknown as ChartData);
+  const chart = new ChartValues(book, () => new Map()).putInto({ series: [series] } as unknown as ChartData);
   assert.deepEqual(chart.series[0]!.val, [4, null, 0, 0, null]);
 });

@@ -16,27 +16,24 @@ const MOST_READ = 5 * MIB;
  * spreadsheet program wrote it, and other programs make none.
  */
 export class ChartValues {
-  /** By their names, those that have been read. */
-  private readonly sheets = new Map<string, Sheet>();
   constructor(
     private readonly book: Book,
     /** What cells of a sheet hold in place of what was read. */
     private readonly changedIn: (sheet: number) => Changed,
   ) {}
 
-  /** Takes in a sheet, and reads those that its charts show. Answers whether any of them is new. */
-  async add(sheet: Sheet): Promise<boolean> {
-    const { book, sheets } = this;
-    sheets.set(sheet.name, sheet);
+  /** Reads the sheets whose cells are shown. Answers whether any of them is new. */
+  async read({ drawings }: Sheet): Promise<boolean> {
+    const { book } = this;
     let isNew = false;
-    for (const name of sheetsOfCharts(sheet)) {
-      const index = indexOfSheet(book, name);
-      if (index < 0 || sheets.has(name) || book.sizeOf(index) > MOST_READ) continue;
-      // Without it, the chart shows what was stored with it.
-      const other = await book.loadSheet(index).catch(() => null);
-      if (other) sheets.set(name, other);
-      isNew ||= !!other;
-    }
+    for (const drawing of drawings)
+      for (const { refs } of drawing.kind === 'chart' ? drawing.series : []) {
+        const index = indexOfSheet(book, splitPlace(refs?.val ?? '')?.sheet ?? '');
+        if (index < 0 || book.loaded(index) || book.sizeOf(index) > MOST_READ) continue;
+        // Without it, the chart shows what was stored with it.
+        const other = await book.loadSheet(index).catch(() => null);
+        isNew ||= !!other;
+      }
     return isNew;
   }
 
@@ -60,7 +57,7 @@ export class ChartValues {
   /** Null unless they are as many as the chart has; it leaves out hidden ones. */
   private cellsIn(ref: string | undefined, count: number): CellInfo[] | null {
     const place = splitPlace(ref ?? '');
-    const sheet = place && this.sheets.get(place.sheet);
+    const sheet = place && this.book.loaded(indexOfSheet(this.book, place.sheet));
     const range = sheet && decodeRange(place.place);
     if (!range || cellCount(range) > MOST_CELLS) return null;
     const changed = this.changedIn(sheet.index);
@@ -79,13 +76,3 @@ export class ChartValues {
 /** A text counts as zero, also the empty one of a formula. A cell without anything leaves a gap, and so does an error. */
 const heightOf = ({ t, v, f }: CellInfo): number | null =>
   typeof v === 'number' ? v : t === 's' || (t === 'z' && f !== undefined) ? 0 : null;
-
-/** The names of the sheets whose cells they show. */
-const sheetsOfCharts = ({ drawings }: Sheet): Set<string> =>
-  new Set(
-    drawings.flatMap(drawing =>
-      drawing.kind === 'chart'
-        ? drawing.series.flatMap(({ refs }) => splitPlace(refs?.val ?? '')?.sheet ?? [])
-        : [],
-    ),
-  );

@@ -5,8 +5,9 @@ import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { editText } from '../reader/cell-info.ts';
 import { cellKey, refOf } from '../reader/references.ts';
-import type { Sheet, Validation } from '../types.ts';
+import type { Validation } from '../types.ts';
 import type { Frame } from './frame.ts';
+import { listOf } from './places.ts';
 import type { Selection } from './selection.ts';
 import { hasNoResult, type Shown, validationAt, wholeCell } from './shown.ts';
 
@@ -25,7 +26,6 @@ export class InfoBar {
   private timer: ReturnType<typeof setTimeout> | undefined;
   constructor(
     private readonly frame: Frame,
-    private readonly dvItems: (validation: Validation, sheet: Sheet) => string[] | null,
     private readonly redraw: () => void,
   ) {}
 
@@ -77,7 +77,7 @@ export class InfoBar {
     }
     const validation = validationAt(shown, { r, c });
     if (validation) {
-      const text = this.describe(validation, sheet);
+      const text = this.describe(validation, shown);
       return { sign: 'list-todo', text, title: text };
     }
     const comment = sheet.comments.get(key);
@@ -86,9 +86,9 @@ export class InfoBar {
       : null;
   }
 
-  private describe(validation: Validation, sheet: Sheet): string {
+  private describe(validation: Validation, { book, sheet }: Shown): string {
     const { type, f1, showInput, promptTitle, prompt } = validation;
-    const items = type === 'list' ? this.dvItems(validation, sheet) : null;
+    const items = type === 'list' ? listOf(book, validation, sheet) : null;
     const listed = items
       ? items.slice(0, MOST_ITEMS).join(', ') + (items.length > MOST_ITEMS ? ', …' : '')
       : f1;

@@ -44,34 +44,23 @@ const cellTexts = (book: Book, sheet: Sheet, { r0, c0, r1, c1 }: Range): string[
 };
 
 /**
- * Answers the values that a cell may hold; null while the sheet that they stand on isn't read. That begins then, so that
- * they are there the next time.
+ * The values that a cell may hold; null while the sheet that they stand on isn't read. That begins then, so that they are
+ * there the next time.
  */
-export function createLists(book: Book) {
-  const sheets = new Map<number, Sheet>();
-  return function dvItems({ f1 }: Validation, current: Sheet): string[] | null {
-    if (f1.length > 1 && f1.startsWith('"') && f1.endsWith('"'))
-      return f1
-        .slice(1, -1)
-        .replaceAll('""', '"')
-        .split(',', MOST_ITEMS)
-        .map(item => item.trim());
-    const text = f1.replace(/^=/, '');
-    const ref = namedFormula(book.definedNames, text, current.index) ?? text;
-    const found = splitPlace(ref);
-    const range = decodeRange(found?.place ?? ref);
-    let sheet: Sheet | undefined = current;
-    if (found) {
-      const index = indexOfSheet(book, found.sheet);
-      if (index < 0) return null;
-      sheet = index === current.index ? current : sheets.get(index);
-      // Without it the list shows where its values stand.
-      if (!sheet)
-        book.loadSheet(index).then(
-          read => sheets.set(index, read),
-          () => {},
-        );
-    }
-    return sheet && range ? cellTexts(book, sheet, range) : null;
-  };
+export function listOf(book: Book, { f1 }: Validation, current: Sheet): string[] | null {
+  if (f1.length > 1 && f1.startsWith('"') && f1.endsWith('"'))
+    return f1
+      .slice(1, -1)
+      .replaceAll('""', '"')
+      .split(',', MOST_ITEMS)
+      .map(item => item.trim());
+  const text = f1.replace(/^=/, '');
+  const ref = namedFormula(book.definedNames, text, current.index) ?? text;
+  const found = splitPlace(ref);
+  const range = decodeRange(found?.place ?? ref);
+  const index = found ? indexOfSheet(book, found.sheet) : current.index;
+  if (index < 0) return null;
+  const sheet = book.loaded(index);
+  if (!sheet) void book.loadSheet(index).catch(() => {}); // without it the list shows where its values stand
+  return sheet && range ? cellTexts(book, sheet, range) : null;
 }

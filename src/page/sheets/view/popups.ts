@@ -2,7 +2,8 @@ import { shorten } from '../../../shared/cut.ts';
 import { html } from '../../ui/html.ts';
 import { render } from '../../ui/render.ts';
 import { cellKey } from '../reader/references.ts';
-import type { CellRef, Sheet, Validation } from '../types.ts';
+import type { CellRef } from '../types.ts';
+import { listOf } from './places.ts';
 import type { SheetView } from './sheet-view.ts';
 import { validationAt } from './shown.ts';
 
@@ -11,10 +12,7 @@ const MOST_LETTERS = 4000;
 /** What opens over the cells: a comment under the pointer, or the values that a cell may hold. */
 export class Popups {
   private open: 'list' | number | null = null;
-  constructor(
-    private readonly view: SheetView,
-    private readonly dvItems: (validation: Validation, sheet: Sheet) => string[] | null,
-  ) {}
+  constructor(private readonly view: SheetView) {}
 
   close() {
     if (this.open === null) return;
@@ -56,7 +54,7 @@ export class Popups {
     if (!validation) return;
     this.open = 'list';
     const { x, y, width, height } = this.view.paper.boxOf(selection.active);
-    const found = this.dvItems(validation, shown!.sheet);
+    const found = listOf(shown!.book, validation, shown!.sheet);
     const items = found?.length ? found : [validation.f1 || '—'];
     render(
       this.view.frame.over,

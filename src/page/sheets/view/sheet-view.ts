@@ -23,7 +23,7 @@ import { Looks } from './looks.ts';
 import { ManyCells } from './many-cells.ts';
 import { Paper } from './paper.ts';
 import { Picks } from './picks.ts';
-import { createLists, linkTarget } from './places.ts';
+import { linkTarget } from './places.ts';
 import { type Plan, planOf } from './plan.ts';
 import { Pointer } from './pointer.ts';
 import { Popups } from './popups.ts';
@@ -89,9 +89,8 @@ export class SheetView {
     private readonly onSheet: (sheet: Sheet) => void,
   ) {
     this.charts = new ChartValues(book, sheet => cells.changed(sheet));
-    const dvItems = createLists(book);
-    this.info = new InfoBar(this.frame, dvItems, () => this.drawBar());
-    this.popups = new Popups(this, dvItems);
+    this.info = new InfoBar(this.frame, () => this.drawBar());
+    this.popups = new Popups(this);
     this.box = new EditBox(this.frame.box, {
       cells: () => this.editor,
       change: (places, change) => this.change(places, change),
@@ -175,7 +174,7 @@ export class SheetView {
     this.current = index;
     if (this.shown) this.placeBox();
     this.drawTabs();
-    if (!this.book.isLoaded(index)) this.showMessage(t('fm.xr.loadingSheet'), true);
+    if (!this.book.loaded(index)) this.showMessage(t('fm.xr.loadingSheet'), true);
     try {
       const sheet = await this.book.loadSheet(index);
       if (sheet.type === 'sheet' && !heightsOf.has(sheet))
@@ -199,7 +198,7 @@ export class SheetView {
 
   /** Charts may show cells of other sheets. */
   private async readForCharts(sheet: Sheet) {
-    const isNew = await this.charts.add(sheet);
+    const isNew = await this.charts.read(sheet);
     if (!isNew || this.isDestroyed || this.current !== sheet.index) return;
     if (sheet.type !== 'sheet') return this.mountChart(sheet);
     this.paper.forgetCharts();

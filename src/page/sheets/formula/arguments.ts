@@ -118,7 +118,7 @@ const loosely: Read = {
   each: asItIs,
 };
 
-export const single = (value: Value): Scalar => (value instanceof RangeValue ? refuse() : value);
+const single = (value: Value): Scalar => (value instanceof RangeValue ? refuse() : value);
 /** An error is the result of whatever reads it. */
 function sound(value: Scalar): Exclude<Scalar, CellError> {
   if (value instanceof CellError) throw value;

@@ -4,7 +4,7 @@ import { isNumeric, refuse } from './exact.ts';
 import type { RangeValue } from './sheet-values.ts';
 import { CellError, isBlank, type Scalar, toNumber, toText } from './values.ts';
 
-export type Test = (value: Scalar) => boolean;
+type Test = (value: Scalar) => boolean;
 
 const partsOf = (criterion: string) => {
   const [, operator = '=', rest = ''] = /^(<=|>=|<>|<|>|=)?(.*)$/s.exec(criterion)!;

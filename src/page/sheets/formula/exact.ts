@@ -6,7 +6,7 @@ import { asKept } from '../numbers/rounded.ts';
 import type { Operator } from './parse.ts';
 import { CellError, cmpVals, type Scalar } from './values.ts';
 
-export const NO_RESULT = Symbol('no result');
+const NO_RESULT = Symbol('no result');
 export const refuse = (): never => {
   throw NO_RESULT;
 };

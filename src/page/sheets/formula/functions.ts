@@ -43,8 +43,8 @@ export const hasBlank = (args: Value[]): boolean => args.includes(null);
 const isNumber = (value: Scalar) => typeof value === 'number';
 const isNoNumber = (value: Scalar) => !isNumber(value);
 const isYesOrNo = (value: Scalar) => typeof value === 'boolean';
-export const sum = (args: Value[]) => fold(args, 0, (a, b) => a + b);
-export const countNumbers = (args: Value[]) => count(args, isNumber);
+const sum = (args: Value[]) => fold(args, 0, (a, b) => a + b);
+const countNumbers = (args: Value[]) => count(args, isNumber);
 
 export const average = (args: Value[], { isExact }: Context): Scalar => {
   const found = countNumbers(args);

@@ -26,7 +26,7 @@ export const LIM = {
 };
 
 /** `ZipError` tells the same way what is wrong with the package itself. */
-export type SheetFault = 'notXlsx' | 'noSheets' | 'noSheet' | 'noVisibleSheet' | 'timeout';
+type SheetFault = 'notXlsx' | 'noSheets' | 'noSheet' | 'noVisibleSheet' | 'timeout';
 export class XrError extends Error {
   readonly code: SheetFault;
   constructor(code: SheetFault) {

@@ -18,7 +18,7 @@ import { asUtf8 } from './utf8.ts';
 /** Of the shortest that is common, with a number of one digit. */
 const BYTES_OF_CELL = 22;
 
-export interface SheetData {
+interface SheetData {
   cells: CellLists;
   rows: RowLists;
   maxR: number;

@@ -18,7 +18,7 @@ const CHUNK = 1_000_000;
 /** So many rows are drawn at least, however long it takes. */
 const FEW_ROWS = 8;
 
-export interface Scrolled {
+interface Scrolled {
   x: number;
   y: number;
 }

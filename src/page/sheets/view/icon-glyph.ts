@@ -16,7 +16,7 @@ const TURNS: Record<number, number[]> = {
   5: [180, 135, 90, 45, 0],
 };
 
-export interface Glyph {
+interface Glyph {
   sign: string;
   color: string;
   /** In degrees, clockwise. */

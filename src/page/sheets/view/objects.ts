@@ -12,7 +12,7 @@ import type { Box, Plan } from './plan.ts';
 import type { Shown } from './shown.ts';
 
 /** A picture, chart or shape at its place on the sheet. */
-export interface Placed {
+interface Placed {
   drawing: Drawing;
   box: Box;
   /** The cell that it's anchored to. */

@@ -167,12 +167,11 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
     return connection;
   }
 
-  /** One whose own address this computer has lost leads nowhere, and the system tries on for minutes. */
   async function liveConnectionTo(peer: PeerInfo): Promise<Connection> {
     const connection = await connectionTo(peer);
     const { socket } = connection;
     if (isAlive(socket)) return connection;
-    if (!socket.closed) await new Promise(closed => socket.once('close', closed).destroy());
+    if (!socket.closed) await new Promise(closed => socket.once('close', closed));
     return connectionTo(peer);
   }
 
@@ -286,8 +285,12 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
   return { start, stop, shownAt, send, renew, hangUp, moved, identify, addressOf };
 }
 
-const isAlive = ({ destroyed, localAddress = '' }: Socket): boolean =>
-  !destroyed && isStillOwn(localAddress.replace('::ffff:', ''));
+/** One whose own address this computer has lost leads nowhere, and the system would try on for minutes: it ends. */
+function isAlive(socket: Socket): boolean {
+  const { destroyed, localAddress = '' } = socket;
+  if (!destroyed && !isStillOwn(localAddress.replace('::ffff:', ''))) socket.destroy();
+  return !socket.destroyed;
+}
 
 function tune(socket: Socket): void {
   socket.setNoDelay(true);

@@ -1,3 +1,5 @@
+import { keptAt } from './grouped.ts';
+
 /** Letters without their marks, so that "thao" finds "Thảo", also while the word is still being typed. */
 export const fold = (text: string): string =>
   text
@@ -9,11 +11,7 @@ export const fold = (text: string): string =>
 /** The same of a text that belongs to something, and is asked for again and again. */
 export function foldedOnce<T extends object>(textOf: (item: T) => string): (item: T) => string {
   const known = new WeakMap<T, string>();
-  return item => {
-    const text = known.get(item) ?? fold(textOf(item));
-    known.set(item, text);
-    return text;
-  };
+  return item => keptAt(known, item, () => fold(textOf(item)));
 }
 
 /** The marks that `fold` takes away, in one order wherever they stand: "hoà" and "hòa" have the same. */

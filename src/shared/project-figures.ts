@@ -1,3 +1,4 @@
+import { keptAt } from './grouped.ts';
 import type { JiraIssue, ProjectFigures } from './jira.ts';
 
 const MAX_ASSIGNEES = 30;
@@ -20,10 +21,9 @@ export function summarizeProject(
     byCat[statusCat]++;
     if (due !== undefined && due < now && statusCat !== 'done') overdue++;
     for (const part of ['estimate', 'spent', 'remaining'] as const) time[part] += times?.[part] ?? 0;
-    const assignee = assignees.get(name) ?? { name, count: 0, spent: 0 };
+    const assignee = keptAt(assignees, name, () => ({ name, count: 0, spent: 0 }));
     assignee.count++;
     assignee.spent += times?.spent ?? 0;
-    assignees.set(name, assignee);
   }
   return {
     byCat,

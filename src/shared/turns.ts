@@ -1,3 +1,5 @@
+import { keptAt } from './grouped.ts';
+
 /** Runs a few pieces of work at a time. What comes later waits and begins in its order, but what is urgent first. */
 export function createTurns(maxAtOnce: number) {
   let running = 0;
@@ -23,8 +25,7 @@ export function createTurnsOfEach(maxAtOnce: number) {
   const turns = new Map<string, { inTurn: InTurn; users: number }>();
 
   return async function inTurn<T>(key: string, work: () => Promise<T>, isUrgent = false): Promise<T> {
-    const own = turns.get(key) ?? { inTurn: createTurns(maxAtOnce), users: 0 };
-    turns.set(key, own);
+    const own = keptAt(turns, key, () => ({ inTurn: createTurns(maxAtOnce), users: 0 }));
     own.users++;
     try {
       return await own.inTurn(work, isUrgent);

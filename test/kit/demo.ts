@@ -5,6 +5,7 @@ import { build } from 'esbuild';
 import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
 import { readAsset } from '../../src/main/platform/assets.ts';
 import type { ToPage } from '../../src/shared/bridge/index.ts';
+import { keptAt } from '../../src/shared/grouped.ts';
 import { launchBrowser, PATIENCE_MS, testBrowser } from './browser.ts';
 
 /**
@@ -123,11 +124,7 @@ async function openPage(options?: BrowserContextOptions) {
 }
 
 const bundles = new Map<string, Promise<string>>();
-function bundled(contents: string): Promise<string> {
-  const known = bundles.get(contents) ?? bundle(contents);
-  bundles.set(contents, known);
-  return known;
-}
+const bundled = (contents: string) => keptAt(bundles, contents, () => bundle(contents));
 async function bundle(contents: string): Promise<string> {
   const { outputFiles } = await build({
     stdin: { contents, resolveDir: '.' },

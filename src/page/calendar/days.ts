@@ -1,5 +1,6 @@
 /** Days of this computer's clock. */
 import { two } from '../../shared/clock.ts';
+import { keptAt } from '../../shared/grouped.ts';
 
 export interface Day {
   y: number;
@@ -54,8 +55,7 @@ export function sortedIntoDays<T>(timeOf: (item: T) => number | undefined) {
           const day = dayOf(time);
           [from, until] = [startOf(day).getTime(), startOf(day, 1).getTime()];
           const key = calDateKey(day);
-          same = days.get(key) ?? [];
-          days.set(key, same);
+          same = keptAt(days, key, () => []);
         }
         same.push(item);
       }

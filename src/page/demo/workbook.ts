@@ -1,4 +1,5 @@
 /** A workbook that shows nearly all that a sheet can look like: the payroll of a small company. */
+import { keptAt } from '../../shared/grouped.ts';
 import {
   buildZip,
   contentTypes,
@@ -38,8 +39,7 @@ export function buildDemo({ rows = 0 } = {}): Promise<Uint8Array> {
     const look = style ? ` s="${style}"` : '';
     const f = formula && `<f>${escaped(formula)}</f>`;
     if (typeof value === 'number') return `<c r="${ref}"${look}>${f}<v>${value}</v></c>`;
-    const index = texts.get(value) ?? texts.size;
-    texts.set(value, index);
+    const index = keptAt(texts, value, () => texts.size);
     return `<c r="${ref}"${look} t="s"><v>${index}</v></c>`;
   };
   const sheets = [

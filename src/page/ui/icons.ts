@@ -146,6 +146,7 @@ import x from 'lucide-static/icons/x.svg';
 import zoomIn from 'lucide-static/icons/zoom-in.svg';
 import zoomOut from 'lucide-static/icons/zoom-out.svg';
 import markShape from '../../../assets/mark.svg';
+import { keptAt } from '../../shared/grouped.ts';
 import { Html, html } from './html.ts';
 
 /** The icons in use, under their names in the icon set; only these enter the page. */
@@ -304,11 +305,9 @@ const shapes = new Map<IconName, string>();
 
 /** An icon as markup: 14, 16, 18 or 20 pixels, in the colour of the text around it. */
 export function icon(name: IconName, size: 14 | 16 | 18 | 20 = 20): Html {
-  let shape = shapes.get(name);
-  if (shape === undefined) {
-    shape = ICONS[name].replace(/^[\s\S]*?<svg[^>]*>|<\/svg>\s*$/g, '').trim();
-    shapes.set(name, shape);
-  }
+  const shape = keptAt(shapes, name, () =>
+    ICONS[name].replace(/^[\s\S]*?<svg[^>]*>|<\/svg>\s*$/g, '').trim(),
+  );
   return new Html(
     `<svg class="icon" width="${size}" height="${size}" viewBox="0 0 24 24" aria-hidden="true">${shape}</svg>`,
   );

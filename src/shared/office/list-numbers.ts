@@ -1,4 +1,5 @@
 /** The numbers of list items, counted the way Word does. */
+import { keptAt } from '../grouped.ts';
 
 /** In front of a level's text: the levels above, which may have letters, are written in plain figures too. */
 export const PLAIN_FIGURES = '\ue007';
@@ -121,8 +122,7 @@ export class ListCounter {
     const definition = this.definition(listId);
     const own = this.levelOf(listId, level);
     if (!definition || !own) return null;
-    const numbers = this.reached.get(definition.id) ?? [];
-    this.reached.set(definition.id, numbers);
+    const numbers = keptAt(this.reached, definition.id, () => []);
     if (!this.begun.has(`${listId}-${level}`)) {
       this.begun.add(`${listId}-${level}`);
       const start = this.lists.get(listId)?.overrides.find(one => one.level === level)?.start;

@@ -1,4 +1,5 @@
 /** Which cells of a workbook are written in old Vietnamese fonts. The spreadsheet library tells nothing of fonts. */
+import { keptAt } from '../grouped.ts';
 import { UNPACKED } from './limits.ts';
 import { oldVietnameseFont, type VietnameseFont } from './old-vietnamese.ts';
 import { mainPart, readRelationships } from './relationships.ts';
@@ -10,9 +11,7 @@ export type OldFonts = Map<number, Map<string, VietnameseFont>>;
 type Font = VietnameseFont | null | undefined;
 
 function put(fonts: OldFonts, sheet: number, place: string, font: Font) {
-  if (!font) return;
-  const known = fonts.get(sheet) ?? new Map<string, VietnameseFont>();
-  fonts.set(sheet, known.set(place, font));
+  if (font) keptAt(fonts, sheet, () => new Map<string, VietnameseFont>()).set(place, font);
 }
 
 export async function oldFontsOfXlsx(zip: ZipPackage): Promise<OldFonts> {

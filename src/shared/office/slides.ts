@@ -1,4 +1,5 @@
 /** The text of a PPTX file, slide by slide. */
+import { keptAt } from '../grouped.ts';
 import { UNPACKED } from './limits.ts';
 import { mainPart, readRelationships } from './relationships.ts';
 import { parseNodes, textOf, type XmlNode } from './xml-nodes.ts';
@@ -74,13 +75,10 @@ function paragraphsOf(slide: XmlNode, source: string): SlideText[] {
     let shape = paragraph.parent;
     while (shape && local(shape) !== 'sp') shape = shape.parent;
     if (!shape) return false;
-    let title = titles.get(shape);
-    if (title === undefined) {
+    return keptAt(titles, shape, () => {
       const [holder] = all(shape, 'ph');
-      title = /^(title|ctrTitle)$/.test((holder && attrMap(holder.attrs).get('type')) ?? '');
-      titles.set(shape, title);
-    }
-    return title;
+      return /^(title|ctrTitle)$/.test((holder && attrMap(holder.attrs).get('type')) ?? '');
+    });
   };
   for (const paragraph of all(slide, 'p')) {
     if (!/drawingml/i.test(namespaceOf(paragraph))) continue;

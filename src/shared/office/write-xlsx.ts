@@ -1,4 +1,5 @@
 /** Writes new workbooks of one plain sheet. */
+import { keptAt } from '../grouped.ts';
 import { colName } from './column-name.ts';
 import {
   buildZip,
@@ -42,8 +43,7 @@ export function minimalXlsxParts(rows: SheetCell[][], options: SheetOptions = {}
     }
     const text = cleanDocText(cell);
     if (!text) return '';
-    const index = strings.get(text) ?? strings.size;
-    strings.set(text, index);
+    const index = keptAt(strings, text, () => strings.size);
     const style = isBold ? STYLE.bold : wrapCols.includes(column) ? STYLE.wrapped : STYLE.plain;
     return `${start}${style ? ` s="${style}"` : ''} t="s"><v>${index}</v></c>`;
   };

@@ -1,5 +1,6 @@
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { fold } from '../../../shared/fold.ts';
+import { keptAt } from '../../../shared/grouped.ts';
 import { library, pathKey } from '../library.ts';
 
 /** What is made of a folder's path serves every document in it. */
@@ -10,12 +11,7 @@ function byFolder(
   const folders = new Map<string, string>();
   return file => {
     const { path, dir } = file;
-    let folder = folders.get(dir);
-    if (folder === undefined) {
-      folder = make(folderOf(file));
-      folders.set(dir, folder);
-    }
-    return folder + make(path.slice(dir.length));
+    return keptAt(folders, dir, () => make(folderOf(file))) + make(path.slice(dir.length));
   };
 }
 const keyOf = byFolder(pathKey);

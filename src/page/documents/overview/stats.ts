@@ -1,6 +1,7 @@
 /** What the library holds in all, by kinds and by folders. */
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { FILE_CATEGORIES, type FileCategory } from '../../../shared/file-categories.ts';
+import { keptAt } from '../../../shared/grouped.ts';
 
 interface Share {
   count: number;
@@ -29,11 +30,7 @@ export function countStats() {
   const folders = new Map<string, FolderShare>();
   function add(file: FmFile) {
     const { dir, size, cat } = file;
-    let folder = folders.get(dir);
-    if (!folder) {
-      folder = { dir, first: file, count: 0, size: 0 };
-      folders.set(dir, folder);
-    }
+    const folder = keptAt(folders, dir, () => ({ dir, first: file, count: 0, size: 0 }));
     const category = categories[cat];
     total += size;
     folder.size += size;

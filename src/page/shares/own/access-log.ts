@@ -2,6 +2,7 @@
 
 import type { ShareLogEntry } from '../../../shared/bridge/shares.ts';
 import { two } from '../../../shared/clock.ts';
+import { keptAt } from '../../../shared/grouped.ts';
 import { codesOfNamesakes } from '../../people.ts';
 import { API, quietly } from '../../state.ts';
 import { fmtBytes, fmtDate, fmtTime } from '../../ui/format.ts';
@@ -67,11 +68,7 @@ export async function clearAccessLog() {
 /** An entry keeps its row while newer ones come. */
 const keys = new WeakMap<ShareLogEntry, string>();
 let lastKey = 0;
-function keyOf(entry: ShareLogEntry): string {
-  const key = keys.get(entry) ?? `access-${++lastKey}`;
-  keys.set(entry, key);
-  return key;
-}
+const keyOf = (entry: ShareLogEntry): string => keptAt(keys, entry, () => `access-${++lastKey}`);
 
 export function accessRows(): Map<string, Html> {
   const codes = codesOfNamesakes();

@@ -1,4 +1,5 @@
 /** What Jira tells of single issues: comments, work log, and the steps that each can take now. */
+import { keptAt } from '../../../shared/grouped.ts';
 import type { JiraComment, JiraDetail, JiraError, JiraIssue } from '../../../shared/jira.ts';
 import { createReload } from '../../../shared/turns.ts';
 import { API } from '../../state.ts';
@@ -45,13 +46,7 @@ const newEntry = (key: string): Entry => {
   return entry;
 };
 
-function entryOf(key: string): Entry {
-  const known = entries.get(key);
-  if (known) return known;
-  const entry = newEntry(key);
-  entries.set(key, entry);
-  return entry;
-}
+const entryOf = (key: string): Entry => keptAt(entries, key, () => newEntry(key));
 
 export const jiraDetailOf = (key: string): Readonly<Entry> | undefined => entries.get(key);
 

@@ -1,3 +1,4 @@
+import { keptAt } from '../../../shared/grouped.ts';
 import type { GridModel } from '../grid/grid.ts';
 import { type CsvCell, csvField, detectDelimiter, parseCsv, serializeCsv } from './csv.ts';
 
@@ -38,8 +39,7 @@ export function createCsvTable(source: string, delim = detectDelimiter(source)) 
     while (row.length <= c) add(row, { v: '', raw: '' });
     width = Math.max(width, row.length);
     const cell = row[c]!;
-    const before = edits.get(cell) ?? { ...cell };
-    edits.set(cell, before);
+    const before = keptAt(edits, cell, () => ({ ...cell }));
     cell.v = value;
     delete cell.raw;
     if (value !== before.v) return;

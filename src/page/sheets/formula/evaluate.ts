@@ -34,10 +34,6 @@ export function evalAst(ast: Ast, context: Context): Value {
   switch (ast.kind) {
     case 'value':
       return ast.value;
-    case 'negative':
-      return binary('*', evalAst(ast.of, context), -1, context);
-    case 'percent':
-      return binary('/', evalAst(ast.of, context), 100, context);
     case 'binary':
       return binary(ast.operator, evalAst(ast.left, context), evalAst(ast.right, context), context);
     case 'list':

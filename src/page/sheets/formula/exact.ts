@@ -2,6 +2,7 @@
  * Conditions may take a doubtful value for no. A result that stands in a cell must be the one that all other programs
  * find: where the functions here are simpler than theirs, `NO_RESULT` is thrown, and the result is left to them.
  */
+import { isComparison } from '../numbers/compare.ts';
 import { asKept } from '../numbers/rounded.ts';
 import type { Operator } from './parse.ts';
 import { CellError, cmpVals, type Scalar } from './values.ts';
@@ -14,7 +15,6 @@ export const refuse = (): never => {
 export const finite = (value: Scalar, { isExact }: { isExact?: boolean }): Scalar =>
   isExact && typeof value === 'number' && !Number.isFinite(value) ? refuse() : value;
 
-const COMPARISONS = new Set<string>(['=', '<>', '<', '>', '<=', '>=']);
 export const isNumeric = (text: string): boolean => /^\s*[-+]?\d+(?:\.\d+)?\s*$/.test(text);
 const kept = (value: Scalar) => (typeof value === 'number' ? asKept(value) : value);
 
@@ -40,18 +40,18 @@ export const hasExponent = (value: Scalar): boolean =>
 export function exactOperation(operator: Operator, left: Scalar, right: Scalar): Scalar | undefined {
   if (left instanceof CellError) return left;
   if (right instanceof CellError) return right;
-  if (COMPARISONS.has(operator)) {
+  if (isComparison(operator)) {
     // Which text comes first depends on the language.
     if (operator !== '=' && operator !== '<>' && typeof left === 'string' && typeof right === 'string')
       return refuse();
     // Whether yes is more than any number, or 1, depends on the program.
     if ([left, right].some(value => typeof value === 'boolean') && typeof left !== typeof right)
       return refuse();
-    if (left === null && right === null) return cmpVals(operator as '=', 0, 0);
+    if (left === null && right === null) return cmpVals(operator, 0, 0);
     // An empty text is more than any number. Only a cell without anything is 0.
-    if (left === '' && typeof right === 'number') return cmpVals(operator as '=', 1, 0);
-    if (right === '' && typeof left === 'number') return cmpVals(operator as '=', 0, 1);
-    return cmpVals(operator as '=', kept(left), kept(right));
+    if (left === '' && typeof right === 'number') return cmpVals(operator, 1, 0);
+    if (right === '' && typeof left === 'number') return cmpVals(operator, 0, 1);
+    return cmpVals(operator, kept(left), kept(right));
   }
   // Yes is a word or 1.
   const isUnclear = (value: Scalar) => typeof value === 'boolean' || hasExponent(value);

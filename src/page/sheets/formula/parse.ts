@@ -11,7 +11,7 @@ import {
   type Token,
   tokenize,
 } from '@borgar/fx/xlsx';
-import type { Comparison } from '../numbers/compare.ts';
+import { type Comparison, isComparison } from '../numbers/compare.ts';
 import { COLS, ROWS } from '../reader/references.ts';
 import type { CellRef } from '../types.ts';
 import { type Fn, type Functions, takesSoMany } from './arguments.ts';
@@ -29,14 +29,13 @@ export type Ast =
   | { kind: 'value'; value: Scalar }
   /** As in {1,2;3,4}. */
   | { kind: 'list'; columns: Scalar[][] }
-  | { kind: 'negative' | 'percent'; of: Ast }
   /** One cell, or a range. Without a sheet it's that of the formula. */
   | { kind: 'ref'; from: Corner; to?: Corner; sheet?: number }
   | { kind: 'binary'; operator: Operator; left: Ast; right: Ast }
   | { kind: 'call'; fn: Fn; args: Ast[] };
 export type Reference = Extract<Ast, { kind: 'ref' }>;
 
-const OPERATORS = new Set<string>(['=', '<>', '<', '>', '<=', '>=', '&', '+', '-', '*', '/', '^']);
+const isOperator = (sign: string): sign is Operator => isComparison(sign) || /^[-+*/^&]$/.test(sign);
 
 /** What a formula may be made of. */
 export interface Language {
@@ -85,19 +84,19 @@ function read(node: AstExpression, language: Language): Ast | null {
       return places.length === 1 ? places[0]! : null;
     }
     case 'UnaryExpression': {
-      const of = read(node.arguments[0]!, language);
-      if (!of || node.operator === '+') return of;
-      return node.operator === '-'
-        ? { kind: 'negative', of }
-        : node.operator === '%'
-          ? { kind: 'percent', of }
-          : null;
+      const left = read(node.arguments[0]!, language);
+      if (!left || node.operator === '+') return left;
+      if (node.operator === '-')
+        return { kind: 'binary', operator: '*', left, right: { kind: 'value', value: -1 } };
+      return node.operator === '%'
+        ? { kind: 'binary', operator: '/', left, right: { kind: 'value', value: 100 } }
+        : null;
     }
     case 'BinaryExpression': {
       const [left, right] = node.arguments.map(side => read(side, language));
       if (node.operator === ':') language.puzzled?.(); // its ends are calculated
-      return left && right && OPERATORS.has(node.operator)
-        ? { kind: 'binary', operator: node.operator as Operator, left, right }
+      return left && right && isOperator(node.operator)
+        ? { kind: 'binary', operator: node.operator, left, right }
         : null;
     }
     case 'CallExpression':

@@ -130,7 +130,8 @@ export function createChat(deps: ChatDeps) {
     if (group.left) return false;
     if (group.isVouched) return true;
     const messages = store.getMessages(id);
-    // Nor may a member take it from whoever only reads it, with all its messages. A false one can be left.
+    // A member could call a device like the group, and whoever only reads there would lose it with all its messages. A
+    // false group can be left.
     const isOld = now() - (group.joinedTs ?? 0) > DAY_MS;
     return (isOld && messages.length > 0) || messages.some(message => strangers.isKnown(authorOf(message)));
   }

@@ -48,7 +48,7 @@ export function isSame(one: StoredMessage, other: StoredMessage): boolean {
 export function createMessages(channel: Channel, { heard }: Pick<Newsroom, 'heard'>) {
   const { store, events, getSelf, getPeer, now, pack, send, post } = channel;
 
-  /** By its own time it would mislead what comes late and looks for its place. */
+  /** Whether its author's clock is wrong: by such a time, messages that come late would be put into a wrong place. */
   const isOff = ({ ts }: StoredMessage) => Math.abs(now() - ts) >= LATE_MS;
 
   /** Stores a new message of this device's user. */

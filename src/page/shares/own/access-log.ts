@@ -5,7 +5,7 @@ import { two } from '../../../shared/clock.ts';
 import { keptAt } from '../../../shared/grouped.ts';
 import { codesOfNamesakes } from '../../people.ts';
 import { API, quietly } from '../../state.ts';
-import { fmtBytes, fmtDate, fmtTime } from '../../ui/format.ts';
+import { dayMonth, fmtBytes, fmtTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { signal } from '../../ui/signal.ts';
@@ -78,11 +78,10 @@ export function accessRows(): Map<string, Html> {
 }
 
 /** Several accesses fall into one minute. */
-function stampOf(ts: number): string {
+function toTheSecond(ts: number): string {
   const date = new Date(ts);
   const isToday = date.toDateString() === new Date().toDateString();
-  const seconds = two(date.getSeconds());
-  return `${isToday ? '' : `${fmtDate(ts).slice(0, 5)} `}${fmtTime(ts)}:${seconds}`;
+  return `${isToday ? '' : `${dayMonth(date)} `}${fmtTime(ts)}:${two(date.getSeconds())}`;
 }
 
 function accessRow(entry: ShareLogEntry, code?: string): Html {
@@ -104,6 +103,6 @@ function accessRow(entry: ShareLogEntry, code?: string): Html {
         ${what && html`<span class="meta ellipsis" title="${what}">${what}</span>`}
       </span>
       <span class="access-end"><span class="${isOk ? 'meta' : 'chip seal'}">${textOr(`share.log.res.${result || 'ok'}`, result.slice(0, 20))}</span>
-        <time class="meta">${stampOf(ts)}</time></span>
+        <time class="meta">${toTheSecond(ts)}</time></span>
     </li>`;
 }

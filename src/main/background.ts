@@ -1,4 +1,4 @@
-import { setImmediate as breath } from 'node:timers/promises';
+import { yieldNow } from '../shared/web.ts';
 
 const SLICE_MS = 4;
 
@@ -7,7 +7,7 @@ export async function inBackground(steps: Iterable<unknown>): Promise<void> {
   let end = performance.now() + SLICE_MS;
   for (const _ of steps) {
     if (performance.now() < end) continue;
-    await breath();
+    await yieldNow();
     end = performance.now() + SLICE_MS;
   }
 }

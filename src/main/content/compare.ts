@@ -1,7 +1,7 @@
 import { lstat } from 'node:fs/promises';
-import { setImmediate as yieldLoop } from 'node:timers/promises';
 import { runsOf } from '../../shared/runs.ts';
 import { HOUR_MS } from '../../shared/units.ts';
+import { yieldNow } from '../../shared/web.ts';
 import { isGone } from '../disk/errors.ts';
 import { isOnlyInCloud } from './cloud-file.ts';
 import type { IndexedFile, IndexLimits } from './deps.ts';
@@ -48,7 +48,7 @@ export function createComparison(deps: {
     const missing: IndexFileRecord[] = [];
     for (const run of runsOf(records.all(), FILES_AT_ONCE)) {
       for (const record of run) if (!listed.has(record.id)) missing.push(record);
-      await yieldLoop();
+      await yieldNow();
     }
     const gone = missing.filter(({ rootId }) => !roots.has(rootId));
     for (const rootId of roots) {
@@ -84,7 +84,7 @@ export function createComparison(deps: {
         // A folder inside another root has become one itself.
         else if (known.rootId !== file.rootId) store.put({ ...known, rootId: file.rootId });
       }
-      await yieldLoop();
+      await yieldNow();
       signal.throwIfAborted();
     }
 

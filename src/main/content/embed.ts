@@ -1,4 +1,5 @@
-import { setTimeout as pause, setImmediate as yieldLoop } from 'node:timers/promises';
+import { setTimeout as pause } from 'node:timers/promises';
+import { yieldNow } from '../../shared/web.ts';
 import type { DocEmbedder } from './deps.ts';
 
 const BATCH_MS = 180_000;
@@ -39,7 +40,7 @@ export async function embedAll(
         if (!alone) return null;
         vectors.push(...alone);
       }
-    await yieldLoop();
+    await yieldNow();
   }
   return vectors.every(({ length }) => length === vectors[0]!.length) ? vectors : null;
 }

@@ -7,10 +7,10 @@ import { randomBytes } from 'node:crypto';
 import { rmSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { setImmediate as yieldLoop } from 'node:timers/promises';
 import type { DocLoc } from '../../shared/assistant.ts';
 import { type Fields, fields } from '../../shared/fields.ts';
 import { runsOf } from '../../shared/runs.ts';
+import { yieldNow } from '../../shared/web.ts';
 import { JsonReader } from '../disk/json-reader.ts';
 import { renameRetry, renameRetrySync, retryHeld, writeWhole, writeWholeSync } from '../disk/replace-file.ts';
 import { DEFAULT_LIMITS } from './deps.ts';
@@ -75,7 +75,7 @@ async function readIndexJson(path: string): Promise<IndexJson> {
     else
       for (const { items } of reader.runs(BYTES_AT_ONCE)) {
         for (const item of items) index.files.push(item);
-        await yieldLoop();
+        await yieldNow();
       }
   reader.end();
   return index;
@@ -117,7 +117,7 @@ async function toRecords(index: IndexJson, vectors: Buffer, words: Buffer): Prom
       if (record) records.set(record);
       [at, wordsAt] = [end, wordsEnd]; // also behind those of a record that isn't taken
     }
-    await yieldLoop();
+    await yieldNow();
   }
   return records;
 }

@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto';
 import { lstat, open } from 'node:fs/promises';
-import { setImmediate as yieldLoop } from 'node:timers/promises';
 import type { FmDuplicates, FmFile } from '../../shared/bridge/library.ts';
 import { addTo } from '../../shared/grouped.ts';
 import { MIB } from '../../shared/units.ts';
+import { yieldNow } from '../../shared/web.ts';
 import { isElsewhere } from '../disk/room.ts';
 import type { DocumentList } from './document-list.ts';
 import { READ_ITSELF } from './open.ts';
@@ -85,7 +85,7 @@ export function createDuplicateSearch() {
         for (const seen of comparable) {
           const hash = await hashOf(seen, buffer).catch(() => null);
           if (hash) addTo(hashes, hash, seen.file);
-          await yieldLoop();
+          await yieldNow();
         }
         groups.push(...[...hashes.values()].filter(group => group.length > 1));
       }

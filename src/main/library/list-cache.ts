@@ -2,11 +2,12 @@
 import { mkdirSync, rmSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { setTimeout as pause, setImmediate as yieldLoop } from 'node:timers/promises';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { FmFile, FmRoot, FmScan } from '../../shared/bridge/library.ts';
 import { ITEMS_A_LINE, LongAnswer, lineOf } from '../../shared/bridge/long-answer.ts';
 import { fields } from '../../shared/fields.ts';
 import { runsOf } from '../../shared/runs.ts';
+import { yieldNow } from '../../shared/web.ts';
 import { realFolder } from '../disk/far-folder.ts';
 import { JsonReader } from '../disk/json-reader.ts';
 import { replaceFile, replaceFileSync } from '../disk/replace-file.ts';
@@ -110,7 +111,7 @@ async function read(path: string, roots: FmRoot[], toFile: ToFile): Promise<Long
     for (const { items } of reader.runs(RUN_BYTES)) {
       // Written again at once: 50,000 records that wait for each other cost more than all the rest.
       lines.push(lineOf(items.flatMap(record => listed(record, isListed, toFile) ?? [])));
-      await yieldLoop();
+      await yieldNow();
     }
   }
   reader.end();

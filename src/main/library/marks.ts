@@ -1,10 +1,10 @@
 /** What the user has noted of documents: lately opened ones, stars, tags and collections. Never stored in the documents. */
 import { randomBytes } from 'node:crypto';
 import { join, relative, sep } from 'node:path';
-import { setImmediate as yieldLoop } from 'node:timers/promises';
 import type { FmCollection, FmMeta, FmRecent, FmRefusal, FmResult } from '../../shared/bridge/library.ts';
 import { type Fields, fields, list } from '../../shared/fields.ts';
 import { runsOf } from '../../shared/runs.ts';
+import { yieldNow } from '../../shared/web.ts';
 import { answer, Refusal } from './answer.ts';
 import type { DocumentList } from './document-list.ts';
 import { createExistence } from './existence.ts';
@@ -126,7 +126,7 @@ export function createMarks(deps: { dataDir: string; check: Gate }) {
         // Most are in the list, and only the rest is looked for on the disk.
         for (const run of runsOf(list ?? [], KEYS_AT_ONCE)) {
           for (const { path } of run) keys.delete(path.toLowerCase());
-          await yieldLoop();
+          await yieldNow();
         }
         // To look there could take a minute, and tell nothing.
         const absent = absentRoots.map(metaKey);

@@ -1,7 +1,7 @@
 import { type Dirent, lstat } from 'node:fs';
 import { lstat as lookAt, readdir } from 'node:fs/promises';
-import { setImmediate as yieldLoop } from 'node:timers/promises';
 import { createTurns } from '../../shared/turns.ts';
+import { yieldNow } from '../../shared/web.ts';
 import { askFar } from '../disk/far-folder.ts';
 import { isTemporary } from '../disk/place.ts';
 import { EXT_CAT, entryOf, extOf, isHiddenName, isSkippedFolder } from './paths.ts';
@@ -70,7 +70,7 @@ export async function walk(folder: string, depth: number, steps: WalkSteps): Pro
       if (documents.length >= pace.documents) await ask();
       if (++entries % YIELD_EVERY) continue;
       steps.progress?.();
-      await yieldLoop();
+      await yieldNow();
     }
   }
 

@@ -2,8 +2,11 @@
 import { randomBytes } from 'node:crypto';
 import { link, lstat, open, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { cut } from '../../shared/cut.ts';
+import { sanitizeFileName, splitExtension } from '../../shared/file-name.ts';
 import { DAY_MS } from '../../shared/units.ts';
 import { codeOf } from './errors.ts';
+import { askFar } from './far-folder.ts';
 import { retryHeld } from './replace-file.ts';
 
 /** Linux counts bytes, of which a Vietnamese letter has up to three. */
@@ -85,12 +88,42 @@ async function moveOver(from: string, to: string): Promise<boolean> {
 }
 
 /** False when something lies there. */
-export async function createEmpty(path: string): Promise<boolean> {
+async function createEmpty(path: string): Promise<boolean> {
   try {
     await (await open(path, 'wx')).close();
     return true;
   } catch (error) {
     if (codeOf(error) === 'EEXIST') return false;
     throw error;
+  }
+}
+
+/** Word and Excel open nothing with a longer path there, and titles of decrees fill a line or two. */
+const LONGEST_PATH = process.platform === 'win32' ? 218 : Number.POSITIVE_INFINITY;
+const LEAST_NAME = 20;
+
+/** The empty file holds the name, so that nothing else gets it before the content is there. */
+export const createFreeFile = (folder: string, rawName: string, longest?: number): Promise<string> =>
+  takeFreeName(folder, rawName, path => askFar(path, () => createEmpty(path)), longest);
+
+/** Takes the first free name, "report (1).pdf" after "report.pdf". `take` answers false for one that is taken. */
+export async function takeFreeName(
+  folder: string,
+  rawName: string,
+  take: (path: string) => Promise<boolean>,
+  longest = LONGEST_PATH,
+): Promise<string> {
+  const { base: wanted, extension } = splitExtension(sanitizeFileName(rawName));
+  const room = longest - join(folder, ` (99)${extension}`).length;
+  const base = cut(wanted, Math.max(room, LEAST_NAME)).trimEnd();
+  for (let number = 0; ; number++) {
+    const path = join(folder, `${base}${number ? ` (${number})` : ''}${extension}`);
+    try {
+      if (await take(path)) return path;
+    } catch (error) {
+      if (codeOf(error) !== 'ENAMETOOLONG') throw error;
+      // Linux counts bytes: a name of Thai letters can be three times as long there.
+      return takeFreeName(folder, base.slice(0, base.length / 2) + extension, take, longest);
+    }
   }
 }

@@ -26,7 +26,7 @@ export const isSkippedFolder = (name: string): boolean =>
 export const isHiddenName = (name: string): boolean => name.startsWith('.') || name.startsWith('~$');
 
 /** Equal for two paths of one file. */
-export const norm = (path: string): string => (WIN ? path.toLowerCase() : path);
+export const norm = (path: string): string => (process.platform === 'win32' ? path.toLowerCase() : path);
 /** Under which a file's stars, tags and collections are kept, alike on every system. */
 export const metaKey = (path: string): string => systemPath.resolve(path).toLowerCase();
 /** The same for a path at all times, so the page, the cache and the content index find a file again. */

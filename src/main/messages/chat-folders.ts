@@ -1,18 +1,14 @@
 import { existsSync, readdirSync, renameSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { basename, isAbsolute, join, sep } from 'node:path';
-import { cut } from '../../shared/cut.ts';
-import { sanitizeFileName, sanitizeFolderName, splitExtension } from '../../shared/file-name.ts';
+import { sanitizeFolderName } from '../../shared/file-name.ts';
 import { codeOf } from '../disk/errors.ts';
 import { askFar } from '../disk/far-folder.ts';
-import { createEmpty } from '../disk/place.ts';
+import { norm } from '../library/paths.ts';
 import type { Store } from '../store/store.ts';
 import { OFFERS_FOLDER, SHARES_FOLDER } from './download-folder.ts';
 import type { Names } from './names.ts';
 import type { Offers } from './offers.ts';
-
-/** But for Linux, "Lan Anh" and "lan anh" are one folder. */
-export const caseless = (path: string) => (process.platform === 'linux' ? path : path.toLowerCase());
 
 /** Whoever calls themselves like one of the program's own folders would have their files in it. */
 const RESERVED = [OFFERS_FOLDER, SHARES_FOLDER].map(name => name.toLowerCase());
@@ -55,9 +51,9 @@ export function createChatFolders(deps: {
   }
 
   function holdsOther(folder: string): boolean {
-    const known = new Set(store.getFileMessages().map(({ file }) => caseless(file.path ?? '')));
+    const known = new Set(store.getFileMessages().map(({ file }) => norm(file.path ?? '')));
     try {
-      return readdirSync(folder).some(name => !known.has(caseless(join(folder, name))));
+      return readdirSync(folder).some(name => !known.has(norm(join(folder, name))));
     } catch {
       return true; // no folder, or a closed one: nothing to rename
     }
@@ -69,7 +65,7 @@ export function createChatFolders(deps: {
     const to = join(deps.downloadDir(), nameFor(chatId));
     let isMade = from === to || !existsSync(to);
     if (from && from !== to && existsSync(from) && !isShared(chatId, from)) {
-      const isTaken = !isMade && caseless(from) !== caseless(to);
+      const isTaken = !isMade && norm(from) !== norm(to);
       if (isTaken || inUse.has(from) || deps.hasEdits()) return from;
       try {
         renameSync(from, to);
@@ -86,7 +82,7 @@ export function createChatFolders(deps: {
   }
 
   const isIn = (folder: string, path: string | undefined): path is string =>
-    !!path && caseless(path + sep).startsWith(caseless(folder + sep));
+    !!path && norm(path + sep).startsWith(norm(folder + sep));
 
   /**
    * Chats of one name share a folder. Once one of them is called otherwise, it gets a folder of its own, and what they
@@ -139,33 +135,3 @@ export function createChatFolders(deps: {
   };
 }
 export type ChatFolders = ReturnType<typeof createChatFolders>;
-
-/** Word and Excel open nothing with a longer path there, and titles of decrees fill a line or two. */
-const LONGEST_PATH = process.platform === 'win32' ? 218 : Number.POSITIVE_INFINITY;
-const LEAST_NAME = 20;
-
-/** The empty file holds the name, so that nothing else gets it before the content is there. */
-export const createFreeFile = (folder: string, rawName: string, longest?: number): Promise<string> =>
-  takeFreeName(folder, rawName, path => askFar(path, () => createEmpty(path)), longest);
-
-/** Takes the first free name, "report (1).pdf" after "report.pdf". `take` answers false for one that is taken. */
-export async function takeFreeName(
-  folder: string,
-  rawName: string,
-  take: (path: string) => Promise<boolean>,
-  longest = LONGEST_PATH,
-): Promise<string> {
-  const { base: wanted, extension } = splitExtension(sanitizeFileName(rawName));
-  const room = longest - join(folder, ` (99)${extension}`).length;
-  const base = cut(wanted, Math.max(room, LEAST_NAME)).trimEnd();
-  for (let number = 0; ; number++) {
-    const path = join(folder, `${base}${number ? ` (${number})` : ''}${extension}`);
-    try {
-      if (await take(path)) return path;
-    } catch (error) {
-      if (codeOf(error) !== 'ENAMETOOLONG') throw error;
-      // Linux counts bytes: a name of Thai letters can be three times as long there.
-      return takeFreeName(folder, base.slice(0, base.length / 2) + extension, take, longest);
-    }
-  }
-}

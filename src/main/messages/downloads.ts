@@ -8,12 +8,13 @@ import { codeOf } from '../disk/errors.ts';
 import { askFar, isThere } from '../disk/far-folder.ts';
 import { hashFile } from '../disk/hash.ts';
 import { markWeb } from '../disk/mark-of-the-web.ts';
-import { moveTo } from '../disk/place.ts';
+import { createFreeFile, moveTo, takeFreeName } from '../disk/place.ts';
 import { soundLength, writeThrough } from '../disk/power-cut.ts';
 import { isDiskFull } from '../disk/room.ts';
 import { DownloadError } from '../lan/file-channel.ts';
+import { norm } from '../library/paths.ts';
 import { Refusal } from '../refusal.ts';
-import { type ChatFolders, caseless, createFreeFile, takeFreeName } from './chat-folders.ts';
+import type { ChatFolders } from './chat-folders.ts';
 import type { FilesDeps } from './files.ts';
 
 /** Behind the name of a file that isn't all here. */
@@ -79,9 +80,7 @@ export function createDownloads(
 
   /** Where the user deleted a partial file, another message's may have got its name. */
   const isOfAnother = (id: string, path: string) =>
-    store
-      .getFileMessages()
-      .some(other => other.id !== id && caseless(other.file.path ?? '') === caseless(path));
+    store.getFileMessages().some(other => other.id !== id && norm(other.file.path ?? '') === norm(path));
 
   /** The partial file of an earlier attempt, and how much of it is good. */
   async function begun(id: string, { path, received }: StoredFile) {

@@ -27,9 +27,9 @@ import { until } from '../../../test/kit/peers.ts';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { filesIn } from '../../../test/kit/wine.ts';
 import { fileOf, type StoredMessage } from '../../shared/messages/kinds.ts';
+import { createFreeFile } from '../disk/place.ts';
 import { fpOfPem } from '../lan/fingerprint.ts';
 import { Store } from '../store/store.ts';
-import { createFreeFile } from './chat-folders.ts';
 
 /** The file part as a desk's store has it now. */
 const held = (desk: ChatDesk, { id }: StoredMessage) => fileOf(desk.store.getById(id))!;

@@ -120,7 +120,6 @@ export function electronPlatform({
   return {
     ready: app.whenReady(),
     version: app.getVersion(),
-    packaged: app.isPackaged,
     get locale() {
       return app.getLocale(); // known once the application is ready
     },

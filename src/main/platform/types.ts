@@ -10,8 +10,6 @@ export const HIDDEN = '--hidden';
 export interface Platform {
   readonly ready: Promise<void>;
   readonly version: string;
-  /** An installed build: only then does self-update exist. */
-  readonly packaged: boolean;
   /** The system's locale code, such as "vi-VN". */
   readonly locale: string;
   readonly lacks: readonly DesktopPart[];

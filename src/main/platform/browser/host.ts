@@ -122,7 +122,6 @@ export function browserPlatform(options: {
   return {
     ready: Promise.resolve(),
     version: options.version,
-    packaged: false,
     get locale() {
       return Intl.DateTimeFormat().resolvedOptions().locale; // takes a while, and a chosen language needs none
     },

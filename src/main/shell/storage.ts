@@ -2,6 +2,7 @@ import { basename } from 'node:path';
 import type { Handlers } from '../../shared/bridge/entry.ts';
 import type { ToPage } from '../../shared/bridge/index.ts';
 import type { SetAsideFile, StorageNews, storage } from '../../shared/bridge/shell.ts';
+import { isDiskFull } from '../disk/room.ts';
 import type { SaveWatch } from '../disk/saved-file.ts';
 import type { Flags } from './notify-settings.ts';
 
@@ -22,7 +23,7 @@ export function createStorageNews() {
       if (faults.delete(path)) tell();
     },
     failed(path, error) {
-      const fault = faultOf(error);
+      const fault = isDiskFull(error) ? 'full' : 'refused';
       if (faults.get(path) === fault) return;
       faults.set(path, fault);
       tell();
@@ -69,9 +70,4 @@ export function createStorageNews() {
   }
 
   return { watch, operations, copied };
-}
-
-function faultOf(error: unknown): StorageNews['fault'] {
-  const { code } = error as NodeJS.ErrnoException;
-  return code === 'ENOSPC' || code === 'EDQUOT' ? 'full' : 'refused';
 }

@@ -5,18 +5,9 @@
 
 import type { ChartData } from '../../shared/office/chart/data.ts';
 import type { VietnameseFont } from '../../shared/office/old-vietnamese.ts';
+import type { CellRef, Range } from '../viewer/grid/cells.ts';
 
-export interface CellRef {
-  r: number;
-  c: number;
-}
-/** Both ends belong to it. */
-export interface Range {
-  r0: number;
-  c0: number;
-  r1: number;
-  c1: number;
-}
+export type { CellRef, Range };
 
 // --- Workbook
 

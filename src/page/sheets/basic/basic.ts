@@ -16,7 +16,7 @@ import { DisjointRanges } from '../reader/range-index.ts';
 import { decodeRange } from '../reader/references.ts';
 import { saveSheets } from '../save/save.ts';
 import { sheetTabs } from '../tabs.ts';
-import type { CellSource, Range } from '../types.ts';
+import type { CellRef, CellSource, Range } from '../types.ts';
 import { type LibraryBook, MOST_COLUMNS, MOST_ROWS, readWithLibrary } from './library.ts';
 
 /** Beyond the content, to go on with while cells are edited. */
@@ -183,7 +183,7 @@ export async function buildBasic(
 /** Where a sheet is read. */
 interface Place {
   name: string;
-  cell: { r: number; c: number };
+  cell: CellRef;
   left: number;
   top: number;
 }

@@ -117,9 +117,9 @@ export class CellEdits {
 
   /** Why a typed text can't stay as it is in a cell. */
   faultOf(sheet: number, r: number, c: number, raw: string) {
-    return typedFault(raw, this.cellAt(sheet, r, c), this.env);
+    return typedFault(raw, this.typedInto(sheet, r, c), this.env);
   }
-  private cellAt(sheet: number, r: number, c: number): TypedInto {
+  private typedInto(sheet: number, r: number, c: number): TypedInto {
     const source = this.deps.source(sheet);
     if (!source) return { t: 'z', format: 'General' };
     return { t: source.value(r, c).t, format: source.format(r, c), table: source.tableAt?.(r, c) };
@@ -127,11 +127,11 @@ export class CellEdits {
   /** Typing the old text again takes an edit back. */
   commit(sheet: number, r: number, c: number, raw: string) {
     const base = this.base(sheet, r, c);
-    this.hold(sheet, r, c, raw === base.raw ? base : parseInput(raw, this.cellAt(sheet, r, c), this.env));
+    this.hold(sheet, r, c, raw === base.raw ? base : parseInput(raw, this.typedInto(sheet, r, c), this.env));
   }
   /** Copied cells bring their numbers with them, whatever their texts look like here. */
   paste(sheet: number, r: number, c: number, copied: CopiedCell) {
-    this.hold(sheet, r, c, pasted(copied, this.cellAt(sheet, r, c).format, this.env));
+    this.hold(sheet, r, c, pasted(copied, this.typedInto(sheet, r, c).format, this.env));
   }
   hold(sheet: number, r: number, c: number, edit: CellEdit) {
     if (!this.canEdit(sheet, r, c)) return;

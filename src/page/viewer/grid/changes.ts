@@ -1,7 +1,4 @@
-export interface Cell {
-  r: number;
-  c: number;
-}
+import type { CellRef } from './cells.ts';
 
 /** Cells as their owner keeps them. What they hold is `Held`. */
 export interface EditableCells<Held = unknown> {
@@ -20,7 +17,7 @@ export interface EditableCells<Held = unknown> {
 /** What cells of a sheet held before they were changed at once. */
 interface Change {
   sheet: number;
-  cells: (Cell & { held: unknown })[];
+  cells: (CellRef & { held: unknown })[];
 }
 
 const MOST_KEPT = 100;
@@ -29,7 +26,7 @@ const MOST_KEPT = 100;
 export class Changes {
   private readonly made: Change[] = [];
 
-  make<P extends Cell>(cells: EditableCells, places: P[], change: (place: P) => void, sheet = 0) {
+  make<P extends CellRef>(cells: EditableCells, places: P[], change: (place: P) => void, sheet = 0) {
     const before = places.map(({ r, c }) => ({ r, c, held: cells.held(r, c) }));
     for (const place of places) change(place);
     const isChanged = ({ r, c, held }: (typeof before)[0]) =>
@@ -40,7 +37,7 @@ export class Changes {
   }
 
   /** The last change of a sheet. Answers its cells, or null when there is none. */
-  takeBack(cells: EditableCells, sheet = 0): Cell[] | null {
+  takeBack(cells: EditableCells, sheet = 0): CellRef[] | null {
     const at = this.made.findLastIndex(change => change.sheet === sheet);
     if (at < 0) return null;
     const [change] = this.made.splice(at, 1) as [Change];

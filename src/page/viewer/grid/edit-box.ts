@@ -1,15 +1,16 @@
 import { isLeft } from '../../ui/layers.ts';
-import type { Cell, EditableCells } from './changes.ts';
+import type { CellRef } from './cells.ts';
+import type { EditableCells } from './changes.ts';
 import { type CopiedCell, copiedCells } from './copied-cells.ts';
 
 interface Host {
   /** Null while nothing may be edited. */
   cells(): EditableCells | null;
   /** Changes cells so that it can be taken back. */
-  change(places: Cell[], change: (place: Cell) => void): void;
-  active(): Cell;
+  change(places: CellRef[], change: (place: CellRef) => void): void;
+  active(): CellRef;
   /** Brings a cell into view. */
-  show(cell: Cell): void;
+  show(cell: CellRef): void;
   /** Lays the field on the cell that is being edited, or else on the active one. */
   place(): void;
   /** What is being typed. */
@@ -23,7 +24,7 @@ interface Host {
 }
 
 /** `known` is the text that the cells have already; null where typing began the edit. */
-type Edit = Cell & { known: string | null; isNew: boolean };
+type Edit = CellRef & { known: string | null; isNew: boolean };
 interface Draft {
   edit: Edit;
   text: string;
@@ -56,7 +57,7 @@ export class EditBox {
   }
 
   /** The cell that is being edited. */
-  get cell(): Readonly<Cell> | null {
+  get cell(): Readonly<CellRef> | null {
     return this.edit;
   }
   /** What is being typed; null between edits. */
@@ -88,7 +89,7 @@ export class EditBox {
     this.edit = { ...this.host.active(), known: null, isNew: true };
     this.reveal(this.edit);
   }
-  private reveal(cell: Cell) {
+  private reveal(cell: CellRef) {
     this.host.show(cell);
     this.host.place();
   }
@@ -136,7 +137,7 @@ export class EditBox {
     this.hand(this.edit, this.field.value);
     this.edit.known = this.field.value;
   }
-  private hand(cell: Cell, text: string) {
+  private hand(cell: CellRef, text: string) {
     this.host.change([cell], ({ r, c }) => this.host.cells()!.commit(r, c, text));
   }
 

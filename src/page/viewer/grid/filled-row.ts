@@ -1,12 +1,12 @@
-import type { Cell } from './changes.ts';
+import type { CellRef } from './cells.ts';
 
 /** Who fills a row with the Tab key goes on with the Enter key below its first cell, as in spreadsheet programs. */
 export class FilledRow {
   private first = 0;
-  private last: Cell | null = null;
+  private last: CellRef | null = null;
 
   /** The cell after one of these keys, which would lead from one cell to another. */
-  next(key: string, from: Cell, to: Cell): Cell {
+  next(key: string, from: CellRef, to: CellRef): CellRef {
     const goesOn = this.last?.r === from.r && this.last.c === from.c;
     if (key === 'Tab') {
       if (!goesOn) this.first = from.c;

@@ -3,7 +3,8 @@ import { colName } from '../../../shared/office/column-name.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
-import { type Cell, Changes, type EditableCells } from './changes.ts';
+import type { CellRef, Range } from './cells.ts';
+import { Changes, type EditableCells } from './changes.ts';
 import { type CopiedCell, copiedCell, copiedTable } from './copied-cells.ts';
 import { EditBox } from './edit-box.ts';
 import { FilledRow } from './filled-row.ts';
@@ -21,14 +22,7 @@ export interface GridModel<Held = unknown> extends EditableCells<Held> {
   /** In pixels; 0 hides. */
   colW?(c: number): number | undefined;
   rowH?(r: number): number | undefined;
-  mergeAt?(r: number, c: number): Merge | undefined;
-}
-/** Both ends belong to it. */
-interface Merge {
-  r0: number;
-  c0: number;
-  r1: number;
-  c1: number;
+  mergeAt?(r: number, c: number): Range | undefined;
 }
 
 const TOOLTIP_FROM = 14;
@@ -64,7 +58,7 @@ export function createGrid(model: GridModel) {
   const field = part<HTMLTextAreaElement>('fv-gedit');
 
   const places = new Places(model, vp, part('fv-gs'));
-  const selected: Cell = { r: 0, c: 0 };
+  const selected: CellRef = { r: 0, c: 0 };
   const changes = new Changes();
   const box = new EditBox(field, {
     cells: () => model,
@@ -194,7 +188,7 @@ export function createGrid(model: GridModel) {
     if (isOpen) field.select();
     return isOpen;
   }
-  function change(cells: (Cell & { text: string })[]) {
+  function change(cells: (CellRef & { text: string })[]) {
     changes.make(model, cells, ({ r, c, text }) => model.commit(r, c, text));
     update();
   }
@@ -270,7 +264,7 @@ export function createGrid(model: GridModel) {
   return {
     el,
     vp,
-    get selected(): Readonly<Cell> {
+    get selected(): Readonly<CellRef> {
       return { ...selected };
     },
     isTyping: () => box.isTyping(),

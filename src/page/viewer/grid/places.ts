@@ -1,5 +1,5 @@
 import { type Axis, createAxis } from './axis.ts';
-import type { Cell } from './changes.ts';
+import type { CellRef } from './cells.ts';
 import type { GridModel } from './grid.ts';
 import { Track } from './track.ts';
 
@@ -75,7 +75,7 @@ export class Places {
     };
   }
 
-  scrollTo({ r, c }: Cell) {
+  scrollTo({ r, c }: CellRef) {
     this.layOut();
     const { vp, track } = this;
     const toView = (axis: Axis, index: number, from: number, room: number) =>

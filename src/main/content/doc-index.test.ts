@@ -1,5 +1,14 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { vectorOf } from '../../../test/kit/ai-server.ts';
@@ -230,15 +239,23 @@ test('documents are found as people ask for them, by words alone', async t => {
 
   // An index from before has no words yet, and an answer needs no copies.
   desk.put('HĐ 13 (1).txt', readFileSync(desk.path('HĐ 13.txt')));
+  const workbook = desk.put('Kho.csv', 'Hµng');
   desk.embedder = () => ({ key: desk.key, kind: 'builtin', embed: desk.embed });
   await desk.refresh();
   desk.index.dispose();
+  const { mtime } = statSync(workbook);
+  desk.put('Kho.csv', 'Hàng');
+  utimesSync(workbook, mtime, mtime);
   rmSync(join(desk.dataDir, 'fm-index/words.bin'));
   desk.start();
   const copies = await desk.find('Số 2024/013');
   const told = await desk.index.search('Số 2024/013', { withText: true });
   assert.ok(told.ok && copies.includes('HĐ 13.txt') && copies.includes('HĐ 13 (1).txt'));
   assert.deepEqual(told.results.length, copies.length - 1);
+
+  // Nor did it know old fonts, so workbooks are read again, though they are the same.
+  await desk.refresh();
+  assert.deepEqual((await desk.find('hàng')).slice(0, 1), ['Kho.csv']);
 });
 
 test('a row of a long table comes with the names of its columns', async t => {

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { categoryOf } from '../../shared/file-categories.ts';
 import { codeOf } from '../disk/errors.ts';
 import type { IndexedFile } from './deps.ts';
 import { loadIndex, saveIndex, saveIndexSync } from './index-files.ts';
@@ -43,10 +44,12 @@ export function createIndexStore(
       if (record.n && !record.words.length) await findWords(records, record);
     return records;
   }
-  /** Older versions kept only the texts. */
+  /** Older versions kept only the texts, and those of workbooks in old Vietnamese fonts were no words: they are read again. */
   async function findWords(records: IndexRecords, record: IndexFileRecord): Promise<void> {
     const texts = await passages.read(record);
-    if (texts) put({ ...record, words: numbersOf([record.name, ...texts.all()], records.words) });
+    if (!texts) return;
+    const size = categoryOf(record.name) === 'sheet' ? -1 : record.size;
+    put({ ...record, size, words: numbersOf([record.name, ...texts.all()], records.words) });
   }
 
   function changed(delayMs = saveDelayMs): void {

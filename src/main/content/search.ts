@@ -13,8 +13,6 @@ const MAX_QUERY = 500;
 const DEFAULT_HITS = 20;
 const MAX_HITS = 50;
 const HITS_PER_FILE = 3;
-/** Among so many times as many hits as are wanted there are enough without copies. */
-const COPIES = 4;
 /** How much further than the best a passage may be without any of the words; each model has its own scale. */
 const COS_BAND = 0.1;
 /** Models mostly tell apart less than words do. */
@@ -52,7 +50,7 @@ export async function searchPassages(
   const vector = pool.length ? await vectorOf(query, embedder, records) : null;
   // Who searches while typing hasn't come to the last word's end.
   const ranking = new Ranking(query, withText ? [] : records.words);
-  const found = await findBest(pool, ranking, vector, withText ? COPIES * count : count);
+  const found = await findBest(pool, ranking, vector, count);
 
   const tokens = subjectTokens(query);
   const results = new Map<string, DocSearchHit>();

@@ -26,10 +26,10 @@ export function selectDocHits<H extends Found>(hits: H[], most = DOC_MAX): H[] {
   return hits
     .filter(isTrusted)
     .sort((a, b) => b.score - a.score)
-    .filter(({ fileId, isNamed }) => {
+    .filter(({ fileId }) => {
       const count = (perFile.get(fileId) ?? 0) + 1;
       perFile.set(fileId, count);
-      return isNamed || count <= DOC_PER_FILE;
+      return count <= DOC_PER_FILE;
     })
     .slice(0, most);
 }

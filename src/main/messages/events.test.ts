@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { EventEmitter } from 'node:events';
-import { type TestContext, test } from 'node:test';
+import { test } from 'node:test';
 import { setImmediate as pause } from 'node:timers/promises';
 import { shellParts } from '../../../test/kit/shell-parts.ts';
 import type { PeerInfo } from '../../shared/people.ts';
@@ -9,15 +9,11 @@ import type { Notifications } from '../shell/notifications.ts';
 import { wireEvents } from './events.ts';
 
 /** The wiring between a network that does what the test says, and others that note in which order they are called. */
-function wired(t: TestContext) {
-  t.mock.method(console, 'error', () => {});
+function wired() {
   const { events: steps, toPage, clock, now } = shellParts();
   const noted = (name: string) => (value: unknown) => void steps.push([name, value]);
   const notifications = new Proxy({} as Notifications, {
-    get: (_, name: string) => (value: unknown) => {
-      steps.push([name, value]);
-      throw new Error('the desktop shows no notices');
-    },
+    get: (_, name: string) => noted(name),
   });
   const chat = new EventEmitter<ChatEvents>();
   const forgotten: string[] = [];
@@ -65,8 +61,8 @@ function wired(t: TestContext) {
   return { chat, discovery, forgotten, window, clock, takeSteps };
 }
 
-test('each report of the network has its effects in order, and a failing notice stops none', t => {
-  const { chat, discovery, takeSteps } = wired(t);
+test('each report of the network has its effects in order', () => {
+  const { chat, discovery, takeSteps } = wired();
   const peer = { deviceId: 'binh', name: 'Bình', online: true } as PeerInfo;
   discovery.emit('peer', peer);
   assert.deepEqual(takeSteps(), ['stored', 'onPeerUpdated', 'caught up', 'fetched', 'checkBirthday']);
@@ -97,8 +93,8 @@ test('each report of the network has its effects in order, and a failing notice 
   assert.deepEqual(takeSteps(), ['onPeerMet']);
 });
 
-test('a call brings a closed window up first, but not at each try', async t => {
-  const { chat, window, clock, takeSteps } = wired(t);
+test('a call brings a closed window up first, but not at each try', async () => {
+  const { chat, window, clock, takeSteps } = wired();
   const signal = (type: 'CALL_OFFER' | 'CALL_ICE', from = 'binh') =>
     chat.emit('call-signal', { type, callId: 'c', from });
   const settled = async () => {
@@ -131,8 +127,8 @@ test('a call brings a closed window up first, but not at each try', async t => {
   assert.deepEqual(await settled(), ['logged', 'counted', 'notifyMissedCall'], 'nobody hears it');
 });
 
-test('made-up devices give way to real ones, and leave the list', t => {
-  const { discovery, forgotten, takeSteps } = wired(t);
+test('made-up devices give way to real ones, and leave the list', () => {
+  const { discovery, forgotten, takeSteps } = wired();
   const greet = (deviceId: string) =>
     discovery.emit('peer', { deviceId, name: deviceId, online: true } as PeerInfo);
   greet('binh');

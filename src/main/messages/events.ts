@@ -1,6 +1,7 @@
 import type { EventEmitter } from 'node:events';
 import type { ToPage } from '../../shared/bridge/index.ts';
 import type { CallSignal } from '../../shared/bridge/messages.ts';
+import { keep } from '../../shared/kept.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { fpShort, type PeerInfo } from '../../shared/people.ts';
 import type { Chat } from '../lan/chat.ts';
@@ -18,7 +19,6 @@ const CALL_WINDOW_GAP_MS = 5_000;
 const STRANGERS_GAP_MS = 60_000;
 const MAX_CALLERS = 256;
 const MAX_ALBUMS = 256;
-const FORGET_CALLER_MS = 60_000;
 
 /** Passes what the network reports to the page, and lets the rest of the back end act on it. */
 export function wireEvents(deps: {
@@ -58,7 +58,7 @@ export function wireEvents(deps: {
     chat.peerChanged(peer);
     if (!peer.online) return;
     deps.arrivals.isBack(peer.deviceId);
-    attempt(() => notifications.checkBirthday(peer));
+    notifications.checkBirthday(peer);
   });
 
   /** Pictures that were sent together are one piece of news. */
@@ -73,7 +73,7 @@ export function wireEvents(deps: {
   chat.on('message', (message, meta) => {
     toPage.onMessageNew(message);
     deps.arrivals.arrived(message);
-    if (!meta?.synced && !isMoreOfAlbum(message)) attempt(() => notifications.notify(message));
+    if (!meta?.synced && !isMoreOfAlbum(message)) notifications.notify(message);
     if (message.kind === 'text' && message.text) deps.onText?.();
   });
   chat.on('state', toPage.onMessageState);
@@ -94,12 +94,12 @@ export function wireEvents(deps: {
   chat.on('group-gone', ({ groupId }) => toPage.onPeerForgotten({ deviceId: groupId }));
   chat.on('kicked', ({ groupId, groupName }) => {
     toPage.onGroupKicked({ groupId, groupName });
-    attempt(() => notifications.notifyKicked(groupId, groupName));
+    notifications.notifyKicked(groupId, groupName);
   });
   chat.on('key-changed', ({ deviceId }) => {
     toPage.onKeyChanged({ deviceId });
     deps.revokeShares?.(deviceId);
-    attempt(() => notifications.notifyKeyChanged(deviceId));
+    notifications.notifyKeyChanged(deviceId);
   });
 
   const shownAt = new Map<string, number>();
@@ -111,9 +111,7 @@ export function wireEvents(deps: {
     const gap = isKnown ? CALL_WINDOW_GAP_MS : STRANGERS_GAP_MS;
     // A clock that was set back must not silence anybody for hours.
     if (Math.abs(now - (shownAt.get(caller) ?? -Infinity)) < gap) return false;
-    shownAt.set(caller, now);
-    if (shownAt.size > MAX_CALLERS)
-      for (const [known, at] of shownAt) if (now - at > FORGET_CALLER_MS) shownAt.delete(known);
+    keep(shownAt, caller, now, MAX_CALLERS);
     return true;
   }
 
@@ -132,15 +130,6 @@ export function wireEvents(deps: {
 
   /** The window is closed and may not come up, or can't: the call rings nowhere. */
   function missed({ from, callId }: CallSignal & { from: string }): void {
-    if (store.getPeer(from)) attempt(() => keepCall(deps, from, false, { callId, status: 'missed' }));
-  }
-}
-
-/** A notice that the desktop can't show must not cost the message or the peer that it tells of. */
-function attempt(notice: () => void): void {
-  try {
-    notice();
-  } catch (error) {
-    console.error('[notify]', (error as Error).message);
+    if (store.getPeer(from)) keepCall(deps, from, false, { callId, status: 'missed' });
   }
 }

@@ -15,3 +15,13 @@ test('a notice holds what every desktop can show', () => {
     assert.deepEqual([title, body], [told, told]);
   }
 });
+
+test('a notice that the desktop refuses stops nothing', t => {
+  const { notices, shown, flashes } = shellParts();
+  const log = t.mock.method(console, 'error', () => {});
+  shown.push = () => {
+    throw new Error('the desktop shows no notices');
+  };
+  notices.raise({ title: 'An', body: 'Xin chào', flash: true });
+  assert.deepEqual([log.mock.callCount(), flashes()], [1, 1]);
+});

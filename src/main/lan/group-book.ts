@@ -29,18 +29,19 @@ export function createGroupBook(channel: Channel, { note, say }: Pick<Newsroom, 
     void refused.set(groupId, (refused.get(groupId) ?? new Set()).add(author));
 
   /** Stores the record, with the names that people have now, and tells of it. */
-  function save(group: GroupInfo): GroupInfo {
-    const before = store.getGroup(group.groupId);
+  function save(record: GroupInfo): GroupInfo {
+    const before = store.getGroup(record.groupId);
+    const gone = goneFrom(record);
+    const group = {
+      ...record,
+      gone: gone.length ? gone : undefined,
+      members: record.members.map(({ deviceId, name }) => asMember(deviceId, name)),
+    };
     // Whoever was put out hears it from each administrator, also when next seen.
     const isToTell = !group.left && isGroupAdmin(group, getSelf().deviceId);
     const out = before && isToTell ? others(before).filter(id => isPutOut(group, id)) : [];
     if (out.length) note({ topic: 'putOut', id: group.groupId }, out);
-    const gone = goneFrom(group);
-    store.upsertGroup({
-      ...group,
-      gone: gone.length ? gone : undefined,
-      members: group.members.map(({ deviceId, name }) => asMember(deviceId, name)),
-    });
+    store.upsertGroup(group);
     say(out);
     const saved = store.getGroup(group.groupId)!;
     for (const author of saved.left ? [] : (refused.get(saved.groupId) ?? [])) {

@@ -2,7 +2,7 @@ import { isId, isTime } from '../../shared/fields.ts';
 import { messageFromBody } from '../../shared/messages/bodies.ts';
 import { ANNOUNCE_CHAT_ID, isLocalChat } from '../../shared/messages/chats.ts';
 import { authorOf } from '../../shared/messages/log.ts';
-import { type GroupInfo, isAbandoned, isGroupAdmin } from '../../shared/people.ts';
+import { type GroupInfo, isGroupAdmin } from '../../shared/people.ts';
 import { DAY_MS } from '../../shared/units.ts';
 import type { GroupBook } from './group-book.ts';
 import type { GroupDelivery } from './group-delivery.ts';
@@ -12,6 +12,7 @@ import {
   dated,
   hasComeAfter,
   isAhead,
+  isNamedAdmin,
   isPutOut,
   lists,
   MAX_NAME,
@@ -83,19 +84,18 @@ export function receiveGroups(
         isVouched: held?.isVouched || vouches(from) || undefined,
       });
       if (isRemoved) events.emit('kicked', { groupId: saved.groupId, groupName: saved.name });
-      if (!held || saved.left) return;
+      if (saved.left) return;
+      askNewAdmins(isKnown ? held : undefined, saved, from);
+      if (!held) return;
       // Otherwise new members see questions without answers, and polls without votes, until everyone has written again.
       const added = others(saved).filter(member => !lists(held, member));
       void flushToPresent(saved.groupId, added);
       news.say(added);
-      if (!isKnown) return;
-      askNewAdmins(held, saved, from);
-      if (!isGroupAdmin(saved, ownId)) return;
+      if (!isKnown || !isNamedAdmin(saved, ownId)) return;
       // Two have changed it without hearing of each other, and nobody has the whole of it yet.
       const isPartOfIt = isAhead(held, received) && isAhead(received, held);
       // Not everybody takes the word of a member who has stepped in for administrators that were away.
-      const hasSteppedIn = !isGroupAdmin({ ...held, gone: undefined }, from);
-      if (isPartOfIt || hasSteppedIn) publish(saved);
+      if (isPartOfIt || !isNamedAdmin(held, from)) publish(saved);
     },
 
     GROUP_MSG({ id, groupId, fromName, ts, age, body }, from, answer) {
@@ -143,7 +143,7 @@ export function receiveGroups(
       // The record of somebody who doesn't know it yet counts as older, but any change of an administrator as newer.
       const saved = save(dated(group, { ...group, members, changedTs: changedAt(group) + 1 }));
       // Somebody may have heard the farewell first, and only then that there was such a member.
-      if (isGroupAdmin(saved, getSelf().deviceId) && !isAbandoned(saved)) post(others(saved), invite(saved));
+      if (isNamedAdmin(saved, getSelf().deviceId)) post(others(saved), invite(saved));
       askNewAdmins(group, saved, from);
     },
 

@@ -20,6 +20,10 @@ export const lists = (group: Pick<GroupInfo, 'members'>, deviceId: string) =>
 export const isPutOut = (group: Pick<GroupInfo, 'members' | 'putOut'>, deviceId: string) =>
   !!group.putOut?.includes(deviceId) && !lists(group, deviceId);
 
+/** Whether somebody looks after the group by right, and didn't only step in for others. */
+export const isNamedAdmin = ({ createdBy, admins }: GroupInfo, deviceId: string): boolean =>
+  createdBy === deviceId || !!admins?.includes(deviceId);
+
 const PARTS = ['name', 'avatar', 'admins'] as const;
 
 const idsOf = ({ members }: Pick<GroupInfo, 'members'>) => new Set(members.map(({ deviceId }) => deviceId));

@@ -80,11 +80,14 @@ export function createGroupRights(
       return false;
     },
 
-    /** What a new administrator has changed was refused so far, also if they have left since. */
-    askNewAdmins(before: GroupInfo, group: GroupInfo, from: string): void {
+    /**
+     * What a new administrator has changed was refused so far, also if they have left since. And of a group that this
+     * device first hears of, they know more than somebody who may have been away.
+     */
+    askNewAdmins(before: GroupInfo | undefined, group: GroupInfo, from: string): void {
       const { groupId } = group;
       // Where nobody looks after the group any more, everyone would ask everyone.
-      const isNew = (id: string) => !isAbandoned(group) && !isGroupAdmin(before, id);
+      const isNew = (id: string) => !isAbandoned(group) && !(before && isGroupAdmin(before, id));
       const admins = adminsOf(group).filter(
         id => id !== from && (refused.has(keyOf(groupId, id)) || isNew(id)),
       );

@@ -134,7 +134,7 @@ const asSent =
   (payload: Fields) =>
     accepts(payload) ? (payload as P) : null;
 /** The same, but of a list only so many items, however many came. */
-const cut =
+const upTo =
   <P>(list: keyof P & string, most: number, accepts: (payload: Fields) => boolean) =>
   (payload: Fields) => {
     const items = payload[list];
@@ -176,12 +176,12 @@ export const KINDS = {
   poll: kind(
     card,
     'poll',
-    cut<Poll>('options', MAX_OPTIONS, p => isText(p.question)),
+    upTo<Poll>('options', MAX_OPTIONS, p => isText(p.question)),
   ),
   'poll-vote': kind(
     applied,
     'pollVote',
-    cut<PollVote>('choice', MAX_OPTIONS, v => isId(v.pollId)),
+    upTo<PollVote>('choice', MAX_OPTIONS, v => isId(v.pollId)),
   ),
   'note-update': kind(
     applied,

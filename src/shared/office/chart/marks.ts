@@ -14,7 +14,7 @@ export type Mark =
     };
 
 /** Texts in letters of one size. */
-export const textOf =
+export const lettersOf =
   (size: number) =>
   (text: string, x: number, y: number, anchor: Anchor): Mark => ({ kind: 'text', text, x, y, size, anchor });
 

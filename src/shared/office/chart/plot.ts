@@ -3,7 +3,7 @@ import { addTo } from '../../grouped.ts';
 import type { ChartSeries } from './data.ts';
 import { type Axis, axisOf, type Layer, layersOf } from './layers.ts';
 import type { ChartLook } from './look.ts';
-import { line, type Mark, polyline, rectangle, textOf } from './marks.ts';
+import { lettersOf, line, type Mark, polyline, rectangle } from './marks.ts';
 import type { ChartValues } from './values.ts';
 
 /** Where a chart is drawn, and how large its letters are. */
@@ -60,7 +60,7 @@ export function plotMarks(series: ChartSeries[], area: Area, colorOf: ColorOf, l
   const isUpward = isBar && !series[0]!.isDownward;
   const start = isUpward ? bottom : isBar ? top : left;
   const band = ((isUpward ? -1 : 1) * extent) / Math.max(1, categories);
-  const text = textOf(fs);
+  const text = lettersOf(fs);
   const across = (at: number) => (isBar ? line(at, top, at, bottom) : line(left, at, right, at));
 
   const marks: Mark[] = [

@@ -1,7 +1,7 @@
 /** Charts whose points lie at two numbers each: dots, lines between them, and bubbles. */
 import type { ChartData, ChartSeries, Ends } from './data.ts';
 import type { ChartLook } from './look.ts';
-import { disc, line, type Mark, polyline, textOf } from './marks.ts';
+import { disc, lettersOf, line, type Mark, polyline } from './marks.ts';
 import { type Area, BASE, type ColorOf, GRID, LETTER } from './plot.ts';
 import { niceTicks, shortNum } from './ticks.ts';
 
@@ -72,7 +72,7 @@ export function xyMarks(
     (Math.min(high, Math.max(low, value)) - low) / (high - low || 1);
   const atX = (value: number) => left + share(value, across) * (right - left);
   const atY = (value: number) => bottom - share(value, upright) * (bottom - top);
-  const text = textOf(fs);
+  const text = lettersOf(fs);
 
   const grid = [
     ...upright.ticks.map(tick => line(left, atY(tick), right, atY(tick))),

@@ -73,7 +73,7 @@ export async function build(out = 'dist') {
       entryPoints: {
         index: 'src/main/index.ts',
         'document-worker': 'src/main/library/documents/worker.ts',
-        'watch-worker': 'src/main/library/watch-worker.ts',
+        'watch-worker': 'src/main/library/list/watch-worker.ts',
         'text-worker': 'src/main/content/extract/worker.ts',
         'model-worker': 'src/main/assistant/builtin/worker.ts',
         'ocr-worker': 'src/main/assistant/ocr/worker.ts',

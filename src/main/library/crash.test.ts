@@ -8,8 +8,8 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { openLibrary } from '../../../test/kit/library.ts';
 import { checkRecv } from './gate.ts';
+import { createRecords } from './list/records.ts';
 import { createNewFiles } from './new-files.ts';
-import { createRecords } from './records.ts';
 
 const KILLS = 5;
 const SIZE = 1_000_000;

@@ -100,11 +100,11 @@ mock.module('node:fs/promises', {
 });
 const { createFirstFree } = await import('./new-files.ts');
 const { countFiles } = await import('../shares/own/count-files.ts');
-const { applyChanges } = await import('./changes.ts');
-const { DocumentList } = await import('./document-list.ts');
+const { applyChanges } = await import('./list/changes.ts');
+const { DocumentList } = await import('./list/document-list.ts');
 const { WIN } = await import('./paths.ts');
-const { createRecords } = await import('./records.ts');
-const { UNWATCHED } = await import('./watch.ts');
+const { createRecords } = await import('./list/records.ts');
+const { UNWATCHED } = await import('./list/watch.ts');
 const { namesIn, openLibrary, readLongAnswer } = await import('../../../test/kit/library.ts');
 
 test('a new document takes no other’s place on a drive without links, and is there though a scanner holds it', async () => {

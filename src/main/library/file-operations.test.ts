@@ -7,9 +7,9 @@ import { exceptOnWine } from '../../../test/kit/wine.ts';
 import type { FmFile, FmResult } from '../../shared/bridge/library.ts';
 import { MOTW_TEXT } from '../disk/mark-of-the-web.ts';
 import { checkRecv } from './gate.ts';
+import { createRecords } from './list/records.ts';
 import { createNewFiles, nameSuffix } from './new-files.ts';
 import { metaKey, WIN } from './paths.ts';
-import { createRecords } from './records.ts';
 
 const trashItem = async (path: string) => rmSync(path);
 const errorOf = (answer: FmResult) => (answer.ok ? undefined : answer.error);

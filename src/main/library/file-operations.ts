@@ -10,11 +10,11 @@ import { renameRetry } from '../disk/replace-file.ts';
 import { answer, Refusal } from './answer.ts';
 import type { FmDeps } from './deps.ts';
 import { checkRecv, type Gate } from './gate.ts';
-import type { List } from './list.ts';
+import type { List } from './list/list.ts';
+import type { ToFile } from './list/records.ts';
 import type { Marks } from './marks.ts';
 import type { NewFiles } from './new-files.ts';
 import { EXT_CAT, extOf, fileId, isHiddenName, metaKey, norm, realNative } from './paths.ts';
-import type { ToFile } from './records.ts';
 import type { Versions } from './versions.ts';
 
 const MAX_TRASH = 5_000;

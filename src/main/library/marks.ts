@@ -6,9 +6,9 @@ import { type Fields, fields, list } from '../../shared/fields.ts';
 import { runsOf } from '../../shared/runs.ts';
 import { yieldNow } from '../../shared/web.ts';
 import { answer, Refusal } from './answer.ts';
-import type { DocumentList } from './document-list.ts';
 import { createExistence } from './existence.ts';
 import type { Gate } from './gate.ts';
+import type { DocumentList } from './list/document-list.ts';
 import { isInside, metaKey, norm } from './paths.ts';
 import { createStateFile } from './state-file.ts';
 

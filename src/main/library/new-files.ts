@@ -7,10 +7,10 @@ import { BAD_NAME, splitExtension } from '../../shared/file-name.ts';
 import { MAX_NAME_BYTES, place, removeTemporary, temporaryBeside } from '../disk/place.ts';
 import { Refusal } from './answer.ts';
 import type { CheckedFile } from './gate.ts';
+import type { ToFile } from './list/records.ts';
 import { piecesOf } from './open.ts';
 import { norm, WIN } from './paths.ts';
 import { copyPermissions } from './permissions.ts';
-import type { ToFile } from './records.ts';
 
 const MAX_COPIES = 200;
 const MAX_STEM = 240;

@@ -3,7 +3,7 @@ import type { FmResult, FmScan, library } from '../../shared/bridge/library.ts';
 import { fields } from '../../shared/fields.ts';
 import type { Files } from '../messages/files.ts';
 import type { Store } from '../store/store.ts';
-import { toPageList } from './document-list.ts';
+import { toPageList } from './list/document-list.ts';
 import type { FilesManager } from './manager.ts';
 import { documentPath } from './origins.ts';
 

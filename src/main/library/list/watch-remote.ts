@@ -1,5 +1,5 @@
-import { SECOND_MS } from '../../shared/units.ts';
-import { startPart } from '../programs.ts';
+import { SECOND_MS } from '../../../shared/units.ts';
+import { startPart } from '../../programs.ts';
 import { type RootWatch, UNWATCHED, type Watching } from './watch.ts';
 import type { WatchNews } from './watch-worker.ts';
 

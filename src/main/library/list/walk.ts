@@ -1,10 +1,10 @@
 import { type Dirent, lstat } from 'node:fs';
 import { lstat as lookAt, readdir } from 'node:fs/promises';
-import { createTurns } from '../../shared/turns.ts';
-import { yieldNow } from '../../shared/web.ts';
-import { askFar } from '../disk/far-folder.ts';
-import { isTemporary } from '../disk/place.ts';
-import { EXT_CAT, entryOf, extOf, isHiddenName, isSkippedFolder } from './paths.ts';
+import { createTurns } from '../../../shared/turns.ts';
+import { yieldNow } from '../../../shared/web.ts';
+import { askFar } from '../../disk/far-folder.ts';
+import { isTemporary } from '../../disk/place.ts';
+import { EXT_CAT, entryOf, extOf, isHiddenName, isSkippedFolder } from '../paths.ts';
 
 /** Folder levels below a root. */
 export const MAX_DEPTH = 8;

@@ -1,11 +1,11 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { FmRoot } from '../../shared/bridge/library.ts';
-import { askFar, diskOf, isNetwork, realFolder } from '../disk/far-folder.ts';
-import { removeOldTemporary } from '../disk/place.ts';
+import type { FmRoot } from '../../../shared/bridge/library.ts';
+import { askFar, diskOf, isNetwork, realFolder } from '../../disk/far-folder.ts';
+import { removeOldTemporary } from '../../disk/place.ts';
+import { isInside, norm, WIN } from '../paths.ts';
 import { isReached } from './changes.ts';
 import { DocumentList } from './document-list.ts';
-import { isInside, norm, WIN } from './paths.ts';
 import { type Records, toListed } from './records.ts';
 import { walk } from './walk.ts';
 import { type RootWatch, UNWATCHED, type Watching, watchRoot } from './watch.ts';

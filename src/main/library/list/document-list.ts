@@ -1,8 +1,8 @@
 import { dirname } from 'node:path';
-import type { FmFile, FmScan } from '../../shared/bridge/library.ts';
-import { LongAnswer, linesOf } from '../../shared/bridge/long-answer.ts';
+import type { FmFile, FmScan } from '../../../shared/bridge/library.ts';
+import { LongAnswer, linesOf } from '../../../shared/bridge/long-answer.ts';
+import { norm } from '../paths.ts';
 import { DocumentTable } from './document-table.ts';
-import { norm } from './paths.ts';
 import type { Listed, Records } from './records.ts';
 
 /** Documents of the library, over all folders. */

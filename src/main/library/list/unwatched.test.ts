@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { openLibrary } from '../../../test/kit/library.ts';
+import { openLibrary } from '../../../../test/kit/library.ts';
 
 /** Runs a program where the system has only this many watchers left, as on a computer with many folders. */
 const withWatchers = (count: number, ...args: string[]) =>

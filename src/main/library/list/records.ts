@@ -1,7 +1,7 @@
 import { basename, dirname, resolve } from 'node:path';
-import type { FmFile, FmSource } from '../../shared/bridge/library.ts';
-import type { FmDeps } from './deps.ts';
-import { EXT_CAT, entryOf, extOf, fileId, norm } from './paths.ts';
+import type { FmFile, FmSource } from '../../../shared/bridge/library.ts';
+import type { FmDeps } from '../deps.ts';
+import { EXT_CAT, entryOf, extOf, fileId, norm } from '../paths.ts';
 import type { FileStats } from './walk.ts';
 
 /** What can't be told from the rest of a document's record. */

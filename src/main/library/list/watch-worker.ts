@@ -1,5 +1,5 @@
 /** A program of its own: it watches the root that it is started for, and tells of changes there. See `watchRemote`. */
-import { guardProcess } from '../programs.ts';
+import { guardProcess } from '../../programs.ts';
 import { watchTree } from './watch.ts';
 
 /** First that it watches the root, then each change. */

@@ -1,12 +1,12 @@
 import { createHash } from 'node:crypto';
 import { lstat, open } from 'node:fs/promises';
-import type { FmDuplicates, FmFile } from '../../shared/bridge/library.ts';
-import { addTo } from '../../shared/grouped.ts';
-import { MIB } from '../../shared/units.ts';
-import { yieldNow } from '../../shared/web.ts';
-import { isElsewhere } from '../disk/room.ts';
+import type { FmDuplicates, FmFile } from '../../../shared/bridge/library.ts';
+import { addTo } from '../../../shared/grouped.ts';
+import { MIB } from '../../../shared/units.ts';
+import { yieldNow } from '../../../shared/web.ts';
+import { isElsewhere } from '../../disk/room.ts';
+import { READ_ITSELF } from '../open.ts';
 import type { DocumentList } from './document-list.ts';
-import { READ_ITSELF } from './open.ts';
 
 const READ_BYTES = MIB;
 

@@ -3,14 +3,14 @@ import { readdirSync, readFileSync, renameSync, rmSync, statSync, symlinkSync, w
 import { join, relative, sep } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
-import { mountDrive } from '../../../test/kit/disk.ts';
-import { eventually } from '../../../test/kit/eventually.ts';
-import { namesIn, openLibrary, readLongAnswer } from '../../../test/kit/library.ts';
-import { until } from '../../../test/kit/peers.ts';
-import { exceptOnWine } from '../../../test/kit/wine.ts';
-import type { FmFile } from '../../shared/bridge/library.ts';
-import type { FileOrigin } from './deps.ts';
-import { WIN } from './paths.ts';
+import { mountDrive } from '../../../../test/kit/disk.ts';
+import { eventually } from '../../../../test/kit/eventually.ts';
+import { namesIn, openLibrary, readLongAnswer } from '../../../../test/kit/library.ts';
+import { until } from '../../../../test/kit/peers.ts';
+import { exceptOnWine } from '../../../../test/kit/wine.ts';
+import type { FmFile } from '../../../shared/bridge/library.ts';
+import type { FileOrigin } from '../deps.ts';
+import { WIN } from '../paths.ts';
 
 type Library = ReturnType<typeof openLibrary>;
 

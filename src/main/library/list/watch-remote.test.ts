@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { mock, test } from 'node:test';
-import { eventually } from '../../../test/kit/eventually.ts';
-import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
+import { eventually } from '../../../../test/kit/eventually.ts';
+import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
 import { UNWATCHED } from './watch.ts';
 import { watchRemote } from './watch-remote.ts';
 

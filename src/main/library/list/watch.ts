@@ -1,7 +1,7 @@
 import { type FSWatcher, watch } from 'node:fs';
 import { basename, join, sep } from 'node:path';
-import { codeOf, isGone } from '../disk/errors.ts';
-import { WIN } from './paths.ts';
+import { codeOf, isGone } from '../../disk/errors.ts';
+import { WIN } from '../paths.ts';
 
 export interface Watching {
   /**

@@ -1,10 +1,10 @@
 import { lstat } from 'node:fs/promises';
 import { basename, relative, sep } from 'node:path';
-import type { FmFile } from '../../shared/bridge/library.ts';
-import { codeOf, isGone } from '../disk/errors.ts';
-import { askFar } from '../disk/far-folder.ts';
+import type { FmFile } from '../../../shared/bridge/library.ts';
+import { codeOf, isGone } from '../../disk/errors.ts';
+import { askFar } from '../../disk/far-folder.ts';
+import { EXT_CAT, extOf, fileId, isHiddenName, isInside, isSkippedFolder, norm } from '../paths.ts';
 import type { Changes } from './change-batch.ts';
-import { EXT_CAT, extOf, fileId, isHiddenName, isInside, isSkippedFolder, norm } from './paths.ts';
 import type { ToFile } from './records.ts';
 import type { Scan, ScannedRoot } from './scan.ts';
 import { MAX_DEPTH, walk } from './walk.ts';

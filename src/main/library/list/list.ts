@@ -1,15 +1,15 @@
 import { dirname } from 'node:path';
-import type { FmChange, FmDuplicates, FmFile, FmRoot, FmScan } from '../../shared/bridge/library.ts';
-import type { LongAnswer } from '../../shared/bridge/long-answer.ts';
-import { createReload } from '../../shared/turns.ts';
-import { diskOf, isThere, realFolder } from '../disk/far-folder.ts';
+import type { FmChange, FmDuplicates, FmFile, FmRoot, FmScan } from '../../../shared/bridge/library.ts';
+import type { LongAnswer } from '../../../shared/bridge/long-answer.ts';
+import { createReload } from '../../../shared/turns.ts';
+import { diskOf, isThere, realFolder } from '../../disk/far-folder.ts';
+import type { FmDeps } from '../deps.ts';
+import { EXT_CAT, entryOf, extOf, fileId, norm } from '../paths.ts';
 import { ChangeBatch, type Changes } from './change-batch.ts';
 import { applyChanges, isReached } from './changes.ts';
-import type { FmDeps } from './deps.ts';
 import { type DocumentList, toPageList } from './document-list.ts';
 import { createDuplicateSearch } from './duplicates.ts';
 import { createListCache } from './list-cache.ts';
-import { EXT_CAT, entryOf, extOf, fileId, norm } from './paths.ts';
 import type { Records } from './records.ts';
 import { type Scan, scanRoots, stopWatching } from './scan.ts';
 

@@ -1,6 +1,6 @@
 import { parseA1Ref, parseStructRef, type ReferenceIdentifier } from '@borgar/fx/xlsx';
 import { inRange } from '../reader/references.ts';
-import type { Book, Range, Sheet, Table } from '../types.ts';
+import type { Book, Range, Table } from '../types.ts';
 import type { Family } from './families.ts';
 import { LEDGER } from './ledger.ts';
 import { indexOfSheet, namedFormula } from './names.ts';
@@ -19,7 +19,6 @@ export class BookLanguage implements Language {
   readonly isOfCells = true;
   constructor(
     private readonly book: Book,
-    private readonly sheets: ReadonlyMap<number, Sheet>,
     private readonly family: Family,
     /** Where places without a sheet lie. */
     private readonly sheet = family.sheet,
@@ -73,8 +72,8 @@ export class BookLanguage implements Language {
     const meant = namedFormula(this.book.definedNames, name, sheet);
     if (!meant) return this.columns(`${name}[]`);
     if (this.depth === MOST_NAMES) throw new Error('names');
-    const { book, sheets, family } = this;
-    const tree = treeOf(meant, new BookLanguage(book, sheets, family, sheet, this.depth + 1));
+    const { book, family } = this;
+    const tree = treeOf(meant, new BookLanguage(book, family, sheet, this.depth + 1));
     return tree ? [tree] : [];
   }
 
@@ -82,12 +81,14 @@ export class BookLanguage implements Language {
   private columns(text: string): Ast[] {
     const { table: wanted = '', columns = [], sections = [] } = parseStructRef(text) ?? {};
     const { origin } = this.family;
-    for (const { index, tables } of this.sheets.values()) {
-      const table = tables.find(({ name, g }) =>
-        wanted
-          ? name.toLowerCase() === wanted.toLowerCase()
-          : index === this.sheet && inRange(g, origin.r, origin.c),
-      );
+    for (const index of this.book.sheets.keys()) {
+      const table = this.book
+        .loaded(index)
+        ?.tables.find(({ name, g }) =>
+          wanted
+            ? name.toLowerCase() === wanted.toLowerCase()
+            : index === this.sheet && inRange(g, origin.r, origin.c),
+        );
       const area = table && areaOf(table, columns, sections, origin.r);
       if (!area) continue;
       const corner = (r: number, c: number) => ({

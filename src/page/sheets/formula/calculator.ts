@@ -3,7 +3,7 @@ import { performance } from '../../../shared/web.ts';
 import type { EditsBySheet } from '../edits/cell-edits.ts';
 import { makeCtl, type Tick } from '../reader/pace.ts';
 import { COLS, cellAt, cellKey, ROWS } from '../reader/references.ts';
-import type { Book, Sheet } from '../types.ts';
+import type { Book } from '../types.ts';
 import { unwrap } from './arguments.ts';
 import { evalAst } from './evaluate.ts';
 import { refuse } from './exact.ts';
@@ -53,15 +53,7 @@ export class Calculator {
   }
 
   private async readFamilies(): Promise<Families> {
-    const sheets = new Map<number, Sheet>();
-    // One that can't be read has no totals that anybody sees.
-    for (const [index, { type }] of this.book.sheets.entries())
-      if (type === 'sheet')
-        await this.book.loadSheet(index).then(
-          sheet => sheets.set(index, sheet),
-          () => {},
-        );
-    const families = new Families(this.book, sheets);
+    const families = new Families(this.book);
     await families.readAll(makeCtl());
     return families;
   }
@@ -71,7 +63,7 @@ export class Calculator {
     const known = this.trusted.get(id);
     if (known !== undefined) return known;
     const valuesOf = (index: number) =>
-      keptAt(this.before, index, () => new SheetValues(families.sheets.get(index)!));
+      keptAt(this.before, index, () => new SheetValues(this.book.loaded(index)!));
     const { r, c } = cellAt(key);
     const stored = valuesOf(family.sheet).getV(r, c);
     let trust: Trust = 'unproven';
@@ -119,7 +111,7 @@ async function resultOf(
     isProven,
     isEach: family.isEach,
     isTotal: ({ sheet }: SheetValues, r: number, c: number) => isTotal(sheet.index, cellKey(r, c)),
-    sheetAt: (index: number) => (families.sheets.has(index) ? valuesOf(index) : refuse()),
+    sheetAt: (index: number) => (families.book.loaded(index) ? valuesOf(index) : refuse()),
   };
   for (;;)
     try {
@@ -175,7 +167,7 @@ class Calculation {
     if (known) return known.isTyped && known.family !== family ? null : known;
     // One formula may fill several cells. They are left to other programs.
     const cell = cellAt(key);
-    const area = this.families.sheets.get(sheet)!.cells.arrays.at(cell.r, cell.c);
+    const area = this.families.book.loaded(sheet)!.cells.arrays.at(cell.r, cell.c);
     for (let r = area?.r0 ?? 0; area && r <= area.r1; r++)
       for (let c = area.c0; c <= area.c1; c++)
         if (cellKey(r, c) !== key && !this.known.has(idOf(sheet, cellKey(r, c))))
@@ -235,7 +227,7 @@ class Calculation {
     const results = this.results.get(sheet)!;
     if (!family) return results.get(key)!;
     const formula = { family, key };
-    if (isDoubtful || !family.ast || !this.families.sheets.has(sheet)) return UNKNOWN;
+    if (isDoubtful || !family.ast || !this.families.book.loaded(sheet)) return UNKNOWN;
     const trust = isTyped ? 'unproven' : await this.trustOf(formula);
     const isProven = trust === 'proven';
     if (trust === 'wrong' || (!isProven && this.families.mayDiffer(family))) return UNKNOWN;
@@ -255,6 +247,10 @@ class Calculation {
   }
   private valuesOf(index: number): SheetValues {
     const { families, results } = this;
-    return keptAt(this.values, index, () => new SheetValues(families.sheets.get(index)!, results.get(index)));
+    return keptAt(
+      this.values,
+      index,
+      () => new SheetValues(families.book.loaded(index)!, results.get(index)),
+    );
   }
 }

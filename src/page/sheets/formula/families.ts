@@ -48,13 +48,17 @@ export class Families {
   readonly unsolved: Formula[] = [];
   /** The cells of each sheet that hold totals. */
   private readonly totals = new Map<number, Set<number>>();
-  constructor(
-    private readonly book: Book,
-    readonly sheets: ReadonlyMap<number, Sheet>,
-  ) {}
+  constructor(readonly book: Book) {}
 
   async readAll(tick: Tick) {
-    for (const sheet of this.sheets.values()) {
+    const { book } = this;
+    const sheets: Sheet[] = [];
+    for (const [index, { type }] of book.sheets.entries()) {
+      // One that can't be read has no totals that anybody sees.
+      const sheet = type === 'sheet' && (await book.loadSheet(index).catch(() => null));
+      if (sheet) sheets.push(sheet);
+    }
+    for (const sheet of sheets) {
       const { cells } = sheet;
       const known = new Map<string | number, Family>();
       const totals = new Set<number>();
@@ -94,7 +98,7 @@ export class Families {
   }
   /** Whether other programs may find something else: not all cells are known here, or days have other numbers. */
   mayDiffer({ sources, hasDays }: Family): boolean {
-    const isCut = sources.some(({ sheet }) => this.sheets.get(sheet)?.truncated);
+    const isCut = sources.some(({ sheet }) => this.book.loaded(sheet)?.truncated);
     return isCut || (this.book.env.date1904 && hasDays);
   }
 
@@ -112,7 +116,7 @@ export class Families {
   private familyOf(formula: string, sheet: number, origin: CellRef): Family {
     const flags = { readsAnything: false, isOfToday: false, hasDays: false, isEach: false, isTotal: false };
     const family: Family = { sheet, origin, ast: null, sources: [], ...flags, cells: [] };
-    family.ast = treeOf(formula, new BookLanguage(this.book, this.sheets, family));
+    family.ast = treeOf(formula, new BookLanguage(this.book, family));
     return family;
   }
 

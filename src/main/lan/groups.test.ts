@@ -670,6 +670,10 @@ test('whoever looked after a group is asked who does so now, also if they are ou
   await peer.settled();
   await chi.say({ type: 'GROUP_INFO_REQ', groupId: 'g1' });
   assert.equal((await chi.next('GROUP_INVITE')).group.members.length, 2);
+
+  // Whoever tells of a group may have been away when this user was put out of it.
+  await peer.say({ type: 'GROUP_INVITE', group: { ...group, groupId: 'g2' } });
+  assert.equal((await chi.next('GROUP_INFO_REQ')).groupId, 'g2');
 });
 
 test('a group cannot take the place of another chat', async t => {

@@ -7,7 +7,7 @@ import { openAiServer } from '../../../test/kit/ai-server.ts';
 import { openHttpServer } from '../../../test/kit/http-server.ts';
 import { isPrivateAiUrl } from '../../shared/private-address.ts';
 import type { Platform } from '../platform/types.ts';
-import type { Flags } from '../shell/notify-settings.ts';
+import type { Flags } from '../shell/flags.ts';
 import type { BuiltinAi } from './builtin/engine.ts';
 import { createAi } from './client.ts';
 import { applyCloudPolicy } from './config.ts';

@@ -3,7 +3,7 @@ import { fields } from '../../shared/fields.ts';
 import { isPrivateAiUrl } from '../../shared/private-address.ts';
 import { createTurns } from '../../shared/turns.ts';
 import type { Platform } from '../platform/types.ts';
-import type { Flags } from '../shell/notify-settings.ts';
+import type { Flags } from '../shell/flags.ts';
 import { readDeployPolicy } from '../shell/policy.ts';
 import type { BuiltinAi } from './builtin/engine.ts';
 import { failed } from './failed.ts';

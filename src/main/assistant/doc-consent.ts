@@ -1,4 +1,4 @@
-import type { Flags } from '../shell/notify-settings.ts';
+import type { Flags } from '../shell/flags.ts';
 import type { Ai } from './client.ts';
 
 /** Whether the text of documents may go to an AI outside the office network. */

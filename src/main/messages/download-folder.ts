@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { Flags } from '../shell/notify-settings.ts';
+import type { Flags } from '../shell/flags.ts';
 
 const FLAG = 'download.dir';
 

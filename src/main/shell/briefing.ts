@@ -5,9 +5,9 @@ import type { JiraRefresh } from '../jira/refresh.ts';
 import type { Store } from '../store/store.ts';
 import { isOpenFor } from '../tasks/due.ts';
 import { createAlarm } from './alarm.ts';
+import type { Flags } from './flags.ts';
 import type { Translate } from './localizer.ts';
 import type { Notices } from './notices.ts';
-import type { Flags } from './notify-settings.ts';
 
 const FROM_MINUTE = 8 * 60 + 30;
 const UNTIL_MINUTE = 12 * 60;

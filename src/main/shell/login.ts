@@ -1,5 +1,5 @@
 import { HIDDEN, type Platform } from '../platform/types.ts';
-import type { Flags } from './notify-settings.ts';
+import type { Flags } from './flags.ts';
 import { readDeployPolicy } from './policy.ts';
 
 /** A start at login shows no more than the tray icon. */

@@ -1,8 +1,9 @@
 import { cleanDocText } from '../../shared/office/text.ts';
 import type { Platform } from '../platform/types.ts';
+import type { Flags } from './flags.ts';
 import type { Translate } from './localizer.ts';
 import type { MainWindow } from './main-window.ts';
-import { type Flags, inDnd, notifySettings } from './notify-settings.ts';
+import { inDnd, notifySettings } from './notify-settings.ts';
 
 export interface NoticeDraft {
   title: string;

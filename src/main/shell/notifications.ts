@@ -11,10 +11,10 @@ import type { PeerInfo, PublicIdentity } from '../../shared/people.ts';
 import { MINUTE_MS } from '../../shared/units.ts';
 import type { Names } from '../messages/names.ts';
 import type { Store } from '../store/store.ts';
+import type { Flags } from './flags.ts';
 import type { Translate } from './localizer.ts';
 import type { MainWindow } from './main-window.ts';
 import type { Notices } from './notices.ts';
-import type { Flags } from './notify-settings.ts';
 
 /** Longer ones lose their end in a notice, and with it what the file is. */
 const SHOWN_NAME = 60;

@@ -1,11 +1,6 @@
 import { NOTIFY_DEFAULTS, type NotifySettings } from '../../shared/bridge/shell.ts';
 import { type Fields, fields } from '../../shared/fields.ts';
-
-/** The store's settings: text by key, kept across starts. */
-export interface Flags {
-  getFlag(key: string): string | undefined;
-  setFlag(key: string, value: string): void;
-}
+import type { Flags } from './flags.ts';
 
 /** Read anew for every decision, so a change counts at once. */
 export function notifySettings(flags: Flags): NotifySettings {

@@ -1,7 +1,7 @@
 import type { ToPage } from '../../shared/bridge/index.ts';
 import type { Platform } from '../platform/types.ts';
+import type { Flags } from './flags.ts';
 import type { MainWindow } from './main-window.ts';
-import type { Flags } from './notify-settings.ts';
 
 const QUICK_KEY = 'CommandOrControl+Alt+Space';
 const SWITCH = 'ui.quickCapture';

@@ -4,10 +4,11 @@ import { isLocale } from '../../shared/texts.ts';
 import { nearestZoom } from '../../shared/zoom.ts';
 import type { DownloadFolder } from '../messages/download-folder.ts';
 import type { Platform } from '../platform/types.ts';
+import type { Flags } from './flags.ts';
 import type { I18n } from './localizer.ts';
 import type { LoginItem } from './login.ts';
 import { type MainWindow, zoomPercent } from './main-window.ts';
-import { changeNotifySettings, type Flags, notifySettings } from './notify-settings.ts';
+import { changeNotifySettings, notifySettings } from './notify-settings.ts';
 import type { QuickCapture } from './quick-capture.ts';
 import type { TrayIcon } from './tray.ts';
 

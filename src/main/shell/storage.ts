@@ -4,7 +4,7 @@ import type { ToPage } from '../../shared/bridge/index.ts';
 import type { SetAsideFile, StorageNews, storage } from '../../shared/bridge/shell.ts';
 import { isDiskFull } from '../disk/room.ts';
 import type { SaveWatch } from '../disk/saved-file.ts';
-import type { Flags } from './notify-settings.ts';
+import type { Flags } from './flags.ts';
 
 /** Files set aside of which the user hasn't read yet: the window may be closed until after the next start. */
 const UNREAD_FLAG = 'storage.setAside';

@@ -3,7 +3,7 @@ import type { UpdateInfo } from '../../shared/bridge/shell.ts';
 import { type Fields, fields } from '../../shared/fields.ts';
 import { PROTO_V } from '../../shared/protocol.ts';
 import { DAY_MS } from '../../shared/units.ts';
-import type { Flags } from './notify-settings.ts';
+import type { Flags } from './flags.ts';
 
 /** Beside the installers. */
 const MANIFEST_URL = new URL('version.json', packaging.publish.url).href;

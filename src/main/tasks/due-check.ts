@@ -2,9 +2,9 @@ import type { ToPage } from '../../shared/bridge/index.ts';
 import { SELF_CHAT_ID } from '../../shared/messages/chats.ts';
 import type { PublicIdentity } from '../../shared/people.ts';
 import type { JiraRefresh } from '../jira/refresh.ts';
+import type { Flags } from '../shell/flags.ts';
 import type { Translate } from '../shell/localizer.ts';
 import type { Notices } from '../shell/notices.ts';
-import type { Flags } from '../shell/notify-settings.ts';
 import type { Store } from '../store/store.ts';
 import { collectDue } from './due.ts';
 

@@ -7,7 +7,7 @@ import type {
 } from '../../../shared/bridge/assistant.ts';
 import { createTurns } from '../../../shared/turns.ts';
 import type { Platform } from '../../platform/types.ts';
-import type { Flags } from '../../shell/notify-settings.ts';
+import type { Flags } from '../../shell/flags.ts';
 import {
   type BuiltinKind,
   fitWarning,

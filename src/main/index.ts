@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { application, choosePlatform, profileOf } from './platform/index.ts';
 import { HIDDEN } from './platform/types.ts';
 import { I18n, readDictionaries, systemLocale } from './shell/localizer.ts';
-import { createMainWindow } from './shell/main-window.ts';
+import { createMainWindow } from './shell/window/main-window.ts';
 
 const profile = profileOf(process.argv);
 const platform = await choosePlatform(profile);

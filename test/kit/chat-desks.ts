@@ -9,7 +9,7 @@ import { createFiles } from '../../src/main/messages/files.ts';
 import { createNames } from '../../src/main/messages/names.ts';
 import { messageOperations } from '../../src/main/messages/operations.ts';
 import { createSender } from '../../src/main/messages/send.ts';
-import { createNotifications } from '../../src/main/shell/notifications.ts';
+import { createNotifications } from '../../src/main/shell/notices/notifications.ts';
 import type { PeerInfo } from '../../src/shared/people.ts';
 import { type Colleague, openOffice } from './peers.ts';
 import { shellParts } from './shell-parts.ts';

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { Notice } from '../../src/main/platform/types.ts';
 import { I18n, readDictionaries } from '../../src/main/shell/localizer.ts';
-import { createNotices } from '../../src/main/shell/notices.ts';
+import { createNotices } from '../../src/main/shell/notices/notices.ts';
 import type { ToPage } from '../../src/shared/bridge/index.ts';
 
 /** What most components of the shell are given, on a clock that stands still and a desktop that takes notes. */

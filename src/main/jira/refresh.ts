@@ -1,7 +1,7 @@
 import type { ToPage } from '../../shared/bridge/index.ts';
 import type { JiraIssue, JiraList, JiraResult } from '../../shared/jira.ts';
 import type { Translate } from '../shell/localizer.ts';
-import type { Notices } from '../shell/notices.ts';
+import type { Notices } from '../shell/notices/notices.ts';
 
 /** So far may Jira's clock be behind this one. */
 const CLOCKS_MS = 10 * 60_000;

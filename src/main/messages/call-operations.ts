@@ -8,7 +8,7 @@ import {
   type StoredMessage,
 } from '../../shared/messages/kinds.ts';
 import type { Chat } from '../lan/chat.ts';
-import type { Notifications } from '../shell/notifications.ts';
+import type { Notifications } from '../shell/notices/notifications.ts';
 import type { Arrivals } from './arrivals.ts';
 import type { MessageDeps } from './operations.ts';
 

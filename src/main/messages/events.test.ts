@@ -5,7 +5,7 @@ import { setImmediate as pause } from 'node:timers/promises';
 import { shellParts } from '../../../test/kit/shell-parts.ts';
 import type { PeerInfo } from '../../shared/people.ts';
 import type { Chat, ChatEvents } from '../lan/chat.ts';
-import type { Notifications } from '../shell/notifications.ts';
+import type { Notifications } from '../shell/notices/notifications.ts';
 import { wireEvents } from './events.ts';
 
 /** The wiring between a network that does what the test says, and others that note in which order they are called. */

@@ -13,7 +13,7 @@ import type { Discovery } from '../lan/discovery.ts';
 import type { Platform } from '../platform/types.ts';
 import { Refusal } from '../refusal.ts';
 import type { Translate } from '../shell/localizer.ts';
-import type { Notifications } from '../shell/notifications.ts';
+import type { Notifications } from '../shell/notices/notifications.ts';
 import type { Store } from '../store/store.ts';
 import type { Arrivals } from './arrivals.ts';
 import { callOperations } from './call-operations.ts';

@@ -9,7 +9,7 @@ import type { Names } from '../messages/names.ts';
 import type { Platform } from '../platform/types.ts';
 import type { Store } from '../store/store.ts';
 import type { LoginItem } from './login.ts';
-import type { QuickCapture } from './quick-capture.ts';
+import type { QuickCapture } from './window/quick-capture.ts';
 
 /** The own device and the remembered ones. A refused change answers the state as it was. */
 export function profileOperations(deps: {

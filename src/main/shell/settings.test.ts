@@ -7,8 +7,8 @@ import type { ThemeChoice } from '../../shared/bridge/shell.ts';
 import { IdentityStore } from '../lan/identity.ts';
 import { systemLocale } from './localizer.ts';
 import { profileOperations } from './profile.ts';
-import { createQuickCapture } from './quick-capture.ts';
 import { settingsOperations } from './settings.ts';
+import { createQuickCapture } from './window/quick-capture.ts';
 
 function settings() {
   const parts = shellParts();

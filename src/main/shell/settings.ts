@@ -7,10 +7,10 @@ import type { Platform } from '../platform/types.ts';
 import type { Flags } from './flags.ts';
 import type { I18n } from './localizer.ts';
 import type { LoginItem } from './login.ts';
-import { type MainWindow, zoomPercent } from './main-window.ts';
-import { changeNotifySettings, notifySettings } from './notify-settings.ts';
-import type { QuickCapture } from './quick-capture.ts';
-import type { TrayIcon } from './tray.ts';
+import { changeNotifySettings, notifySettings } from './notices/notify-settings.ts';
+import { type MainWindow, zoomPercent } from './window/main-window.ts';
+import type { QuickCapture } from './window/quick-capture.ts';
+import type { TrayIcon } from './window/tray.ts';
 
 export const themeChoice = (flags: Flags): ThemeChoice => {
   const theme = flags.getFlag('ui.theme');

@@ -1,19 +1,19 @@
-import { bdayToday } from '../../shared/birthday.ts';
-import type { ToPage } from '../../shared/bridge/index.ts';
-import { shortName } from '../../shared/file-name.ts';
+import { bdayToday } from '../../../shared/birthday.ts';
+import type { ToPage } from '../../../shared/bridge/index.ts';
+import { shortName } from '../../../shared/file-name.ts';
 import {
   type Message,
   type NotifyingKind,
   type StoredMessage,
   traitsOf,
-} from '../../shared/messages/kinds.ts';
-import type { PeerInfo, PublicIdentity } from '../../shared/people.ts';
-import { MINUTE_MS } from '../../shared/units.ts';
-import type { Names } from '../messages/names.ts';
-import type { Store } from '../store/store.ts';
-import type { Flags } from './flags.ts';
-import type { Translate } from './localizer.ts';
-import type { MainWindow } from './main-window.ts';
+} from '../../../shared/messages/kinds.ts';
+import type { PeerInfo, PublicIdentity } from '../../../shared/people.ts';
+import { MINUTE_MS } from '../../../shared/units.ts';
+import type { Names } from '../../messages/names.ts';
+import type { Store } from '../../store/store.ts';
+import type { Flags } from '../flags.ts';
+import type { Translate } from '../localizer.ts';
+import type { MainWindow } from '../window/main-window.ts';
 import type { Notices } from './notices.ts';
 
 /** Longer ones lose their end in a notice, and with it what the file is. */

@@ -1,12 +1,12 @@
-import type { ToPage } from '../../shared/bridge/index.ts';
-import { SELF_CHAT_ID } from '../../shared/messages/chats.ts';
-import type { PublicIdentity } from '../../shared/people.ts';
-import type { JiraRefresh } from '../jira/refresh.ts';
-import type { Flags } from '../shell/flags.ts';
-import type { Translate } from '../shell/localizer.ts';
-import type { Notices } from '../shell/notices.ts';
-import type { Store } from '../store/store.ts';
+import type { ToPage } from '../../../shared/bridge/index.ts';
+import { SELF_CHAT_ID } from '../../../shared/messages/chats.ts';
+import type { PublicIdentity } from '../../../shared/people.ts';
+import type { JiraRefresh } from '../../jira/refresh.ts';
+import type { Store } from '../../store/store.ts';
+import type { Flags } from '../flags.ts';
+import type { Translate } from '../localizer.ts';
 import { collectDue } from './due.ts';
+import type { Notices } from './notices.ts';
 
 /** More are told together: a sprint ends for all its issues at once. */
 const MOST_ALONE = 3;

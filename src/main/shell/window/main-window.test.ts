@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { shellParts } from '../../../test/kit/shell-parts.ts';
-import type { AppWindow, Platform, Tray, WindowOptions, WindowSize } from '../platform/types.ts';
+import { shellParts } from '../../../../test/kit/shell-parts.ts';
+import type { AppWindow, Platform, Tray, WindowOptions, WindowSize } from '../../platform/types.ts';
 import { createMainWindow } from './main-window.ts';
 import { createTrayIcon } from './tray.ts';
 

@@ -1,12 +1,12 @@
-import type { ToPage } from '../../shared/bridge/index.ts';
-import type { PublicIdentity } from '../../shared/people.ts';
-import { DAY_MS } from '../../shared/units.ts';
-import type { JiraRefresh } from '../jira/refresh.ts';
-import type { Store } from '../store/store.ts';
-import { isOpenFor } from '../tasks/due.ts';
+import type { ToPage } from '../../../shared/bridge/index.ts';
+import type { PublicIdentity } from '../../../shared/people.ts';
+import { DAY_MS } from '../../../shared/units.ts';
+import type { JiraRefresh } from '../../jira/refresh.ts';
+import type { Store } from '../../store/store.ts';
+import type { Flags } from '../flags.ts';
+import type { Translate } from '../localizer.ts';
 import { createAlarm } from './alarm.ts';
-import type { Flags } from './flags.ts';
-import type { Translate } from './localizer.ts';
+import { isOpenFor } from './due.ts';
 import type { Notices } from './notices.ts';
 
 const FROM_MINUTE = 8 * 60 + 30;

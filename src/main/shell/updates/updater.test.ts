@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import type { RequestListener } from 'node:http';
 import { type TestContext, test } from 'node:test';
-import { openHttpServer } from '../../../test/kit/http-server.ts';
-import { shellParts } from '../../../test/kit/shell-parts.ts';
-import type { UpdateState } from '../../shared/bridge/shell.ts';
+import { openHttpServer } from '../../../../test/kit/http-server.ts';
+import { shellParts } from '../../../../test/kit/shell-parts.ts';
+import type { UpdateState } from '../../../shared/bridge/shell.ts';
 import { createAppUpdater } from './app-updater.ts';
 import { retellUpdate, updateOperations } from './update-operations.ts';
 import { cmpVer, Updater } from './updater.ts';

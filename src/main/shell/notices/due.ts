@@ -1,7 +1,7 @@
-import type { JiraIssue } from '../../shared/jira.ts';
-import { isOpenTask } from '../../shared/messages/tasks.ts';
-import type { TaskView } from '../../shared/messages/views.ts';
-import { DAY_MS } from '../../shared/units.ts';
+import type { JiraIssue } from '../../../shared/jira.ts';
+import { isOpenTask } from '../../../shared/messages/tasks.ts';
+import type { TaskView } from '../../../shared/messages/views.ts';
+import { DAY_MS } from '../../../shared/units.ts';
 
 const TASK_SOON_MS = 30 * 60_000;
 /** Work overdue by more than this is old news: it is marked as announced without a notice. */

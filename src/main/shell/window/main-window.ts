@@ -1,6 +1,6 @@
-import type { ToPage } from '../../shared/bridge/index.ts';
-import type { AppWindow, Handlers, Platform, WindowColors, WindowOptions } from '../platform/types.ts';
-import type { Flags } from './flags.ts';
+import type { ToPage } from '../../../shared/bridge/index.ts';
+import type { AppWindow, Handlers, Platform, WindowColors, WindowOptions } from '../../platform/types.ts';
+import type { Flags } from '../flags.ts';
 
 const SIZE = { width: 1120, height: 740, minWidth: 800, minHeight: 520 };
 /** The header colours and the window background of the page's two looks. */

@@ -1,6 +1,6 @@
-import type { ToPage } from '../../shared/bridge/index.ts';
-import type { Platform } from '../platform/types.ts';
-import type { Flags } from './flags.ts';
+import type { ToPage } from '../../../shared/bridge/index.ts';
+import type { Platform } from '../../platform/types.ts';
+import type { Flags } from '../flags.ts';
 import type { MainWindow } from './main-window.ts';
 
 const QUICK_KEY = 'CommandOrControl+Alt+Space';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { shellParts } from '../../../test/kit/shell-parts.ts';
+import { shellParts } from '../../../../test/kit/shell-parts.ts';
 
 test('a notice holds what every desktop can show', () => {
   const { notices, shown } = shellParts();

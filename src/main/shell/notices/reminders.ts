@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import type { ToPage } from '../../shared/bridge/index.ts';
-import type { Reminder } from '../../shared/bridge/shell.ts';
-import { fields } from '../../shared/fields.ts';
-import { SELF_CHAT_ID } from '../../shared/messages/chats.ts';
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { type EventView, isOver } from '../../shared/messages/views.ts';
+import type { ToPage } from '../../../shared/bridge/index.ts';
+import type { Reminder } from '../../../shared/bridge/shell.ts';
+import { fields } from '../../../shared/fields.ts';
+import { SELF_CHAT_ID } from '../../../shared/messages/chats.ts';
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { type EventView, isOver } from '../../../shared/messages/views.ts';
+import type { Translate } from '../localizer.ts';
 import { createAlarm } from './alarm.ts';
-import type { Translate } from './localizer.ts';
 import type { Notices } from './notices.ts';
 
 /** Shows each reminder at its time, also one that passed while the program was closed. */

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { jiraIssue } from '../../../test/kit/jira-server.ts';
-import { shellParts } from '../../../test/kit/shell-parts.ts';
-import type { JiraIssue } from '../../shared/jira.ts';
-import type { TaskView } from '../../shared/messages/views.ts';
+import { jiraIssue } from '../../../../test/kit/jira-server.ts';
+import { shellParts } from '../../../../test/kit/shell-parts.ts';
+import type { JiraIssue } from '../../../shared/jira.ts';
+import type { TaskView } from '../../../shared/messages/views.ts';
 import { collectDue } from './due.ts';
 import { checkDueTasks } from './due-check.ts';
 

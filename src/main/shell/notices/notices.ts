@@ -1,8 +1,8 @@
-import { cleanDocText } from '../../shared/office/text.ts';
-import type { Platform } from '../platform/types.ts';
-import type { Flags } from './flags.ts';
-import type { Translate } from './localizer.ts';
-import type { MainWindow } from './main-window.ts';
+import { cleanDocText } from '../../../shared/office/text.ts';
+import type { Platform } from '../../platform/types.ts';
+import type { Flags } from '../flags.ts';
+import type { Translate } from '../localizer.ts';
+import type { MainWindow } from '../window/main-window.ts';
 import { inDnd, notifySettings } from './notify-settings.ts';
 
 export interface NoticeDraft {

@@ -1,7 +1,7 @@
-import type { Handlers } from '../../shared/bridge/entry.ts';
-import type { ToPage } from '../../shared/bridge/index.ts';
-import type { quitting } from '../../shared/bridge/shell.ts';
-import type { Platform } from '../platform/types.ts';
+import type { Handlers } from '../../../shared/bridge/entry.ts';
+import type { ToPage } from '../../../shared/bridge/index.ts';
+import type { quitting } from '../../../shared/bridge/shell.ts';
+import type { Platform } from '../../platform/types.ts';
 import type { MainWindow } from './main-window.ts';
 
 /** Keeps the program running until the user has decided about unsaved edits, for which the window comes up. */

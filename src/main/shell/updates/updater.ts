@@ -1,9 +1,9 @@
-import packaging from '../../../packaging/builder.json' with { type: 'json' };
-import type { UpdateInfo } from '../../shared/bridge/shell.ts';
-import { type Fields, fields } from '../../shared/fields.ts';
-import { PROTO_V } from '../../shared/protocol.ts';
-import { DAY_MS } from '../../shared/units.ts';
-import type { Flags } from './flags.ts';
+import packaging from '../../../../packaging/builder.json' with { type: 'json' };
+import type { UpdateInfo } from '../../../shared/bridge/shell.ts';
+import { type Fields, fields } from '../../../shared/fields.ts';
+import { PROTO_V } from '../../../shared/protocol.ts';
+import { DAY_MS } from '../../../shared/units.ts';
+import type { Flags } from '../flags.ts';
 
 /** Beside the installers. */
 const MANIFEST_URL = new URL('version.json', packaging.publish.url).href;

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { shellParts } from '../../../test/kit/shell-parts.ts';
-import type { JiraIssue } from '../../shared/jira.ts';
-import type { EventView, TaskView } from '../../shared/messages/views.ts';
+import { shellParts } from '../../../../test/kit/shell-parts.ts';
+import type { JiraIssue } from '../../../shared/jira.ts';
+import type { EventView, TaskView } from '../../../shared/messages/views.ts';
 import { createBriefing } from './briefing.ts';
 
 const MONDAY = new Date(2026, 2, 2, 8, 30);

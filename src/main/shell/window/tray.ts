@@ -1,5 +1,5 @@
-import type { Platform, Tray } from '../platform/types.ts';
-import type { Translate } from './localizer.ts';
+import type { Platform, Tray } from '../../platform/types.ts';
+import type { Translate } from '../localizer.ts';
 import type { MainWindow } from './main-window.ts';
 
 /** The icon that keeps a closed window within reach. */

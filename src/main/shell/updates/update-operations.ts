@@ -1,9 +1,9 @@
-import type { Handlers } from '../../shared/bridge/entry.ts';
-import type { ToPage } from '../../shared/bridge/index.ts';
-import type { UpdateInfo, updates } from '../../shared/bridge/shell.ts';
-import type { Platform } from '../platform/types.ts';
+import type { Handlers } from '../../../shared/bridge/entry.ts';
+import type { ToPage } from '../../../shared/bridge/index.ts';
+import type { UpdateInfo, updates } from '../../../shared/bridge/shell.ts';
+import type { Platform } from '../../platform/types.ts';
+import { openWeb } from '../open-web.ts';
 import type { AppUpdater } from './app-updater.ts';
-import { openWeb } from './open-web.ts';
 import type { Updater } from './updater.ts';
 
 /** Tells the page of a new version each time it looks, until the user updates or skips it. */

@@ -1,6 +1,6 @@
-import type { ToPage } from '../../shared/bridge/index.ts';
-import type { UpdateState } from '../../shared/bridge/shell.ts';
-import type { Platform } from '../platform/types.ts';
+import type { ToPage } from '../../../shared/bridge/index.ts';
+import type { UpdateState } from '../../../shared/bridge/shell.ts';
+import type { Platform } from '../../platform/types.ts';
 import { cmpVer } from './updater.ts';
 
 /** Downloads a new version only when the user asks, and installs it only when the user restarts. */

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { shellParts } from '../../../test/kit/shell-parts.ts';
-import { message } from '../../../test/kit/store.ts';
-import type { Reminder } from '../../shared/bridge/shell.ts';
+import { shellParts } from '../../../../test/kit/shell-parts.ts';
+import { message } from '../../../../test/kit/store.ts';
+import type { Reminder } from '../../../shared/bridge/shell.ts';
 import { createReminders } from './reminders.ts';
 
 const NOW = new Date(2026, 2, 5, 9).getTime();

@@ -1,6 +1,6 @@
-import { NOTIFY_DEFAULTS, type NotifySettings } from '../../shared/bridge/shell.ts';
-import { type Fields, fields } from '../../shared/fields.ts';
-import type { Flags } from './flags.ts';
+import { NOTIFY_DEFAULTS, type NotifySettings } from '../../../shared/bridge/shell.ts';
+import { type Fields, fields } from '../../../shared/fields.ts';
+import type { Flags } from '../flags.ts';
 
 /** Read anew for every decision, so a change counts at once. */
 export function notifySettings(flags: Flags): NotifySettings {

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { shellParts } from '../../../test/kit/shell-parts.ts';
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import type { GroupInfo } from '../../shared/people.ts';
+import { shellParts } from '../../../../test/kit/shell-parts.ts';
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import type { GroupInfo } from '../../../shared/people.ts';
 import { createNotifications } from './notifications.ts';
 
 const NOON = new Date(2026, 2, 5, 12, 0);

@@ -15,7 +15,7 @@ export function profileOf(args: string[]): string {
 export async function choosePlatform(profile: string): Promise<Platform> {
   // Outside of its own program the package would try to download it.
   if (process.versions.electron)
-    return (await import('./electron.ts')).electronPlatform({ profile, application });
+    return (await import('./electron/host.ts')).electronPlatform({ profile, application });
   const { browserPlatform } = await import('./browser/host.ts');
   return browserPlatform({ version: about.version, profile, application });
 }

@@ -5,12 +5,12 @@ import { join } from 'node:path';
 import { mock, test } from 'node:test';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
-import { until } from '../../../test/kit/peers.ts';
-import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
-import { exceptOnWine } from '../../../test/kit/wine.ts';
-import { find, findSome, parseTree } from '../../shared/office/xml-tree.ts';
-import { lockFolder } from './lock.ts';
-import type { AppWindow, Platform } from './types.ts';
+import { until } from '../../../../test/kit/peers.ts';
+import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
+import { exceptOnWine } from '../../../../test/kit/wine.ts';
+import { find, findSome, parseTree } from '../../../shared/office/xml-tree.ts';
+import { lockFolder } from '../lock.ts';
+import type { AppWindow, Platform } from '../types.ts';
 
 /** The desktop's modules as far as the host uses them; `done` notes what it asked for. */
 const done: string[] = [];
@@ -220,7 +220,7 @@ writeFileSync(join(root, 'clip.webm'), '0123456789');
 
 async function open(): Promise<{ platform: Platform; window: AppWindow; shown: Window }> {
   for (const emitter of [app, ipcMain, powerMonitor]) emitter.removeAllListeners();
-  const { electronPlatform } = await import('./electron.ts');
+  const { electronPlatform } = await import('./host.ts');
   const platform = electronPlatform({ profile: 'an', application: '/app' });
   const window = platform.openWindow(
     {

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
 import updater from 'electron-updater';
-import type { SelfUpdate } from './types.ts';
+import type { SelfUpdate } from '../types.ts';
 
 /** Downloads and installs only when the user asks. */
 export function createSelfUpdate(quit: () => void): SelfUpdate {

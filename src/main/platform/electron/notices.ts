@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { app, Notification } from 'electron';
-import { keep } from '../../shared/kept.ts';
-import { cleanDocText, xmlEsc } from '../../shared/office/text.ts';
-import type { Notice } from './types.ts';
+import { keep } from '../../../shared/kept.ts';
+import { cleanDocText, xmlEsc } from '../../../shared/office/text.ts';
+import type { Notice } from '../types.ts';
 
 /** The notification centre keeps fewer. */
 const NOTICES_HELD = 100;

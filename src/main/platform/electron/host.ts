@@ -24,12 +24,10 @@ import {
   session,
   shell,
 } from 'electron';
-import { answerCall } from './answer.ts';
-import { type Answer, readAsset, readMedia } from './assets.ts';
-import { createElectronNotices } from './electron-notices.ts';
-import { createListening } from './listening.ts';
-import { lockFolder } from './lock.ts';
-import { createSelfUpdate } from './self-update.ts';
+import { answerCall } from '../answer.ts';
+import { type Answer, readAsset, readMedia } from '../assets.ts';
+import { createListening } from '../listening.ts';
+import { lockFolder } from '../lock.ts';
 import {
   type AppWindow,
   DATES_FOLLOW_PAGE,
@@ -39,7 +37,9 @@ import {
   type Platform,
   type WindowColors,
   type WindowOptions,
-} from './types.ts';
+} from '../types.ts';
+import { createElectronNotices } from './notices.ts';
+import { createSelfUpdate } from './self-update.ts';
 
 const PAGE = 'app://page/';
 const TITLE_BAR_HEIGHT = 36;

@@ -74,7 +74,7 @@ export function drawSidebar() {
   render(
     document.getElementById('tasksColumn')!,
     html`
-      <header class="tasks-head">
+      <header class="column-head">
         <div>
           <h2>${t('rail.tasksTitle')}</h2>
           <p class="meta">${t('taskhub.sidebarSub', { n: fmtCount(open) })}</p>

@@ -56,7 +56,7 @@ export function setUpColumn() {
 }
 
 const frame = (): Html => html`
-  <header class="files-head">
+  <header class="column-head">
     <div>
       <h2 class="ellipsis" title="${t('fm.title')}">${t('fm.title')}</h2>
       <p class="meta" id="filesStatus" role="status"></p>

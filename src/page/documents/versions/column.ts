@@ -105,8 +105,8 @@ const MODE_TEXTS = { diff: 'fm.hist.modeDiff', text: 'fm.hist.modeText' } as con
 
 function bar({ ts }: FmVersion, isText: boolean): Html {
   return html`
-    <div class="version-bar">
-      ${icon('history', 16)}<span>${t('fm.hist.viewing', { time: stampOf(ts) })}</span>
+    <div class="fv-banner version-bar">
+      ${icon('history', 16)}<span class="fv-banner-text">${t('fm.hist.viewing', { time: stampOf(ts) })}</span>
       ${isText && segments('version-mode', ['diff', 'text'], history.mode, mode => t(MODE_TEXTS[mode]))}
       <div>
         <button class="button small" data-back>${t('fm.hist.back')}</button>

@@ -82,7 +82,7 @@ function content(): Html {
   const title = share?.label ?? (peer ? labelOf(peer) : t('fmr.title'));
   const about = share ? labelOf(peer!) : t(peer ? 'fmr.sharesSub' : 'fmr.peersSub');
   return html`
-    <header class="files-head">
+    <header class="column-head">
       ${peer && iconButton('arrow-left', t('fmr.back'), html`data-do="back" data-steps`, { size: 18 })}
       <div>
         <h2 class="ellipsis" title="${title}">${title}</h2>

@@ -7,6 +7,15 @@ export const fields = (value: unknown): Fields =>
 /** The items of a value that came from outside; none unless it is a list. */
 export const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
+/** What a text says as JSON; undefined for one that is none. */
+export function parsedJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
 export const isText = (value: unknown): value is string => typeof value === 'string';
 
 /** Every id made here has 36 characters, and another program may need a few more. */

@@ -1,10 +1,10 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { existsSync, readFileSync } from 'node:fs';
 import { hostname, userInfo } from 'node:os';
 import { join } from 'node:path';
+import { isText } from '../../shared/fields.ts';
 import type { PublicIdentity } from '../../shared/people.ts';
-import { retryHeldSync, setAside } from '../disk/replace-file.ts';
-import { SavedFile, type SaveWatch } from '../disk/saved-file.ts';
+import { createKeptFile } from '../disk/kept-file.ts';
+import type { SaveWatch } from '../disk/saved-file.ts';
 import { generateTlsMaterial, type TlsMaterial } from './certificate.ts';
 
 /** This device as the others know it, with the key that proves it. */
@@ -22,27 +22,18 @@ export const publicIdentity = ({ tlsKey, tlsCert, ...shown }: DeviceIdentity): P
  */
 export class IdentityStore {
   readonly identity: DeviceIdentity;
-  readonly #file: SavedFile;
-  #isSaved = true;
+  readonly #file: ReturnType<typeof createKeptFile>;
 
   constructor(dir: string, watch?: SaveWatch) {
-    const path = join(dir, 'identity.json');
-    this.#file = new SavedFile({
-      path,
+    this.#file = createKeptFile({
+      path: join(dir, 'identity.json'),
       mode: 0o600, // it holds the private key
-      delayMs: 0,
-      pieces: () => [Buffer.from(JSON.stringify(this.identity, null, 2))],
-      onSaved: () => {
-        this.#isSaved = true;
-        watch?.saved(path);
-      },
-      onError: error => {
-        this.#isSaved = false;
-        console.error('[identity] lỗi ghi tệp danh tính:', error);
-        watch?.failed(path, error);
-      },
+      content: () => this.identity,
+      watch,
     });
-    const known = read(path, watch) ?? {
+    // One that can't be opened ends the start: a new device id would make this device a stranger to everyone.
+    const kept = this.#file.read(({ deviceId, name }) => isText(deviceId) && isText(name));
+    const known: Known = (kept as Known | undefined) ?? {
       deviceId: randomUUID(),
       name: firstName(),
       unnamed: true,
@@ -54,10 +45,9 @@ export class IdentityStore {
     this.save();
   }
 
-  /** At once, or as soon as the disk allows it. */
-  save(): void {
-    this.#file.changed();
-    this.#file.flush();
+  /** False while the disk refuses it. */
+  save(): boolean {
+    return this.#file.save();
   }
 
   /** For the next start: another device, with what the user has entered. False when that can't be saved. */
@@ -67,8 +57,7 @@ export class IdentityStore {
       deviceId: randomUUID(),
       name: unnamed ? firstName() : name,
     });
-    this.save();
-    return this.#isSaved;
+    return this.save();
   }
 
   /** Blanks alone change nothing. */
@@ -98,24 +87,6 @@ export class IdentityStore {
 }
 
 type Known = PublicIdentity & Partial<TlsMaterial>;
-
-/**
- * A file that can't be opened ends the start: it may be readable the next time, and a new device id would make this
- * device a stranger to everyone. A damaged one is set aside, so that the user can work on.
- */
-function read(path: string, watch?: SaveWatch): Known | undefined {
-  if (!existsSync(path)) return;
-  const text = retryHeldSync(() => readFileSync(path, 'utf8'));
-  try {
-    const known = JSON.parse(text);
-    if (typeof known.deviceId === 'string' && typeof known.name === 'string') return known;
-  } catch {
-    // Handled below like a file without an id.
-  }
-  const aside = setAside(path);
-  watch?.setAside(path, aside);
-  console.error('[identity] tệp danh tính bị hỏng, thiết bị nhận mã mới; tệp cũ:', aside);
-}
 
 function firstName(): string {
   try {

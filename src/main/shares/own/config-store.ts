@@ -1,12 +1,12 @@
 import { randomBytes } from 'node:crypto';
-import { readFileSync, realpathSync } from 'node:fs';
+import { realpathSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { basename, isAbsolute, join, resolve } from 'node:path';
 import type { SharedFolder } from '../../../shared/bridge/shares.ts';
-import { codeOf, isGone } from '../../disk/errors.ts';
+import { codeOf } from '../../disk/errors.ts';
 import { askFar, realFolder } from '../../disk/far-folder.ts';
-import { retryHeldSync, setAside } from '../../disk/replace-file.ts';
-import { SavedFile, type SaveWatch } from '../../disk/saved-file.ts';
+import { createKeptFile } from '../../disk/kept-file.ts';
+import type { SaveWatch } from '../../disk/saved-file.ts';
 import { forbiddenRoot, isInside, norm } from '../../library/paths.ts';
 import { cleanLabel } from '../names.ts';
 import { isDeviceId } from '../protocol.ts';
@@ -35,13 +35,17 @@ export function createShareConfig(deps: {
   watch?: SaveWatch;
   onChange?: (config: ShareConfig) => void;
 }) {
-  const path = join(deps.dataDir, 'share.json');
   const config = defaultShareConfig();
+  const file = createKeptFile({
+    path: join(deps.dataDir, 'share.json'),
+    content: () => ({ ...config, approvals: Object.fromEntries(config.approvals) }),
+    watch: deps.watch,
+  });
   let isRead = false;
   /** To be called before each change, since its save replaces what the file holds. Throws while that can't be read. */
   function load(): void {
     if (isRead) return;
-    Object.assign(config, sanitizeShareConfig(read(path, deps.watch)));
+    Object.assign(config, sanitizeShareConfig(file.read()));
     isRead = true;
   }
   /** Until the file can be read nobody is let in. */
@@ -54,21 +58,10 @@ export function createShareConfig(deps: {
     }
   }
   loadSoon();
-  const file = new SavedFile({
-    path,
-    delayMs: 0,
-    pieces: () => [Buffer.from(toJson(config))],
-    onSaved: () => deps.watch?.saved(path),
-    onError(error) {
-      console.error('[share] lỗi ghi cấu hình:', codeOf(error));
-      deps.watch?.failed(path, error);
-    },
-  });
 
   function commit(): void {
     config.revision++;
-    file.changed();
-    file.flush(); // or as soon as the disk allows it
+    file.save();
     deps.onChange?.(config);
   }
 
@@ -182,22 +175,6 @@ export function createShareConfig(deps: {
   };
 }
 export type ShareConfigStore = ReturnType<typeof createShareConfig>;
-
-/** Nothing without a file, or with a damaged one, which is set aside. Throws when another program holds it. */
-function read(path: string, watch?: SaveWatch): unknown {
-  try {
-    const json = JSON.parse(retryHeldSync(() => readFileSync(path, 'utf8')));
-    if (typeof json === 'object' && json) return json;
-  } catch (error) {
-    if (isGone(error)) return;
-    if (!(error instanceof SyntaxError)) throw error;
-  }
-  const newPath = setAside(path);
-  watch?.setAside(path, newPath);
-}
-
-const toJson = (config: ShareConfig): string =>
-  JSON.stringify({ ...config, approvals: Object.fromEntries(config.approvals) }, null, 2);
 
 function freeId(shares: SharedFolder[]): string {
   const id = `s_${randomBytes(4).toString('hex')}`;

@@ -59,7 +59,7 @@ test('the list holds what its tab and the search text ask for', () => {
 
 for (const [preview, fields] of [
   ['một hai', { kind: 'text', text: 'một\nhai' }],
-  [`${'a'.repeat(300)}…`, { kind: 'text', text: 'a'.repeat(1e6) }],
+  [`${'a'.repeat(299)}…`, { kind: 'text', text: 'a'.repeat(1e6) }],
   ['This message was recalled', { kind: 'image', deleted: true }],
   ['📎 File', { kind: 'file' }],
   ['🎤 Voice message 1:05', { kind: 'voice', file: { duration: 65 } }],

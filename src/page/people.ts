@@ -2,7 +2,7 @@
 
 import { bdayToday, parseBday } from '../shared/birthday.ts';
 import { two } from '../shared/clock.ts';
-import { addTo } from '../shared/grouped.ts';
+import { addTo } from '../shared/maps.ts';
 import { ANNOUNCE_CHAT_ID, isAiPeer, SELF_CHAT_ID } from '../shared/messages/chats.ts';
 import { type StoredMessage, traitsOf } from '../shared/messages/kinds.ts';
 import { placeTs } from '../shared/messages/log.ts';

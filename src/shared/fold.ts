@@ -1,4 +1,4 @@
-import { keptAt } from './grouped.ts';
+import { keptAt } from './maps.ts';
 
 /** Letters without their marks, so that "thao" finds "Thảo", also while the word is still being typed. */
 export const fold = (text: string): string =>

@@ -1,5 +1,5 @@
-import { keptAt } from './grouped.ts';
 import type { JiraIssue, ProjectFigures } from './jira.ts';
+import { keptAt } from './maps.ts';
 
 const MAX_ASSIGNEES = 30;
 

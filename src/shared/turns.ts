@@ -1,4 +1,4 @@
-import { keptAt } from './grouped.ts';
+import { keptAt } from './maps.ts';
 
 /** Runs a few pieces of work at a time. What comes later waits and begins in its order, but what is urgent first. */
 export function createTurns(maxAtOnce: number) {

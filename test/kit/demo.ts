@@ -5,7 +5,7 @@ import { build } from 'esbuild';
 import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
 import { readAsset } from '../../src/main/platform/assets.ts';
 import type { ToPage } from '../../src/shared/bridge/index.ts';
-import { keptAt } from '../../src/shared/grouped.ts';
+import { keptAt } from '../../src/shared/maps.ts';
 import { launchBrowser, PATIENCE_MS, testBrowser } from './browser.ts';
 
 /**

@@ -2,7 +2,7 @@
 
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { keep } from '../../shared/kept.ts';
+import { keep } from '../../shared/maps.ts';
 import { replaceFile } from '../disk/replace-file.ts';
 import type { IndexFileRecord } from './records.ts';
 

@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { addTo } from '../../shared/grouped.ts';
+import { addTo } from '../../shared/maps.ts';
 import { isGone } from '../disk/errors.ts';
 import { WIN } from './paths.ts';
 

@@ -1,7 +1,7 @@
 import type { EventEmitter } from 'node:events';
 import type { ToPage } from '../../shared/bridge/index.ts';
 import type { CallSignal } from '../../shared/bridge/messages.ts';
-import { keep } from '../../shared/kept.ts';
+import { keep } from '../../shared/maps.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { fpShort, type PeerInfo } from '../../shared/people.ts';
 import type { Chat } from '../lan/chat.ts';

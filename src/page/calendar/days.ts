@@ -1,6 +1,6 @@
 /** Days of this computer's clock. */
 import { two } from '../../shared/clock.ts';
-import { keptAt } from '../../shared/grouped.ts';
+import { keptAt } from '../../shared/maps.ts';
 
 export interface Day {
   y: number;

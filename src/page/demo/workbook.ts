@@ -1,5 +1,5 @@
 /** A workbook that shows nearly all that a sheet can look like: the payroll of a small company. */
-import { keptAt } from '../../shared/grouped.ts';
+import { keptAt } from '../../shared/maps.ts';
 import {
   buildZip,
   contentTypes,

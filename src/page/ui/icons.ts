@@ -146,7 +146,7 @@ import x from 'lucide-static/icons/x.svg';
 import zoomIn from 'lucide-static/icons/zoom-in.svg';
 import zoomOut from 'lucide-static/icons/zoom-out.svg';
 import markShape from '../../../assets/mark.svg';
-import { keptAt } from '../../shared/grouped.ts';
+import { keptAt } from '../../shared/maps.ts';
 import { Html, html } from './html.ts';
 
 /** The icons in use, under their names in the icon set; only these enter the page. */

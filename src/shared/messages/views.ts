@@ -1,5 +1,5 @@
 /** What the message log adds up to: tasks, events, notebooks, notes and the chat list. */
-import { addTo } from '../grouped.ts';
+import { addTo } from '../maps.ts';
 import { MINUTE_MS } from '../units.ts';
 import type { CalendarEvent, Message, MessageKind, StoredMessage } from './kinds.ts';
 import { authorOf } from './log.ts';

@@ -1,5 +1,5 @@
 /** The numbers of list items, counted the way Word does. */
-import { keptAt } from '../grouped.ts';
+import { keptAt } from '../maps.ts';
 
 /** In front of a level's text: the levels above, which may have letters, are written in plain figures too. */
 export const PLAIN_FIGURES = '\ue007';

@@ -1,5 +1,5 @@
 /** Which cells of a workbook are written in old Vietnamese fonts. The spreadsheet library tells nothing of fonts. */
-import { keptAt } from '../grouped.ts';
+import { keptAt } from '../maps.ts';
 import { UNPACKED } from './limits.ts';
 import { oldVietnameseFont, type VietnameseFont } from './old-vietnamese.ts';
 import { mainPart, readRelationships } from './relationships.ts';

@@ -1,5 +1,5 @@
 /** The text of a PPTX file, slide by slide. */
-import { keptAt } from '../grouped.ts';
+import { keptAt } from '../maps.ts';
 import { UNPACKED } from './limits.ts';
 import { mainPart, readRelationships } from './relationships.ts';
 import { parseNodes, textOf, type XmlNode } from './xml-nodes.ts';

@@ -1,5 +1,5 @@
 /** Writes new workbooks of one plain sheet. */
-import { keptAt } from '../grouped.ts';
+import { keptAt } from '../maps.ts';
 import { colName } from './column-name.ts';
 import {
   buildZip,

@@ -1,4 +1,4 @@
-import { addTo } from '../../../shared/grouped.ts';
+import { addTo } from '../../../shared/maps.ts';
 import type { Listed } from './records.ts';
 
 const ID_BYTES = 8;

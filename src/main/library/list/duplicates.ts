@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { lstat, open } from 'node:fs/promises';
 import type { FmDuplicates, FmFile } from '../../../shared/bridge/library.ts';
-import { addTo } from '../../../shared/grouped.ts';
+import { addTo } from '../../../shared/maps.ts';
 import { MIB } from '../../../shared/units.ts';
 import { yieldNow } from '../../../shared/web.ts';
 import { isElsewhere } from '../../disk/room.ts';

@@ -1,5 +1,5 @@
 import { connect, type Socket } from 'node:net';
-import { keep } from '../../../shared/kept.ts';
+import { keep } from '../../../shared/maps.ts';
 import type { Notice } from '../types.ts';
 import { decode, encodeCall, sizeOf, Values } from './message-bus.ts';
 

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { app, Notification } from 'electron';
-import { keep } from '../../../shared/kept.ts';
+import { keep } from '../../../shared/maps.ts';
 import { cleanDocText, xmlEsc } from '../../../shared/office/text.ts';
 import type { Notice } from '../types.ts';
 

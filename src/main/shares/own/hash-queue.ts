@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { keep } from '../../../shared/kept.ts';
+import { keep } from '../../../shared/maps.ts';
 import { createTurns } from '../../../shared/turns.ts';
 import { norm } from '../../library/paths.ts';
 import { Refusal } from '../refusal.ts';

@@ -1,5 +1,5 @@
 /** What each connection, device and address may take of this computer. */
-import { keep } from '../../../shared/kept.ts';
+import { keep } from '../../../shared/maps.ts';
 import { MIB } from '../../../shared/units.ts';
 
 export const DEFAULT_SHARE_LIMITS = {

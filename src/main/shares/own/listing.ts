@@ -1,7 +1,7 @@
 import type { Dirent } from 'node:fs';
 import { lstat, opendir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { keep } from '../../../shared/kept.ts';
+import { keep } from '../../../shared/maps.ts';
 import { SHARE_LIST_DEFAULT, SHARE_MAX_DIR_READ, SHARE_MAX_FILE } from '../../../shared/protocol.ts';
 import { norm } from '../../library/paths.ts';
 import { isShared, isVisible, joined } from '../names.ts';

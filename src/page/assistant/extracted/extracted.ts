@@ -1,7 +1,7 @@
 /** The text of pictures and voice messages. It stands under them as long as the page lives, and goes nowhere else. */
 import { MOST_SPEECH_S } from '../../../shared/assistant.ts';
 import type { AiResult, AiText } from '../../../shared/bridge/assistant.ts';
-import { keep } from '../../../shared/kept.ts';
+import { keep } from '../../../shared/maps.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { addBlock, assistance, textGone } from '../../chat/assistance.ts';
 import { messageById } from '../../chat/log.ts';

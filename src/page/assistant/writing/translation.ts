@@ -1,6 +1,6 @@
 /** Messages in the language of the window. A translation stands under its message as long as the page lives. */
 
-import { keep } from '../../../shared/kept.ts';
+import { keep } from '../../../shared/maps.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { addBlock, assistance, textGone } from '../../chat/assistance.ts';
 import { refreshBubble } from '../../chat/timeline.ts';

@@ -1,7 +1,7 @@
 /** Finds a task or an event in what is being said, and offers to make it. Nothing is made before the user confirms it. */
 import { momentInWords, type WorkItem } from '../../../shared/assistant.ts';
 import { fields, plainText } from '../../../shared/fields.ts';
-import { keep } from '../../../shared/kept.ts';
+import { keep } from '../../../shared/maps.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { addBlock, messageAppended, textGone } from '../../chat/assistance.ts';
 import { openEventModal } from '../../chat/dialogs/event.ts';

@@ -1,5 +1,5 @@
 import type { DocSearchHit } from '../../../shared/bridge/content.ts';
-import { addTo } from '../../../shared/grouped.ts';
+import { addTo } from '../../../shared/maps.ts';
 import { type Html, html } from '../../ui/html.ts';
 
 /** A passage with its marked words. The places are taken in their order; none goes back, or beyond the end. */

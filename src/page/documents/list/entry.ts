@@ -1,6 +1,6 @@
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { fold } from '../../../shared/fold.ts';
-import { keptAt } from '../../../shared/grouped.ts';
+import { keptAt } from '../../../shared/maps.ts';
 import { library, pathKey } from '../library.ts';
 
 /** What is made of a folder's path serves every document in it. */

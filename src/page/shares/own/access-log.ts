@@ -2,7 +2,7 @@
 
 import type { ShareLogEntry } from '../../../shared/bridge/shares.ts';
 import { two } from '../../../shared/clock.ts';
-import { keptAt } from '../../../shared/grouped.ts';
+import { keptAt } from '../../../shared/maps.ts';
 import { codesOfNamesakes } from '../../people.ts';
 import { API, quietly } from '../../state.ts';
 import { dayMonth, fmtBytes, fmtTime } from '../../ui/format.ts';

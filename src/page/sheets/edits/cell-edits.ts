@@ -1,4 +1,4 @@
-import { keptAt } from '../../../shared/grouped.ts';
+import { keptAt } from '../../../shared/maps.ts';
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import { cellAt, cellKey } from '../reader/references.ts';
 import type { CellRef, CellSource, Range } from '../types.ts';

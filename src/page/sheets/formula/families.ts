@@ -1,6 +1,6 @@
 /** The formulas of a workbook by what they read. */
 import { translateFormulaToR1C1 } from '@borgar/fx/xlsx';
-import { addTo } from '../../../shared/grouped.ts';
+import { addTo } from '../../../shared/maps.ts';
 import { firstFrom } from '../../../shared/sorted.ts';
 import type { Tick } from '../reader/pace.ts';
 import { COLS, cellAt, cellKey, ROWS, refOf } from '../reader/references.ts';

@@ -1,5 +1,5 @@
 /** Dates in the language and the calendar that their code names, as in "[$-42A]d mmmm yyyy". */
-import { keptAt } from '../../../shared/grouped.ts';
+import { keptAt } from '../../../shared/maps.ts';
 import { dateOf } from './serial.ts';
 
 /** The library knows only English ones. */

@@ -1,6 +1,6 @@
 /** Numbers under codes that are made of digits, such as "#,##0.0#" or "000-00-0000". */
 
-import { keptAt } from '../../../shared/grouped.ts';
+import { keptAt } from '../../../shared/maps.ts';
 import { conditionOf, isDateFmt, pickSection, splitFmt } from './codes.ts';
 import { formatFraction } from './fractions.ts';
 import { fmtGeneral } from './general.ts';

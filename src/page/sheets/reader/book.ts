@@ -1,4 +1,4 @@
-import { keptAt } from '../../../shared/grouped.ts';
+import { keptAt } from '../../../shared/maps.ts';
 import { parseTheme } from '../../../shared/office/theme.ts';
 import { bool, find, findSome, int, type XmlElement } from '../../../shared/office/xml-tree.ts';
 import { ZipError } from '../../../shared/office/zip.ts';

@@ -1,4 +1,4 @@
-import { keptAt } from '../../../shared/grouped.ts';
+import { keptAt } from '../../../shared/maps.ts';
 import type { Range, RangeIndex } from '../types.ts';
 import { COLS, inRange, touches } from './references.ts';
 

@@ -1,4 +1,4 @@
-import { keptAt } from '../../../shared/grouped.ts';
+import { keptAt } from '../../../shared/maps.ts';
 import { applyTint } from '../../../shared/office/colors.ts';
 import type { BookEnv, DiffStyle, Sheet, Table } from '../types.ts';
 import { inRange } from './references.ts';

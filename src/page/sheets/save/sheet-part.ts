@@ -1,4 +1,4 @@
-import { keptAt } from '../../../shared/grouped.ts';
+import { keptAt } from '../../../shared/maps.ts';
 import { XML } from '../../../shared/office/package-parts.ts';
 import { SplicedBytes } from '../../../shared/office/repack.ts';
 import { TextDecoder, TextEncoder } from '../../../shared/web.ts';

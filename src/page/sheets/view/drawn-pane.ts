@@ -1,4 +1,4 @@
-import { addTo } from '../../../shared/grouped.ts';
+import { addTo } from '../../../shared/maps.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { append, render } from '../../ui/render.ts';
 import { cellAt, cellKey, isSame } from '../reader/references.ts';

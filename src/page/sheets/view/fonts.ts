@@ -1,5 +1,5 @@
 /** Letters on the sheet: their fonts come from files, their widths decide what fits a cell. */
-import { keptAt } from '../../../shared/grouped.ts';
+import { keptAt } from '../../../shared/maps.ts';
 import type { CellStyle } from '../types.ts';
 
 const FALLBACK = '"Calibri","Carlito","Segoe UI",Arial,sans-serif';

@@ -1,4 +1,4 @@
-import { keptAt } from '../../../shared/grouped.ts';
+import { keptAt } from '../../../shared/maps.ts';
 import { isDrawable } from '../../../shared/office/chart/chart.ts';
 import type { ChartData } from '../../../shared/office/chart/data.ts';
 import type { TextKey } from '../../../shared/texts.ts';

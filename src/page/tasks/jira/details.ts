@@ -1,6 +1,7 @@
 /** What Jira tells of single issues: comments, work log, and the steps that each can take now. */
-import { keptAt } from '../../../shared/grouped.ts';
+
 import type { JiraComment, JiraDetail, JiraError, JiraIssue } from '../../../shared/jira.ts';
+import { keptAt } from '../../../shared/maps.ts';
 import { createReload } from '../../../shared/turns.ts';
 import { API } from '../../state.ts';
 import { jiraAnswer, jiraChanged, jiraLeft, jiraState } from './issues.ts';

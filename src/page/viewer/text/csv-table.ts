@@ -1,4 +1,4 @@
-import { keptAt } from '../../../shared/grouped.ts';
+import { keptAt } from '../../../shared/maps.ts';
 import type { GridModel } from '../grid/grid.ts';
 import { type CsvCell, csvField, detectDelimiter, parseCsv, serializeCsv } from './csv.ts';
 

@@ -1,4 +1,4 @@
-import { addTo } from '../../grouped.ts';
+import { addTo } from '../../maps.ts';
 import type { ChartSeries } from './data.ts';
 import type { ChartLook } from './look.ts';
 import { niceTicks, shortNum } from './ticks.ts';

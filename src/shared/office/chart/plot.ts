@@ -1,5 +1,5 @@
 import { shorten } from '../../cut.ts';
-import { addTo } from '../../grouped.ts';
+import { addTo } from '../../maps.ts';
 import type { ChartSeries } from './data.ts';
 import { type Axis, axisOf, type Layer, layersOf } from './layers.ts';
 import type { ChartLook } from './look.ts';

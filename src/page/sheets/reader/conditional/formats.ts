@@ -1,4 +1,4 @@
-import { keptAt } from '../../../../shared/grouped.ts';
+import { keptAt } from '../../../../shared/maps.ts';
 import { performance } from '../../../../shared/web.ts';
 import { Counts } from '../../formula/counts.ts';
 import { NOT_YET } from '../../formula/long-work.ts';

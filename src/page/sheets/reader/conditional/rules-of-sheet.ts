@@ -1,4 +1,4 @@
-import { keptAt } from '../../../../shared/grouped.ts';
+import { keptAt } from '../../../../shared/maps.ts';
 import { find, findAll, int, kid, kids, type XmlElement } from '../../../../shared/office/xml-tree.ts';
 import { withoutNames } from '../../formula/names.ts';
 import type { Range, Sheet } from '../../types.ts';

@@ -1,3 +1,5 @@
+/** What maps are filled with. */
+
 /** Adds an item to those of the same key, in their order. */
 export function addTo<K, T>(groups: Map<K, T[]>, key: K, item: T) {
   const group = groups.get(key);
@@ -16,4 +18,11 @@ export function keptAt<K, V>(
   const made = make();
   kept.set(key, made);
   return made;
+}
+
+/** Keeps something, and lets go of what was kept longest ago once there is too much. */
+export function keep<K, V>(kept: Map<K, V>, key: K, value: V, most: number) {
+  kept.delete(key);
+  kept.set(key, value);
+  if (kept.size > most) kept.delete(kept.keys().next().value!);
 }

@@ -97,28 +97,37 @@ function edges(count: number, usual: number, change: (sizes: Float64Array) => vo
   return starts;
 }
 
-const MOST_ROWS = 200_000;
-
-/** Rows without a height of their own that hold larger letters than usual. */
-export async function autoRowHeights(sheet: Sheet, book: Book, tick: Tick): Promise<RowHeights> {
+/**
+ * Rows without a height of their own that hold larger letters than usual, or cells of which `heightOf` says that they need
+ * more room.
+ */
+export async function autoRowHeights(
+  sheet: Sheet,
+  book: Book,
+  tick: Tick,
+  heightOf: (at: number, r: number) => number = () => 0,
+): Promise<RowHeights> {
   const heights = new Map<number, number>();
   if (sheet.fmtPr.customHeight) return heights;
   const usual = book.env.defaultFont.sz + 0.5;
-  const sizes: number[] = [0];
+  /** By style. */
+  const sizes: number[] = [];
   const { cells } = sheet;
-  for (let r = 0, rows = 0; r <= sheet.maxR && rows < MOST_ROWS; r++) {
+  for (let r = 0; r <= sheet.maxR; r++) {
     if (r % 1024 === 0) await tick();
     const end = cells.end(r);
     let at = cells.from(r, 0);
     if (at === end || sheet.rowMeta.get(r)?.ht !== undefined) continue;
-    rows++;
-    let largest = 0;
+    let [largest, highest] = [0, 0];
     for (; at < end; at++) {
+      if (!cells.type(at)) continue;
       const style = cells.style(at);
       sizes[style] ??= book.xf(style).font.sz;
-      if (sizes[style]! > largest && cells.type(at)) largest = sizes[style]!;
+      largest = Math.max(largest, sizes[style]!);
+      highest = Math.max(highest, heightOf(at, r));
     }
-    if (largest > usual) heights.set(r, lineHeight(largest));
+    if (largest > usual) highest = Math.max(highest, lineHeight(largest));
+    if (highest) heights.set(r, highest);
   }
   return heights;
 }

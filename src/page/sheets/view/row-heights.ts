@@ -15,37 +15,26 @@ const LINE = 1.36;
 const HIGHEST = 409;
 
 /** Of rows without a height of their own: what large letters and wrapped texts need, in points. */
-export async function rowHeights(sheet: Sheet, book: Book, tick: Tick): Promise<RowHeights> {
-  const heights = new Map(await autoRowHeights(sheet, book, tick));
-  if (sheet.fmtPr.customHeight) return heights;
+export function rowHeights(sheet: Sheet, book: Book, tick: Tick): Promise<RowHeights> {
   const { cells, merges } = sheet;
   const edges = columnEdges(sheet, sheet.maxC + 1, digitWidth(book));
   /** By style, whether its texts wrap. */
   const wraps: boolean[] = [];
-  let measured = 0;
-  for (let r = 0; r <= sheet.maxR && measured < MOST_MEASURED; r++) {
-    if (r % 1024 === 0) await tick();
-    const end = cells.end(r);
-    let at = cells.from(r, 0);
-    if (at === end || sheet.rowMeta.get(r)?.ht !== undefined) continue;
-    let highest = 0;
-    for (; at < end; at++) {
-      const index = cells.style(at);
-      wraps[index] ??= book.xf(index).wrap && !book.xf(index).rot;
-      if (!wraps[index] || cells.type(at) !== CELL.text) continue;
-      const c = cells.column(at);
-      const merge = merges.at(r, c);
-      if (merge?.r0 === r && merge.c0 === c) continue;
-      measured++;
-      const { font } = book.xf(index);
-      const css = cssFont(font, pointsToPx(font.sz));
-      const room = Math.max(8, edges[c + 1]! - edges[c]! - 6);
-      let lines = 0;
-      for (const paragraph of textAt(cells, at, book.xf(index)).text.split(/\r?\n/))
-        lines += Math.max(1, Math.ceil(measure(css, paragraph) / room));
-      highest = Math.max(highest, lines * font.sz * LINE);
-    }
-    if (highest) heights.set(r, Math.max(heights.get(r) ?? 0, Math.min(HIGHEST, highest)));
-  }
-  return heights;
+  let left = MOST_MEASURED;
+  return autoRowHeights(sheet, book, tick, (at, r) => {
+    const index = cells.style(at);
+    wraps[index] ??= book.xf(index).wrap && !book.xf(index).rot;
+    if (!wraps[index] || cells.type(at) !== CELL.text || !left) return 0;
+    const c = cells.column(at);
+    const merge = merges.at(r, c);
+    if (merge?.r0 === r && merge.c0 === c) return 0;
+    left--;
+    const { font } = book.xf(index);
+    const css = cssFont(font, pointsToPx(font.sz));
+    const room = Math.max(8, edges[c + 1]! - edges[c]! - 6);
+    let lines = 0;
+    for (const paragraph of textAt(cells, at, book.xf(index)).text.split(/\r?\n/))
+      lines += Math.max(1, Math.ceil(measure(css, paragraph) / room));
+    return Math.min(HIGHEST, lines * font.sz * LINE);
+  });
 }

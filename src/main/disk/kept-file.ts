@@ -6,18 +6,7 @@ import { retryHeldSync, setAside } from './replace-file.ts';
 import { SavedFile, type SaveWatch } from './saved-file.ts';
 
 /** A small JSON file that must not be lost: each change is on the disk at once, or as soon as that allows it. */
-export function createKeptFile({
-  path,
-  mode,
-  content,
-  watch,
-}: {
-  path: string;
-  /** Who may read a new file. */
-  mode?: number;
-  content: () => object;
-  watch?: SaveWatch;
-}) {
+export function createKeptFile(path: string, content: () => object, watch?: SaveWatch, mode?: number) {
   const name = basename(path);
   let isSaved = true;
   const file = new SavedFile({

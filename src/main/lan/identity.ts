@@ -25,12 +25,8 @@ export class IdentityStore {
   readonly #file: ReturnType<typeof createKeptFile>;
 
   constructor(dir: string, watch?: SaveWatch) {
-    this.#file = createKeptFile({
-      path: join(dir, 'identity.json'),
-      mode: 0o600, // it holds the private key
-      content: () => this.identity,
-      watch,
-    });
+    const mode = 0o600; // it holds the private key
+    this.#file = createKeptFile(join(dir, 'identity.json'), () => this.identity, watch, mode);
     // One that can't be opened ends the start: a new device id would make this device a stranger to everyone.
     const kept = this.#file.read(({ deviceId, name }) => isText(deviceId) && isText(name));
     const known: Known = (kept as Known | undefined) ?? {

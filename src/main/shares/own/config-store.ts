@@ -36,11 +36,8 @@ export function createShareConfig(deps: {
   onChange?: (config: ShareConfig) => void;
 }) {
   const config = defaultShareConfig();
-  const file = createKeptFile({
-    path: join(deps.dataDir, 'share.json'),
-    content: () => ({ ...config, approvals: Object.fromEntries(config.approvals) }),
-    watch: deps.watch,
-  });
+  const content = () => ({ ...config, approvals: Object.fromEntries(config.approvals) });
+  const file = createKeptFile(join(deps.dataDir, 'share.json'), content, deps.watch);
   let isRead = false;
   /** To be called before each change, since its save replaces what the file holds. Throws while that can't be read. */
   function load(): void {

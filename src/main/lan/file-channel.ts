@@ -4,10 +4,12 @@ import { type FileHandle, open } from 'node:fs/promises';
 import type { Socket } from 'node:net';
 import { pipeline } from 'node:stream';
 import { connect, createServer, type Server, type TLSSocket } from 'node:tls';
+import { type Fields, fields, parsedJson } from '../../shared/fields.ts';
 import { FILE_PORT, SHARE_REQ_MAX } from '../../shared/protocol.ts';
 import { MIB } from '../../shared/units.ts';
 import { isThere } from '../disk/far-folder.ts';
 import { fpOf } from './fingerprint.ts';
+import { encode } from './frames.ts';
 import { createGate } from './gate.ts';
 import { listen } from './listen.ts';
 
@@ -26,7 +28,7 @@ export interface OpHook {
   /** How long this connection may take to send its whole request. */
   headerMs(connection: TLSSocket): number;
   /** From here on the hook answers and closes the connection. True for one that is wanted when others give way. */
-  handle(connection: TLSSocket, request: Record<string, unknown>): boolean;
+  handle(connection: TLSSocket, request: Fields): boolean;
   /** The connection turned out to ask for a plain file. */
   preAuthDone(connection: TLSSocket): void;
 }
@@ -133,9 +135,8 @@ export class FileTransfer {
       if (held.length < 4 + length) return;
       connection.off('data', read).pause();
       clearTimeout(deadline);
-      const request = parseRequest(held.subarray(4, 4 + length));
-      if (!request) connection.destroy();
-      else if (!('op' in request)) {
+      const request = fields(parsedJson(held.toString('utf8', 4, 4 + length)));
+      if (!('op' in request)) {
         this.#hook?.preAuthDone(connection);
         void this.#serve(connection, request);
       } else if (!this.#hook) connection.destroy();
@@ -144,7 +145,7 @@ export class FileTransfer {
     connection.on('data', read);
   }
 
-  async #serve(connection: TLSSocket, request: Record<string, unknown>): Promise<void> {
+  async #serve(connection: TLSSocket, request: Fields): Promise<void> {
     // The random id from the chat message is the only credential.
     const offer = typeof request.fileId === 'string' && this.#offers.get(request.fileId);
     const file = offer && (await openFirst(offer.path, offer.instead).catch(() => 'silent' as const));
@@ -233,25 +234,9 @@ export class FileTransfer {
         }
         target.on('error', error => settle('disk', error));
         if (settled) return void target.destroy();
-        socket.write(encodeRequest({ fileId: options.fileId, resumeFrom }));
+        socket.write(encode({ fileId: options.fileId, resumeFrom }));
       });
     });
-  }
-}
-
-const encodeRequest = (request: object): Buffer => {
-  const body = Buffer.from(JSON.stringify(request));
-  const length = Buffer.alloc(4);
-  length.writeUInt32BE(body.length);
-  return Buffer.concat([length, body]);
-};
-
-function parseRequest(body: Buffer): Record<string, unknown> | null {
-  try {
-    const request = JSON.parse(body.toString());
-    return typeof request === 'object' && !Array.isArray(request) ? request : null;
-  } catch {
-    return null;
   }
 }
 

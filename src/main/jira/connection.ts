@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { fields, list, plainText } from '../../shared/fields.ts';
+import { fields, list, parsedJson, plainText } from '../../shared/fields.ts';
 import { JIRA_KEY_RE, type JiraConfig, type JiraFailure, type JiraResult } from '../../shared/jira.ts';
 import { DAY_MS, SECOND_MS } from '../../shared/units.ts';
 import { replaceFileSync } from '../disk/replace-file.ts';
@@ -223,23 +223,15 @@ async function readAnswer(response: Response, method: Method): Promise<JiraResul
   const text = status === 204 ? '' : await textOf(response);
   // Some changes are answered without a word; a page in place of an answer comes from somebody else than Jira.
   if (!text && method !== 'GET') return { ok: true, body: null };
-  const body = parsed(text);
+  const body = parsedJson(text);
   return body === undefined ? failed('badResponse') : { ok: true, body };
 }
 
 /** Empty when the connection breaks: the status tells what has happened. */
 const textOf = (response: Response): Promise<string> => response.text().catch(() => '');
 
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
-
 function wordsOf(text: string): string {
-  const { errorMessages, errors } = fields(parsed(text));
+  const { errorMessages, errors } = fields(parsedJson(text));
   const words = [...list(errorMessages), ...Object.values(fields(errors))];
   return words
     .filter(word => typeof word === 'string')

@@ -3,7 +3,7 @@ import { createSocket, type RemoteInfo, type Socket } from 'node:dgram';
 import { EventEmitter } from 'node:events';
 import { networkInterfaces } from 'node:os';
 import { debuglog } from 'node:util';
-import { type Fields, fields, isId } from '../../shared/fields.ts';
+import { type Fields, fields, isId, parsedJson } from '../../shared/fields.ts';
 import type { PeerInfo, PublicIdentity } from '../../shared/people.ts';
 import { DISCOVERY_PORT, PROTO_V } from '../../shared/protocol.ts';
 import { DAY_MS, MINUTE_MS } from '../../shared/units.ts';
@@ -370,11 +370,6 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
 
 const placeOf = ({ deviceId, ip, chatPort }: PeerInfo) => `${deviceId} ${ip}:${chatPort}`;
 
-function parse(datagram: Buffer): Fields {
-  if (datagram.length > MAX_DATAGRAM) return {}; // The caller says that it was skipped.
-  try {
-    return fields(JSON.parse(datagram.toString()));
-  } catch {
-    return {}; // Not one of ours.
-  }
-}
+/** Empty for what isn't one of ours; the caller says that it was skipped. */
+const parse = (datagram: Buffer): Fields =>
+  datagram.length > MAX_DATAGRAM ? {} : fields(parsedJson(datagram.toString()));

@@ -1,6 +1,6 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import type { Fields } from '../../shared/fields.ts';
+import { type Fields, fields, parsedJson } from '../../shared/fields.ts';
 import { isGone } from '../disk/errors.ts';
 import { replaceFile, retryHeld } from '../disk/replace-file.ts';
 
@@ -14,12 +14,8 @@ export function createStateFile(path: string) {
       if (isGone(error)) return '';
       throw error;
     });
-    try {
-      const state = JSON.parse(text);
-      return typeof state === 'object' && state && !Array.isArray(state) ? state : {};
-    } catch {
-      return {};
-    }
+    const state = parsedJson(text);
+    return Array.isArray(state) ? {} : fields(state);
   }
 
   return {

@@ -2,6 +2,7 @@ import { appendFileSync } from 'node:fs';
 import { appendFile, readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ShareLogEntry } from '../../shared/bridge/shares.ts';
+import { fields, parsedJson } from '../../shared/fields.ts';
 import { MIB } from '../../shared/units.ts';
 import { codeOf, isGone } from '../disk/errors.ts';
 import { renameRetry, retryHeld } from '../disk/replace-file.ts';
@@ -194,11 +195,6 @@ function foldKey({ dir, deviceId, ip, op, result, share, path }: ShareLogEntry):
 
 /** Nothing for a line that a crash has cut off. */
 function parse(line: string): ShareLogEntry | undefined {
-  if (!line) return;
-  try {
-    const entry = JSON.parse(line);
-    if (Number.isFinite(entry?.ts)) return entry;
-  } catch {
-    // Like any other line without a time.
-  }
+  const entry = fields(parsedJson(line));
+  return Number.isFinite(entry.ts) ? (entry as unknown as ShareLogEntry) : undefined;
 }

@@ -1,5 +1,5 @@
 import type { WorkItem } from '../../../shared/assistant.ts';
-import { fields, plainText } from '../../../shared/fields.ts';
+import { fields, parsedJson, plainText } from '../../../shared/fields.ts';
 
 const LONGEST_TITLE = 200;
 const LONGEST_NAME = 80;
@@ -27,7 +27,7 @@ function listIn(answer: string): unknown[] {
   const text = /```(?:json)?(.*?)```/is.exec(answer)?.[1] ?? answer;
   const untilCut = `${between(text, '[', '}')}]`; // a long list may lack its end
   for (const json of [text, between(text, '{', '}'), between(text, '[', ']'), untilCut]) {
-    const value = parsed(json);
+    const value = parsedJson(json);
     const list = Array.isArray(value) ? value : fields(value).items;
     if (Array.isArray(list)) return list;
   }
@@ -35,14 +35,6 @@ function listIn(answer: string): unknown[] {
 }
 const between = (text: string, first: string, last: string) =>
   text.slice(text.indexOf(first), text.lastIndexOf(last) + 1);
-
-function parsed(json: string): unknown {
-  try {
-    return JSON.parse(json);
-  } catch {
-    return null; // not this way
-  }
-}
 
 function workItem(candidate: unknown): WorkItem | null {
   const { type, title, at, assignee } = fields(candidate);

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { isIP } from 'node:net';
 import { addAbortSignal } from 'node:stream';
 import { connect, createSecureContext, type TLSSocket } from 'node:tls';
-import { type Fields, fields } from '../../../shared/fields.ts';
+import { type Fields, fields, parsedJson } from '../../../shared/fields.ts';
 import type { PeerInfo } from '../../../shared/people.ts';
 import { CAP_SHARE, PROTO_V, SHARE_REQ_MAX, SHARE_RES_MAX } from '../../../shared/protocol.ts';
 import { CURVES } from '../../lan/connections.ts';
@@ -138,12 +138,7 @@ async function readHeader(connection: TLSSocket): Promise<Fields> {
 }
 
 function parseHeader(text: string): Fields {
-  let header: Fields;
-  try {
-    header = fields(JSON.parse(text));
-  } catch {
-    throw new Refusal('protocol');
-  }
+  const header = fields(parsedJson(text));
   const { ok, code, retryMs } = header;
   if (ok === true) return header;
   if (ok !== false || !isShareCode(code)) throw new Refusal('protocol');

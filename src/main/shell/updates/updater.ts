@@ -1,6 +1,6 @@
 import packaging from '../../../../packaging/builder.json' with { type: 'json' };
 import type { UpdateInfo } from '../../../shared/bridge/shell.ts';
-import { type Fields, fields } from '../../../shared/fields.ts';
+import { fields, parsedJson } from '../../../shared/fields.ts';
 import { PROTO_V } from '../../../shared/protocol.ts';
 import { DAY_MS } from '../../../shared/units.ts';
 import type { Flags } from '../flags.ts';
@@ -103,7 +103,7 @@ export class Updater {
   /** What the remembered manifest offers, without asking the network. */
   evaluate(): UpdateInfo | null {
     const { flags } = this.#deps;
-    const manifest = parsed(flags.getFlag('update.manifest'));
+    const manifest = fields(parsedJson(flags.getFlag('update.manifest') ?? ''));
     const version = manifest.recommended || manifest.latest;
     if (!version || !manifest.url) return null;
     const current = this.#deps.version;
@@ -113,13 +113,5 @@ export class Updater {
     if (flags.getFlag('update.skipped') === String(version) && !mandatory) return null;
     const { url, notes } = manifest;
     return { available: true, version: String(version), url: String(url), notes, mandatory, current };
-  }
-}
-
-function parsed(text = ''): Fields {
-  try {
-    return fields(JSON.parse(text));
-  } catch {
-    return {};
   }
 }

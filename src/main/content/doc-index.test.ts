@@ -1,14 +1,5 @@
 import assert from 'node:assert/strict';
-import {
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  statSync,
-  utimesSync,
-  writeFileSync,
-} from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { vectorOf } from '../../../test/kit/ai-server.ts';
@@ -239,13 +230,12 @@ test('documents are found as people ask for them, by words alone', async t => {
 
   // An index from before has no words yet, and an answer needs no copies.
   desk.put('HĐ 13 (1).txt', readFileSync(desk.path('HĐ 13.txt')));
-  const workbook = desk.put('Kho.csv', 'Hµng');
+  const putWorkbook = (text: string) => utimesSync(desk.put('Kho.csv', text), 1e9, 1e9);
+  putWorkbook('Hµng');
   desk.embedder = () => ({ key: desk.key, kind: 'builtin', embed: desk.embed });
   await desk.refresh();
   desk.index.dispose();
-  const { mtime } = statSync(workbook);
-  desk.put('Kho.csv', 'Hàng');
-  utimesSync(workbook, mtime, mtime);
+  putWorkbook('Hàng');
   rmSync(join(desk.dataDir, 'fm-index/words.bin'));
   desk.start();
   const copies = await desk.find('Số 2024/013');

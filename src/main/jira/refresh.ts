@@ -1,19 +1,16 @@
-import type { ToPage } from '../../shared/bridge/index.ts';
 import type { JiraIssue, JiraList, JiraResult } from '../../shared/jira.ts';
-import type { Translate } from '../shell/localizer.ts';
-import type { Notices } from '../shell/notices/notices.ts';
+import type { Announcer } from '../shell/notices/notices.ts';
 
 /** So far may Jira's clock be behind this one. */
 const CLOCKS_MS = 10 * 60_000;
 
 /** Keeps the user's Jira issues for the page, the briefing and the due check, and announces new ones. */
-export function createJiraRefresh(deps: {
-  /** Loads the issues assigned to the user; null while no Jira is connected. */
-  myIssues: () => (() => Promise<JiraResult<JiraList>>) | null;
-  notices: Pick<Notices, 'raise' | 'welcome'>;
-  t: Translate;
-  toPage: Pick<ToPage, 'onJiraUpdated' | 'onOpenTasks'>;
-}) {
+export function createJiraRefresh(
+  deps: Announcer & {
+    /** Loads the issues assigned to the user; null while no Jira is connected. */
+    myIssues: () => (() => Promise<JiraResult<JiraList>>) | null;
+  },
+) {
   const { notices, t, toPage } = deps;
   let list: JiraList = { issues: [], total: 0 };
   /** Until a first load everything would look new. */

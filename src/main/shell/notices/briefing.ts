@@ -1,29 +1,21 @@
-import type { ToPage } from '../../../shared/bridge/index.ts';
-import type { PublicIdentity } from '../../../shared/people.ts';
 import { DAY_MS } from '../../../shared/units.ts';
 import type { JiraRefresh } from '../../jira/refresh.ts';
 import type { Store } from '../../store/store.ts';
-import type { Flags } from '../flags.ts';
-import type { Translate } from '../localizer.ts';
 import { createAlarm } from './alarm.ts';
 import { isOpenFor } from './due.ts';
-import type { Notices } from './notices.ts';
+import type { Announcer } from './notices.ts';
 
 const FROM_MINUTE = 8 * 60 + 30;
 const UNTIL_MINUTE = 12 * 60;
 const SHOWN = 'notify.briefingDay';
 
 /** One notice each working morning: what today holds. */
-export function createBriefing(deps: {
-  store: Pick<Store, 'getEvents' | 'getTasks'>;
-  jira: Pick<JiraRefresh, 'issues'>;
-  getSelf: () => PublicIdentity;
-  notices: Pick<Notices, 'raise' | 'settings' | 'welcome'>;
-  flags: Flags;
-  t: Translate;
-  now: () => number;
-  toPage: Pick<ToPage, 'onOpenToday'>;
-}) {
+export function createBriefing(
+  deps: Announcer & {
+    store: Pick<Store, 'getEvents' | 'getTasks'>;
+    jira: Pick<JiraRefresh, 'issues'>;
+  },
+) {
   const alarm = createAlarm(deps.now);
 
   /** Waits for the next 08:30. */

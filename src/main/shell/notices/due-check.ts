@@ -1,28 +1,20 @@
-import type { ToPage } from '../../../shared/bridge/index.ts';
 import { SELF_CHAT_ID } from '../../../shared/messages/chats.ts';
-import type { PublicIdentity } from '../../../shared/people.ts';
 import type { JiraRefresh } from '../../jira/refresh.ts';
 import type { Store } from '../../store/store.ts';
-import type { Flags } from '../flags.ts';
-import type { Translate } from '../localizer.ts';
 import { collectDue } from './due.ts';
-import type { Notices } from './notices.ts';
+import type { Announcer } from './notices.ts';
 
 /** More are told together: a sprint ends for all its issues at once. */
 const MOST_ALONE = 3;
 const TITLES = { soon: 'notify.taskSoonTitle', over: 'notify.taskOverdueTitle' } as const;
 
 /** Announces work that is about to fall due or has just done so. Runs every minute. */
-export function checkDueTasks(deps: {
-  store: Pick<Store, 'getTasks'>;
-  jira: Pick<JiraRefresh, 'issues'>;
-  getSelf: () => PublicIdentity;
-  notices: Pick<Notices, 'raise' | 'welcome'>;
-  flags: Flags;
-  t: Translate;
-  now: () => number;
-  toPage: Pick<ToPage, 'onOpenChat' | 'onOpenTasks'>;
-}) {
+export function checkDueTasks(
+  deps: Announcer & {
+    store: Pick<Store, 'getTasks'>;
+    jira: Pick<JiraRefresh, 'issues'>;
+  },
+) {
   const { store, jira, notices, flags, t, toPage } = deps;
   // Nothing is marked meanwhile, so what is still due when the quiet hours end is announced then.
   if (!notices.welcome()) return;

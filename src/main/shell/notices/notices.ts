@@ -1,4 +1,6 @@
+import type { ToPage } from '../../../shared/bridge/index.ts';
 import { cleanDocText } from '../../../shared/office/text.ts';
+import type { PublicIdentity } from '../../../shared/people.ts';
 import type { Platform } from '../../platform/types.ts';
 import type { Flags } from '../flags.ts';
 import type { Translate } from '../localizer.ts';
@@ -55,3 +57,13 @@ export function createNotices(deps: {
   };
 }
 export type Notices = ReturnType<typeof createNotices>;
+
+/** What everybody works with who has something to announce. */
+export interface Announcer {
+  getSelf: () => PublicIdentity;
+  flags: Flags;
+  notices: Notices;
+  t: Translate;
+  now: () => number;
+  toPage: ToPage;
+}

@@ -1,5 +1,4 @@
 import { bdayToday } from '../../../shared/birthday.ts';
-import type { ToPage } from '../../../shared/bridge/index.ts';
 import { shortName } from '../../../shared/file-name.ts';
 import {
   type Message,
@@ -7,14 +6,13 @@ import {
   type StoredMessage,
   traitsOf,
 } from '../../../shared/messages/kinds.ts';
-import type { PeerInfo, PublicIdentity } from '../../../shared/people.ts';
+import type { PeerInfo } from '../../../shared/people.ts';
 import { MINUTE_MS } from '../../../shared/units.ts';
 import type { Names } from '../../messages/names.ts';
 import type { Store } from '../../store/store.ts';
-import type { Flags } from '../flags.ts';
 import type { Translate } from '../localizer.ts';
 import type { MainWindow } from '../window/main-window.ts';
-import type { Notices } from './notices.ts';
+import type { Announcer } from './notices.ts';
 
 /** Longer ones lose their end in a notice, and with it what the file is. */
 const SHOWN_NAME = 60;
@@ -39,17 +37,13 @@ const RETURN_MS = 10 * MINUTE_MS;
 const MOST_BIRTHDAYS = 30;
 
 /** Decides which events of the network deserve a desktop notice, and words them. */
-export function createNotifications(deps: {
-  store: Pick<Store, 'isMuted' | 'getGroup'>;
-  names: Pick<Names, 'peerName'>;
-  getSelf: () => PublicIdentity;
-  notices: Pick<Notices, 'raise' | 'welcome'>;
-  window: Pick<MainWindow, 'attended'>;
-  flags: Flags;
-  t: Translate;
-  now: () => number;
-  toPage: Pick<ToPage, 'onOpenChat'>;
-}) {
+export function createNotifications(
+  deps: Announcer & {
+    store: Pick<Store, 'isMuted' | 'getGroup'>;
+    names: Pick<Names, 'peerName'>;
+    window: Pick<MainWindow, 'attended'>;
+  },
+) {
   const { store, names, notices, window, flags, t } = deps;
   const openChat = (chatId: string) => () => deps.toPage.onOpenChat(chatId);
 

@@ -1,29 +1,25 @@
 import { randomUUID } from 'node:crypto';
-import type { ToPage } from '../../../shared/bridge/index.ts';
 import type { Reminder } from '../../../shared/bridge/shell.ts';
 import { fields } from '../../../shared/fields.ts';
 import { SELF_CHAT_ID } from '../../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { type EventView, isOver } from '../../../shared/messages/views.ts';
-import type { Translate } from '../localizer.ts';
 import { createAlarm } from './alarm.ts';
-import type { Notices } from './notices.ts';
+import type { Announcer } from './notices.ts';
 
 /** Shows each reminder at its time, also one that passed while the program was closed. */
-export function createReminders(deps: {
-  store: {
-    /** Earliest first. */
-    getReminders: () => Reminder[];
-    addReminder: (reminder: Reminder) => void;
-    removeReminder: (id: string) => void;
-    getById: (messageId: string) => StoredMessage | undefined;
-    getEvents: () => Pick<EventView, 'msgId' | 'at' | 'answers'>[];
-  };
-  notices: Pick<Notices, 'raise'>;
-  t: Translate;
-  now: () => number;
-  toPage: Pick<ToPage, 'onOpenChat' | 'onOpenDay' | 'onReminderFired'>;
-}) {
+export function createReminders(
+  deps: Announcer & {
+    store: {
+      /** Earliest first. */
+      getReminders: () => Reminder[];
+      addReminder: (reminder: Reminder) => void;
+      removeReminder: (id: string) => void;
+      getById: (messageId: string) => StoredMessage | undefined;
+      getEvents: () => Pick<EventView, 'msgId' | 'at' | 'answers'>[];
+    };
+  },
+) {
   const { store, toPage } = deps;
   const alarm = createAlarm(deps.now);
 

@@ -3,6 +3,7 @@
  * `streams.ts` hears what is being written.
  */
 import { assistance } from '../chat/assistance.ts';
+import { followModels } from '../shell/ai-models.ts';
 import { setUpAnswers } from './conversation/answers.ts';
 import { setUpAiChats } from './conversation/chats.ts';
 import { setUpNext } from './conversation/next.ts';
@@ -10,7 +11,6 @@ import { askAssistant } from './conversation/question.ts';
 import { setUpStatusBar } from './conversation/status-bar.ts';
 import { setUpExtracted } from './extracted/extracted.ts';
 import { setUpAiSettings } from './settings/dialog.ts';
-import { followModels } from './settings/models.ts';
 import { followStreams } from './streams.ts';
 import { setUpWriting } from './writing/writing.ts';
 

@@ -1,5 +1,6 @@
 /** Where AI runs, and the models for it. Every control saves on its own; the back end answers what holds then. */
 import type { AiConfigPatch, AiMode, ModelKind } from '../../../shared/bridge/assistant.ts';
+import { cancelDownload, getModel, loadModels, modelsChanged, useModel } from '../../shell/ai-models.ts';
 import { aiSettings, takeAiConfig } from '../../shell/ai-readiness.ts';
 import { API, answerOf, isDemo, quietly, stateChanged } from '../../state.ts';
 import { type Dialog, openDialog } from '../../ui/dialogs.ts';
@@ -8,7 +9,6 @@ import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t, textOf } from '../../ui/texts.ts';
 import { appToast, tellDemo } from '../../ui/toast.ts';
-import { cancelDownload, getModel, loadModels, modelsChanged, useModel } from './models.ts';
 import { CLOUD, LOCAL } from './providers.ts';
 import { aiSections, type Shown } from './sections.ts';
 import './dialog.css';

@@ -2,9 +2,9 @@
 import type { GenCatalog, GenModel, HardwareInfo, ModelKind } from '../../../shared/bridge/assistant.ts';
 import type { TextKey } from '../../../shared/texts.ts';
 import { downloadText, percentOf } from '../../chat/cards/file.ts';
+import { type Coming, keyOf, modelInUse, models } from '../../shell/ai-models.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { t, textOf } from '../../ui/texts.ts';
-import { type Coming, keyOf, modelInUse, models } from './models.ts';
 
 interface Row {
   kind: ModelKind;

@@ -5,13 +5,13 @@ import type { AiConfig, AiMode } from '../../../shared/bridge/assistant.ts';
 import { keysOf } from '../../../shared/keys.ts';
 import { isPrivateAiUrl } from '../../../shared/private-address.ts';
 import type { TextKey } from '../../../shared/texts.ts';
+import { models } from '../../shell/ai-models.ts';
 import { aiLeavesOffice } from '../../shell/ai-readiness.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { type IconName, icon } from '../../ui/icons.ts';
 import { switchRow } from '../../ui/setting-row.ts';
 import { t } from '../../ui/texts.ts';
 import { catalogRows, hardwareText, singleModel } from './model-rows.ts';
-import { models } from './models.ts';
 import { CLOUD, LOCAL } from './providers.ts';
 import { aiStatus } from './status.ts';
 

@@ -5,6 +5,7 @@ import { downloadText, percentOf } from '../../chat/cards/file.ts';
 import { rootLabel } from '../../documents/facts.ts';
 import { library } from '../../documents/library.ts';
 import { loadRoots } from '../../documents/roots.ts';
+import { cancelDownload, loadModelStatus, models, modelsChanged } from '../../shell/ai-models.ts';
 import { aiSettings } from '../../shell/ai-readiness.ts';
 import { API } from '../../state.ts';
 import { confirmModal, type Dialog, openDialog } from '../../ui/dialogs.ts';
@@ -14,17 +15,9 @@ import { icon } from '../../ui/icons.ts';
 import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { switchRow, undoFields } from '../../ui/setting-row.ts';
-import { t } from '../../ui/texts.ts';
+import { t, textOf } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
-import {
-  followSearchModel,
-  getSearchModel,
-  lacksModel,
-  loadSearchModel,
-  searchModel,
-  searchModelChanged,
-  stopSearchModel,
-} from './model.ts';
+import { getSearchModel, lacksModel } from './model.ts';
 import { found, search } from './search.ts';
 import {
   changed,
@@ -53,9 +46,8 @@ const shown = {
 
 const drawSoon = everyFrame(draw);
 export function followSettings() {
-  followSearchModel();
   statusChanged.on(drawSoon);
-  searchModelChanged.on(drawSoon);
+  modelsChanged.on(drawSoon);
 }
 
 export async function openIndexSettings() {
@@ -82,7 +74,7 @@ export async function openIndexSettings() {
   dialog = own;
   listenIn(own.element);
   own.element.querySelector<HTMLElement>('#indexSwitch')!.focus({ preventScroll: true });
-  await Promise.all([loadStatus(), loadSearchModel(), library.roots.length ? null : loadRoots()]);
+  await Promise.all([loadStatus(), loadModelStatus(), library.roots.length ? null : loadRoots()]);
   draw();
 }
 
@@ -98,7 +90,7 @@ function listenIn(element: HTMLElement) {
     '#indexModel': async () => {
       if (await getSearchModel()) await turn(true);
     },
-    '#indexModelStop': stopSearchModel,
+    '#indexModelStop': () => cancelDownload({ kind: 'embed' }),
     '[data-ai-settings]': () => aiSettings.open?.(),
     '#indexAgain': () => follow(API.fm.index.reindex()),
     '#indexClear': clear,
@@ -184,14 +176,16 @@ const aiButton = (reason: string): Html | false =>
   html` <button class="button text small" data-ai-settings>${t('fm.ai.offOpen')}</button>`;
 
 function modelOffer(): Html {
-  const { sizeMB, coming, error } = searchModel;
-  const file = coming?.total ? { received: coming.received, size: coming.total } : null;
+  const coming = models.coming.get('embed');
+  const error = models.failures.get('embed');
+  const file =
+    coming && coming !== 'copied' && coming.total ? { received: coming.received, size: coming.total } : null;
   if (!coming)
     return html`
       <div class="index-model">
         <p role="alert">${t('fm.idx.needsModel')}</p>
-        <button class="button solid" id="indexModel">${t('fm.idx.getModel', { mb: sizeMB })}</button>
-        ${error && html`<span class="error" role="alert">${error}</span>`}
+        <button class="button solid" id="indexModel">${t('fm.idx.getModel', { mb: models.status.find(({ kind }) => kind === 'embed')?.sizeMB ?? 0 })}</button>
+        ${error && html`<span class="error" role="alert">${textOf(error)}</span>`}
       </div>`;
   return html`
     <div class="index-model">

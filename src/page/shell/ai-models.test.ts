@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
-import '../../../../test/kit/page-texts.ts';
-import type { AiResult, GenCatalog } from '../../../shared/bridge/assistant.ts';
+import '../../../test/kit/page-texts.ts';
+import type { AiResult, GenCatalog } from '../../shared/bridge/assistant.ts';
 
 /** Downloads that are on their way, by model. */
 const coming = new Map<string, (result: AiResult) => void>();
@@ -20,7 +20,7 @@ Object.assign((globalThis as any).talvero, {
     },
   },
 });
-const { getModel, models } = await import('./models.ts');
+const { getModel, models } = await import('./ai-models.ts');
 
 beforeEach(() => {
   inUse.length = 0;

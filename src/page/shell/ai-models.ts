@@ -5,11 +5,11 @@ import type {
   ModelKind,
   ModelProgress,
   ModelStatus,
-} from '../../../shared/bridge/assistant.ts';
-import { loadAiReadiness } from '../../shell/ai-readiness.ts';
-import { listen } from '../../shell/events.ts';
-import { API, answerOf, quietly } from '../../state.ts';
-import { signal } from '../../ui/signal.ts';
+} from '../../shared/bridge/assistant.ts';
+import { API, answerOf, quietly } from '../state.ts';
+import { signal } from '../ui/signal.ts';
+import { loadAiReadiness } from './ai-readiness.ts';
+import { listen } from './events.ts';
 
 /** Several models can write; those have an id. */
 interface Model {
@@ -53,12 +53,17 @@ function hasCome(model: Model) {
   if (known) known.ready = true;
 }
 
-export async function loadModels(): Promise<void> {
+export async function loadModelStatus(): Promise<void> {
   const before = changes;
-  const asked = quietly(API.ai.genCatalog());
   const status = await quietly(API.ai.modelStatus());
   if (status && before === changes) models.status = status;
   modelsChanged();
+}
+
+export async function loadModels(): Promise<void> {
+  const before = changes;
+  const asked = quietly(API.ai.genCatalog());
+  await loadModelStatus();
   const catalog = await asked;
   if (before !== changes) return loadModels();
   models.catalog = catalog ?? models.catalog;

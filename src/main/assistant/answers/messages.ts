@@ -68,8 +68,8 @@ export async function tellingMessages(
   const ranking = new Ranking(question);
   const authors = new Map<string, Held>();
   /** Who has said it belongs to what was said, though nobody writes the own name. */
-  function look({ peerId, from = peerId, senderName }: StoredMessage, text: string): Held {
-    const name = names.peerName(from, senderName);
+  function look({ out, peerId, from = peerId, senderName }: StoredMessage, text: string): Held {
+    const name = out ? '' : names.peerName(from, senderName);
     const author = authors.get(name) ?? ranking.read(numbersOf([name]));
     authors.set(name, author);
     return ranking.read(numbersOf([text]), 0, author);

@@ -15,9 +15,12 @@ export async function hashFile(hash: Hash, path: string, length = Infinity): Pro
   return hash;
 }
 
+export const sha256Of = async (path: string): Promise<string> =>
+  (await hashFile(createHash('sha256'), path)).digest('hex');
+
 /** The SHA-256 of a file that is small enough to carry one. */
 export const checksum = async (path: string, size: number): Promise<string | undefined> =>
-  size < LIMIT ? (await hashFile(createHash('sha256'), path)).digest('hex') : undefined;
+  size < LIMIT ? sha256Of(path) : undefined;
 
 /** Copies a file over an existing one, and answers its checksum from the same pass. */
 export async function copyWithChecksum(from: string, to: string, size: number): Promise<string | undefined> {

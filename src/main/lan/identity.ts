@@ -1,4 +1,4 @@
-import { createHash, randomUUID } from 'node:crypto';
+import { hash, randomUUID } from 'node:crypto';
 import { hostname, userInfo } from 'node:os';
 import { join } from 'node:path';
 import { isText } from '../../shared/fields.ts';
@@ -76,7 +76,7 @@ export class IdentityStore {
 
   setAvatar(dataUrl: string): DeviceIdentity {
     this.identity.avatar = dataUrl;
-    this.identity.avatarHash = createHash('sha256').update(dataUrl).digest('hex').slice(0, 16);
+    this.identity.avatarHash = hash('sha256', dataUrl).slice(0, 16);
     this.save();
     return this.identity;
   }

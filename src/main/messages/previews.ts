@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { mkdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -53,9 +53,7 @@ export function createPreviews(folder: string) {
       if (!isDrawable(size)) return null;
       if (size.width * size.height <= MAX_PIXELS) return { path, type: mimeOf(path) };
       const { mtimeMs, size: bytes } = await askFar(path, () => stat(path));
-      const name = createHash('sha256')
-        .update(JSON.stringify([path, mtimeMs, bytes]))
-        .digest('hex');
+      const name = hash('sha256', JSON.stringify([path, mtimeMs, bytes]));
       const target = join(folder, `${name.slice(0, 32)}.jpg`);
       if (existsSync(target)) return { path: target, type: 'image/jpeg' };
       // One at a time: an album would otherwise hold all its photos in memory at once.

@@ -1,4 +1,4 @@
-import { createHash, randomUUID } from 'node:crypto';
+import { createHash, hash, randomUUID } from 'node:crypto';
 import type { Stats } from 'node:fs';
 import { rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
@@ -101,7 +101,7 @@ export function createFileSender(
         const path = await save(folder, `voice-${randomUUID()}.webm`, recording);
         const file = await offer(chatId, path, recording.length, {
           mime: 'audio/webm',
-          sha256: createHash('sha256').update(recording).digest('hex'),
+          sha256: hash('sha256', recording),
           duration: Math.max(0, Math.round(seconds)),
         });
         return deps.send(chatId, 'voice', '', { file });

@@ -1,4 +1,4 @@
-import { createHash, randomBytes } from 'node:crypto';
+import { hash, randomBytes } from 'node:crypto';
 import { mkdir, readdir, readFile, readlink, rm, stat, writeFile } from 'node:fs/promises';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { join } from 'node:path';
@@ -31,10 +31,7 @@ async function secretOf(folder: string): Promise<string> {
 /** Both systems take these names back when the process ends, however it ends. */
 function addressOf(folder: string, secret = ''): string {
   const isWindows = process.platform === 'win32'; // there one folder has many spellings
-  const name = createHash('sha256')
-    .update(isWindows ? folder.toLowerCase() : folder)
-    .update(secret)
-    .digest('hex');
+  const name = hash('sha256', (isWindows ? folder.toLowerCase() : folder) + secret);
   return isWindows ? `\\\\.\\pipe\\talvero-${name}` : `\0talvero-${name}`;
 }
 
@@ -52,8 +49,7 @@ function listenOn(address: string, greet: (socket: Socket) => unknown): Promise<
 }
 
 /** What a start and the one that is there already say to each other. Only this user's programs can read the secret. */
-const proofOf = (secret: string, word: 'again' | 'here') =>
-  createHash('sha256').update(secret).update(word).digest('hex');
+const proofOf = (secret: string, word: 'again' | 'here') => hash('sha256', secret + word);
 
 /** The first words of the other side; none when it keeps silent. */
 const hear = (socket: Socket): Promise<string> =>

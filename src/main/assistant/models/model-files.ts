@@ -1,5 +1,4 @@
 /** The files of the built-in models: which are here, and how they come. */
-import { createHash } from 'node:crypto';
 import { createReadStream, createWriteStream, statSync } from 'node:fs';
 import { mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -8,7 +7,7 @@ import type { AiResult } from '../../../shared/bridge/assistant.ts';
 import { createTurns } from '../../../shared/turns.ts';
 import { MIB } from '../../../shared/units.ts';
 import { codeOf } from '../../disk/errors.ts';
-import { hashFile } from '../../disk/hash.ts';
+import { sha256Of } from '../../disk/hash.ts';
 import { writeThrough } from '../../disk/power-cut.ts';
 import { renameRetry } from '../../disk/replace-file.ts';
 import { freeBytes, isDiskFull } from '../../disk/room.ts';
@@ -89,8 +88,7 @@ export function createModelFiles(deps: {
             onReceived: (received, total) => onProgress({ received, total: total || expected }),
           });
           const { sha256 } = spec;
-          if (sha256 && (await hashFile(createHash('sha256'), partial)).digest('hex') !== sha256)
-            throw new Error('another file has come');
+          if (sha256 && (await sha256Of(partial)) !== sha256) throw new Error('another file has come');
         });
         return { ok: true };
       } catch (error) {

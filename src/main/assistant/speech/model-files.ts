@@ -1,12 +1,11 @@
 /** The files of the speech model: whether they are here, and how they come. */
-import { createHash } from 'node:crypto';
 import { statSync } from 'node:fs';
 import { mkdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { AiResult, ModelProgress } from '../../../shared/bridge/assistant.ts';
 import { MIB } from '../../../shared/units.ts';
 import { codeOf } from '../../disk/errors.ts';
-import { copyWithChecksum, hashFile } from '../../disk/hash.ts';
+import { copyWithChecksum, sha256Of } from '../../disk/hash.ts';
 import { renameRetry } from '../../disk/replace-file.ts';
 import { isDiskFull } from '../../disk/room.ts';
 import { failed } from '../failed.ts';
@@ -56,8 +55,7 @@ export async function downloadStt(options: {
     try {
       const url = model.baseUrl.replace(/\/?$/, `/${name}`);
       await fetchFile({ fetch, url, path: partial, signal, onReceived });
-      const hash = await hashFile(createHash('sha256'), partial);
-      if (hash.digest('hex') !== sha256) throw new ForeignFile();
+      if ((await sha256Of(partial)) !== sha256) throw new ForeignFile();
       await renameRetry(partial, path);
     } catch (error) {
       await rm(partial, { force: true }).catch(() => {}); // The next download writes over it.

@@ -1,10 +1,9 @@
 /** A program of its own that writes down what is said; `speech.ts` asks it. */
-import { createHash } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import runtime from 'sherpa-onnx-node';
 import type { AiText } from '../../../shared/bridge/assistant.ts';
-import { hashFile } from '../../disk/hash.ts';
+import { sha256Of } from '../../disk/hash.ts';
 import { performTasks } from '../../engine-process.ts';
 import { failed } from '../failed.ts';
 import type { SpeechQuestion } from './speech.ts';
@@ -24,7 +23,7 @@ async function isGenuine({ folder, files }: SpeechQuestion): Promise<boolean> {
   let isRight = true;
   for (const { name, sha256 } of files) {
     const path = join(folder, name);
-    if ((await hashFile(createHash('sha256'), path)).digest('hex') === sha256) continue;
+    if ((await sha256Of(path)) === sha256) continue;
     isRight = false;
     if (sha256) await rm(path, { force: true });
   }

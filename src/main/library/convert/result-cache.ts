@@ -1,5 +1,5 @@
 /** Converted documents are kept, so that a file that hasn't changed opens at once the next time. */
-import { createHash, randomBytes } from 'node:crypto';
+import { hash, randomBytes } from 'node:crypto';
 import { copyFile, mkdir, open, rename, rm, utimes } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { ConvEngineId, ConvTarget } from '../../../shared/bridge/library.ts';
@@ -21,7 +21,7 @@ export function createResultCache(deps: FolderLimits & { folder: string; now: ()
   const { folder, now } = deps;
   const placeOf = ({ path, size, mtimeMs, target, engine }: Source): string => {
     const key = [norm(resolve(path)), size, Math.round(mtimeMs), target, engine].join('|');
-    return join(folder, `${createHash('sha256').update(key).digest('hex').slice(0, 40)}.${target}`);
+    return join(folder, `${hash('sha256', key).slice(0, 40)}.${target}`);
   };
 
   return {

@@ -1,4 +1,4 @@
-import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
+import { hash, randomBytes, timingSafeEqual } from 'node:crypto';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import { basename, dirname } from 'node:path';
 import { Readable } from 'node:stream';
@@ -79,8 +79,7 @@ export async function openLink(options: LinkOptions) {
     }
     // A page that has lost its connection asks whether this is still the one that it belongs to.
     if (path.startsWith('/proof/')) {
-      const proof = createHash('sha256').update(path.slice('/proof/'.length) + token);
-      return asset('proof', proof.digest());
+      return asset('proof', hash('sha256', path.slice('/proof/'.length) + token, 'buffer'));
     }
     if (path === '/favicon.ico') return readAsset(dirname(window.icon), `/${basename(window.icon)}`);
     if (path === '/bridge.js')
@@ -189,7 +188,7 @@ function isSame(given: string | undefined, secret: string) {
 async function reply(request: IncomingMessage, response: ServerResponse, { status, headers, body }: Answer) {
   if (!(body instanceof Readable)) {
     // What hasn't changed since the last start needs no reading: the browser has even kept it compiled.
-    const ETag = `"${createHash('sha256').update(body).digest('base64url')}"`;
+    const ETag = `"${hash('sha256', body, 'base64url')}"`;
     const isKnown = status === 200 && request.headers['if-none-match'] === ETag;
     response.writeHead(isKnown ? 304 : status, { ...headers, ETag });
     return void response.end(isKnown || request.method === 'HEAD' ? undefined : body);

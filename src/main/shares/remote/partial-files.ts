@@ -1,5 +1,5 @@
 /** Where a colleague's document is kept until all of it is here, and how it gets its name then. */
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { lstat, open, rm, truncate } from 'node:fs/promises';
 import { join } from 'node:path';
 import { cut } from '../../../shared/cut.ts';
@@ -16,7 +16,7 @@ const MAX_COPIES = 1_000;
 const MAX_BYTES = MAX_NAME_BYTES - '.0123456789ab.part'.length;
 
 export function partialPath(folder: string, name: string, content: (string | number)[]): string {
-  const key = createHash('sha256').update(content.join('|')).digest('hex').slice(0, 12);
+  const key = hash('sha256', content.join('|')).slice(0, 12);
   return join(folder, `${fitting(name)}.${key}.part`);
 }
 

@@ -1,11 +1,10 @@
-import { createHash } from 'node:crypto';
 import { open } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { setTimeout as pause } from 'node:timers/promises';
 import { MIB } from '../../../shared/units.ts';
 import { askFar } from '../../disk/far-folder.ts';
-import { hashFile } from '../../disk/hash.ts';
+import { sha256Of } from '../../disk/hash.ts';
 import { markWeb } from '../../disk/mark-of-the-web.ts';
 import { writeThrough } from '../../disk/power-cut.ts';
 import { retryHeld } from '../../disk/replace-file.ts';
@@ -134,9 +133,9 @@ export function createTransfer(deps: {
 
   async function verify(partial: string, { sha256 }: Content, job: Job): Promise<void> {
     jobs.tell(job, 'verifying');
-    const hash = await retryHeld(() => hashFile(createHash('sha256'), partial));
+    const found = await retryHeld(() => sha256Of(partial));
     job.signal.throwIfAborted();
-    if (hash.digest('hex') !== sha256) throw new Refusal('integrity');
+    if (found !== sha256) throw new Refusal('integrity');
     await writeThrough(partial);
   }
 

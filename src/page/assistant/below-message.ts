@@ -1,4 +1,8 @@
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { addBlock, textGone } from '../chat/assistance.ts';
 import { rowOf } from '../chat/blocks.ts';
+import { messageById } from '../chat/log.ts';
+import { activeChat } from '../state.ts';
 import { type Html, html } from '../ui/html.ts';
 import { type IconName, icon } from '../ui/icons.ts';
 import './below-message.css';
@@ -9,6 +13,26 @@ export const belowMessage = (sign: IconName, label: string, buttons: Html, conte
     <header class="below-head">${icon(sign, 14)}<b>${label}</b>${buttons}</header>
     ${content}
   </section>`;
+
+/** Shows what was made of messages, by their ids, until their texts change. `others` forget it then, too. */
+export function keepBelow<T>(
+  block: Parameters<typeof addBlock>[0],
+  made: Map<string, T>,
+  draw: (one: T) => Html,
+  ...others: Map<string, unknown>[]
+) {
+  addBlock(block, ({ id }) => {
+    const one = made.get(id);
+    return one && draw(one);
+  });
+  textGone.on(id => {
+    for (const known of [made, ...others]) known.delete(id);
+  });
+}
+
+/** The message in whose bubble a control stands. */
+export const messageAt = (control: HTMLElement): StoredMessage | undefined =>
+  messageById(activeChat(), control.closest<HTMLElement>('.msg-row')?.dataset.id);
 
 /** For a block that the user has just asked for: a long message may end below the window. */
 export const showBelow = (messageId: string) =>

@@ -14,17 +14,16 @@ import { API, activeChat, findChat, quietly } from '../../state.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
+import { messageAt } from '../below-message.ts';
 import { openAiConfig } from '../settings/dialog.ts';
 import { belowAnswer } from './below-answer.ts';
 import { taskTitleFromAnswer } from './task-title.ts';
 
 export function setUpAnswers(timeline: HTMLElement) {
   addBlock('sources', belowAnswer);
-  const answerAt = (control: HTMLElement) =>
-    messageById(activeChat(), control.closest<HTMLElement>('.msg-row')?.dataset.id);
   on(timeline, 'click', {
     '[data-source]': chip => {
-      const source = answerAt(chip)?.aiSources?.[Number(chip.dataset.source)];
+      const source = messageAt(chip)?.aiSources?.[Number(chip.dataset.source)];
       if (source) void openSource(source);
     },
     '[data-answer="index"]': async () => {
@@ -32,7 +31,7 @@ export function setUpAnswers(timeline: HTMLElement) {
     },
     '[data-answer="settings"]': () => openAiConfig(),
     '[data-answer="task"]': thenWrite(button => {
-      const answer = answerAt(button);
+      const answer = messageAt(button);
       if (answer) openTaskModal({ title: taskTitleFromAnswer(answer.text) });
     }),
   });

@@ -3,15 +3,14 @@ import { MOST_SPEECH_S } from '../../../shared/assistant.ts';
 import type { AiResult, AiText } from '../../../shared/bridge/assistant.ts';
 import { keep } from '../../../shared/maps.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
-import { addBlock, assistance, textGone } from '../../chat/assistance.ts';
-import { messageById } from '../../chat/log.ts';
+import { assistance } from '../../chat/assistance.ts';
 import { refreshBubble } from '../../chat/timeline.ts';
 import { thenWrite } from '../../chat/writing.ts';
 import { aiState } from '../../shell/ai-readiness.ts';
-import { API, activeChat, quietly } from '../../state.ts';
+import { API, quietly } from '../../state.ts';
 import { copyText } from '../../ui/copy.ts';
 import { everyFrame, on } from '../../ui/on.ts';
-import { showBelow } from '../below-message.ts';
+import { keepBelow, messageAt, showBelow } from '../below-message.ts';
 import { toTranslate } from '../writing/language.ts';
 import { nothingYet, notWritten, write } from '../written.ts';
 import { type Extracted, extractedHtml } from './block.ts';
@@ -28,20 +27,13 @@ const kept = new Map<string, Pick<Extracted, 'text' | 'isByAi'>>();
 const keepText = (id: string, { text, isByAi }: Extracted) => keep(kept, id, { text, isByAi }, MAX_KEPT);
 
 export function setUpExtracted(timeline: HTMLElement) {
-  addBlock('extracted', ({ id }) => {
-    const extracted = shown.get(id);
-    return extracted && extractedHtml(extracted);
-  });
+  keepBelow('extracted', shown, extractedHtml, kept);
   assistance.readPicture = message => extract(message, 'picture', () => API.ocr.image(message.id));
   assistance.transcribe = message => extract(message, 'voice', () => transcribe(message));
-  textGone.on(id => {
-    shown.delete(id);
-    kept.delete(id);
-  });
   /** For a button of a block, as long as that is there. */
   const pressed =
     (act: (message: StoredMessage, extracted: Extracted) => unknown) => (button: HTMLElement) => {
-      const message = messageById(activeChat(), button.closest<HTMLElement>('.msg-row')?.dataset.id);
+      const message = messageAt(button);
       const extracted = message && shown.get(message.id);
       if (extracted) act(message, extracted);
     };

@@ -2,16 +2,15 @@
 
 import { keep } from '../../../shared/maps.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
-import { addBlock, assistance, textGone } from '../../chat/assistance.ts';
+import { assistance } from '../../chat/assistance.ts';
 import { refreshBubble } from '../../chat/timeline.ts';
 import { thenWrite } from '../../chat/writing.ts';
 import { aiCloudBadge } from '../../shell/ai-readiness.ts';
-import { activeChat } from '../../state.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { iconButton } from '../../ui/icons.ts';
 import { everyFrame, on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
-import { belowMessage, showBelow } from '../below-message.ts';
+import { belowMessage, keepBelow, messageAt, showBelow } from '../below-message.ts';
 import { nothingYet, type Written, write, writtenHtml } from '../written.ts';
 import { toTranslate } from './language.ts';
 
@@ -23,21 +22,14 @@ const shown = new Map<string, Written>();
 const kept = new Map<string, Written>();
 
 export function setUpTranslation(timeline: HTMLElement) {
-  addBlock('translation', ({ id }) => {
-    const translation = shown.get(id);
-    return translation && translationHtml(translation);
-  });
+  keepBelow('translation', shown, translationHtml, kept);
   assistance.translate = message => void translate(message);
-  textGone.on(id => {
-    shown.delete(id);
-    kept.delete(id);
-  });
   on(timeline, 'click', {
     '.translation-hide': thenWrite(button => {
-      const { id } = button.closest<HTMLElement>('.msg-row')!.dataset;
-      shown.get(id!)?.stop?.();
-      shown.delete(id!);
-      refreshBubble(activeChat()!.id, id!);
+      const { peerId, id } = messageAt(button)!;
+      shown.get(id)?.stop?.();
+      shown.delete(id);
+      refreshBubble(peerId, id);
     }),
   });
 }

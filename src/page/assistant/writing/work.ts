@@ -3,7 +3,7 @@ import { momentInWords, type WorkItem } from '../../../shared/assistant.ts';
 import { fields, plainText } from '../../../shared/fields.ts';
 import { keep } from '../../../shared/maps.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
-import { addBlock, messageAppended, textGone } from '../../chat/assistance.ts';
+import { messageAppended } from '../../chat/assistance.ts';
 import { openEventModal } from '../../chat/dialogs/event.ts';
 import { openTaskModal } from '../../chat/dialogs/task.ts';
 import { refreshBubble } from '../../chat/timeline.ts';
@@ -11,11 +11,11 @@ import { thenWrite } from '../../chat/writing.ts';
 import { timeOf } from '../../content/document-ai/work-items.ts';
 import { hasColleagues } from '../../people.ts';
 import { aiCloudBadge, aiState, aiUsable } from '../../shell/ai-readiness.ts';
-import { API, activeChat, findChat, quietly } from '../../state.ts';
+import { API, findChat, quietly } from '../../state.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
-import { belowMessage } from '../below-message.ts';
+import { belowMessage, keepBelow, messageAt } from '../below-message.ts';
 
 const MAX_SHOWN = 300;
 const MAX_READ = 2_000;
@@ -62,21 +62,14 @@ const read = new Map<string, true>();
 let isReading = false;
 
 export function setUpWork(timeline: HTMLElement) {
-  addBlock('work', ({ id }) => {
-    const item = offered.get(id);
-    return item && workHtml(item);
-  });
+  keepBelow('work', offered, workHtml, read);
   messageAppended.on(message => void readMessage(message));
-  textGone.on(id => {
-    offered.delete(id);
-    read.delete(id);
-  });
   on(timeline, 'click', {
     '[data-work]': thenWrite(button => {
-      const { id } = button.closest<HTMLElement>('.msg-row')!.dataset;
-      const item = offered.get(id!);
-      offered.delete(id!);
-      refreshBubble(activeChat()!.id, id!);
+      const { peerId, id } = messageAt(button)!;
+      const item = offered.get(id);
+      offered.delete(id);
+      refreshBubble(peerId, id);
       if (item && button.dataset.work === 'create') openForm(item);
     }),
   });

@@ -178,13 +178,14 @@ const aiButton = (reason: string): Html | false =>
 function modelOffer(): Html {
   const coming = models.coming.get('embed');
   const error = models.failures.get('embed');
+  const mb = models.status.find(({ kind }) => kind === 'embed')?.sizeMB ?? 0;
   const file =
     coming && coming !== 'copied' && coming.total ? { received: coming.received, size: coming.total } : null;
   if (!coming)
     return html`
       <div class="index-model">
         <p role="alert">${t('fm.idx.needsModel')}</p>
-        <button class="button solid" id="indexModel">${t('fm.idx.getModel', { mb: models.status.find(({ kind }) => kind === 'embed')?.sizeMB ?? 0 })}</button>
+        <button class="button solid" id="indexModel">${t('fm.idx.getModel', { mb })}</button>
         ${error && html`<span class="error" role="alert">${textOf(error)}</span>`}
       </div>`;
   return html`

@@ -1,6 +1,6 @@
 /**
- * AI on the page. `settings/` is where it runs and which models are there, `conversation/` the chats with the assistant,
- * `streams.ts` hears what is being written.
+ * AI on the page: `settings/` is where it runs, `conversation/` the chats with the assistant, `extracted/` the text of
+ * pictures and voices, `writing/` translations, summaries, drafts, and what is to be done.
  */
 import { assistance } from '../chat/assistance.ts';
 import { followModels } from '../shell/ai-models.ts';
@@ -12,7 +12,10 @@ import { setUpStatusBar } from './conversation/status-bar.ts';
 import { setUpExtracted } from './extracted/extracted.ts';
 import { setUpAiSettings } from './settings/dialog.ts';
 import { followStreams } from './streams.ts';
-import { setUpWriting } from './writing/writing.ts';
+import { setUpCompose } from './writing/compose.ts';
+import { setUpSummary } from './writing/summary.ts';
+import { setUpTranslation } from './writing/translation.ts';
+import { setUpWork } from './writing/work.ts';
 
 export function setUpAssistant() {
   followStreams();
@@ -20,9 +23,13 @@ export function setUpAssistant() {
   setUpAiSettings();
   setUpAiChats();
   setUpStatusBar();
-  setUpAnswers(document.getElementById('messages')!);
-  setUpExtracted(document.getElementById('messages')!);
-  setUpWriting(document.getElementById('messages')!);
+  const timeline = document.getElementById('messages')!;
+  setUpAnswers(timeline);
+  setUpExtracted(timeline);
+  setUpTranslation(timeline);
+  setUpWork(timeline);
+  setUpSummary();
+  setUpCompose();
   setUpNext();
   assistance.ask = () => askAssistant();
 }

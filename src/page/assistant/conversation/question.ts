@@ -33,9 +33,12 @@ let isResumed = false;
 /** It writes, and it finds what to write about. */
 export const canAnswer = (): boolean => aiUsable('gen') && aiUsable('embed');
 
+const lastTextIn = (chatId: string) =>
+  findChat(chatId)?.messages?.findLast(({ kind, deleted }) => kind === 'text' && !deleted);
+
 /** It stands in its chat, and nothing has answered it yet. */
 export function isOpen({ chatId, text }: Question): boolean {
-  const last = findChat(chatId)?.messages?.findLast(({ kind, deleted }) => kind === 'text' && !deleted);
+  const last = lastTextIn(chatId);
   return !!last?.out && text.startsWith(last.text); // a very long one is cut
 }
 
@@ -43,7 +46,7 @@ export function isOpen({ chatId, text }: Question): boolean {
 export function failureIn(chatId: string): { text: string; error: string } | undefined {
   const { waiting, failed } = questions;
   if (!isResumed || failed.has(chatId) || waiting?.chatId === chatId) return failed.get(chatId);
-  const last = findChat(chatId)?.messages?.findLast(({ kind, deleted }) => kind === 'text' && !deleted);
+  const last = lastTextIn(chatId);
   return last?.out ? { text: last.text, error: 'ai.notAnswered' } : undefined;
 }
 

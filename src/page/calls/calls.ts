@@ -1,10 +1,10 @@
 /** Voice and video calls with one colleague. Here the call is joined to the page; without a back end there are none. */
 import type { CallLog } from '../../shared/messages/kinds.ts';
 import type { TextKey } from '../../shared/texts.ts';
+import { interruptVoice } from '../chat/composer/voice-recorder.ts';
+import { thenWrite } from '../chat/composer/writing.ts';
 import { openChat, seeChat } from '../chat/open.ts';
 import { pushSentMessages } from '../chat/sent.ts';
-import { interruptVoice } from '../chat/voice-recorder.ts';
-import { thenWrite } from '../chat/writing.ts';
 import { isPerson } from '../people.ts';
 import { listen } from '../shell/events.ts';
 import { setRail } from '../shell/modes.ts';

@@ -1,7 +1,7 @@
 /** The running call on the page: the bar with its buttons, the stage with the pictures, and the sound. */
 
 import type { TextKey } from '../../shared/texts.ts';
-import { focusComposer } from '../chat/writing.ts';
+import { focusComposer } from '../chat/composer/writing.ts';
 import { findChat, state, stateChanged } from '../state.ts';
 import { fmtCallDur } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';

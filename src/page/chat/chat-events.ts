@@ -16,11 +16,11 @@ import {
 } from '../state.ts';
 import { textGone } from './assistance.ts';
 import { redrawBlocks } from './blocks.ts';
+import { leaveMessage } from './composer/writing.ts';
 import { messageById } from './log.ts';
 import { updatePinBar } from './pins.ts';
 import { refreshAfterChange, refreshBubble, updateMessageDom } from './timeline.ts';
 import { silenceVoice } from './voice-player.ts';
-import { leaveMessage } from './writing.ts';
 
 export function followChats() {
   followMembership();

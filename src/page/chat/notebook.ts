@@ -14,7 +14,7 @@ import { type Html, html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
 import { typed } from '../ui/typed.ts';
-import { drafts } from './drafts.ts';
+import { drafts } from './composer/drafts.ts';
 import { pushSentMessages } from './sent.ts';
 import './notebook.css';
 

@@ -3,7 +3,8 @@ import { isNoteChat } from '../../shared/messages/chats.ts';
 import { setRailNow, shownNow } from '../shell/modes.ts';
 import { API, activeChat, answerOf, type ChatRecord, findChat, state, stateChanged } from '../state.ts';
 import { everyFrame } from '../ui/on.ts';
-import { leaveComposer } from './composer.ts';
+import { leaveComposer } from './composer/composer.ts';
+import { focusComposer, restoreDraft } from './composer/writing.ts';
 import { foldTexts } from './format.ts';
 import { refreshNotes } from './own-chats.ts';
 import { updatePinBar } from './pins.ts';
@@ -12,7 +13,6 @@ import { type Place, placeNow } from './scroll.ts';
 import { closeMsgSearch } from './search-in-chat.ts';
 import { fillTimeline, goBackTo, renderMessages } from './timeline.ts';
 import { stopVoicePlayback } from './voice-player.ts';
-import { focusComposer, restoreDraft } from './writing.ts';
 
 /** Notes and the assistant's chats have screens of their own, beside the one of the chats with colleagues. */
 const isApart = (chat: ChatRecord | undefined) => chat?.kind === 'note' || chat?.kind === 'assistant';

@@ -5,11 +5,11 @@ import { icon, iconButton } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
+import { focusComposer } from './composer/writing.ts';
 import { messageById } from './log.ts';
 import { previewText } from './preview.ts';
 import { pushSentMessages } from './sent.ts';
 import { findMessage } from './timeline.ts';
-import { focusComposer } from './writing.ts';
 
 const bar = () => document.getElementById('pinBar')!;
 

@@ -1,7 +1,7 @@
 import { API, answerOf } from '../state.ts';
 import type { Place } from '../ui/menu.ts';
 import { t } from '../ui/texts.ts';
-import { openEmojiGrid } from './emoji.ts';
+import { openEmojiGrid } from './composer/emoji.ts';
 import { pushSentMessages } from './sent.ts';
 
 const QUICK_REACTIONS = ['👍', '❤️', '😂', '😮', '😢', '🙏', '🎉', '👏'];

@@ -7,9 +7,9 @@ import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { typed } from '../ui/typed.ts';
+import { focusComposer } from './composer/writing.ts';
 import { isFoldedAway } from './format.ts';
 import { findMessage, showWhole } from './timeline.ts';
-import { focusComposer } from './writing.ts';
 import './search-in-chat.css';
 
 const WAIT_MS = 200;

@@ -1,8 +1,8 @@
 /** Helps to write what stands in the composer. The user reads it there and sends it, or doesn't. */
 import { keysOf } from '../../../shared/keys.ts';
 import { assistance } from '../../chat/assistance.ts';
+import { composerText, field, insertAtEnd, updateComposerContext } from '../../chat/composer/writing.ts';
 import { aiNeeded } from '../../chat/menus/ai.ts';
-import { composerText, field, insertAtEnd, updateComposerContext } from '../../chat/writing.ts';
 import { hasColleagues } from '../../people.ts';
 import { aiCloudBadge, aiUsable } from '../../shell/ai-readiness.ts';
 import { API, activeChat, type ChatRecord, quietly } from '../../state.ts';

@@ -8,6 +8,7 @@ import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { assistance, textGone } from '../assistance.ts';
+import { leaveMessage, setReply, startEdit } from '../composer/writing.ts';
 import { openRemindModal } from '../dialogs/remind.ts';
 import { shelf } from '../documents.ts';
 import { openForwardModal } from '../forward.ts';
@@ -18,7 +19,6 @@ import { showInLibrary } from '../sheet.ts';
 import { refreshAfterChange } from '../timeline.ts';
 import { albumOf } from '../units.ts';
 import { silenceVoice } from '../voice-player.ts';
-import { leaveMessage, setReply, startEdit } from '../writing.ts';
 import { aiNeeded } from './ai.ts';
 import { MESSAGE_MENU, type MessageEntry, shownEntries } from './rules.ts';
 

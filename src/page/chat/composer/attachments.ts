@@ -1,16 +1,16 @@
 /** Files on their way into a chat: chosen, dropped anywhere on the window, or pasted. */
-import { WITH_FOLDER } from '../../shared/bridge/drop.ts';
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import type { TextKey } from '../../shared/texts.ts';
-import { takesFiles } from '../people.ts';
-import { API, findChat, quietly, state } from '../state.ts';
-import { html } from '../ui/html.ts';
-import { icon } from '../ui/icons.ts';
-import { render } from '../ui/render.ts';
-import { t } from '../ui/texts.ts';
-import { appToast, toastWhile } from '../ui/toast.ts';
-import { isChatSeen } from './reading.ts';
-import { pushSentMessages } from './sent.ts';
+import { WITH_FOLDER } from '../../../shared/bridge/drop.ts';
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import type { TextKey } from '../../../shared/texts.ts';
+import { takesFiles } from '../../people.ts';
+import { API, findChat, quietly, state } from '../../state.ts';
+import { html } from '../../ui/html.ts';
+import { icon } from '../../ui/icons.ts';
+import { render } from '../../ui/render.ts';
+import { t } from '../../ui/texts.ts';
+import { appToast, toastWhile } from '../../ui/toast.ts';
+import { isChatSeen } from '../reading.ts';
+import { pushSentMessages } from '../sent.ts';
 import { whileAttaching } from './writing.ts';
 
 /** Shows what was sent, and says so when something of it wasn't. */

@@ -1,18 +1,18 @@
 /** The text being written in the composer, and what it answers or changes. */
-import type { ReplyDraft } from '../../shared/bridge/messages.ts';
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { takesFiles, writerOf } from '../people.ts';
-import { API, activeChat, type ChatRecord, quietly, state } from '../state.ts';
-import { html } from '../ui/html.ts';
-import { type IconName, icon, iconButton } from '../ui/icons.ts';
-import { render } from '../ui/render.ts';
-import { t } from '../ui/texts.ts';
-import { typed } from '../ui/typed.ts';
-import { assistance } from './assistance.ts';
+import type { ReplyDraft } from '../../../shared/bridge/messages.ts';
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { takesFiles, writerOf } from '../../people.ts';
+import { API, activeChat, type ChatRecord, quietly, state } from '../../state.ts';
+import { html } from '../../ui/html.ts';
+import { type IconName, icon, iconButton } from '../../ui/icons.ts';
+import { render } from '../../ui/render.ts';
+import { t } from '../../ui/texts.ts';
+import { typed } from '../../ui/typed.ts';
+import { assistance } from '../assistance.ts';
+import { messageById } from '../log.ts';
+import { previewText } from '../preview.ts';
 import { drafts } from './drafts.ts';
-import { messageById } from './log.ts';
 import { updateMentions } from './mention-list.ts';
-import { previewText } from './preview.ts';
 
 /** What the next message answers, or which own message is being changed; never both. */
 export const writing = {

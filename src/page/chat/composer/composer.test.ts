@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Locator, Page } from 'playwright-core';
-import { openScripted } from '../../../test/kit/demo.ts';
-import { eventually } from '../../../test/kit/eventually.ts';
-import { withoutBrowser } from '../../../test/kit/page.ts';
-import { WITH_FOLDER } from '../../shared/bridge/drop.ts';
+import { openScripted } from '../../../../test/kit/demo.ts';
+import { eventually } from '../../../../test/kit/eventually.ts';
+import { withoutBrowser } from '../../../../test/kit/page.ts';
+import { WITH_FOLDER } from '../../../shared/bridge/drop.ts';
 
 declare const talvero: any;
 declare const calls: any[];

@@ -1,13 +1,13 @@
 /** What happens to the composer's text when it is sent. A text that couldn't be sent comes back. */
-import { isPerson } from '../people.ts';
-import { API, activeChat, type ChatRecord, quietly, state } from '../state.ts';
-import { confirmModal } from '../ui/dialogs.ts';
-import { t } from '../ui/texts.ts';
-import { appToast } from '../ui/toast.ts';
-import { assistance } from './assistance.ts';
-import { messageById } from './log.ts';
+import { isPerson } from '../../people.ts';
+import { API, activeChat, type ChatRecord, quietly, state } from '../../state.ts';
+import { confirmModal } from '../../ui/dialogs.ts';
+import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
+import { assistance } from '../assistance.ts';
+import { messageById } from '../log.ts';
+import { pushSentMessages } from '../sent.ts';
 import { collectMentions } from './mentions.ts';
-import { pushSentMessages } from './sent.ts';
 import {
   clearEdit,
   clearReply,

@@ -1,5 +1,5 @@
 /** Unsent texts by chat. They outlive the page, and the window. */
-import { recallValue, remember } from '../ui/storage.ts';
+import { recallValue, remember } from '../../ui/storage.ts';
 
 const STORED = 'talvero-drafts';
 

@@ -1,10 +1,10 @@
 /** Mentions while they are written: the list that completes a trailing "@" word, and the colour of whole names. */
-import { avatar, colorOf } from '../people.ts';
-import { activeChat, state } from '../state.ts';
-import { html } from '../ui/html.ts';
-import { render } from '../ui/render.ts';
-import { t } from '../ui/texts.ts';
-import { mentionsOf } from './format.ts';
+import { avatar, colorOf } from '../../people.ts';
+import { activeChat, state } from '../../state.ts';
+import { html } from '../../ui/html.ts';
+import { render } from '../../ui/render.ts';
+import { t } from '../../ui/texts.ts';
+import { mentionsOf } from '../format.ts';
 import { mentionChoices, splitMentions } from './mentions.ts';
 
 const list = () => document.getElementById('mentionPop')!;

@@ -1,7 +1,7 @@
 /** Finds the people that a text of a group names with "@". */
 
-import { fold } from '../../shared/fold.ts';
-import type { GroupMember } from '../../shared/people.ts';
+import { fold } from '../../../shared/fold.ts';
+import type { GroupMember } from '../../../shared/people.ts';
 
 const UNFINISHED = /@([^\s@]*)$/;
 

@@ -1,8 +1,8 @@
 /** The emoji panel of the composer, and the grid it shares with the reaction picker. */
-import { html } from '../ui/html.ts';
-import { openPopup, type Place, type Popup } from '../ui/menu.ts';
-import { on } from '../ui/on.ts';
-import { t } from '../ui/texts.ts';
+import { html } from '../../ui/html.ts';
+import { openPopup, type Place, type Popup } from '../../ui/menu.ts';
+import { on } from '../../ui/on.ts';
+import { t } from '../../ui/texts.ts';
 import { insertAtEnd } from './writing.ts';
 
 const EMOJIS = (

@@ -1,16 +1,16 @@
 /** The one recorder of the page. */
-import { API, activeChat, quietly, state } from '../state.ts';
-import { openMicrophone } from '../ui/devices.ts';
-import { fmtCallDur } from '../ui/format.ts';
-import { html } from '../ui/html.ts';
-import { iconButton } from '../ui/icons.ts';
-import { stopStream } from '../ui/media.ts';
-import { render } from '../ui/render.ts';
-import { t } from '../ui/texts.ts';
-import { appToast } from '../ui/toast.ts';
-import { isChatSeen } from './reading.ts';
-import { pushSentMessages } from './sent.ts';
-import { stopVoicePlayback } from './voice-player.ts';
+import { API, activeChat, quietly, state } from '../../state.ts';
+import { openMicrophone } from '../../ui/devices.ts';
+import { fmtCallDur } from '../../ui/format.ts';
+import { html } from '../../ui/html.ts';
+import { iconButton } from '../../ui/icons.ts';
+import { stopStream } from '../../ui/media.ts';
+import { render } from '../../ui/render.ts';
+import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
+import { isChatSeen } from '../reading.ts';
+import { pushSentMessages } from '../sent.ts';
+import { stopVoicePlayback } from '../voice-player.ts';
 import { canRecordVoice, composerText, focusComposer } from './writing.ts';
 
 interface Recording {

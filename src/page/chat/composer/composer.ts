@@ -1,20 +1,20 @@
 /** The strip under the timeline: what is written, and the buttons that add to it, send or record. */
-import { listen } from '../shell/events.ts';
-import { modeChanged } from '../shell/modes.ts';
-import { API, activeChat, drawWithState, isDemo, state } from '../state.ts';
-import { html } from '../ui/html.ts';
-import { on } from '../ui/on.ts';
-import { render } from '../ui/render.ts';
-import { t } from '../ui/texts.ts';
-import { tellDemo } from '../ui/toast.ts';
-import { assistance } from './assistance.ts';
+import { listen } from '../../shell/events.ts';
+import { modeChanged } from '../../shell/modes.ts';
+import { API, activeChat, drawWithState, isDemo, state } from '../../state.ts';
+import { html } from '../../ui/html.ts';
+import { on } from '../../ui/on.ts';
+import { render } from '../../ui/render.ts';
+import { t } from '../../ui/texts.ts';
+import { tellDemo } from '../../ui/toast.ts';
+import { assistance } from '../assistance.ts';
+import { openTaskModal } from '../dialogs/task.ts';
+import { isChatSeen } from '../reading.ts';
 import { attachFiles, pasteFiles } from './attachments.ts';
-import { openTaskModal } from './dialogs/task.ts';
 import { setUpDrafts } from './drafts.ts';
 import { toggleEmojiPanel } from './emoji.ts';
 import { hideMentionList } from './mention-list.ts';
 import { unfinishedMention } from './mentions.ts';
-import { isChatSeen } from './reading.ts';
 import { sendMessage } from './send.ts';
 import { interruptVoice, startVoiceRecording, stopVoiceRecording } from './voice-recorder.ts';
 import {

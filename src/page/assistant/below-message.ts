@@ -1,7 +1,7 @@
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { addBlock, textGone } from '../chat/assistance.ts';
-import { rowOf } from '../chat/blocks.ts';
 import { messageById } from '../chat/log.ts';
+import { rowOf } from '../chat/timeline/blocks.ts';
 import { activeChat } from '../state.ts';
 import { type Html, html } from '../ui/html.ts';
 import { type IconName, icon } from '../ui/icons.ts';

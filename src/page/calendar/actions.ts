@@ -1,7 +1,8 @@
 /** What can be done in the calendar, by click, key or menu. */
-import { openChatAtMessage } from '../chat/actions.ts';
+
 import { openEventModal } from '../chat/dialogs/event.ts';
 import { openChat } from '../chat/open.ts';
+import { openChatAtMessage } from '../chat/timeline/actions.ts';
 import { setRail } from '../shell/modes.ts';
 import { API, findChat } from '../state.ts';
 import { askModal, confirmModal } from '../ui/dialogs.ts';

@@ -15,11 +15,11 @@ import {
   stateChanged,
 } from '../state.ts';
 import { textGone } from './assistance.ts';
-import { redrawBlocks } from './blocks.ts';
 import { leaveMessage } from './composer/writing.ts';
 import { messageById } from './log.ts';
 import { updatePinBar } from './pins.ts';
-import { refreshAfterChange, refreshBubble, updateMessageDom } from './timeline.ts';
+import { redrawBlocks } from './timeline/blocks.ts';
+import { refreshAfterChange, refreshBubble, updateMessageDom } from './timeline/timeline.ts';
 import { silenceVoice } from './voice-player.ts';
 
 export function followChats() {

@@ -9,8 +9,8 @@ import { t } from '../ui/texts.ts';
 import { openChatMenu } from './menus/chat.ts';
 import { hasChatMenu } from './menus/rules.ts';
 import { isPanelOpen, toggleRightPanel } from './panel/panel.ts';
-import { toggleMsgSearch } from './search-in-chat.ts';
 import { statusNow } from './standing.ts';
+import { toggleMsgSearch } from './timeline/search-in-chat.ts';
 import './header.css';
 
 const element = (id: string) => document.getElementById(id)!;

@@ -18,13 +18,13 @@ import {
 } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { render } from '../ui/render.ts';
-import { redrawBlocks, rowOf } from './blocks.ts';
 import { downloadText, percentOf } from './cards/file.ts';
 import { messageById } from './log.ts';
 import { closeChat } from './open.ts';
 import { previewText } from './preview.ts';
 import { areMessagesSeen, markSeen } from './reading.ts';
-import { appendMessage, insertMessage, refreshBubble } from './timeline.ts';
+import { redrawBlocks, rowOf } from './timeline/blocks.ts';
+import { appendMessage, insertMessage, refreshBubble } from './timeline/timeline.ts';
 
 /** Called once, before the page reads its lists. */
 export function startLiveUpdates() {

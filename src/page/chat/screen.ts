@@ -14,7 +14,7 @@ import { searchChats, setUpChatList } from './list.ts';
 import { seeChat } from './open.ts';
 import { setUpPinBar } from './pins.ts';
 import { updateGlobalSearch } from './search.ts';
-import { setUpTimeline } from './timeline.ts';
+import { setUpTimeline } from './timeline/timeline.ts';
 import './screen.css';
 
 export function setUpChatScreen() {

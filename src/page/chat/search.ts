@@ -16,7 +16,7 @@ import { isListShown } from './list.ts';
 import { openChat } from './open.ts';
 import { refreshNotes } from './own-chats.ts';
 import { previewText } from './preview.ts';
-import { findMessage } from './timeline.ts';
+import { findMessage } from './timeline/timeline.ts';
 
 const WAIT_MS = 200;
 const MAX_HITS = 30;

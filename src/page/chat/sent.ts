@@ -3,7 +3,7 @@ import { activeChat, findChat, messageChanged, quietly, stateChanged } from '../
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 import { messageById } from './log.ts';
-import { appendMessage, renderMessages } from './timeline.ts';
+import { appendMessage, renderMessages } from './timeline/timeline.ts';
 
 /**
  * Takes messages that this device has just made into their chats: loaded list, preview, timeline, chat list.

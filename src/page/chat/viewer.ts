@@ -12,7 +12,7 @@ import { openOutside } from './files.ts';
 import { albumPhotos, messageById } from './log.ts';
 import { openMessageMenu } from './menus/message.ts';
 import { photosOf } from './panel/collections.ts';
-import { jumpToMsg } from './timeline.ts';
+import { jumpToMsg } from './timeline/timeline.ts';
 import './viewer.css';
 
 let shown: { chatId: string; ids: string[]; index: number; layer: Layer } | null = null;

@@ -1,9 +1,9 @@
 /** The details of one task, where each field is changed in its place. */
 import { TASK_PRIORITIES, type TaskPriority, type TaskStatus } from '../../shared/messages/kinds.ts';
 import { MAX_DESCRIPTION, MAX_TITLE } from '../../shared/messages/tasks.ts';
-import { openChatAtMessage } from '../chat/actions.ts';
 import { statusChip, statusLabel } from '../chat/cards/task.ts';
 import { assigneesOf } from '../chat/dialogs/task.ts';
+import { openChatAtMessage } from '../chat/timeline/actions.ts';
 import { chatNameOf } from '../people.ts';
 import { findChat } from '../state.ts';
 import { segments } from '../ui/controls.ts';

@@ -2,10 +2,10 @@
 import { openDay } from '../calendar/actions.ts';
 import { dayOf, startOf } from '../calendar/days.ts';
 import { refreshEvents } from '../calendar/events.ts';
-import { openChatAtMessage } from '../chat/actions.ts';
 import { invite } from '../chat/invite.ts';
 import { openAllChats } from '../chat/list.ts';
 import { openChat } from '../chat/open.ts';
+import { openChatAtMessage } from '../chat/timeline/actions.ts';
 import { addScreen } from '../shell/modes.ts';
 import { state, stateChanged } from '../state.ts';
 import { refreshTasks } from '../tasks/all-tasks.ts';

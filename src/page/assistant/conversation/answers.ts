@@ -1,12 +1,12 @@
 /** What can be pressed under an answer. */
 import type { AiSource } from '../../../shared/assistant.ts';
 import { SELF_CHAT_ID } from '../../../shared/messages/chats.ts';
-import { openChatAtMessage } from '../../chat/actions.ts';
 import { addBlock } from '../../chat/assistance.ts';
 import { thenWrite } from '../../chat/composer/writing.ts';
 import { openTaskModal } from '../../chat/dialogs/task.ts';
 import { shelf } from '../../chat/documents.ts';
 import { messageById } from '../../chat/log.ts';
+import { openChatAtMessage } from '../../chat/timeline/actions.ts';
 import { locLabel } from '../../content/locations.ts';
 import { panels } from '../../documents/panels.ts';
 import { setRail } from '../../shell/modes.ts';

@@ -1,8 +1,8 @@
 /** What comes at the end of a chat with the assistant: a welcome, the answer being written, or why there is none. */
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { thenWrite } from '../../chat/composer/writing.ts';
-import { mdFormat } from '../../chat/format.ts';
-import { dayHtml, isShown } from '../../chat/units.ts';
+import { mdFormat } from '../../chat/timeline/format.ts';
+import { dayHtml, isShown } from '../../chat/timeline/units.ts';
 import { colorOf } from '../../people.ts';
 import { activeChat, type ChatRecord, drawWithState } from '../../state.ts';
 import { emptyState } from '../../ui/empty.ts';

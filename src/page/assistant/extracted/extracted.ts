@@ -5,7 +5,7 @@ import { keep } from '../../../shared/maps.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { assistance } from '../../chat/assistance.ts';
 import { thenWrite } from '../../chat/composer/writing.ts';
-import { refreshBubble } from '../../chat/timeline.ts';
+import { refreshBubble } from '../../chat/timeline/timeline.ts';
 import { aiState } from '../../shell/ai-readiness.ts';
 import { API, quietly } from '../../state.ts';
 import { copyText } from '../../ui/copy.ts';

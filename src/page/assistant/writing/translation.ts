@@ -4,7 +4,7 @@ import { keep } from '../../../shared/maps.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { assistance } from '../../chat/assistance.ts';
 import { thenWrite } from '../../chat/composer/writing.ts';
-import { refreshBubble } from '../../chat/timeline.ts';
+import { refreshBubble } from '../../chat/timeline/timeline.ts';
 import { aiCloudBadge } from '../../shell/ai-readiness.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { iconButton } from '../../ui/icons.ts';

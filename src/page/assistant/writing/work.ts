@@ -7,7 +7,7 @@ import { messageAppended } from '../../chat/assistance.ts';
 import { thenWrite } from '../../chat/composer/writing.ts';
 import { openEventModal } from '../../chat/dialogs/event.ts';
 import { openTaskModal } from '../../chat/dialogs/task.ts';
-import { refreshBubble } from '../../chat/timeline.ts';
+import { refreshBubble } from '../../chat/timeline/timeline.ts';
 import { timeOf } from '../../content/document-ai/work-items.ts';
 import { hasColleagues } from '../../people.ts';
 import { aiCloudBadge, aiState, aiUsable } from '../../shell/ai-readiness.ts';

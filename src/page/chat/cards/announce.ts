@@ -5,8 +5,8 @@ import { findChat } from '../../state.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
-import { renderText } from '../format.ts';
 import { messagesAbout } from '../log.ts';
+import { renderText } from '../timeline/format.ts';
 import { slipFoot } from './parts.ts';
 
 export function announceCardHtml(message: Message<'announce'>, meta: Html): Html {

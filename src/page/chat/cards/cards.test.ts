@@ -8,7 +8,7 @@ const { bubbleHtml } = await import('./index.ts');
 const { stateIcon } = await import('./parts.ts');
 const { allTasks } = await import('./service.ts');
 const { taskStateOf } = await import('./task.ts');
-const { unitsHtml, buildRenderUnits } = await import('../units.ts');
+const { unitsHtml, buildRenderUnits } = await import('../timeline/units.ts');
 const { state } = await import('../../state.ts');
 
 let count = 0;

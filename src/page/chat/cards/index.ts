@@ -3,7 +3,7 @@ import type { DrawnKind, Message, MessageKind, StoredMessage } from '../../../sh
 import { type Html, html } from '../../ui/html.ts';
 import { t } from '../../ui/texts.ts';
 import { blocksUnder } from '../assistance.ts';
-import { renderText } from '../format.ts';
+import { renderText } from '../timeline/format.ts';
 import { announceCardHtml } from './announce.ts';
 import { eventCardHtml } from './event.ts';
 import { fileCardHtml, photoCardHtml } from './file.ts';

@@ -4,7 +4,7 @@ import { activeChat, state } from '../../state.ts';
 import { html } from '../../ui/html.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
-import { mentionsOf } from '../format.ts';
+import { mentionsOf } from '../timeline/format.ts';
 import { mentionChoices, splitMentions } from './mentions.ts';
 
 const list = () => document.getElementById('mentionPop')!;

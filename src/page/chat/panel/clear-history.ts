@@ -4,7 +4,7 @@ import { confirmModal } from '../../ui/dialogs.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { updatePinBar } from '../pins.ts';
-import { renderMessages } from '../timeline.ts';
+import { renderMessages } from '../timeline/timeline.ts';
 import { stopVoicePlayback } from '../voice-player.ts';
 
 /** What colleagues may wait for, and the user would see nowhere any more. */

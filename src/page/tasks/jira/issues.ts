@@ -8,7 +8,7 @@ import type {
   JiraResult,
 } from '../../../shared/jira.ts';
 import type { TextKey } from '../../../shared/texts.ts';
-import { setKnownIssues } from '../../chat/issue-keys.ts';
+import { setKnownIssues } from '../../chat/timeline/issue-keys.ts';
 import { API, quietly, stateChanged } from '../../state.ts';
 import { signal } from '../../ui/signal.ts';
 import { t } from '../../ui/texts.ts';

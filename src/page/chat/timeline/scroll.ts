@@ -2,7 +2,7 @@
  * Where the timeline stands: at its end, at a message that was searched for, or where the user has scrolled to. There it
  * stays while pictures arrive, cards grow and rows are drawn.
  */
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { drawnRows, rowOf, rowWith } from './blocks.ts';
 
 /** While the end is in sight, it stays so: when a picture arrives, a card grows or the composer needs room. */

@@ -2,12 +2,12 @@
  * The timeline's rows stand in blocks, and only the blocks near what is seen have any: the others keep their height.
  * So a history costs the same however long it is.
  */
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { activeChat, type ChatRecord } from '../state.ts';
-import { dayLabel } from '../ui/format.ts';
-import { html } from '../ui/html.ts';
-import { append, render } from '../ui/render.ts';
-import { messageById } from './log.ts';
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { activeChat, type ChatRecord } from '../../state.ts';
+import { dayLabel } from '../../ui/format.ts';
+import { html } from '../../ui/html.ts';
+import { append, render } from '../../ui/render.ts';
+import { messageById } from '../log.ts';
 import { buildRenderUnits, isShown, unitsHtml } from './units.ts';
 
 /** Pixels above and below the view within which rows are drawn. */

@@ -1,25 +1,25 @@
 /** The controls on message cards. Whatever can be pressed in the timeline stands in one table here. */
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { setRail } from '../shell/modes.ts';
-import { API, activeChat, answerOf, type ChatRecord, findChat, state } from '../state.ts';
-import { copyText } from '../ui/copy.ts';
-import { safeUrl } from '../ui/html.ts';
-import { on } from '../ui/on.ts';
-import { t } from '../ui/texts.ts';
-import { appToast } from '../ui/toast.ts';
-import { answersTo } from './cards/event.ts';
-import { answerEvent } from './event-answers.ts';
-import { type FileAction, runFileAction } from './files.ts';
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { setRail } from '../../shell/modes.ts';
+import { API, activeChat, answerOf, type ChatRecord, findChat, state } from '../../state.ts';
+import { copyText } from '../../ui/copy.ts';
+import { safeUrl } from '../../ui/html.ts';
+import { on } from '../../ui/on.ts';
+import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
+import { answersTo } from '../cards/event.ts';
+import { answerEvent } from '../event-answers.ts';
+import { type FileAction, runFileAction } from '../files.ts';
+import { messageById, subjectMessage } from '../log.ts';
+import { showSeenList, showUnseenDialog } from '../menus/seen.ts';
+import { openChat } from '../open.ts';
+import { sendReaction } from '../reactions.ts';
+import { pushSentMessages } from '../sent.ts';
+import { tryOpenFileSheet } from '../sheet.ts';
+import { openImageLightbox } from '../viewer.ts';
+import { playVoice } from '../voice-player.ts';
 import { codeIn } from './format.ts';
-import { messageById, subjectMessage } from './log.ts';
-import { showSeenList, showUnseenDialog } from './menus/seen.ts';
-import { openChat } from './open.ts';
-import { sendReaction } from './reactions.ts';
-import { pushSentMessages } from './sent.ts';
-import { tryOpenFileSheet } from './sheet.ts';
 import { findMessage, showWhole } from './timeline.ts';
-import { openImageLightbox } from './viewer.ts';
-import { playVoice } from './voice-player.ts';
 
 type Press = (chat: ChatRecord, data: DOMStringMap, element: HTMLElement) => unknown;
 

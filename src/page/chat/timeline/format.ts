@@ -1,11 +1,11 @@
 /** Message text as markup: code, quotes, bold, links, mentions and issue keys. */
-import { cut } from '../../shared/cut.ts';
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { LINK, withoutEnd } from '../../shared/messages/links.ts';
-import { type ChatRecord, findChat } from '../state.ts';
-import { type Html, html, safeUrl } from '../ui/html.ts';
-import { iconButton } from '../ui/icons.ts';
-import { t } from '../ui/texts.ts';
+import { cut } from '../../../shared/cut.ts';
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { LINK, withoutEnd } from '../../../shared/messages/links.ts';
+import { type ChatRecord, findChat } from '../../state.ts';
+import { type Html, html, safeUrl } from '../../ui/html.ts';
+import { iconButton } from '../../ui/icons.ts';
+import { t } from '../../ui/texts.ts';
 import { issueKeyAt, knownIssue } from './issue-keys.ts';
 
 /** What can be mentioned in a chat, as it stands in the text. */

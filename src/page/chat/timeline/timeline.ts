@@ -2,15 +2,18 @@
  * The scrolling column of the open chat. The newest loaded messages are drawn at first; the others follow, from memory
  * and then from the back end, as the user scrolls up.
  */
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { API, activeChat, answerOf, type ChatRecord } from '../state.ts';
-import { dayLabel } from '../ui/format.ts';
-import { html } from '../ui/html.ts';
-import { everyFrame, on } from '../ui/on.ts';
-import { append, render, replace } from '../ui/render.ts';
-import { t } from '../ui/texts.ts';
-import { appToast } from '../ui/toast.ts';
-import { messageAppended } from './assistance.ts';
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { API, activeChat, answerOf, type ChatRecord } from '../../state.ts';
+import { dayLabel } from '../../ui/format.ts';
+import { html } from '../../ui/html.ts';
+import { everyFrame, on } from '../../ui/on.ts';
+import { append, render, replace } from '../../ui/render.ts';
+import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
+import { messageAppended } from '../assistance.ts';
+import { keepRoom, previewUrl } from '../cards/file.ts';
+import { metaHtml } from '../cards/parts.ts';
+import { albumPhotos, messageById, messagesAbout, refOf, subjectMessage } from '../log.ts';
 import {
   clearBlocks,
   DRAWN_AHEAD,
@@ -26,11 +29,8 @@ import {
   rowWith,
   watchBlocks,
 } from './blocks.ts';
-import { keepRoom, previewUrl } from './cards/file.ts';
-import { metaHtml } from './cards/parts.ts';
 import { unfoldText } from './format.ts';
 import { keysChanged } from './issue-keys.ts';
-import { albumPhotos, messageById, messagesAbout, refOf, subjectMessage } from './log.ts';
 import {
   bringToMiddle,
   followEnd,

@@ -1,12 +1,12 @@
 /** What stands in the timeline: messages, albums and the days between them. */
-import { type Message, type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
-import { senderOf } from '../people.ts';
-import type { ChatRecord } from '../state.ts';
-import { dayLabel } from '../ui/format.ts';
-import { type Html, html } from '../ui/html.ts';
-import { albumCardHtml } from './cards/album.ts';
-import { bubbleHtml } from './cards/index.ts';
-import { albumPhotos } from './log.ts';
+import { type Message, type StoredMessage, traitsOf } from '../../../shared/messages/kinds.ts';
+import { senderOf } from '../../people.ts';
+import type { ChatRecord } from '../../state.ts';
+import { dayLabel } from '../../ui/format.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { albumCardHtml } from '../cards/album.ts';
+import { bubbleHtml } from '../cards/index.ts';
+import { albumPhotos } from '../log.ts';
 
 type Album = readonly Message<'image'>[];
 /** A message, or the pictures of an album, oldest first. */

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import '../../../test/kit/page-texts.ts';
-import { effort } from '../../../test/kit/process-costs.ts';
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import '../../../../test/kit/page-texts.ts';
+import { effort } from '../../../../test/kit/process-costs.ts';
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 
 const { codeIn, foldTexts, mdFormat, mentionsOf, renderText, unfoldText } = await import('./format.ts');
 const { setKnownIssues } = await import('./issue-keys.ts');

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
-import { openScripted } from '../../../test/kit/demo.ts';
-import { eventually } from '../../../test/kit/eventually.ts';
-import { withoutBrowser } from '../../../test/kit/page.ts';
+import { openScripted } from '../../../../test/kit/demo.ts';
+import { eventually } from '../../../../test/kit/eventually.ts';
+import { withoutBrowser } from '../../../../test/kit/page.ts';
 
 declare const talvero: any;
 declare const log: any[];

@@ -1,5 +1,5 @@
 /** Keys of the issue tracker in message texts, such as "KHO-12". */
-import { signal } from '../ui/signal.ts';
+import { signal } from '../../ui/signal.ts';
 
 interface KnownIssue {
   key: string;

@@ -1,13 +1,13 @@
 /** Search in the open chat, in the bar `#msgSearch`. */
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { API, activeChat, answerOf, type ChatRecord } from '../state.ts';
-import { html } from '../ui/html.ts';
-import { type IconName, icon, iconButton } from '../ui/icons.ts';
-import { on } from '../ui/on.ts';
-import { render } from '../ui/render.ts';
-import { t } from '../ui/texts.ts';
-import { typed } from '../ui/typed.ts';
-import { focusComposer } from './composer/writing.ts';
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { API, activeChat, answerOf, type ChatRecord } from '../../state.ts';
+import { html } from '../../ui/html.ts';
+import { type IconName, icon, iconButton } from '../../ui/icons.ts';
+import { on } from '../../ui/on.ts';
+import { render } from '../../ui/render.ts';
+import { t } from '../../ui/texts.ts';
+import { typed } from '../../ui/typed.ts';
+import { focusComposer } from '../composer/writing.ts';
 import { isFoldedAway } from './format.ts';
 import { findMessage, showWhole } from './timeline.ts';
 import './search-in-chat.css';

@@ -6,7 +6,7 @@ import { askDialog } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
-import { sortedChats } from './order.ts';
+import { sortedChats } from './list/order.ts';
 import { pushSentMessages } from './sent.ts';
 import { standingOf } from './standing.ts';
 import './forward.css';

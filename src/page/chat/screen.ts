@@ -6,14 +6,14 @@ import { html } from '../ui/html.ts';
 import { openMenu } from '../ui/menu.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
-import { connectByIp } from './connect-by-ip.ts';
-import { setUpEmptyChat } from './empty-chat.ts';
 import { openGroupModal } from './groups/members.ts';
 import { setUpChatHeader } from './header.ts';
-import { searchChats, setUpChatList } from './list.ts';
+import { connectByIp } from './list/connect-by-ip.ts';
+import { setUpEmptyChat } from './list/empty-chat.ts';
+import { searchChats, setUpChatList } from './list/list.ts';
+import { updateGlobalSearch } from './list/search.ts';
 import { seeChat } from './open.ts';
 import { setUpPinBar } from './pins.ts';
-import { updateGlobalSearch } from './search.ts';
 import { setUpTimeline } from './timeline/timeline.ts';
 import './screen.css';
 

@@ -1,7 +1,7 @@
 /** Sending documents of the library into chats. */
 import type { FmFile } from '../../shared/bridge/library.ts';
 import { pickChats } from '../chat/forward.ts';
-import { sortedChats } from '../chat/order.ts';
+import { sortedChats } from '../chat/list/order.ts';
 import { pushSentMessages } from '../chat/sent.ts';
 import { hasColleagues, nameWithCode } from '../people.ts';
 import { API, type ChatRecord, findChat, isDemo, quietly } from '../state.ts';

@@ -2,8 +2,8 @@
 import { type EventView, isOver, type TaskView } from '../../shared/messages/views.ts';
 import { eventPlace } from '../calendar/event-rows.ts';
 import { statusLabel } from '../chat/cards/task.ts';
-import { inviteButton } from '../chat/invite.ts';
-import { chatMark, lastLine } from '../chat/list.ts';
+import { inviteButton } from '../chat/list/invite.ts';
+import { chatMark, lastLine } from '../chat/list/list.ts';
 import { avatar, chatNameOf, isPerson, nameWithCake } from '../people.ts';
 import { type ChatRecord, findChat, state } from '../state.ts';
 import { isOverdue } from '../tasks/hub-task.ts';

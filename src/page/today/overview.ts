@@ -1,7 +1,7 @@
 /** What today holds, counted from what the page knows already. */
 import { dayAfter, dayOf } from '../calendar/days.ts';
 import { eventsOnDay } from '../calendar/events.ts';
-import { sortedChats } from '../chat/order.ts';
+import { sortedChats } from '../chat/list/order.ts';
 import { isPerson, lastActivity } from '../people.ts';
 import { type ChatRecord, state } from '../state.ts';
 import { allTasksCache } from '../tasks/all-tasks.ts';

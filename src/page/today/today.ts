@@ -2,8 +2,8 @@
 import { openDay } from '../calendar/actions.ts';
 import { dayOf, startOf } from '../calendar/days.ts';
 import { refreshEvents } from '../calendar/events.ts';
-import { invite } from '../chat/invite.ts';
-import { openAllChats } from '../chat/list.ts';
+import { invite } from '../chat/list/invite.ts';
+import { openAllChats } from '../chat/list/list.ts';
 import { openChat } from '../chat/open.ts';
 import { openChatAtMessage } from '../chat/timeline/actions.ts';
 import { addScreen } from '../shell/modes.ts';

@@ -7,7 +7,7 @@ import { addDays, atTime, momentField, momentOf, momentText, nextFullHour } from
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
-import { sortedChats } from '../order.ts';
+import { sortedChats } from '../list/order.ts';
 import { showCreated } from '../sent.ts';
 import { missing } from './fields.ts';
 

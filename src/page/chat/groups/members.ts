@@ -9,8 +9,8 @@ import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { typed } from '../../ui/typed.ts';
 import { missing } from '../dialogs/fields.ts';
+import { sortedChats } from '../list/order.ts';
 import { openChat } from '../open.ts';
-import { sortedChats } from '../order.ts';
 import { changeGroup } from './change.ts';
 import './groups.css';
 

@@ -1,9 +1,9 @@
 /** An invitation that can be sent to a colleague in any other way. */
-import { stateChanged } from '../state.ts';
-import { type Html, html } from '../ui/html.ts';
-import { icon } from '../ui/icons.ts';
-import { t } from '../ui/texts.ts';
-import { appToast } from '../ui/toast.ts';
+import { stateChanged } from '../../state.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { icon } from '../../ui/icons.ts';
+import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
 
 const TOLD_MS = 2000;
 /** It lies in the clipboard, and the button says so for a moment. */

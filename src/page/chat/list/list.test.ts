@@ -1,14 +1,14 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
-import '../../../test/kit/page-texts.ts';
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { DAY_MS } from '../../shared/units.ts';
-import type { ChatRecord } from '../state.ts';
+import '../../../../test/kit/page-texts.ts';
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { DAY_MS } from '../../../shared/units.ts';
+import type { ChatRecord } from '../../state.ts';
 
 const { chatRow, shownChats } = await import('./list.ts');
 const { sortedChats } = await import('./order.ts');
-const { previewText } = await import('./preview.ts');
-const { state } = await import('../state.ts');
+const { previewText } = await import('../preview.ts');
+const { state } = await import('../../state.ts');
 
 const chat = (name: string, more: Partial<ChatRecord> = {}): ChatRecord => ({
   id: name,

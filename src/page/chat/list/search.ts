@@ -2,21 +2,21 @@
  * Search in the messages of every chat, by words and, with AI, by meaning. Its results stand under the chat list in
  * `#msgResults`.
  */
-import { isNoteChat } from '../../shared/messages/chats.ts';
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { avatar } from '../people.ts';
-import { aiCloudBadge, aiUsable } from '../shell/ai-readiness.ts';
-import { API, activeChat, answerOf, type ChatRecord, findChat, quietly } from '../state.ts';
-import { fmtShort, stampOf } from '../ui/format.ts';
-import { type Html, html } from '../ui/html.ts';
-import { on } from '../ui/on.ts';
-import { render } from '../ui/render.ts';
-import { t } from '../ui/texts.ts';
+import { isNoteChat } from '../../../shared/messages/chats.ts';
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { avatar } from '../../people.ts';
+import { aiCloudBadge, aiUsable } from '../../shell/ai-readiness.ts';
+import { API, activeChat, answerOf, type ChatRecord, findChat, quietly } from '../../state.ts';
+import { fmtShort, stampOf } from '../../ui/format.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { on } from '../../ui/on.ts';
+import { render } from '../../ui/render.ts';
+import { t } from '../../ui/texts.ts';
+import { openChat } from '../open.ts';
+import { refreshNotes } from '../own-chats.ts';
+import { previewText } from '../preview.ts';
+import { findMessage } from '../timeline/timeline.ts';
 import { isListShown } from './list.ts';
-import { openChat } from './open.ts';
-import { refreshNotes } from './own-chats.ts';
-import { previewText } from './preview.ts';
-import { findMessage } from './timeline/timeline.ts';
 
 const WAIT_MS = 200;
 const MAX_HITS = 30;

@@ -1,6 +1,6 @@
 /** The conversation list in the second column. */
 
-import { fold } from '../../shared/fold.ts';
+import { fold } from '../../../shared/fold.ts';
 import {
   avatar,
   codesOfNamesakes,
@@ -9,23 +9,23 @@ import {
   nameWithCake,
   nameWithCode,
   senderOf,
-} from '../people.ts';
-import { setRail } from '../shell/modes.ts';
-import { clearSearch } from '../shell/sidebar.ts';
-import { type ChatRecord, findChat, state, stateChanged } from '../state.ts';
-import { fmtShort, stampOf } from '../ui/format.ts';
-import { type Html, html } from '../ui/html.ts';
-import { icon } from '../ui/icons.ts';
-import { everyFrame, on } from '../ui/on.ts';
-import { render } from '../ui/render.ts';
-import { keepFocus, renderRows, walkRows, watchAim } from '../ui/rows.ts';
-import { asTab } from '../ui/tabs.ts';
-import { t } from '../ui/texts.ts';
-import { arrivedText } from './cards/parts.ts';
-import { openChatItemMenu } from './menus/chat.ts';
-import { openChat } from './open.ts';
+} from '../../people.ts';
+import { setRail } from '../../shell/modes.ts';
+import { clearSearch } from '../../shell/sidebar.ts';
+import { type ChatRecord, findChat, state, stateChanged } from '../../state.ts';
+import { fmtShort, stampOf } from '../../ui/format.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { icon } from '../../ui/icons.ts';
+import { everyFrame, on } from '../../ui/on.ts';
+import { render } from '../../ui/render.ts';
+import { keepFocus, renderRows, walkRows, watchAim } from '../../ui/rows.ts';
+import { asTab } from '../../ui/tabs.ts';
+import { t } from '../../ui/texts.ts';
+import { arrivedText } from '../cards/parts.ts';
+import { openChatItemMenu } from '../menus/chat.ts';
+import { openChat } from '../open.ts';
+import { previewText } from '../preview.ts';
 import { sortedChats } from './order.ts';
-import { previewText } from './preview.ts';
 import './list.css';
 
 const FILTERS = {

@@ -1,8 +1,8 @@
 /** For networks that block the broadcasts by which devices find each other. */
-import { API, quietly } from '../state.ts';
-import { askModal } from '../ui/dialogs.ts';
-import { t } from '../ui/texts.ts';
-import { appToast } from '../ui/toast.ts';
+import { API, quietly } from '../../state.ts';
+import { askModal } from '../../ui/dialogs.ts';
+import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
 
 /** A device that is there answers in much less. */
 const ANSWERS_WITHIN_MS = 4_000;

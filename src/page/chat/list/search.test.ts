@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { openScripted, stopClock } from '../../../test/kit/demo.ts';
-import { eventually } from '../../../test/kit/eventually.ts';
-import { withoutBrowser } from '../../../test/kit/page.ts';
+import { openScripted, stopClock } from '../../../../test/kit/demo.ts';
+import { eventually } from '../../../../test/kit/eventually.ts';
+import { withoutBrowser } from '../../../../test/kit/page.ts';
 
 declare const talvero: any;
 /** The searches that the back end was asked for, each with what gives its answer. */

@@ -1,10 +1,10 @@
 /** The main area while no conversation is open. */
-import { hasColleagues } from '../people.ts';
-import { drawWithState, state } from '../state.ts';
-import { emptyState } from '../ui/empty.ts';
-import { on } from '../ui/on.ts';
-import { render } from '../ui/render.ts';
-import { t } from '../ui/texts.ts';
+import { hasColleagues } from '../../people.ts';
+import { drawWithState, state } from '../../state.ts';
+import { emptyState } from '../../ui/empty.ts';
+import { on } from '../../ui/on.ts';
+import { render } from '../../ui/render.ts';
+import { t } from '../../ui/texts.ts';
 import { invite, inviteButton } from './invite.ts';
 
 export function setUpEmptyChat() {

@@ -1,5 +1,5 @@
-import { lastActivity } from '../people.ts';
-import { type ChatRecord, isDemo, state } from '../state.ts';
+import { lastActivity } from '../../people.ts';
+import { type ChatRecord, isDemo, state } from '../../state.ts';
 
 // Vietnamese names are most, and a list that changes its order with the interface's language confuses.
 const byName = new Intl.Collator('vi');

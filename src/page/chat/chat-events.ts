@@ -16,11 +16,11 @@ import {
 } from '../state.ts';
 import { textGone } from './assistance.ts';
 import { leaveMessage } from './composer/writing.ts';
+import { silenceVoice } from './files/voice-player.ts';
 import { messageById } from './log.ts';
 import { updatePinBar } from './pins.ts';
 import { redrawBlocks } from './timeline/blocks.ts';
 import { refreshAfterChange, refreshBubble, updateMessageDom } from './timeline/timeline.ts';
-import { silenceVoice } from './voice-player.ts';
 
 export function followChats() {
   followMembership();

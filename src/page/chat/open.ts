@@ -5,6 +5,7 @@ import { API, activeChat, answerOf, type ChatRecord, findChat, state, stateChang
 import { everyFrame } from '../ui/on.ts';
 import { leaveComposer } from './composer/composer.ts';
 import { focusComposer, restoreDraft } from './composer/writing.ts';
+import { stopVoicePlayback } from './files/voice-player.ts';
 import { refreshNotes } from './own-chats.ts';
 import { updatePinBar } from './pins.ts';
 import { markSeen } from './reading.ts';
@@ -12,7 +13,6 @@ import { foldTexts } from './timeline/format.ts';
 import { type Place, placeNow } from './timeline/scroll.ts';
 import { closeMsgSearch } from './timeline/search-in-chat.ts';
 import { fillTimeline, goBackTo, renderMessages } from './timeline/timeline.ts';
-import { stopVoicePlayback } from './voice-player.ts';
 
 /** Notes and the assistant's chats have screens of their own, beside the one of the chats with colleagues. */
 const isApart = (chat: ChatRecord | undefined) => chat?.kind === 'note' || chat?.kind === 'assistant';

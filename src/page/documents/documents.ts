@@ -9,7 +9,7 @@
  * `API.fm` answers with or without a back end; menus, questions and short notices are those of `ui/`.
  */
 import type { DocLoc } from '../../shared/assistant.ts';
-import { shelf } from '../chat/documents.ts';
+import { shelf } from '../chat/files/documents.ts';
 import { addScreen, setRail } from '../shell/modes.ts';
 import { API, quietly } from '../state.ts';
 import { closePopup } from '../ui/menu.ts';

@@ -4,7 +4,7 @@ import { SELF_CHAT_ID } from '../../../shared/messages/chats.ts';
 import { addBlock } from '../../chat/assistance.ts';
 import { thenWrite } from '../../chat/composer/writing.ts';
 import { openTaskModal } from '../../chat/dialogs/task.ts';
-import { shelf } from '../../chat/documents.ts';
+import { shelf } from '../../chat/files/documents.ts';
 import { messageById } from '../../chat/log.ts';
 import { openChatAtMessage } from '../../chat/timeline/actions.ts';
 import { locLabel } from '../../content/locations.ts';

@@ -6,7 +6,7 @@ import { type Html, html } from '../../ui/html.ts';
 import { type IconName, icon, iconButton } from '../../ui/icons.ts';
 import { mediaUrl } from '../../ui/media.ts';
 import { t } from '../../ui/texts.ts';
-import { isDocument } from '../documents.ts';
+import { isDocument } from '../files/documents.ts';
 
 export const percentOf = (file: Pick<StoredFile, 'received' | 'size'>): number =>
   file.size > 0 ? Math.min(100, Math.round((file.received / file.size) * 100)) : 0;

@@ -3,7 +3,7 @@ import { fmtCallDur } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
-import { isVoicePlaying } from '../voice-player.ts';
+import { isVoicePlaying } from '../files/voice-player.ts';
 import { captionHtml, percentOf } from './file.ts';
 
 /** The player fills the track and counts the time down while the message plays. */

@@ -8,9 +8,9 @@ import { stopStream } from '../../ui/media.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
+import { stopVoicePlayback } from '../files/voice-player.ts';
 import { isChatSeen } from '../reading.ts';
 import { pushSentMessages } from '../sent.ts';
-import { stopVoicePlayback } from '../voice-player.ts';
 import { canRecordVoice, composerText, focusComposer } from './writing.ts';
 
 interface Recording {

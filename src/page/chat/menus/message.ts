@@ -10,15 +10,15 @@ import { appToast } from '../../ui/toast.ts';
 import { assistance, textGone } from '../assistance.ts';
 import { leaveMessage, setReply, startEdit } from '../composer/writing.ts';
 import { openRemindModal } from '../dialogs/remind.ts';
-import { shelf } from '../documents.ts';
+import { shelf } from '../files/documents.ts';
+import { showInLibrary } from '../files/sheet.ts';
+import { silenceVoice } from '../files/voice-player.ts';
 import { openForwardModal } from '../forward.ts';
 import { messageById } from '../log.ts';
 import { doPin, updatePinBar } from '../pins.ts';
 import { openReactionPicker } from '../reactions.ts';
-import { showInLibrary } from '../sheet.ts';
 import { refreshAfterChange } from '../timeline/timeline.ts';
 import { albumOf } from '../timeline/units.ts';
-import { silenceVoice } from '../voice-player.ts';
 import { aiNeeded } from './ai.ts';
 import { MESSAGE_MENU, type MessageEntry, shownEntries } from './rules.ts';
 

@@ -3,7 +3,7 @@ import { keysOf } from '../../../shared/keys.ts';
 import { type StoredMessage, traitsOf } from '../../../shared/messages/kinds.ts';
 import { appointsAdmins, isGroupAdmin } from '../../../shared/people.ts';
 import type { ChatRecord } from '../../state.ts';
-import { isDocument } from '../documents.ts';
+import { isDocument } from '../files/documents.ts';
 
 type Rules<Subject, Entry extends string> = Readonly<Record<Entry, (subject: Subject) => boolean>>;
 

@@ -3,9 +3,9 @@ import { API, type ChatRecord, messageChanged, quietly, stateChanged } from '../
 import { confirmModal } from '../../ui/dialogs.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
+import { stopVoicePlayback } from '../files/voice-player.ts';
 import { updatePinBar } from '../pins.ts';
 import { renderMessages } from '../timeline/timeline.ts';
-import { stopVoicePlayback } from '../voice-player.ts';
 
 /** What colleagues may wait for, and the user would see nowhere any more. */
 async function lostWith({ id }: ChatRecord): Promise<string> {

@@ -9,7 +9,7 @@ import { mediaUrl } from '../../ui/media.ts';
 import { t } from '../../ui/texts.ts';
 import { previewUrl } from '../cards/file.ts';
 import { statusLabel, taskStateOf } from '../cards/task.ts';
-import { isViewable } from '../documents.ts';
+import { isViewable } from '../files/documents.ts';
 import {
   eventsOf,
   filesOf,

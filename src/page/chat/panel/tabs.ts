@@ -5,9 +5,9 @@ import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { asTab } from '../../ui/tabs.ts';
 import { t } from '../../ui/texts.ts';
-import { runFileAction } from '../files.ts';
-import { tryOpenFileSheet } from '../sheet.ts';
-import { openMediaGalleryLightbox } from '../viewer.ts';
+import { runFileAction } from '../files/files.ts';
+import { tryOpenFileSheet } from '../files/sheet.ts';
+import { openMediaGalleryLightbox } from '../files/viewer.ts';
 import { eventsOf, filesOf, linksOf, photosOf, tasksOf } from './collections.ts';
 import { eventsTab, filesTab, linksTab, photosTab, tasksTab, type View } from './lists.ts';
 

@@ -1,8 +1,8 @@
 /** Office documents among the messages, and what the document library does with them. */
-import type { DocLoc } from '../../shared/assistant.ts';
-import { categoryOf } from '../../shared/file-categories.ts';
-import type { Message, StoredMessage } from '../../shared/messages/kinds.ts';
-import { canView } from '../viewer/formats.ts';
+import type { DocLoc } from '../../../shared/assistant.ts';
+import { categoryOf } from '../../../shared/file-categories.ts';
+import type { Message, StoredMessage } from '../../../shared/messages/kinds.ts';
+import { canView } from '../../viewer/formats.ts';
 
 /** A file that lies on this computer. The demo has none. */
 export const isHere = (message: StoredMessage | undefined): message is Message<'file'> =>

@@ -1,18 +1,18 @@
 /** Shows pictures in full: one, an album, or every picture of a chat. */
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { type ChatRecord, findChat } from '../state.ts';
-import { html } from '../ui/html.ts';
-import { iconButton } from '../ui/icons.ts';
-import { type Layer, openLayer } from '../ui/layers.ts';
-import { mediaUrl } from '../ui/media.ts';
-import { on } from '../ui/on.ts';
-import { render } from '../ui/render.ts';
-import { t } from '../ui/texts.ts';
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { type ChatRecord, findChat } from '../../state.ts';
+import { html } from '../../ui/html.ts';
+import { iconButton } from '../../ui/icons.ts';
+import { type Layer, openLayer } from '../../ui/layers.ts';
+import { mediaUrl } from '../../ui/media.ts';
+import { on } from '../../ui/on.ts';
+import { render } from '../../ui/render.ts';
+import { t } from '../../ui/texts.ts';
+import { albumPhotos, messageById } from '../log.ts';
+import { openMessageMenu } from '../menus/message.ts';
+import { photosOf } from '../panel/collections.ts';
+import { jumpToMsg } from '../timeline/timeline.ts';
 import { openOutside } from './files.ts';
-import { albumPhotos, messageById } from './log.ts';
-import { openMessageMenu } from './menus/message.ts';
-import { photosOf } from './panel/collections.ts';
-import { jumpToMsg } from './timeline/timeline.ts';
 import './viewer.css';
 
 let shown: { chatId: string; ids: string[]; index: number; layer: Layer } | null = null;

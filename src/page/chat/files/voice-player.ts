@@ -1,10 +1,10 @@
 /** The one player of the page. */
-import { activeChat } from '../state.ts';
-import { fmtCallDur } from '../ui/format.ts';
-import { icon } from '../ui/icons.ts';
-import { mediaUrl } from '../ui/media.ts';
-import { render } from '../ui/render.ts';
-import { messageById } from './log.ts';
+import { activeChat } from '../../state.ts';
+import { fmtCallDur } from '../../ui/format.ts';
+import { icon } from '../../ui/icons.ts';
+import { mediaUrl } from '../../ui/media.ts';
+import { render } from '../../ui/render.ts';
+import { messageById } from '../log.ts';
 
 let playing: { id: string; audio: HTMLAudioElement; seconds: number } | null = null;
 

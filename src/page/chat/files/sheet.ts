@@ -1,22 +1,22 @@
 /** A document of the open chat, beside the conversation. It is only read here. */
-import { categoryOf } from '../../shared/file-categories.ts';
-import type { Message } from '../../shared/messages/kinds.ts';
-import { senderOf } from '../people.ts';
-import { API, activeChat, type ChatRecord, quietly } from '../state.ts';
-import { tellModal } from '../ui/dialogs.ts';
-import { fileBadge } from '../ui/file-badge.ts';
-import { fmtBytes } from '../ui/format.ts';
-import { type Html, html } from '../ui/html.ts';
-import { type IconName, icon, iconButton } from '../ui/icons.ts';
-import { openLayer } from '../ui/layers.ts';
-import { on } from '../ui/on.ts';
-import { render } from '../ui/render.ts';
-import { t } from '../ui/texts.ts';
-import type { ViewerApi, ViewerHandle } from '../viewer/contract.ts';
-import { FileViewer } from '../viewer/viewer.ts';
+import { categoryOf } from '../../../shared/file-categories.ts';
+import type { Message } from '../../../shared/messages/kinds.ts';
+import { senderOf } from '../../people.ts';
+import { API, activeChat, type ChatRecord, quietly } from '../../state.ts';
+import { tellModal } from '../../ui/dialogs.ts';
+import { fileBadge } from '../../ui/file-badge.ts';
+import { fmtBytes } from '../../ui/format.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { type IconName, icon, iconButton } from '../../ui/icons.ts';
+import { openLayer } from '../../ui/layers.ts';
+import { on } from '../../ui/on.ts';
+import { render } from '../../ui/render.ts';
+import { t } from '../../ui/texts.ts';
+import type { ViewerApi, ViewerHandle } from '../../viewer/contract.ts';
+import { FileViewer } from '../../viewer/viewer.ts';
+import { messageById } from '../log.ts';
 import { fileOf, isViewable, shelf } from './documents.ts';
 import { openOutside } from './files.ts';
-import { messageById } from './log.ts';
 import './sheet.css';
 
 /** False when the message has no file that can be shown here. */

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { openScripted } from '../../../test/kit/demo.ts';
-import { withoutBrowser } from '../../../test/kit/page.ts';
+import { openScripted } from '../../../../test/kit/demo.ts';
+import { withoutBrowser } from '../../../../test/kit/page.ts';
 
 declare const talvero: any;
 

@@ -1,9 +1,9 @@
 /** The buttons of file cards, photos and voice messages. */
-import { FILE_REFUSALS } from '../../shared/bridge/messages.ts';
-import { API, state } from '../state.ts';
-import { t } from '../ui/texts.ts';
-import { appToast } from '../ui/toast.ts';
-import { showHeaderError } from './standing.ts';
+import { FILE_REFUSALS } from '../../../shared/bridge/messages.ts';
+import { API, state } from '../../state.ts';
+import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
+import { showHeaderError } from '../standing.ts';
 
 /** "accept" downloads or tries again, "open" uses the system's program, "folder" shows where the file lies. */
 export type FileAction = 'accept' | 'open' | 'folder';

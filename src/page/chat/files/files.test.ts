@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import '../../../test/kit/page-texts.ts';
+import '../../../../test/kit/page-texts.ts';
 
 const { reasonOf } = await import('./files.ts');
 

@@ -3,7 +3,7 @@ import { createServer as createTcpServer, type Socket } from 'node:net';
 import { connect, createSecureContext, createServer, type TLSSocket } from 'node:tls';
 import type { PeerInfo } from '../../shared/people.ts';
 import { CHAT_PORT } from '../../shared/protocol.ts';
-import { type Address, isStillOwn } from './addresses.ts';
+import { type Address, isStillOwn, plainAddress } from './addresses.ts';
 import { fpOf } from './fingerprint.ts';
 import { attachParser, isReadable, MAX_FRAME } from './frames.ts';
 import { createGate } from './gate.ts';
@@ -280,15 +280,15 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
   }
 
   /** Where a device is that has proved itself, as long as it is connected. */
-  const addressOf = (deviceId: string) => connected(deviceId)?.remoteAddress?.replace('::ffff:', '');
+  const addressOf = (deviceId: string) => plainAddress(connected(deviceId)?.remoteAddress) || undefined;
 
   return { start, stop, shownAt, send, renew, hangUp, moved, identify, addressOf };
 }
 
 /** One whose own address this computer has lost leads nowhere, and the system would try on for minutes: it ends. */
 function isAlive(socket: Socket): boolean {
-  const { destroyed, localAddress = '' } = socket;
-  if (!destroyed && !isStillOwn(localAddress.replace('::ffff:', ''))) socket.destroy();
+  const { destroyed, localAddress } = socket;
+  if (!destroyed && !isStillOwn(plainAddress(localAddress))) socket.destroy();
   return !socket.destroyed;
 }
 

@@ -136,7 +136,8 @@ export function receiveGroups(
 
     GROUP_LEAVE({ groupId, cameBy: ts }, from) {
       const group = typeof groupId === 'string' && store.getGroup(groupId);
-      if (!group || !lists(group, from)) return;
+      // Whoever is out hears no more of who looks after the group now, and would tell others that nobody does.
+      if (!group || group.left || !lists(group, from)) return;
       // Somebody has let them in again before this farewell came, or was repeated.
       if (isTime(ts) && hasComeAfter(ts, group, from)) return;
       const members = group.members.filter(({ deviceId }) => deviceId !== from);

@@ -676,6 +676,15 @@ test('whoever looked after a group is asked who does so now, also if they are ou
   assert.equal((await chi.next('GROUP_INFO_REQ')).groupId, 'g2');
 });
 
+test('who has left still names whom they handed the group over to, who may have done so since', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  const { groupId } = an.chat.createGroup('Kế toán', [peer.id, 'chi']);
+  an.chat.leaveGroup(groupId);
+  await peer.say({ type: 'GROUP_LEAVE', groupId }, { type: 'GROUP_INFO_REQ', groupId });
+  const { group } = await peer.next('GROUP_INVITE');
+  assert.deepEqual([group.admins, group.members.length], [[peer.id], 3]);
+});
+
 test('a group cannot take the place of another chat', async t => {
   const { an, peer, events } = await meetScriptedPeer(t);
   an.store.setFingerprint('binh', 'known');

@@ -125,7 +125,7 @@ const test = (result: Shown['test']): Html => html`
   </div>`;
 
 const notice = (text: string): Html =>
-  html`<p class="ai-notice">${icon('triangle-alert', 18)}<span>${text}</span></p>`;
+  html`<p class="notice warn">${icon('triangle-alert', 18)}<span>${text}</span></p>`;
 
 const localPanel = ({ config, test: result }: Shown): Html => html`
   <section class="ai-panel" data-key="local" aria-label="${t('settings.aiLocal')}">

@@ -1,4 +1,5 @@
 /** What a question looks for: its subject, and the codes that must be there. */
+import { fold, marksOf } from '../../shared/fold.ts';
 import { foldText } from './fold.ts';
 import { queryTokens } from './snippet.ts';
 import { inFull, wordsIn } from './words.ts';
@@ -21,6 +22,20 @@ export function subjectOf(question: string): string {
 
 /** By them a text is shown where it answers the question. */
 export const subjectTokens = (question: string): string[] => queryTokens(subjectOf(question));
+
+const WORD = /\p{L}[\p{L}\p{M}]*/gu;
+/**
+ * Takes the words out of a text that only have the letters of the question's: "hợp" isn't "họp". Who writes no marks may
+ * mean either.
+ */
+export function withMarksOf(question: string): (text: string) => string {
+  const written = new Map<string, string[]>();
+  for (const word of question.match(WORD) ?? [])
+    written.set(fold(word), [...(written.get(fold(word)) ?? []), marksOf(word)]);
+  const isOther = (word: string) => written.get(fold(word))?.includes(marksOf(word)) === false;
+  return text =>
+    marksOf(question) && marksOf(text) ? text.replace(WORD, word => (isOther(word) ? '|' : word)) : text;
+}
 
 /** Such as "HĐ-2024/017", "NV0088", "số 117" and "0905.123.456". */
 const JOINED =

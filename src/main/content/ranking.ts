@@ -1,4 +1,3 @@
-import { fold, marksOf } from '../../shared/fold.ts';
 import { codesIn, subjectOf } from './question.ts';
 import { END, numberOf, wordsIn } from './words.ts';
 
@@ -11,8 +10,6 @@ export const ENOUGH = 0.15;
 
 /** Stands behind a word that may go on. */
 const BEGUN = '…';
-
-const WORD = /\p{L}[\p{L}\p{M}]*/gu;
 
 /** How often a text has each term of a question. */
 export interface Held {
@@ -32,9 +29,8 @@ export class Ranking {
   readonly #pairs = new Uint8Array(0x10000);
   /** How many texts have each. */
   readonly #holding = [0];
-  readonly #codes: ((held: Held) => boolean)[];
-  /** The question's words with their marks, by their letters; empty when it has none. */
-  readonly #written = new Map<string, string>();
+  /** The terms of each, which stand in a row. */
+  readonly #codes: number[][];
   #texts = 0;
   #length = 0;
   #weights: number[] | undefined;
@@ -50,10 +46,7 @@ export class Ranking {
       this.#addTerms(begun(words.slice(-2)));
       codes.push(...codes.filter(code => code.at(-1) === last).map(begun));
     }
-    this.#codes = codes.map(code => this.holding(code));
-    if (marksOf(question))
-      for (const word of question.match(WORD) ?? [])
-        this.#written.set(fold(word), `${this.#written.get(fold(word)) ?? ''} ${marksOf(word)} `);
+    this.#codes = codes.map(code => this.#addTerms(code));
   }
 
   /** Makes one term of all words that go on where this one ends. */
@@ -87,12 +80,6 @@ export class Ranking {
     return pairs.length ? pairs : single;
   }
 
-  /** Answers a test whether a text has these words in a row. */
-  holding(words: string[]): (held: Held) => boolean {
-    const terms = this.#addTerms(words);
-    return ({ counts }) => terms.every(term => counts[term]);
-  }
-
   /** `title`: what stands above the text, and is said of it, too. */
   read(words: Uint16Array, start = 0, title?: Held): Held {
     const counts = title ? title.counts.slice() : new Uint8ClampedArray(this.#holding.length);
@@ -107,15 +94,6 @@ export class Ranking {
       before = term;
     }
     return { counts, length: end - start + (title?.length ?? 0), end: end + 1 };
-  }
-
-  /** Without the words that only have the same letters: "hợp" isn't "họp". Who writes no marks may mean either. */
-  asWritten(text: string): string {
-    if (!this.#written.size || !marksOf(text)) return text;
-    return text.replace(WORD, word => {
-      const marks = this.#written.get(fold(word));
-      return marks && !marks.includes(` ${marksOf(word)} `) ? '|' : word;
-    });
   }
 
   /** Answers whether the text has any of the terms. */
@@ -135,7 +113,8 @@ export class Ranking {
     return this.#codes.length > 0;
   }
   /** Without any of the question's codes a text is about something else, however much it is like it. */
-  hasCode = (held: Held): boolean => !this.asksForCode || this.#codes.some(isIn => isIn(held));
+  hasCode = ({ counts }: Held): boolean =>
+    !this.asksForCode || this.#codes.some(terms => terms.every(term => counts[term]));
 
   /** From 0 to 1, which only a text could reach that says everything all the time. */
   score({ counts, length }: Held): number {

@@ -90,6 +90,7 @@ export async function buildAssistantContext(
 
   const asksForNews = hasFilter(filter) && looksLikeBrowse(question);
   const asksForDocs = !asksForNews || looksLikeDocQuestion(question);
+  // What there is to know of somebody, others may have said; only news are those of the people in question.
   const scope = asksForNews
     ? filter
     : { ...withWeekBefore(filter, now), chatIds: undefined, names: undefined };

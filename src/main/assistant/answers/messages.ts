@@ -2,6 +2,7 @@
 import { type AiSource, newestToSumUp, SUMMED_UP } from '../../../shared/assistant.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { inBackground } from '../../background.ts';
+import { withMarksOf } from '../../content/question.ts';
 import { ENOUGH, type Held, Ranking } from '../../content/ranking.ts';
 import { numbersOf } from '../../content/words.ts';
 import type { Names } from '../../messages/names.ts';
@@ -93,7 +94,8 @@ export async function tellingMessages(
     return distinct(telling.map(({ message }) => message)).slice(0, most);
   }
   const best = rank(held.keys(), LOOKED_AT);
-  for (const message of best) held.set(message, look(message, ranking.asWritten(startOf(message.text))));
+  const asWritten = withMarksOf(question);
+  for (const message of best) held.set(message, look(message, asWritten(startOf(message.text))));
   return rank(best, TOP_K);
 }
 

@@ -1,4 +1,6 @@
 /** Finds things among the loaded messages of a chat without walking through all of them. */
+
+import { addTo } from '../../shared/maps.ts';
 import type { HiddenKind, Message, StoredMessage } from '../../shared/messages/kinds.ts';
 import type { ChatRecord } from '../state.ts';
 
@@ -31,20 +33,11 @@ function indexOf(messages: readonly StoredMessage[]): Index {
 
 function enter(index: Index, message: StoredMessage) {
   index.byId.set(message.id, message);
-  if (message.albumId && message.kind === 'image') list(index.albums, message.albumId).push(message);
+  if (message.albumId && message.kind === 'image') addTo(index.albums, message.albumId, message);
   const subject = subjectOf(message);
   if (subject !== undefined) index.subjects.set(subject, message);
   const ref = refOf(message);
-  if (ref !== undefined) list(index.about, ref).push(message);
-}
-
-function list(map: Map<string, StoredMessage[]>, key: string): StoredMessage[] {
-  let found = map.get(key);
-  if (!found) {
-    found = [];
-    map.set(key, found);
-  }
-  return found;
+  if (ref !== undefined) addTo(index.about, ref, message);
 }
 
 function subjectOf(message: StoredMessage): string | undefined {

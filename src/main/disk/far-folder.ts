@@ -2,6 +2,7 @@
 import { access, realpath, stat, statfs } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { sep } from 'node:path';
+import { keptAt } from '../../shared/maps.ts';
 import { createTurns } from '../../shared/turns.ts';
 import { SECOND_MS } from '../../shared/units.ts';
 
@@ -51,10 +52,7 @@ function createDrive() {
 
 /** Rejects when there is no answer in time, and at once while an earlier question still waits for one. */
 export function askFar<T>(path: string, question: () => Promise<T>, patience = PATIENCE_MS): Promise<T> {
-  const drive = driveOf(path);
-  const ask = drives.get(drive) ?? createDrive();
-  drives.set(drive, ask);
-  return ask(question, patience);
+  return keptAt(drives, driveOf(path), createDrive)(question, patience);
 }
 
 export const isThere = (path: string): Promise<boolean> =>

@@ -1,5 +1,6 @@
 import type { Socket } from 'node:net';
 import { debuglog } from 'node:util';
+import { keptAt } from '../../shared/maps.ts';
 import { sourceOf } from './addresses.ts';
 
 const debug = debuglog('lan');
@@ -60,8 +61,7 @@ export function createGate(limits = { inAll: MAX_CONNECTIONS, perSource: MAX_PER
         socket.destroy();
         return false;
       }
-      const ofSource = guests.get(source) ?? new Map<number, Guest>();
-      guests.set(source, ofSource.set(port, { socket, isKnown: false }));
+      keptAt(guests, source, () => new Map()).set(port, { socket, isKnown: false });
       count++;
       socket.once('close', () => leave(source, socket, port));
       return true;

@@ -1,3 +1,4 @@
+import { keptAt } from '../../shared/maps.ts';
 import {
   type GroupInfo,
   type GroupMember,
@@ -26,7 +27,7 @@ export function createGroupBook(channel: Channel, { note, say }: Pick<Newsroom, 
   /** By group, of whom something wasn't taken that may be taken one day. */
   const refused = new Map<string, Set<string>>();
   const refuse = (groupId: string, author: string) =>
-    void refused.set(groupId, (refused.get(groupId) ?? new Set()).add(author));
+    void keptAt(refused, groupId, () => new Set()).add(author);
 
   /** Stores the record, with the names that people have now, and tells of it. */
   function save(record: GroupInfo): GroupInfo {

@@ -1,5 +1,6 @@
 import type { Socket } from 'node:net';
 import { debuglog } from 'node:util';
+import { keptAt } from '../../shared/maps.ts';
 import { DAY_MS, MIB } from '../../shared/units.ts';
 import { sourceOf } from './addresses.ts';
 
@@ -58,11 +59,7 @@ export function createStrangers({
     return true;
   }
 
-  function visitOf(who: string): Visit {
-    const visit = visits.get(who) ?? { chats: new Set(), bytes: 0 };
-    visits.set(who, visit);
-    return visit;
-  }
+  const visitOf = (who: string): Visit => keptAt(visits, who, () => ({ chats: new Set(), bytes: 0 }));
 
   /** What came on earlier days is still here, so a few of them would fill the memory as well. */
   function begin(): void {

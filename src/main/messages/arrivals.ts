@@ -1,4 +1,5 @@
 import type { ToPage } from '../../shared/bridge/index.ts';
+import { keptAt } from '../../shared/maps.ts';
 import { ENDINGS } from '../../shared/messages/bodies.ts';
 import { fileOf, type MessageKind, type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
 import { authorOf } from '../../shared/messages/log.ts';
@@ -49,10 +50,8 @@ export function createArrivals(deps: {
 
   /** By author, what could not be fetched because they weren't there. */
   const waiting = new Map<string, Set<string>>();
-  function wait(message: StoredMessage): void {
-    const author = authorOf(message);
-    waiting.set(author, (waiting.get(author) ?? new Set()).add(message.id));
-  }
+  const wait = (message: StoredMessage) =>
+    void keptAt(waiting, authorOf(message), () => new Set()).add(message.id);
   for (const message of store.getFileMessages()) if (!message.out && isFetchedAtOnce(message)) wait(message);
 
   function fetch(message: StoredMessage): void {

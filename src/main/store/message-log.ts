@@ -1,3 +1,4 @@
+import { keptAt } from '../../shared/maps.ts';
 import type { MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
 import type { JsonReader } from '../disk/json-reader.ts';
 import { BLOCK_BYTES, ChatLog, type Entry } from './chat-log.ts';
@@ -117,11 +118,6 @@ export class MessageLog implements Section {
   }
 
   #open(chatId: string): ChatLog {
-    let chat = this.chats.get(chatId);
-    if (!chat) {
-      chat = new ChatLog(chatId);
-      this.chats.set(chatId, chat);
-    }
-    return chat;
+    return keptAt(this.chats, chatId, () => new ChatLog(chatId));
   }
 }

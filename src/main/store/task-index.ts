@@ -1,3 +1,4 @@
+import { keptAt } from '../../shared/maps.ts';
 import type { Message, MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
 
 /** What was written of each task, in whatever chat it stands: every change looks its task up among thousands. */
@@ -6,10 +7,7 @@ export class TaskIndex {
 
   add(message: StoredMessage): void {
     const taskId = taskIdOf(message);
-    if (taskId === undefined) return;
-    const known = this.#messages.get(taskId);
-    if (known) known.add(message);
-    else this.#messages.set(taskId, new Set([message]));
+    if (taskId !== undefined) keptAt(this.#messages, taskId, () => new Set()).add(message);
   }
   remove(message: StoredMessage): void {
     this.#messages.get(taskIdOf(message) ?? '')?.delete(message);

@@ -1,6 +1,7 @@
 /** The text of an old Word file as it comes back from the page's editor. */
 import type { DocExtras, DocItem } from '../../../shared/bridge/library.ts';
 import { fields } from '../../../shared/fields.ts';
+import { keptAt } from '../../../shared/maps.ts';
 import type { Block } from '../../../shared/office/write-docx.ts';
 
 const MAX_PARAS = 100_000;
@@ -68,8 +69,7 @@ export function* itemsToBlocks(items: Iterable<DocItem>): Generator<Block> {
     const [number, row, column] = cell as [number, number, number];
     table ??= { number, rows: new Map() };
     // Only rows that hold something are kept, because their numbers may lie far apart.
-    const cells = table.rows.get(row) ?? [];
-    table.rows.set(row, cells);
+    const cells = keptAt(table.rows, row, () => []);
     cells[column] ??= [];
     cells[column].push(text);
   }

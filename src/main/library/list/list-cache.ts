@@ -6,6 +6,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { FmFile, FmRoot, FmScan } from '../../../shared/bridge/library.ts';
 import { ITEMS_A_LINE, LongAnswer, lineOf } from '../../../shared/bridge/long-answer.ts';
 import { fields } from '../../../shared/fields.ts';
+import { keptAt } from '../../../shared/maps.ts';
 import { runsOf } from '../../../shared/runs.ts';
 import { yieldNow } from '../../../shared/web.ts';
 import { realFolder } from '../../disk/far-folder.ts';
@@ -140,12 +141,10 @@ async function membership(roots: FmRoot[]): Promise<IsListed> {
   const known = new Map<string, boolean>(); // few folders hold many files
   return (rootId, path) => {
     const folder = dirname(path);
-    const key = `${rootId}\n${folder}`;
-    let isIn = known.get(key);
-    if (isIn === undefined) {
-      isIn = !!folders.get(rootId)?.some(root => isInside(root, folder));
-      known.set(key, isIn);
-    }
-    return isIn;
+    return keptAt(
+      known,
+      `${rootId}\n${folder}`,
+      () => !!folders.get(rootId)?.some(root => isInside(root, folder)),
+    );
   };
 }

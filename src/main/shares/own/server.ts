@@ -1,6 +1,7 @@
 import type { TLSSocket } from 'node:tls';
 import type { ShareLogEntry, ShareRequest } from '../../../shared/bridge/shares.ts';
 import { type Fields, fields } from '../../../shared/fields.ts';
+import { keptAt } from '../../../shared/maps.ts';
 import { fpShort } from '../../../shared/people.ts';
 import { PROTO_V } from '../../../shared/protocol.ts';
 import { MIB } from '../../../shared/units.ts';
@@ -107,8 +108,7 @@ export function createShareServer(deps: ShareServerDeps) {
     const { socket, deviceId } = request;
     const end = new AbortController();
     const visit = { ...request, gone: end.signal };
-    const ofDevice = visits.get(deviceId) ?? new Set();
-    visits.set(deviceId, ofDevice.add(visit));
+    const ofDevice = keptAt(visits, deviceId, () => new Set()).add(visit);
     socket.once('close', () => {
       end.abort();
       ofDevice.delete(visit);

@@ -2,7 +2,8 @@ import { type Html, html } from '../../ui/html.ts';
 import { append } from '../../ui/render.ts';
 import { cellKey, inRange } from '../reader/references.ts';
 import type { Border, BorderSide, ConditionalLook, Range } from '../types.ts';
-import { drawContent, marginOf, type Own } from './content.ts';
+import { drawContent, type Own } from './content.ts';
+import { marginOf } from './fit.ts';
 import { stronger } from './looks.ts';
 import { isEmpty, type Shown, wholeCell } from './shown.ts';
 

@@ -1,12 +1,11 @@
 import { type Html, html } from '../../ui/html.ts';
-import { fitGeneral } from '../numbers/general.ts';
-import { overflowSpan } from '../reader/geometry.ts';
 import type { CellStyle, ConditionalLook, TextRun } from '../types.ts';
 import type { Ground } from './cell.ts';
 import { type CellText, cellText } from './cell-text.ts';
-import { cssFont, family, measure, pointsToPx } from './fonts.ts';
+import { type Align, type Fitted, fit, marginOf } from './fit.ts';
+import { cssFont, family, pointsToPx } from './fonts.ts';
 import { iconGlyph } from './icon-glyph.ts';
-import { isEmpty, type Shown } from './shown.ts';
+import type { Shown } from './shown.ts';
 
 /** A cell with all that decides its text. */
 export interface Own {
@@ -29,11 +28,6 @@ export interface Own {
   endEdge: number;
   bottomEdge: number;
 }
-
-/** The room between a cell's edge and what it holds. */
-export const marginOf = (zoom: number) => Math.max(1, Math.round(2 * zoom));
-
-type Align = 'left' | 'right' | 'center';
 
 /** In one line, letters are this much higher than their size. */
 const LINE = 1.2;
@@ -72,40 +66,23 @@ export function drawContent(shown: Shown, own: Own, ground: Ground) {
   const isBackwards = shown.sheet.view.rightToLeft;
   const align = alignOf(found, style, isBackwards);
   const runs = style.h === 'fill' ? null : found.runs;
-  let text = found.text.slice(0, wraps ? MOST_WRAPPED : MOST_LETTERS);
-  if (!wraps) text = text.replace(/\r?\n/g, ' ');
   // Along the columns: what lies before and behind the cell.
   const along = align === 'center' || !isBackwards ? align : align === 'left' ? 'right' : 'left';
-  let spill = { l: 0, r: 0 };
-  let size = px;
+  const whole: Fitted = {
+    text: wraps
+      ? found.text.slice(0, MOST_WRAPPED)
+      : found.text.slice(0, MOST_LETTERS).replace(/\r?\n/g, ' '),
+    size: px,
+    spacing: 0,
+    margin: p,
+    spill: { l: 0, r: 0 },
+    isLong: false,
+  };
+  const { text, size, spacing, margin, spill, isLong } =
+    wraps || style.rot
+      ? whole
+      : fit(whole, shown, own, { value: found.value, runs, look, room, along, indent });
   const isHigh = wraps || px * LINE > own.height - own.top - own.bottomEdge;
-  let isLong = false;
-  let spacing = 0;
-  let margin = p;
-  if (found.value !== null && !style.shrink && !style.rot) {
-    if (measure(css, text) > room) {
-      text = fitting(text, found.value, condition?.numFmt ?? style.fmt, css, room, zoom);
-      const more = Math.max(0, measure(css, text) - room);
-      // It may take the margin before it, unless an edited cell has its mark there.
-      if (shown.typed(own.r, own.c) === undefined) margin = Math.max(0, p - more);
-      spacing = (p - margin - more) / text.length;
-    }
-  } else if (!wraps && !style.rot) {
-    const needed = runs ? widthOfRuns(runs, look, font.sz, zoom) : measure(css, text);
-    if (style.shrink) {
-      if (needed > room && room > 4) size = Math.max(1, (px * room) / needed);
-    } else if (style.h === 'fill') text = text.repeat(Math.max(1, Math.floor(room / (needed || room))));
-    else if (needed > room) {
-      isLong = true;
-      if (found.kind !== 'number' && !own.isMerged)
-        spill = overflowSpan(own.c, along, needed + 2 * p + indent + 1, {
-          width: k => (k === own.c ? own.width : shown.plan.width(k)),
-          empty: k => isSpillable(shown, own.r, k),
-          minC: 0,
-          maxC: shown.plan.C - 1,
-        });
-    }
-  }
   const isWide = spill.l + spill.r > 0;
 
   // A centred text keeps its middle in the middle of its own cell, however far it may reach to each side.
@@ -191,32 +168,6 @@ function alignOf({ kind }: CellText, { h, rot }: CellStyle, isBackwards: boolean
   return isBackwards ? 'right' : 'left';
 }
 
-/**
- * A number is never cut, since it would look like another one. Columns are as wide as digits on whole pixels need, and
- * here they are up to half a pixel wider: so a number may be a little longer, and its digits move together.
- */
-function fitting(
-  text: string,
-  value: number,
-  format: string,
-  font: string,
-  room: number,
-  zoom: number,
-): string {
-  const digit = measure(font, '0') / zoom;
-  // The edges and margins of the cell were rounded, but whether a number fits doesn't depend on the zoom.
-  const exact = room + 2 * marginOf(zoom) + 2 - 5 * zoom;
-  const most = exact * Math.max(1, digit / Math.max(1, Math.round(digit)));
-  const fits = (form: string) => measure(font, form) <= most;
-  if (fits(text)) return text;
-  const shorter = !format || format === 'General' ? fitGeneral(value, fits) : null;
-  return shorter ?? '#'.repeat(Math.max(1, Math.floor(room / (measure(font, '#') || room))));
-}
-
-/** Whether the text of a neighbour may show in a cell. */
-const isSpillable = (shown: Shown, r: number, c: number): boolean =>
-  !shown.sheet.merges.at(r, c) && isEmpty(shown, r, c);
-
 function coversFill({ looks, plan }: Shown, { r, c }: Own, spill: { l: number; r: number }): boolean {
   const hasFill = (k: number) => {
     const condition = looks.condition(r, k);
@@ -243,18 +194,6 @@ const rotation = (rot: number) =>
   rot === 255
     ? 'writing-mode:vertical-lr;text-orientation:upright'
     : `rotate:${rot > 90 ? rot - 90 : -rot}deg`;
-
-function widthOfRuns(
-  runs: TextRun[],
-  own: { name: string; b: boolean; i: boolean },
-  sz: number,
-  zoom: number,
-) {
-  return runs.reduce((sum, { t, f }) => {
-    const font = f ? { name: f.name ?? own.name, b: !!f.b, i: !!f.i } : own;
-    return sum + measure(cssFont(font, pointsToPx(f?.sz ?? sz) * zoom), t.replace(/\r?\n/g, ' '));
-  }, 0);
-}
 
 function drawRuns(
   runs: TextRun[],

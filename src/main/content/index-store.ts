@@ -44,7 +44,9 @@ export function createIndexStore(
       if (record.n && !record.words.length) await findWords(records, record);
     return records;
   }
-  /** Older versions kept only the texts, and those of workbooks in old Vietnamese fonts were no words: they are read again. */
+  /**
+   * Older versions kept only the texts. Those of workbooks in old Vietnamese fonts were no words, so they are read again.
+   */
   async function findWords(records: IndexRecords, record: IndexFileRecord): Promise<void> {
     const texts = await passages.read(record);
     if (!texts) return;

@@ -3,7 +3,7 @@ import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { API, activeChat, answerOf, type ChatRecord } from '../../state.ts';
 import { html } from '../../ui/html.ts';
 import { type IconName, icon, iconButton } from '../../ui/icons.ts';
-import { on } from '../../ui/on.ts';
+import { on, whenQuiet } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
@@ -13,7 +13,6 @@ import { findMessage, showWhole } from './timeline.ts';
 import './search-in-chat.css';
 
 const WAIT_MS = 200;
-let timer: ReturnType<typeof setTimeout> | undefined;
 
 /** Oldest first, like the messages; the newest is shown first. */
 let hits: StoredMessage[] = [];
@@ -75,7 +74,6 @@ const wanted = () => typed(field()).trim().toLowerCase();
 
 /** The loaded messages at once, then the older ones. */
 function runMsgSearch() {
-  clearTimeout(timer);
   const query = wanted();
   const chat = activeChat();
   const loaded = (query && chat?.messages) || [];
@@ -83,10 +81,10 @@ function runMsgSearch() {
   current = hits.length - 1;
   const hasMore = !!query && !!chat?.hasMoreOlder;
   if (hits.length || !hasMore) showHit();
-  if (hasMore) timer = setTimeout(() => void findOlder(chat, query), WAIT_MS);
+  if (hasMore) findOlder(chat, query);
 }
 
-async function findOlder(chat: ChatRecord, query: string) {
+const findOlder = whenQuiet(async (chat: ChatRecord, query: string) => {
   const found = (await answerOf(API.searchMessages(query, chat.id))) ?? [];
   if (chat !== activeChat() || query !== wanted() || bar().hidden) return;
   const known = new Set(chat.messages?.map(({ id }) => id));
@@ -96,7 +94,7 @@ async function findOlder(chat: ChatRecord, query: string) {
   current += older.length;
   if (isFirst) showHit();
   else showCount();
-}
+}, WAIT_MS);
 
 /** Goes round at both ends. */
 function step(delta: number) {

@@ -1,10 +1,6 @@
 /** Signals that end a call early. */
 import { failed } from './failed.ts';
 
-/** Fires when the caller has had enough, if it can, or when the time is over. */
-export const within = (timeoutMs: number, signal?: AbortSignal): AbortSignal =>
-  signal ? AbortSignal.any([signal, AbortSignal.timeout(timeoutMs)]) : AbortSignal.timeout(timeoutMs);
-
 /** The result of some work, unless the signal fires first. The work still comes to its end. */
 export function unlessAborted<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {
   return new Promise((resolve, reject) => {

@@ -1,6 +1,7 @@
 /** Finds the passages that answer a question: by meaning and by words, or by words alone. */
 import type { DocSearchHit, DocSearchResult } from '../../shared/bridge/content.ts';
 import { inBackground } from '../background.ts';
+import { unlessLate } from '../patience.ts';
 import { columnsOf } from './columns.ts';
 import { DEFAULT_LIMITS, type DocEmbedder, type NoEmbedder } from './deps.ts';
 import type { Passages, StoredTexts } from './passages.ts';
@@ -159,13 +160,8 @@ async function vectorOf(
   { embKey, dim }: IndexRecords,
 ): Promise<Float32Array | null> {
   if ('error' in embedder || embedder.key !== embKey || !dim) return null;
-  let patience: NodeJS.Timeout | undefined;
-  const late = new Promise<null>(resolve => {
-    patience = setTimeout(resolve, PATIENCE_MS, null);
-  });
   const asked = embedder.embed([query], { timeoutMs: EMBED_MS }).catch(() => null);
-  const answer = await Promise.race([asked, late]);
-  clearTimeout(patience);
+  const answer = await unlessLate(asked, PATIENCE_MS, null);
   const vector = answer?.ok ? answer.vectors[0] : undefined;
   return vector?.length === dim ? Float32Array.from(vector) : null;
 }

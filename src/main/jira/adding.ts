@@ -1,4 +1,5 @@
 import { HOUR_MS, MINUTE_MS } from '../../shared/units.ts';
+import { unlessLate } from '../patience.ts';
 import { type Call, type Connection, failed, TIMEOUT_MS } from './connection.ts';
 
 type Answer = ReturnType<Call>;
@@ -7,13 +8,6 @@ type Answer = ReturnType<Call>;
 const MAX_ADDING_MS = 5 * MINUTE_MS;
 
 const findNothing = async (_since: number): Answer => ({ ok: true, body: null });
-
-/** What Jira answers while the user waits. */
-const inTime = (answer: Answer): Answer =>
-  new Promise((resolve, reject) => {
-    const late = setTimeout(() => resolve(failed('timeout')), TIMEOUT_MS);
-    answer.then(resolve, reject).finally(() => clearTimeout(late));
-  });
 
 /** Adds something to Jira once: whoever presses again while it is at it waits for the same answer. */
 export function createAdding({ call, baseUrl }: Pick<Connection, 'call' | 'baseUrl'>) {
@@ -38,7 +32,7 @@ export function createAdding({ call, baseUrl }: Pick<Connection, 'call' | 'baseU
         ? { since, answer: postAgain(before, since) }
         : { since: now, answer: post() };
     adding.set(what, next);
-    const answer = await inTime(next.answer);
+    const answer = await unlessLate(next.answer, TIMEOUT_MS, failed('timeout'));
     if (answer.ok) adding.delete(what);
     return answer;
   };

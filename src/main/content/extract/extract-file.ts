@@ -1,5 +1,6 @@
 import { codeOf } from '../../disk/errors.ts';
 import { createIdleEngine, ProcessEnded } from '../../engine-process.ts';
+import { within } from '../../patience.ts';
 import type { ChunkLimits, DocChunk } from '../chunks.ts';
 import type { IndexLimits } from '../deps.ts';
 import { SHEET_EXTS } from './formats.ts';
@@ -47,7 +48,7 @@ export function createExtractor(program: string, limits: IndexLimits) {
 
   async function ask(wanted: Wanted, signal?: AbortSignal): Promise<ReadingAnswer['result']> {
     const maxBytes = SHEET_EXTS.has(wanted.ext) ? Math.min(maxSheetBytes, maxFileBytes) : maxFileBytes;
-    const ending = AbortSignal.any([AbortSignal.timeout(fileTimeoutMs), ...(signal ? [signal] : [])]);
+    const ending = within(fileTimeoutMs, signal);
     try {
       const answer = await reader.ask({ ...wanted, maxBytes, maxPdfPages }, ending);
       if (answer.megabytes > TIRED_MEGABYTES) reader.dispose();

@@ -2,7 +2,6 @@
 import { mkdirSync, rmSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
 import type { FmFile, FmRoot, FmScan } from '../../../shared/bridge/library.ts';
 import { ITEMS_A_LINE, LongAnswer, lineOf } from '../../../shared/bridge/long-answer.ts';
 import { fields } from '../../../shared/fields.ts';
@@ -12,6 +11,7 @@ import { yieldNow } from '../../../shared/web.ts';
 import { realFolder } from '../../disk/far-folder.ts';
 import { JsonReader } from '../../disk/json-reader.ts';
 import { replaceFile, replaceFileSync } from '../../disk/replace-file.ts';
+import { unlessLate } from '../../patience.ts';
 import { EXT_CAT, extOf, isInside } from '../paths.ts';
 import type { DocumentList } from './document-list.ts';
 import type { ToFile } from './records.ts';
@@ -134,7 +134,7 @@ function listed(record: unknown, isListed: IsListed, toFile: ToFile): FmFile | u
 async function membership(roots: FmRoot[]): Promise<IsListed> {
   const enabled = roots.filter(root => root.enabled);
   const places = enabled.map(async ({ id, path }): Promise<[string, string[]]> => {
-    const real = await Promise.race([realFolder(path), pause(ROOT_MS, null, { ref: false })]);
+    const real = await unlessLate(realFolder(path), ROOT_MS, null);
     return [id, [path, real ?? path]];
   });
   const folders = new Map(await Promise.all(places));

@@ -1,0 +1,12 @@
+/** Waits for some work only so long: answers something else then, though the work still comes to its end. */
+export async function unlessLate<T, L>(work: Promise<T>, ms: number, otherwise: L): Promise<T | L> {
+  let patience: NodeJS.Timeout | undefined;
+  const late = new Promise<L>(resolve => {
+    patience = setTimeout(resolve, ms, otherwise);
+  });
+  return Promise.race([work, late]).finally(() => clearTimeout(patience));
+}
+
+/** Fires when the caller has had enough, if it can, or when the time is over. */
+export const within = (timeoutMs: number, signal?: AbortSignal): AbortSignal =>
+  signal ? AbortSignal.any([signal, AbortSignal.timeout(timeoutMs)]) : AbortSignal.timeout(timeoutMs);

@@ -148,6 +148,18 @@ test('a result that cannot be sure is none', async () => {
   );
 });
 
+test('a formula without a result gets one, and takes none from others', async () => {
+  const cells: Cells = {
+    A1: 1,
+    B1: ['A1*2'],
+    B2: ['B1+1'],
+    B3: ['B1+2', 4],
+    C1: ['GAMMALN(A1)'],
+    C2: ['C1+1', 8],
+  };
+  assert.deepEqual(await calculated({}, cells), { B1: 2, B2: 3, C1: '…' });
+});
+
 test('a typed formula gives what other programs give, or nothing', async () => {
   const cells: Cells = { A1: 3, A2: 0.1, A3: 0.2, A4: -2.5, B1: 'An', B2: '007', B3: 'Bình' };
   for (const [formula, expected] of [

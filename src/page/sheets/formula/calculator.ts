@@ -128,7 +128,7 @@ async function resultOf(
 class Calculation {
   private readonly results: Results = new Map();
   private readonly values = new Map<number, SheetValues>();
-  private readonly known = new Map<number, ChangedCell>();
+  private readonly all = new Map<number, ChangedCell>();
   private readonly cells: ChangedCell[] = [];
   private readonly typed: Family[] = [];
   private readonly end = performance.now() + LONGEST_MS;
@@ -154,46 +154,55 @@ class Calculation {
 
   private add(cell: Pick<ChangedCell, 'sheet' | 'key' | 'family' | 'isTyped'>, value: Scalar): ChangedCell {
     const changed = { ...cell, waits: 0, isDoubtful: false };
-    this.known.set(idOf(cell.sheet, cell.key), changed);
+    this.all.set(idOf(cell.sheet, cell.key), changed);
     this.cells.push(changed);
     keptAt(this.results, cell.sheet, () => new Map<number, Scalar>()).set(cell.key, value);
     return changed;
   }
 
-  /** Null where something was typed in the place of the formula. */
-  private cellOf({ family, key }: Formula): ChangedCell | null {
+  /** Null for a formula that isn't calculated again, also where something was typed in its place. */
+  private known({ family, key }: Formula): ChangedCell | null {
+    const cell = this.all.get(idOf(family.sheet, key));
+    return !cell || (cell.isTyped && cell.family !== family) ? null : cell;
+  }
+  private cellOf(formula: Formula): ChangedCell | null {
+    const { family, key } = formula;
     const { sheet } = family;
-    const known = this.known.get(idOf(sheet, key));
-    if (known) return known.isTyped && known.family !== family ? null : known;
+    if (this.all.has(idOf(sheet, key))) return this.known(formula);
     // One formula may fill several cells. They are left to other programs.
     const cell = cellAt(key);
     const area = this.families.book.loaded(sheet)!.cells.arrays.at(cell.r, cell.c);
     for (let r = area?.r0 ?? 0; area && r <= area.r1; r++)
       for (let c = area.c0; c <= area.c1; c++)
-        if (cellKey(r, c) !== key && !this.known.has(idOf(sheet, cellKey(r, c))))
+        if (cellKey(r, c) !== key && !this.all.has(idOf(sheet, cellKey(r, c))))
           this.add({ sheet, key: cellKey(r, c), family: null, isTyped: false }, UNKNOWN);
     return this.add({ sheet, key, family, isTyped: false }, UNKNOWN);
   }
 
-  /** False when that takes too long: then any formula may be an old one. */
+  /** False when that takes too long. */
   private async findAll(hasEdits: boolean): Promise<boolean> {
-    const { families, cells } = this;
-    for (const formula of families.unsolved) this.cellOf(formula);
     if (hasEdits) await this.doubt('open');
-    for (let at = 0; at < cells.length; at++) {
+    if (!(await this.findReaders(0, formula => this.cellOf(formula)))) {
+      if (this.isCurrent()) await this.doubt('all'); // any formula may be an old one
+      return false;
+    }
+    const count = this.cells.length;
+    for (const formula of this.families.unsolved) this.cellOf(formula);
+    // What the file holds of others was found by a program that knew what these give.
+    return this.findReaders(count, formula => this.known(formula));
+  }
+  private async findReaders(from: number, cellOf: (formula: Formula) => ChangedCell | null) {
+    const { families, cells, typed } = this;
+    for (let at = from; at < cells.length; at++) {
       const { sheet, key } = cells[at]!;
-      for (const formula of families.readersOf(sheet, key, this.typed)) {
-        const reader = this.cellOf(formula);
+      for (const formula of families.readersOf(sheet, key, typed)) {
+        const reader = cellOf(formula);
         if (reader) reader.waits++;
-        if (await this.isOver()) return this.giveUp();
+        if (await this.isOver()) return false;
       }
-      if (await this.isOver()) return this.giveUp();
+      if (await this.isOver()) return false;
     }
     return true;
-  }
-  private async giveUp(): Promise<false> {
-    if (this.isCurrent()) await this.doubt('all');
-    return false;
   }
   private async doubt(kind: 'open' | 'all') {
     for (const formula of this.families.each(kind)) {
@@ -214,7 +223,7 @@ class Calculation {
       const cell = ready[at]!;
       const value = await this.settle(cell);
       for (const formula of this.families.readersOf(cell.sheet, cell.key, this.typed)) {
-        const reader = this.cellOf(formula);
+        const reader = this.known(formula);
         if (reader && isUnknown(value)) reader.isDoubtful = true;
         if (reader && !--reader.waits) ready.push(reader);
         if (await this.isOver()) return;
@@ -237,7 +246,7 @@ class Calculation {
       tick: this.tick,
       isProven,
       isTotal: (sheet, key) => {
-        const cell = this.known.get(idOf(sheet, key));
+        const cell = this.all.get(idOf(sheet, key));
         return cell?.isTyped ? !!cell.family?.isTotal : this.families.isTotal(sheet, key);
       },
     });

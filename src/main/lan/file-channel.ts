@@ -8,10 +8,10 @@ import { type Fields, fields, parsedJson } from '../../shared/fields.ts';
 import { FILE_PORT, SHARE_REQ_MAX } from '../../shared/protocol.ts';
 import { MIB } from '../../shared/units.ts';
 import { isThere } from '../disk/far-folder.ts';
+import { listen } from '../listen.ts';
 import { fpOf } from './fingerprint.ts';
 import { encode } from './frames.ts';
 import { createGate } from './gate.ts';
-import { listen } from './listen.ts';
 
 const HANDSHAKE_TIMEOUT_MS = 10_000;
 const HEADER_TIMEOUT_MS = 5_000;

@@ -1,11 +1,12 @@
 import { hash, randomBytes, timingSafeEqual } from 'node:crypto';
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { basename, dirname } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { BLOCK, createFrameReader, FRAME_MAX, REPLACED, toFrames } from '../../../bridge/wire.ts';
 import { MIB } from '../../../shared/units.ts';
+import { listen } from '../../listen.ts';
 import { answerCall } from '../answer.ts';
 import { type Answer, asset, readAsset, readMedia, refusal } from '../assets.ts';
 import type { Handlers, WindowOptions } from '../types.ts';
@@ -53,7 +54,7 @@ export async function openLink(options: LinkOptions) {
       .then(found => reply(request, response, found))
       .catch(() => response.destroy()); // the page gave up before the end
   });
-  const port = await listen(server, options.port);
+  const port = await listen(server, options.port, '127.0.0.1');
   const origin = `http://127.0.0.1:${port}`;
   const hosts = [`127.0.0.1:${port}`, `localhost:${port}`];
   const isOwnHost = (request: IncomingMessage) => hosts.includes(request.headers.host ?? '');
@@ -78,9 +79,8 @@ export async function openLink(options: LinkOptions) {
       return readMedia(window.media, path.slice(mediaRoot.length), request.headers.range);
     }
     // A page that has lost its connection asks whether this is still the one that it belongs to.
-    if (path.startsWith('/proof/')) {
+    if (path.startsWith('/proof/'))
       return asset('proof', hash('sha256', path.slice('/proof/'.length) + token, 'buffer'));
-    }
     if (path === '/favicon.ico') return readAsset(dirname(window.icon), `/${basename(window.icon)}`);
     if (path === '/bridge.js')
       return asset(
@@ -197,18 +197,4 @@ async function reply(request: IncomingMessage, response: ServerResponse, { statu
   if (request.method !== 'HEAD') return pipeline(body, response);
   body.destroy();
   response.end();
-}
-
-/** The wished port, or a free one where another program holds it. */
-function listen(server: Server, wished: number): Promise<number> {
-  return new Promise((resolve, reject) => {
-    server.once('error', (error: NodeJS.ErrnoException) => {
-      if (wished && error.code !== undefined) resolve(listen(server, 0));
-      else reject(error);
-    });
-    server.listen(wished, '127.0.0.1', () => {
-      server.removeAllListeners('error');
-      resolve((server.address() as { port: number }).port);
-    });
-  });
 }

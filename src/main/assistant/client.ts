@@ -1,6 +1,6 @@
 import { isRestrictedProviderUrl } from '../../shared/assistant.ts';
 import type { AiConfig, AiMode, AiResult, AiText, AiVectors } from '../../shared/bridge/assistant.ts';
-import { type Fields, fields } from '../../shared/fields.ts';
+import { type Fields, fields, list } from '../../shared/fields.ts';
 import { isPrivateAiUrl } from '../../shared/private-address.ts';
 import { MIB } from '../../shared/units.ts';
 import { within } from '../patience.ts';
@@ -57,7 +57,7 @@ export function createAi(deps: AiConfigDeps & { builtin: Pick<BuiltinAi, 'ready'
     const answer = await post(server, 'chat/completions', { model: server.model, ...request }, options);
     if (!answer.ok) return answer;
     const { choices } = answer.data;
-    const { message, finish_reason: reason } = fields(Array.isArray(choices) && choices[0]);
+    const { message, finish_reason: reason } = fields(list(choices)[0]);
     const { content } = fields(message);
     if (typeof content !== 'string') return failed('badResponse');
     const text = withoutThoughts(content);

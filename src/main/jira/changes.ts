@@ -1,5 +1,5 @@
 import { two } from '../../shared/clock.ts';
-import { type Fields, fields, plainText } from '../../shared/fields.ts';
+import { type Fields, fields, list, plainText } from '../../shared/fields.ts';
 import {
   type JiraComment,
   type JiraResult,
@@ -88,7 +88,7 @@ export function createChanges({ call, account, baseUrl }: Pick<Connection, 'call
     const answer = await call('GET', `${API}/project/${project}`);
     if (!answer.ok) return answer;
     const { issueTypes } = fields(answer.body);
-    const types = Array.isArray(issueTypes) ? issueTypes.map(fields) : [];
+    const types = list(issueTypes).map(fields);
     return { ok: true, types: types.filter(({ id }) => isNumericId(id)) };
   }
 

@@ -1,4 +1,4 @@
-import { fields, plainText } from '../../shared/fields.ts';
+import { fields, list, plainText } from '../../shared/fields.ts';
 import type {
   JiraBoard,
   JiraColumn,
@@ -33,7 +33,7 @@ export function mapSprint(entry: unknown): JiraSprint | null {
 
 function mapColumn(entry: unknown): JiraColumn {
   const { name, statuses } = fields(entry);
-  const ids = Array.isArray(statuses) ? statuses.map(status => fields(status).id) : [];
+  const ids = list(statuses).map(status => fields(status).id);
   return { name: plainText(name, 60), statusIds: ids.filter(isNumericId) };
 }
 

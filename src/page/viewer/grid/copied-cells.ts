@@ -32,7 +32,7 @@ export function copiedCells(data: DataTransfer | null): CopiedCell[][] | null {
   const [, decimal] = DECIMAL.exec(markup) ?? [];
   // Merged cells are one in the table, but several in the text.
   const isAlike = table?.length === cells.length && cells.every((row, r) => row.length === table[r]!.length);
-  const shared = { decimal, isDayFirst: dayOrder(cells.flat(), markup) };
+  const shared = { decimal, isDayFirst: isDayFirst(cells.flat(), markup) };
   const formats = formatsIn(markup);
   for (const [r, row] of cells.entries())
     for (const [c, cell] of row.entries()) {
@@ -44,7 +44,7 @@ export function copiedCells(data: DataTransfer | null): CopiedCell[][] | null {
 }
 
 /** The one that fits all days. */
-function dayOrder(cells: CopiedCell[], markup: string): boolean | undefined {
+function isDayFirst(cells: CopiedCell[], markup: string): boolean | undefined {
   const days = cells.map(({ text }) => /^(\d\d?)[/.-](\d\d?)[/.-]\d\d/.exec(text) ?? []);
   const [first, second] = [1, 2].map(place => days.some(day => Number(day[place]) > 12));
   if (first !== second) return first;

@@ -73,7 +73,7 @@ function realpath(path: string): Promise<string> {
 }
 /** Here everybody's patience is shorter. */
 const wait = globalThis.setTimeout;
-mock.method(globalThis, 'setTimeout', (work: () => void, ms = 0) => wait(work, ms < 1000 ? ms : ms / 20));
+mock.method(globalThis, 'setTimeout', (work: () => void, ms = 0) => wait(work, ms <= 1000 ? ms : ms / 20));
 
 /** Disks that Linux has mounted below other folders. */
 const mounts: string[] = [];

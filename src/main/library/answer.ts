@@ -25,3 +25,6 @@ export function fail(error: unknown): FmFailure {
 }
 
 export const answer = answering(fail);
+
+/** For work whose answer nobody waits for. */
+export const logged = (error: unknown): void => console.error('[library]', error);

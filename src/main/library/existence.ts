@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { addTo } from '../../shared/maps.ts';
+import { addTo, keptAt } from '../../shared/maps.ts';
 import { isGone } from '../disk/errors.ts';
 import { WIN } from './paths.ts';
 
@@ -14,14 +14,7 @@ type Names = Map<string, string[]>;
 export function createExistence(): (key: string) => Promise<boolean> {
   const folders = new Map<string, Promise<Names | null>>();
 
-  function open(folder: string): Promise<Names | null> {
-    let names = folders.get(folder);
-    if (!names) {
-      names = look(folder);
-      folders.set(folder, names);
-    }
-    return names;
-  }
+  const open = (folder: string) => keptAt(folders, folder, () => look(folder));
 
   /** Null for a folder that isn't there, or can't be read. */
   async function look(folder: string): Promise<Names | null> {

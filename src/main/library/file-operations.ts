@@ -1,7 +1,7 @@
 import { lstat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { FmFile, FmRefusal, FmResult, FmRoot } from '../../shared/bridge/library.ts';
-import { BAD_NAME, splitExtension, WIN_RESERVED } from '../../shared/file-name.ts';
+import { splitExtension } from '../../shared/file-name.ts';
 import { createTurns } from '../../shared/turns.ts';
 import { codeOf, isGone } from '../disk/errors.ts';
 import { copyMark } from '../disk/mark-of-the-web.ts';
@@ -14,7 +14,7 @@ import type { List } from './list/list.ts';
 import type { ToFile } from './list/records.ts';
 import type { Marks } from './marks.ts';
 import type { NewFiles } from './new-files.ts';
-import { EXT_CAT, extOf, fileId, isHiddenName, metaKey, norm, realNative } from './paths.ts';
+import { EXT_CAT, extOf, fileId, isGoodName, metaKey, norm, realNative } from './paths.ts';
 import type { Versions } from './versions.ts';
 
 const MAX_TRASH = 5_000;
@@ -137,20 +137,13 @@ export async function folderOf(roots: FmRoot[], rootId: string): Promise<string>
 /** What people take for the kind of a file, and not for a part of its name, as in "Plan 12.05" or "Mr. Nam". */
 const ENDING = /^[a-z][a-z\d]{0,3}$/;
 
-/** A name for the whole life of a file, on every system that it may get to. One without an ending gets the old one. */
+/** One without an ending gets the old one. */
 function checkName(given: unknown, ext: string): string {
   const typed = typeof given === 'string' ? given.trim() : '';
   const isWhole = !typed || EXT_CAT.has(extOf(typed)) || ENDING.test(extOf(typed)) || typed.endsWith('.');
   const name = isWhole ? typed : `${typed}.${ext}`;
-  const isValid =
-    name.length > 0 &&
-    name.length <= MAX_NAME &&
-    !BAD_NAME.test(name) &&
-    !name.endsWith('.') &&
-    !isHiddenName(name) &&
-    !WIN_RESERVED.test(name) &&
-    EXT_CAT.has(extOf(name));
-  if (!isValid) throw new Refusal('invalid');
+  if (!isGoodName(name, MAX_NAME) || name.endsWith('.') || !EXT_CAT.has(extOf(name)))
+    throw new Refusal('invalid');
   return name;
 }
 

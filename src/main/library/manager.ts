@@ -1,5 +1,5 @@
 import { basename, dirname, join } from 'node:path';
-import { answer } from './answer.ts';
+import { answer, logged } from './answer.ts';
 import { createReaders, createWriters } from './content.ts';
 import { createConversion } from './convert/library-conversion.ts';
 import type { FmDeps } from './deps.ts';
@@ -81,5 +81,3 @@ export function createFilesManager(deps: FmDeps) {
   };
 }
 export type FilesManager = ReturnType<typeof createFilesManager>;
-
-const logged = (error: unknown) => console.error('[library]', error);

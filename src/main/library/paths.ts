@@ -3,7 +3,7 @@ import { hash } from 'node:crypto';
 import { realpath } from 'node:fs/promises';
 import systemPath, { type PlatformPath } from 'node:path';
 import { EXT_CAT } from '../../shared/file-categories.ts';
-import { splitExtension } from '../../shared/file-name.ts';
+import { BAD_NAME, splitExtension, WIN_RESERVED } from '../../shared/file-name.ts';
 
 export { EXT_CAT };
 export const WIN = process.platform === 'win32';
@@ -24,6 +24,13 @@ export const isSkippedFolder = (name: string): boolean =>
   SKIP_DIRS.has(name.toLowerCase()) || name.toLowerCase().startsWith(PROGRAMS);
 /** Hidden files, and the lock files that office programs leave beside an open document. */
 export const isHiddenName = (name: string): boolean => name.startsWith('.') || name.startsWith('~$');
+/** Whether a document may be called so for its whole life, on every system that it may get to. */
+export const isGoodName = (name: string, longest: number): boolean =>
+  name !== '' &&
+  name.length <= longest &&
+  !BAD_NAME.test(name) &&
+  !WIN_RESERVED.test(name) &&
+  !isHiddenName(name);
 
 /** Equal for two paths of one file. */
 export const norm = (path: string): string => (process.platform === 'win32' ? path.toLowerCase() : path);

@@ -2,14 +2,14 @@
 import { lstat, mkdir, opendir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { FmFile, FmResult, FmRoot, FmTemplate } from '../../shared/bridge/library.ts';
-import { BAD_NAME, splitExtension, WIN_RESERVED } from '../../shared/file-name.ts';
+import { BAD_NAME, splitExtension } from '../../shared/file-name.ts';
 import { MIB } from '../../shared/units.ts';
 import { answer, Refusal } from './answer.ts';
 import type { FmDeps } from './deps.ts';
 import { folderOf } from './file-operations.ts';
 import { createFirstFree, type NewFiles } from './new-files.ts';
 import { readChecked } from './open.ts';
-import { extOf, isHiddenName, realNative } from './paths.ts';
+import { extOf, isGoodName, isHiddenName, realNative } from './paths.ts';
 import { createStateFile } from './state-file.ts';
 
 /** Each type with the part that makes a package one of it. */
@@ -132,12 +132,6 @@ function checkStem(name: string, ext: string): string {
   let stem = name.normalize('NFC').trim();
   if (stem.toLowerCase().endsWith(`.${ext}`)) stem = stem.slice(0, -ext.length - 1);
   stem = stem.replace(/[. ]+$/, '').trim();
-  const isValid =
-    stem.length > 0 &&
-    stem.length <= MAX_STEM &&
-    !BAD_NAME.test(stem) &&
-    !WIN_RESERVED.test(stem) &&
-    !isHiddenName(stem);
-  if (!isValid) throw new Refusal('invalid');
+  if (!isGoodName(stem, MAX_STEM)) throw new Refusal('invalid');
   return stem;
 }

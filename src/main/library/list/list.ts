@@ -3,6 +3,7 @@ import type { FmChange, FmDuplicates, FmFile, FmRoot, FmScan } from '../../../sh
 import type { LongAnswer } from '../../../shared/bridge/long-answer.ts';
 import { createReload } from '../../../shared/turns.ts';
 import { diskOf, isThere, realFolder } from '../../disk/far-folder.ts';
+import { logged } from '../answer.ts';
 import type { FmDeps } from '../deps.ts';
 import { EXT_CAT, entryOf, extOf, fileId, norm } from '../paths.ts';
 import { ChangeBatch, type Changes } from './change-batch.ts';
@@ -274,5 +275,3 @@ async function isUnused(path: string): Promise<boolean> {
   }
   return false;
 }
-
-const logged = (error: unknown) => console.error('[library]', error);

@@ -1,9 +1,9 @@
 import { parseA1Ref, parseStructRef, type ReferenceIdentifier } from '@borgar/fx/xlsx';
 import { inRange } from '../reader/references.ts';
-import type { Book, Range, Table } from '../types.ts';
+import type { Book } from '../types.ts';
 import type { Family } from './families.ts';
 import { LEDGER } from './ledger.ts';
-import { indexOfSheet, namedFormula } from './names.ts';
+import { areaOf, indexOfSheet, isSameName, namedFormula } from './names.ts';
 import { type Ast, type Language, placeOf, type Reference, treeOf } from './parse.ts';
 
 /** Names may stand for other names, and for themselves. */
@@ -79,22 +79,19 @@ export class BookLanguage implements Language {
 
   /** Of a table, or of that in which the formula stands. */
   private columns(text: string): Ast[] {
-    const { table: wanted = '', columns = [], sections = [] } = parseStructRef(text) ?? {};
+    const named = parseStructRef(text) ?? {};
     const { origin } = this.family;
     for (const index of this.book.sheets.keys()) {
-      const table = this.book
-        .loaded(index)
-        ?.tables.find(({ name, g }) =>
-          wanted
-            ? name.toLowerCase() === wanted.toLowerCase()
-            : index === this.sheet && inRange(g, origin.r, origin.c),
-        );
-      const area = table && areaOf(table, columns, sections, origin.r);
+      const tables = this.book.loaded(index)?.tables ?? [];
+      const table = tables.find(({ name, g }) =>
+        named.table ? isSameName(name, named.table) : index === this.sheet && inRange(g, origin.r, origin.c),
+      );
+      const area = table && areaOf(table, named, origin.r);
       if (!area) continue;
       const corner = (r: number, c: number) => ({
         r,
         c,
-        fixedRow: !sections.includes('this row'),
+        fixedRow: !named.sections?.includes('this row'),
         fixedColumn: true,
       });
       const from = corner(area.r0, area.c0);
@@ -106,32 +103,4 @@ export class BookLanguage implements Language {
     this.puzzled();
     return [];
   }
-}
-
-type Rows = [first: number, last: number];
-
-/** Null for rows or columns that the table doesn't have. */
-function areaOf(
-  table: Table,
-  names: readonly string[],
-  sections: readonly string[],
-  row: number,
-): Range | null {
-  const { g, header, totals, columns } = table;
-  const parts = new Map<string, Rows>([
-    ['all', [g.r0, g.r1]],
-    ['headers', [g.r0, g.r0 + header - 1]],
-    ['data', [g.r0 + header, g.r1 - totals]],
-    ['totals', [g.r1 - totals + 1, g.r1]],
-    ['this row', [row, row]],
-  ]);
-  const rows = (sections.length ? sections : ['data']).map(section => parts.get(section)!);
-  const places = names.length ? names.map(name => columns.indexOf(name)) : [0, columns.length - 1];
-  if (places.includes(-1) || rows.some(([first, last]) => first > last)) return null;
-  return {
-    r0: Math.min(...rows.map(([first]) => first)),
-    r1: Math.max(...rows.map(([, last]) => last)),
-    c0: g.c0 + Math.min(...places),
-    c1: g.c0 + Math.max(...places),
-  };
 }

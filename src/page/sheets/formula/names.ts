@@ -1,9 +1,10 @@
 /** What formulas and links call by a name: sheets, ranges of the workbook, and columns of its tables. */
+import { parseStructRef, tokenize, tokenTypes } from '@borgar/fx/xlsx';
 import { refOf } from '../reader/references.ts';
-import type { Book, DefinedName, Sheet } from '../types.ts';
+import type { Book, DefinedName, Range, Sheet, Table } from '../types.ts';
 
 /** Letter case says nothing in any of them. */
-const isSameName = (a: string, b: string) => a.toLowerCase() === b.toLowerCase();
+export const isSameName = (a: string, b: string) => a.toLowerCase() === b.toLowerCase();
 
 /** −1 when there is none. */
 export const indexOfSheet = ({ sheets }: Pick<Book, 'sheets'>, text: string): number =>
@@ -19,16 +20,41 @@ export function namedFormula(
   return (known.find(({ local }) => local === sheet) ?? known.find(({ local }) => local < 0))?.ref;
 }
 
-const TABLE_COLUMN = /([\p{L}_\\][\p{L}\d_.]*)\[([^[\]]+)\]/gu;
+type Rows = [first: number, last: number];
+
+/** What is named of a table, as seen from a row. Null for rows or columns that it doesn't have. */
+export function areaOf(
+  { g, header, totals, columns }: Table,
+  { columns: names = [], sections = [] }: { columns?: string[]; sections?: string[] },
+  row: number,
+): Range | null {
+  const parts = new Map<string, Rows>([
+    ['all', [g.r0, g.r1]],
+    ['headers', [g.r0, g.r0 + header - 1]],
+    ['data', [g.r0 + header, g.r1 - totals]],
+    ['totals', [g.r1 - totals + 1, g.r1]],
+    ['this row', [row, row]],
+  ]);
+  const rows = (sections.length ? sections : ['data']).map(section => parts.get(section)!);
+  const places = names.length ? names.map(name => columns.indexOf(name)) : [0, columns.length - 1];
+  if (places.includes(-1) || rows.some(([first, last]) => first > last)) return null;
+  return {
+    r0: Math.min(...rows.map(([first]) => first)),
+    r1: Math.max(...rows.map(([, last]) => last)),
+    c0: g.c0 + Math.min(...places),
+    c1: g.c0 + Math.max(...places),
+  };
+}
 
 /** A formula that is a name, or that names columns of the sheet's tables, with their cells in place of the names. */
 export function withoutNames(formula: string, sheet: Sheet, names: readonly DefinedName[]): string {
-  const text = namedFormula(names, formula, sheet.index) ?? formula;
-  return text.replace(TABLE_COLUMN, (whole, name: string, column: string) => {
-    const table = sheet.tables.find(table => isSameName(table.name, name));
-    const index = table?.columns.indexOf(column) ?? -1;
-    if (!table || index < 0) return whole;
-    const { g, header, totals } = table;
-    return `${refOf(g.r0 + header, g.c0 + index)}:${refOf(g.r1 - totals, g.c0 + index)}`;
-  });
+  const tokens = tokenize(namedFormula(names, formula, sheet.index) ?? formula);
+  return tokens
+    .map(({ type, value }) => {
+      const named = type === tokenTypes.REF_STRUCT && parseStructRef(value);
+      const table = named && sheet.tables.find(({ name }) => isSameName(name, named.table ?? ''));
+      const area = table && areaOf(table, named, 0);
+      return area ? `${refOf(area.r0, area.c0)}:${refOf(area.r1, area.c1)}` : value;
+    })
+    .join('');
 }

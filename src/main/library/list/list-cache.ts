@@ -1,5 +1,4 @@
 /** The last list on disk, so that the Documents screen has something to show before the first scan is through. */
-import { mkdirSync, rmSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { FmFile, FmRoot, FmScan } from '../../../shared/bridge/library.ts';
@@ -7,10 +6,11 @@ import { ITEMS_A_LINE, LongAnswer, lineOf } from '../../../shared/bridge/long-an
 import { fields } from '../../../shared/fields.ts';
 import { keptAt } from '../../../shared/maps.ts';
 import { runsOf } from '../../../shared/runs.ts';
+import { DAY_MS } from '../../../shared/units.ts';
 import { yieldNow } from '../../../shared/web.ts';
 import { realFolder } from '../../disk/far-folder.ts';
 import { JsonReader } from '../../disk/json-reader.ts';
-import { replaceFile, replaceFileSync } from '../../disk/replace-file.ts';
+import { SavedFile } from '../../disk/saved-file.ts';
 import { unlessLate } from '../../patience.ts';
 import { EXT_CAT, extOf, isInside } from '../paths.ts';
 import type { DocumentList } from './document-list.ts';
@@ -22,60 +22,31 @@ const RUN_BYTES = 32_768;
 /** Nobody waits any longer for the last list, whatever has become of a folder. */
 const ROOT_MS = 1_000;
 
-export function createListCache(deps: {
-  dataDir: string;
-  delayMs: number;
-  list: () => DocumentList | undefined;
-}) {
-  const path = join(deps.dataDir, 'fm-cache.json');
-  let isOutdated = false;
-  let isSaving = false;
-  let timer: NodeJS.Timeout | undefined;
-
-  /** However many changes come, one write follows them. */
-  function changed(): void {
-    isOutdated = true;
-    timer ??= setTimeout(() => void save(), deps.delayMs).unref();
-  }
-
-  async function save(): Promise<void> {
-    timer = undefined;
-    const list = deps.list();
-    if (!list) return;
-    if (isSaving) return changed();
-    isSaving = true;
-    isOutdated = false;
-    try {
-      await mkdir(deps.dataDir, { recursive: true });
-      await replaceFile(path, body(list));
-    } catch {
-      isOutdated = true; // it only makes the next start faster
-    }
-    isSaving = false;
-  }
+export function createListCache(dataDir: string, delayMs: number) {
+  const path = join(dataDir, 'fm-cache.json');
+  let list: DocumentList | undefined;
+  const file = new SavedFile({
+    path,
+    delayMs,
+    pieces: () => body(list!),
+    onError() {}, // it only makes the next start faster
+  });
 
   return {
-    changed,
-    /** To be written after the next scan, or at the end. */
+    /** A new scan is through. */
+    async scanned(next: DocumentList): Promise<void> {
+      list = next;
+      file.changed();
+      await mkdir(dataDir, { recursive: true }).catch(() => {}); // the write fails then, too
+    },
+    /** Somebody saves a document all the time, and the list of an office's takes megabytes: the end is soon enough. */
     outdated(): void {
-      isOutdated = true;
+      if (list) file.changed(DAY_MS);
     },
     /** Of each record only what a scan would read from the disk is taken. Null for none, or a damaged one. */
     read: (roots: FmRoot[], toFile: ToFile): Promise<LongAnswer<FmScan> | null> =>
       read(path, roots, toFile).catch(() => null),
-
-    dispose(): void {
-      clearTimeout(timer);
-      const list = deps.list();
-      if (!list || !(isOutdated || isSaving)) return;
-      try {
-        mkdirSync(deps.dataDir, { recursive: true });
-        rmSync(`${path}.tmp`, { force: true }); // calls off a write of an older list
-        replaceFileSync(path, body(list), undefined, `${path}.quit.tmp`);
-      } catch {
-        // The next start shows an older list until its scan is through.
-      }
-    },
+    dispose: () => file.flush(),
   };
 }
 

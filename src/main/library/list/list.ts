@@ -44,11 +44,7 @@ export function createList(
   const { pollMs = 120_000, watchDebounceMs = 400, cacheSaveMs = 3_000 } = deps;
   const { complete, toFile, reloadOrigins } = deps.records;
   const tell = (upserted: FmFile[], removed: string[]) => deps.onOwnChange?.({ upserted, removed });
-  const cache = createListCache({
-    dataDir: deps.dataDir,
-    delayMs: cacheSaveMs,
-    list: () => current?.list,
-  });
+  const cache = createListCache(deps.dataDir, cacheSaveMs);
   const batch = new ChangeBatch(watchDebounceMs, () => void applyBatch().catch(logged));
   let current: Scan | undefined;
   /** The ids of all roots that were there since the start. */
@@ -103,7 +99,7 @@ export function createList(
     const changes = batch.take();
     if (changes) await apply(changes);
     else batch.add();
-    cache.changed();
+    await cache.scanned(next.list);
     deps.onScanned(next);
     tell([], []); // The list may be another one, and only the page that asked for it gets it.
   }
@@ -171,7 +167,7 @@ export function createList(
     if (!upserted.length && !removed.length) return;
     if (upserted.length > MAX_TOLD) deps.onChanged(EVERYTHING);
     else deps.onChanged({ upserted, removed, reason: 'watch' });
-    cache.outdated(); // somebody saves a document all the time, and the list of an office's takes megabytes
+    cache.outdated();
   }
 
   /** Tells the page of documents whose chat is another than before. */

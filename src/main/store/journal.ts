@@ -12,6 +12,7 @@ import {
   truncateSync,
 } from 'node:fs';
 import { basename, dirname } from 'node:path';
+import { parsedJson } from '../../shared/fields.ts';
 import { MIB } from '../../shared/units.ts';
 import { retryHeldSync } from '../disk/replace-file.ts';
 
@@ -68,7 +69,8 @@ export class Journal {
   *changes(): Generator<Change> {
     for (const { path } of this.#parts)
       for (const line of linesOf(path)) {
-        const change = parse(line);
+        // Nothing for one that a full disk or the end of the program cut off: nobody was told that it is safe.
+        const change = parsedJson(line) as Change | undefined;
         if (change) yield change;
       }
   }
@@ -165,18 +167,11 @@ function* linesOf(path: string): Generator<string> {
   }
 }
 
-function parse(line: string): Change | undefined {
-  try {
-    return line ? JSON.parse(line) : undefined;
-  } catch {
-    return; // The disk was full, or the program ended while it wrote: nobody was told that it is safe.
-  }
-}
-
-function namesIn(folder: string): string[] {
+/** None of a folder that isn't there: it is made with the first file. */
+export function namesIn(folder: string): string[] {
   try {
     return readdirSync(folder);
   } catch {
-    return []; // It is made with the first file.
+    return [];
   }
 }

@@ -1,8 +1,9 @@
-import { existsSync, mkdirSync, readdirSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { fileOf, type StoredMessage } from '../../shared/messages/kinds.ts';
 import { replaceFile, replaceFileSync } from '../disk/replace-file.ts';
+import { namesIn } from './journal.ts';
 
 /** The form of the ids that every sender makes; no other may become a file name. */
 const FILE_ID_RE = /^[A-Za-z0-9-]{1,128}$/;
@@ -85,13 +86,5 @@ export class Thumbs {
       };
       yield { path, bytes: Buffer.from(thumb.slice(prefix.length), 'base64'), done };
     }
-  }
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return []; // Without the folder there are no thumbnails.
   }
 }

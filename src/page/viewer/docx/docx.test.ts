@@ -630,9 +630,10 @@ test('neither a first heading nor the line below the motto moves anything', opti
   const heading = p('Chương 1', '<w:pageBreakBefore/><w:spacing w:before="480"/>');
   const line = `<w:r><w:pict><v:line xmlns:v="urn:v" style="position:absolute" from="150pt,16pt" to="300pt,16pt"><w10:wrap xmlns:w10="urn:w10" type="square"/></v:line></w:pict></w:r>`;
   const motto = p('Độc lập - Tự do - Hạnh phúc', '<w:jc w:val="center"/>').replace('</w:pPr>', `$&${line}`);
-  const page = await openFile(t, await docx(heading + motto));
+  const ended = '<w:p><w:r><w:br w:type="page"/></w:r></w:p>';
+  const page = await openFile(t, await docx(heading + motto + ended + heading));
   const sheets = page.frameLocator('.dxr-sheets iframe').locator('section');
-  assert.equal(await sheets.count(), 1);
+  assert.deepEqual(await sheets.allTextContents(), ['Chương 1Độc lập - Tự do - Hạnh phúc', 'Chương 1']);
   const [off, height] = await sheets.getByText('Độc lập').evaluate(text => {
     const [words, line] = [text.getBoundingClientRect(), text.closest('p')!.getBoundingClientRect()];
     return [words.left + words.right - line.left - line.right, words.height];

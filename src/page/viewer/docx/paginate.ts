@@ -297,8 +297,7 @@ export class Paginator {
       if (top > limit) return null;
       marks.shift();
       if (mark.classList.contains(CLASS.newPage)) {
-        if (top > from + 1 && (used || mark.previousElementSibling))
-          return { cut: before(mark), top: topOf(mark) };
+        if (used || topOf(mark) > from + 1) return { cut: before(mark), top: topOf(mark) };
         continue;
       }
       const paragraph = mark.closest('article > *');

@@ -641,6 +641,19 @@ test('neither a first heading nor the line below the motto moves anything', opti
   assert.ok(Math.abs(off!) < 2 && height! < 30, 'in the middle, in one line');
 });
 
+/** A text box that the text goes around; the positions are elements, the measures pixels. */
+const textBox = (positions: string, layer: number, text: string, wrap = 'Square') =>
+  `<w:r><w:drawing><wp:anchor xmlns:wp="urn:p" relativeHeight="${layer}">${positions}<wp:extent cx="2857500" cy="2857500"/><wp:wrap${wrap}/>
+   <a:graphic xmlns:a="urn:a"><a:graphicData><wps:wsp xmlns:wps="urn:s"><wps:spPr><a:solidFill><a:srgbClr val="FFFFFF"/></a:solidFill></wps:spPr>
+   <wps:txbx><w:txbxContent>${p(text)}</w:txbxContent></wps:txbx></wps:wsp></a:graphicData></a:graphic></wp:anchor></w:drawing></w:r>`;
+
+test('what stands beside a text stays on its page', options, async t => {
+  const box = textBox('<wp:positionV relativeFrom="paragraph"/>', 1, 'ảnh');
+  const page = await openFile(t, await docx(`${p('dòng').repeat(50)}<w:p>${box}</w:p>${p('sau')}`));
+  const sheets = page.frameLocator('.dxr-sheets iframe').locator('section');
+  assert.deepEqual(await sheets.allTextContents(), ['dòng'.repeat(50), 'ảnhsau']);
+});
+
 test('old Word texts are shown with their tables, and saved as a new file', options, async t => {
   const { page } = await openViewer(t);
   await page.evaluate(async () => {

@@ -2,6 +2,7 @@
 
 import { formatNumber } from '../../../shared/office/list-numbers.ts';
 import { ZipError } from '../../../shared/office/zip.ts';
+import { firstWhere } from '../../../shared/sorted.ts';
 import { before, boxOf, type Cut, findBreak, repeatedRows, takeRest } from './breaks.ts';
 import { MARK } from './marks.ts';
 import type { DocumentModel } from './model.ts';
@@ -215,6 +216,10 @@ export class Paginator {
     const forced = [...article.querySelectorAll(`.dx-break:not(td *), :scope > .${CLASS.newPage}`)];
     const marks = columns > 1 ? [] : [...article.querySelectorAll('.dx-usual-break')];
     const usual = marks.map(mark => boxOf(mark).top);
+    const beside = [...article.querySelectorAll('[style*="float:"]:not(td *)')].map(drawing => ({
+      top: boxOf(drawing.closest('article > *')!).top,
+      bottom: boxOf(drawing).bottom,
+    }));
     let flowed: Cut | undefined;
     for (let from = boxOf(article).top; ; ) {
       const page = this.pages.at(-1)!;
@@ -236,6 +241,12 @@ export class Paginator {
       }
       const near = usual.findLast(top => top > limit - room * SHORTER && top < limit + room * LONGER);
       if (near !== undefined && near < end - 1) limit = near;
+      // What stands beside the text and would hang out of the page goes to the next one, with its paragraph.
+      for (let i = firstWhere(beside.length, i => beside[i]!.top > from + 1); beside[i]; i++) {
+        const { top, bottom } = beside[i]!;
+        if (top >= limit) break;
+        if (bottom > limit + 1) limit = top;
+      }
       const asked = this.forcedBreak(forced, from, limit, page.used);
       const begin = flowed && (asked ?? wordsBreak(marks, from, limit));
       if (flowed && begin && isBlank(flowed, begin.cut)) {

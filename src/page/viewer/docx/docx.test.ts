@@ -654,6 +654,32 @@ test('what stands beside a text stays on its page', options, async t => {
   assert.deepEqual(await sheets.allTextContents(), ['dòng'.repeat(50), 'ảnhsau']);
 });
 
+test("the title on one of Word's own covers has its place, above the shapes", options, async t => {
+  // A share of the page for newer programs, and the same as a length.
+  const at = (px: number) =>
+    ['H', 'V']
+      .map(
+        way =>
+          `<mc:AlternateContent xmlns:mc="urn:mc"><mc:Choice><wp:position${way} relativeFrom="page"><pctPosOffset>45000</pctPosOffset></wp:position${way}></mc:Choice>
+           <mc:Fallback><wp:position${way} relativeFrom="page"><wp:posOffset>${px * 9525}</wp:posOffset></wp:position${way}></mc:Fallback></mc:AlternateContent>`,
+      )
+      .join('');
+  const cover = textBox(at(400), 2, 'Hồ sơ năng lực') + textBox(at(350), 1, '', 'None');
+  const page = await openFile(
+    t,
+    await docx(`<w:p>${cover}</w:p><w:p><w:r><w:br w:type="page"/></w:r></w:p>${p('Một')}`),
+  );
+  const title = page.frameLocator('.dxr-sheets iframe').getByText('Hồ sơ năng lực');
+  const found = await title.evaluate(title => {
+    const { left, top } = title.closest('[class*="dx-placed"]')!.getBoundingClientRect();
+    const sheet = title.closest('section')!.getBoundingClientRect();
+    const words = title.getBoundingClientRect();
+    const seen = title.ownerDocument.elementFromPoint(words.left + 5, words.top + 5);
+    return [Math.round(left - sheet.left), Math.round(top - sheet.top), title.contains(seen)];
+  });
+  assert.deepEqual(found, [400, 400, true]);
+});
+
 test('old Word texts are shown with their tables, and saved as a new file', options, async t => {
   const { page } = await openViewer(t);
   await page.evaluate(async () => {

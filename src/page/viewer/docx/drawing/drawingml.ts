@@ -36,8 +36,12 @@ export function readDrawingMl(drawing: Xml, diagrams: ReadonlyMap<string, Xml>):
 }
 
 function readPlacement(anchor: Xml): Placement {
+  // Newer programs know a share of the page, as on Word's own covers; for the others it stands there as a length.
+  const parts = anchor
+    .kids()
+    .flatMap(kid => (kid.name === 'AlternateContent' ? (kid.kid('Fallback')?.kids() ?? []) : [kid]));
   const position = (name: string, simple: string): Position => {
-    const at = anchor.kid(name);
+    const at = parts.find(part => part.name === name);
     const simplePos = anchor.attr('simplePos') === '1' && anchor.kid('simplePos');
     if (simplePos) return { from: 'page', offset: px(simplePos.num(simple)) };
     const align = at?.kid('align')?.text;
@@ -49,7 +53,7 @@ function readPlacement(anchor: Xml): Placement {
     x: position('positionH', 'x'),
     y: position('positionV', 'y'),
     wrap: wrap === 'wrapTopAndBottom' ? 'topAndBottom' : !wrap || wrap === 'wrapNone' ? 'none' : 'square',
-    behind: anchor.attr('behindDoc') === '1',
+    layer: (anchor.num('relativeHeight') ?? 0) - (anchor.attr('behindDoc') === '1' ? 2 ** 31 : 0),
   };
 }
 

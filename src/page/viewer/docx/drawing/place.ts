@@ -66,9 +66,27 @@ export function makeRoom(all: readonly [HTMLElement, Placement][]) {
   }
 }
 
-/** Gives those that lie freely on the page their places there. */
+/** How far down the page its text reaches. */
+function endOfText(page: Element): number {
+  const letters = (element: Element) => element.textContent.replace(/\s/g, '').length;
+  const last = [...page.querySelectorAll(':scope > article > *')].findLast(block => {
+    const drawn = [...block.querySelectorAll('[class*="dx-placed-"]')];
+    return letters(block) > drawn.reduce((sum, drawing) => sum + letters(drawing), 0);
+  });
+  return last?.getBoundingClientRect().bottom ?? Number.NEGATIVE_INFINITY;
+}
+
+/**
+ * Gives those that lie freely on the page their places there. So it does with those that the text goes around, where there
+ * is none: the titles of Word's own covers are such.
+ */
 export function placeOnPages(drawings: readonly [HTMLElement, Placement][]) {
-  const free = drawings.filter(([drawing]) => drawing.style.position === 'absolute');
+  const free = drawings.filter(
+    ([drawing, { y }]) =>
+      drawing.style.position === 'absolute' ||
+      (drawing.style.float && /^(page|margin)$/.test(y.from) && drawing.closest('article')),
+  );
+  const ends = new Map<Element, number>();
   const places = free.map(([drawing, { x, y }]) => {
     const page = drawing.closest<HTMLElement>('section.docx');
     if (!page) return null;
@@ -95,6 +113,23 @@ export function placeOnPages(drawings: readonly [HTMLElement, Placement][]) {
     // A frame with a place of its own is what its drawings are placed in.
     const around = (drawing.offsetParent ?? page).getBoundingClientRect();
     const paragraphAt: [number, number] = [lines.top - sheet.top, lines.bottom - sheet.top];
+    const down = place(
+      y,
+      height,
+      {
+        page: [0, sheet.height],
+        margin: textTop,
+        topMargin: [0, textTop[0]],
+        bottomMargin: [textTop[1], sheet.height],
+        paragraph: paragraphAt,
+      },
+      'paragraph',
+    );
+    if (drawing.style.float) {
+      const end = ends.get(page) ?? endOfText(page);
+      ends.set(page, end);
+      if (sheet.top + down < end) return null;
+    }
     return {
       left:
         sheet.left -
@@ -112,28 +147,17 @@ export function placeOnPages(drawings: readonly [HTMLElement, Placement][]) {
           },
           'column',
         ),
-      top:
-        sheet.top -
-        around.top +
-        place(
-          y,
-          height,
-          {
-            page: [0, sheet.height],
-            margin: textTop,
-            topMargin: [0, textTop[0]],
-            bottomMargin: [textTop[1], sheet.height],
-            paragraph: paragraphAt,
-          },
-          'paragraph',
-        ),
+      top: sheet.top - around.top + down,
     };
   });
   for (const [i, place] of places.entries()) {
-    const [drawing, { behind }] = free[i]!;
+    const [{ style }, { layer }] = free[i]!;
     if (!place) continue;
-    drawing.style.left = px(place.left);
-    drawing.style.top = px(place.top);
-    if (behind) drawing.style.zIndex = '-1';
+    style.position = 'absolute';
+    style.float = '';
+    style.margin = '0';
+    style.left = px(place.left);
+    style.top = px(place.top);
+    style.zIndex = String(layer);
   }
 }

@@ -52,7 +52,8 @@ export interface Placement {
   y: Position;
   /** How the text goes around it. */
   wrap: 'none' | 'square' | 'topAndBottom';
-  behind: boolean;
+  /** What is higher covers what is lower, and the text covers what is below 0. */
+  layer: number;
 }
 export interface Drawing {
   width: number;

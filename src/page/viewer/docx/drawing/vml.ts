@@ -67,7 +67,7 @@ function readPlacement(shape: Xml, style: Style): Placement {
     x: side('horizontal', 'margin-left', 'left', 'column'),
     y: side('vertical', 'margin-top', 'top', 'paragraph'),
     wrap: wrap === 'topAndBottom' ? wrap : wrap && wrap !== 'none' ? 'square' : 'none',
-    behind: (length(style.get('z-index')) ?? 0) < 0,
+    layer: length(style.get('z-index')) ?? 0,
   };
 }
 

@@ -7,6 +7,7 @@ import { DAY_MS } from '../../shared/units.ts';
 import type { GroupBook } from './group-book.ts';
 import type { GroupDelivery } from './group-delivery.ts';
 import {
+  cameBy,
   changedAt,
   combined,
   dated,
@@ -142,7 +143,8 @@ export function receiveGroups(
       if (isTime(ts) && hasComeAfter(ts, group, from)) return;
       const members = group.members.filter(({ deviceId }) => deviceId !== from);
       // The record of somebody who doesn't know it yet counts as older, but any change of an administrator as newer.
-      const saved = save(dated(group, { ...group, members, changedTs: changedAt(group) + 1 }));
+      const left = { ...group, members, changedTs: changedAt(group) + 1 };
+      const saved = save(dated(group, left, cameBy(group, from) + 1));
       // Somebody may have heard the farewell first, and only then that there was such a member.
       if (isNamedAdmin(saved, getSelf().deviceId)) post(others(saved), invite(saved));
       askNewAdmins(group, saved, from);

@@ -42,7 +42,7 @@ const timesOf = (record: ReceivedGroup): Times =>
 const timeOf = (times: Times, what: string): number => times.get(what) ?? times.get(REST) ?? 0;
 
 /** The changed record, with the time of the change for each member who came or went and each part that is another. */
-export function dated<G extends ReceivedGroup>(before: GroupInfo, after: G): G {
+export function dated<G extends ReceivedGroup>(before: GroupInfo, after: G, ts = changedAt(after)): G {
   const [earlier, now] = [idsOf(before), idsOf(after)];
   const changed = [
     ...PARTS.filter(part => JSON.stringify(before[part]) !== JSON.stringify(after[part])),
@@ -52,7 +52,7 @@ export function dated<G extends ReceivedGroup>(before: GroupInfo, after: G): G {
   const changes = timesOf(before);
   for (const what of changed) {
     changes.delete(what); // the newest stand last
-    changes.set(what, changedAt(after));
+    changes.set(what, ts);
   }
   return {
     ...after,

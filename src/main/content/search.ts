@@ -99,14 +99,14 @@ async function findBest(
       for (const [index, text] of texts.entries()) {
         const [cos, lex] = [cosines[index]!, ranking.score(text)];
         if (lex || isNamed || (vector && cos >= nearest - COS_BAND))
-          keepBest(own, { record, index, cos, lex, score: cos + WORDS_WEIGHT * lex, isNamed }, HITS_PER_FILE);
+          own.push({ record, index, cos, lex, score: cos + WORDS_WEIGHT * lex, isNamed });
       }
-      for (const hit of own) keepBest(found, hit, count);
+      found.push(...bestOf(own, HITS_PER_FILE));
       yield;
     }
   }
   await inBackground(rank());
-  return found;
+  return bestOf(found, count);
 }
 
 /** What each passage has of the question, and with it the document's name. */
@@ -121,13 +121,8 @@ function readPassages({ words, n }: IndexFileRecord, ranking: Ranking): Held[] {
   });
 }
 
-/** Puts a hit in its place among the best, after others that are as good. */
-function keepBest(best: Found[], hit: Found, count: number): void {
-  if (best.length === count && hit.score <= best.at(-1)!.score) return;
-  const place = best.findIndex(other => other.score < hit.score);
-  best.splice(place < 0 ? best.length : place, 0, hit);
-  if (best.length > count) best.pop();
-}
+const bestOf = (hits: Found[], count: number): Found[] =>
+  hits.sort((a, b) => b.score - a.score).slice(0, count);
 
 function toHit(
   { record, index, ...found }: Found,

@@ -93,7 +93,7 @@ export async function startBackEnd({
   const transfer = new FileTransfer(tlsOpts);
   const onAlive = (deviceId: string) => discovery?.heard(deviceId);
   const chat = createChat({ getSelf, store, getPeer, tlsOpts, onAlive });
-  const names = createNames({ store, getPeer, t });
+  const names = createNames({ store, t });
   const send = createSender({ store, chat, toPage, now });
   const { pickFolder, pickFiles, folders } = platform;
   const downloads = createDownloadFolder({ flags, downloads: folders.downloads, pickFolder });

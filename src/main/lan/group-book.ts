@@ -13,7 +13,7 @@ import type { Channel } from './packets.ts';
 
 /** This device's copies of the groups' records, and how a change of one reaches the members. */
 export function createGroupBook(channel: Channel, { note, say }: Pick<Newsroom, 'note' | 'say'>) {
-  const { store, events, getSelf, getPeer, now, pack, renew, post } = channel;
+  const { store, events, getSelf, now, pack, renew, post } = channel;
   const { notice, goneFrom } = createAbsences(channel);
   const others = (group: Pick<GroupInfo, 'members'>) => othersIn(group, getSelf().deviceId);
   /** Everyone in the group sees the name, so it is to be right also for a colleague who isn't here today. */
@@ -22,7 +22,7 @@ export function createGroupBook(channel: Channel, { note, say }: Pick<Newsroom, 
     name: nameOf(deviceId) ?? name,
   });
   const nameOf = (deviceId: string): string | undefined =>
-    deviceId === getSelf().deviceId ? getSelf().name : (getPeer(deviceId) ?? store.getPeer(deviceId))?.name;
+    deviceId === getSelf().deviceId ? getSelf().name : store.getPeer(deviceId)?.name;
 
   /** By group, of whom something wasn't taken that may be taken one day. */
   const refused = new Map<string, Set<string>>();

@@ -15,12 +15,12 @@ const textOf = (message: StoredMessage): string =>
  */
 export function correctQuote(
   { peerId, replyTo }: StoredMessage,
-  { store, getSelf, getPeer }: Pick<Channel, 'store' | 'getSelf' | 'getPeer'>,
+  { store, getSelf }: Pick<Channel, 'store' | 'getSelf'>,
 ): void {
   const original = replyTo && store.getById(replyTo.id);
   if (!original || original.peerId !== peerId) return;
   const author = authorOf(original);
-  const name = author === ME ? getSelf().name : (getPeer(author) ?? store.getPeer(author))?.name;
+  const name = author === ME ? getSelf().name : store.getPeer(author)?.name;
   const text = original.deleted ? '' : textOf(original);
   Object.assign(replyTo, { text, senderName: name ?? original.senderName } satisfies Partial<Reply>);
 }

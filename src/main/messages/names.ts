@@ -1,17 +1,11 @@
 import { ANNOUNCE_CHAT_ID, isNoteChat, SELF_CHAT_ID } from '../../shared/messages/chats.ts';
-import type { PeerInfo } from '../../shared/people.ts';
 import type { Translate } from '../shell/localizer.ts';
 import type { Store } from '../store/store.ts';
 
 /** What people and chats are called in notices, tasks and folders. */
-export function createNames(deps: {
-  store: Pick<Store, 'getPeer' | 'getGroup' | 'getNotes'>;
-  /** The live record of a device heard from since the start; it knows a new name first. */
-  getPeer: (deviceId: string) => PeerInfo | undefined;
-  t: Translate;
-}) {
+export function createNames(deps: { store: Pick<Store, 'getPeer' | 'getGroup' | 'getNotes'>; t: Translate }) {
   const { store, t } = deps;
-  const known = (deviceId: string) => (deps.getPeer(deviceId) ?? store.getPeer(deviceId))?.name;
+  const known = (deviceId: string) => store.getPeer(deviceId)?.name;
 
   return {
     /** What a device calls itself in a message counts only for one that isn't known. */

@@ -32,7 +32,7 @@ export function createShares(deps: {
 }) {
   const { platform, store, chat, toPage } = deps;
   const { userData, home, exe } = platform.folders;
-  const peerName = (deviceId: string) => (deps.getPeer(deviceId) ?? store.getPeer(deviceId))?.name ?? '';
+  const peerName = (deviceId: string) => store.getPeer(deviceId)?.name ?? '';
   const log = createShareLog({ dataDir: userData });
   const config = createShareConfig({
     dataDir: userData,

@@ -86,7 +86,7 @@ async function openAssistant(t: TestContext, answer?: (call: AiServerCall) => st
       },
     }),
     getSelf: () => ({ deviceId: 'an' }),
-    names: createNames({ store, getPeer: () => undefined, t: key => key }),
+    names: createNames({ store, t: key => key }),
     wakeEmbedder: embedder.tick,
     t: key => key,
     toPage: {

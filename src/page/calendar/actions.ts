@@ -1,8 +1,7 @@
 /** What can be done in the calendar, by click, key or menu. */
 
 import { openEventModal } from '../chat/dialogs/event.ts';
-import { openChat } from '../chat/open.ts';
-import { openChatAtMessage } from '../chat/timeline/actions.ts';
+import { openChat, openChatAtMessage } from '../chat/open.ts';
 import { setRail } from '../shell/modes.ts';
 import { API, findChat } from '../state.ts';
 import { askModal, confirmModal } from '../ui/dialogs.ts';

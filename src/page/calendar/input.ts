@@ -1,7 +1,7 @@
 /** Clicks and keys in the calendar. */
 
 import { answerEvent } from '../chat/event-answers.ts';
-import { openChatAtMessage } from '../chat/timeline/actions.ts';
+import { openChatAtMessage } from '../chat/open.ts';
 import { on } from '../ui/on.ts';
 import { walkRows } from '../ui/rows.ts';
 import { typed } from '../ui/typed.ts';

@@ -1,6 +1,6 @@
 /** Opening a conversation. */
 import { isNoteChat } from '../../shared/messages/chats.ts';
-import { setRailNow, shownNow } from '../shell/modes.ts';
+import { setRail, setRailNow, shownNow } from '../shell/modes.ts';
 import { API, activeChat, answerOf, type ChatRecord, findChat, state, stateChanged } from '../state.ts';
 import { everyFrame } from '../ui/on.ts';
 import { leaveComposer } from './composer/composer.ts';
@@ -12,7 +12,7 @@ import { markSeen } from './reading.ts';
 import { foldTexts } from './timeline/format.ts';
 import { type Place, placeNow } from './timeline/scroll.ts';
 import { closeMsgSearch } from './timeline/search-in-chat.ts';
-import { fillTimeline, goBackTo, renderMessages } from './timeline/timeline.ts';
+import { fillTimeline, findMessage, goBackTo, renderMessages } from './timeline/timeline.ts';
 
 /** Notes and the assistant's chats have screens of their own, beside the one of the chats with colleagues. */
 const isApart = (chat: ChatRecord | undefined) => chat?.kind === 'note' || chat?.kind === 'assistant';
@@ -46,6 +46,15 @@ export async function openChat(chatId: string, place: Place | null = null): Prom
   markSeen(chat);
   stateChanged();
   await Promise.all([updatePinBar(chat), fillTimeline(chat)]);
+}
+
+/** Opens a chat and goes to one of its messages, loading older pages until it is there. */
+export async function openChatAtMessage(chatId: string, messageId: string) {
+  const chat = findChat(chatId);
+  const mode = chat?.kind === 'note' ? 'notes' : 'chat';
+  if (!chat || !(await setRail(mode, chat.kind === 'assistant'))) return;
+  await openChat(chatId);
+  await findMessage(chat, messageId);
 }
 
 /** Closes the open conversation, when it no longer exists. */

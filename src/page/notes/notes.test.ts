@@ -92,4 +92,16 @@ test('notes', { skip: withoutBrowser }, async t => {
     await page.click('#railChat');
     await page.locator('#chatInfo', { hasText: 'Trần Quốc Đạt' }).waitFor();
   });
+
+  await t.test('stay open when they were found from the chats', async () => {
+    await page.click('#railChat');
+    await page.evaluate(() => {
+      talvero.searchMessages = talvero.searchNotes;
+    });
+    await page.fill('#searchInput', 'Mua pin');
+    await page.click('#msgResults [data-hit]');
+    await page.click('#taskBtn');
+    await page.keyboard.press('Escape');
+    await page.locator('#chatInfo', { hasText: 'Quick notes' }).waitFor();
+  });
 });

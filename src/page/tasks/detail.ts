@@ -3,7 +3,7 @@ import { TASK_PRIORITIES, type TaskPriority, type TaskStatus } from '../../share
 import { MAX_DESCRIPTION, MAX_TITLE } from '../../shared/messages/tasks.ts';
 import { statusChip, statusLabel } from '../chat/cards/task.ts';
 import { assigneesOf } from '../chat/dialogs/task.ts';
-import { openChatAtMessage } from '../chat/timeline/actions.ts';
+import { openChatAtMessage } from '../chat/open.ts';
 import { chatNameOf } from '../people.ts';
 import { findChat } from '../state.ts';
 import { segments } from '../ui/controls.ts';

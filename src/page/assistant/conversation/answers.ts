@@ -6,7 +6,7 @@ import { thenWrite } from '../../chat/composer/writing.ts';
 import { openTaskModal } from '../../chat/dialogs/task.ts';
 import { shelf } from '../../chat/files/documents.ts';
 import { messageById } from '../../chat/log.ts';
-import { openChatAtMessage } from '../../chat/timeline/actions.ts';
+import { openChatAtMessage } from '../../chat/open.ts';
 import { locLabel } from '../../content/locations.ts';
 import { panels } from '../../documents/panels.ts';
 import { setRail } from '../../shell/modes.ts';

@@ -6,57 +6,49 @@ import { isNoteChat } from '../../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { avatar } from '../../people.ts';
 import { aiCloudBadge, aiUsable } from '../../shell/ai-readiness.ts';
-import { API, activeChat, answerOf, type ChatRecord, findChat, quietly } from '../../state.ts';
+import { API, answerOf, type ChatRecord, findChat, quietly } from '../../state.ts';
 import { fmtShort, stampOf } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
-import { on } from '../../ui/on.ts';
+import { on, whenQuiet } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
-import { openChat } from '../open.ts';
+import { openChatAtMessage } from '../open.ts';
 import { refreshNotes } from '../own-chats.ts';
 import { previewText } from '../preview.ts';
-import { findMessage } from '../timeline/timeline.ts';
 import { isListShown } from './list.ts';
 
 const WAIT_MS = 200;
 const MAX_HITS = 30;
 const MAX_RELATED = 20;
 
-let timer: ReturnType<typeof setTimeout> | undefined;
-/** Answers come back in any order; only that of the latest search is shown. */
-let latest = 0;
+/** Answers come back in any order; only that to this text is shown. */
+let wanted = '';
 
 const area = () => document.getElementById('msgResults')!;
 
 export function setUpSearch() {
   area().hidden = true;
-  on(area(), 'click', {
-    '[data-chat]': async row => {
-      const { chat, hit } = row.dataset;
-      await openChat(chat!);
-      const open = activeChat();
-      if (open && open.id === chat) await findMessage(open, hit!);
-    },
-  });
+  on(area(), 'click', { '[data-hit]': ({ dataset }) => openChatAtMessage(dataset.chat!, dataset.hit!) });
 }
 
 /** On every input of the sidebar's search field, outside the notes mode, and when the chat list comes back. */
 export function updateGlobalSearch(text: string) {
-  clearTimeout(timer);
-  const search = ++latest;
-  const query = text.trim();
-  if (!query || !isListShown()) return show([]);
-  const isCurrent = () => search === latest && isListShown();
-  timer = setTimeout(async () => {
-    const found = (await answerOf(API.searchMessages(query))) ?? [];
-    if (found.some(hit => isNoteChat(hit.peerId) && !findChat(hit.peerId))) await refreshNotes();
-    if (!isCurrent()) return;
-    show(found);
-    if (!aiUsable('embed')) return;
-    const related = await quietly(API.searchSemantic(query)); // what was found by words is enough without it
-    if (related && isCurrent()) show(found, related);
-  }, WAIT_MS);
+  wanted = isListShown() ? text.trim() : '';
+  if (wanted) find(wanted);
+  else show([]);
 }
+
+const find = whenQuiet(async (query: string) => {
+  const isCurrent = () => query === wanted && isListShown();
+  if (!isCurrent()) return;
+  const found = (await answerOf(API.searchMessages(query))) ?? [];
+  if (found.some(hit => isNoteChat(hit.peerId) && !findChat(hit.peerId))) await refreshNotes();
+  if (!isCurrent()) return;
+  show(found);
+  if (!aiUsable('embed')) return;
+  const related = await quietly(API.searchSemantic(query)); // what was found by words is enough without it
+  if (related && isCurrent()) show(found, related);
+}, WAIT_MS);
 
 function show(found: StoredMessage[], related: StoredMessage[] = []) {
   const known = new Set(found.map(({ id }) => id));

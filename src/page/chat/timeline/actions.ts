@@ -1,7 +1,6 @@
 /** The controls on message cards. Whatever can be pressed in the timeline stands in one table here. */
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
-import { setRail } from '../../shell/modes.ts';
-import { API, activeChat, answerOf, type ChatRecord, findChat, state } from '../../state.ts';
+import { API, activeChat, answerOf, type ChatRecord, state } from '../../state.ts';
 import { copyText } from '../../ui/copy.ts';
 import { safeUrl } from '../../ui/html.ts';
 import { on } from '../../ui/on.ts';
@@ -15,7 +14,6 @@ import { openImageLightbox } from '../files/viewer.ts';
 import { playVoice } from '../files/voice-player.ts';
 import { messageById, subjectMessage } from '../log.ts';
 import { showSeenList, showUnseenDialog } from '../menus/seen.ts';
-import { openChat } from '../open.ts';
 import { sendReaction } from '../reactions.ts';
 import { pushSentMessages } from '../sent.ts';
 import { codeIn } from './format.ts';
@@ -102,13 +100,4 @@ async function answer(chat: ChatRecord, eventId: string, status: string) {
   if (message?.kind !== 'event') return;
   const event = { ...message.event, chatId: chat.id, msgId: message.id, answers: answersTo(message) };
   await answerEvent(event, status);
-}
-
-/** Opens a chat and goes to one of its messages, loading older pages until it is there. */
-export async function openChatAtMessage(chatId: string, messageId: string) {
-  const chat = findChat(chatId);
-  const mode = chat?.kind === 'note' ? 'notes' : 'chat';
-  if (!chat || !(await setRail(mode, chat.kind === 'assistant'))) return;
-  await openChat(chatId);
-  await findMessage(chat, messageId);
 }

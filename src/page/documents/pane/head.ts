@@ -1,6 +1,6 @@
 /** What is said above the open document, and what can be done with it. */
 import type { FmFile } from '../../../shared/bridge/library.ts';
-import { openChatAtMessage } from '../../chat/timeline/actions.ts';
+import { openChatAtMessage } from '../../chat/open.ts';
 import { API, isDemo } from '../../state.ts';
 import { answered } from '../../ui/answered.ts';
 import { copyText } from '../../ui/copy.ts';

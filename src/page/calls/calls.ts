@@ -108,10 +108,8 @@ async function openCallChat() {
 const tellFailed = (peerId: string, why: TextKey) =>
   tellModal({ title: t('call.peerOfflineTitle'), desc: t(why, { name: findChat(peerId)?.name }) });
 
-async function pushLog(peerId: string, out: boolean, log: CallLog) {
-  const message = await quietly(API.logCall(peerId, out, log));
-  if (message) pushSentMessages([message]);
-}
+const pushLog = async (peerId: string, out: boolean, log: CallLog) =>
+  pushSentMessages([await quietly(API.logCall(peerId, out, log))]);
 
 /** What the rest of the page, and checks from outside, may know and do of calls. */
 export const CallUI = {

@@ -1,4 +1,5 @@
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import type { TextKey } from '../../shared/texts.ts';
 import { activeChat, findChat, messageChanged, quietly, stateChanged } from '../state.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
@@ -29,12 +30,15 @@ export function pushSentMessages(messages: readonly (StoredMessage | null | unde
 }
 
 /**
- * For dialogs that make something: shows it, or says that nothing was made. The answer false keeps the dialog open,
- * with everything that was typed.
+ * Shows what is being sent, or says that it wasn't. As the answer of a dialog's button, false keeps the dialog open with
+ * everything that was typed.
  */
-export async function showCreated(asked: Promise<StoredMessage | null>): Promise<boolean> {
-  const created = await quietly(asked);
-  if (created) pushSentMessages([created]);
-  else appToast(t('composer.createFailed'));
-  return !!created;
+export async function showSent(
+  asked: Promise<StoredMessage | null>,
+  failure: TextKey = 'composer.createFailed',
+): Promise<boolean> {
+  const sent = await quietly(asked);
+  pushSentMessages([sent]);
+  if (!sent) appToast(t(failure));
+  return !!sent;
 }

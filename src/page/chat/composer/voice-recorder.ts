@@ -1,5 +1,5 @@
 /** The one recorder of the page. */
-import { API, activeChat, quietly, state } from '../../state.ts';
+import { API, activeChat, state } from '../../state.ts';
 import { openMicrophone } from '../../ui/devices.ts';
 import { fmtCallDur } from '../../ui/format.ts';
 import { html } from '../../ui/html.ts';
@@ -7,20 +7,15 @@ import { iconButton } from '../../ui/icons.ts';
 import { stopStream } from '../../ui/media.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
-import { appToast } from '../../ui/toast.ts';
 import { stopVoicePlayback } from '../files/voice-player.ts';
 import { isChatSeen } from '../reading.ts';
-import { pushSentMessages } from '../sent.ts';
+import { showSent } from '../sent.ts';
 import { canRecordVoice, composerText, focusComposer } from './writing.ts';
 
 interface Recording {
   recorder: MediaRecorder;
-  startedAt: number;
-  /** When the user ended it, or its microphone was gone. The recorder takes a moment longer. */
-  endedAt?: number;
-  /** What the user wants with it, once that is said. */
-  wanted?: 'sent' | 'dropped';
-  finish: () => void;
+  /** Sends what was said until now, as soon as the recorder has given it all. */
+  send: () => Promise<void>;
 }
 let recording: Recording | null = null;
 let isOpening = false;
@@ -40,28 +35,33 @@ export async function startVoiceRecording() {
 
   const mimeType = ['audio/webm;codecs=opus', 'audio/webm'].find(type => MediaRecorder.isTypeSupported(type));
   const recorder = new MediaRecorder(stream, { mimeType });
-  const current: Recording = { recorder, startedAt: performance.now(), finish };
-  const seconds = () => ((current.endedAt ?? performance.now()) - current.startedAt) / 1000;
+  const startedAt = performance.now();
+  let endedAt: number | undefined;
+  const seconds = () => ((endedAt ?? performance.now()) - startedAt) / 1000;
   const chunks: Blob[] = [];
   const draw = () => drawRecordingBar(seconds(), recorder.state === 'recording');
   const clock = setInterval(draw, CLOCK_EVERY_MS);
   recorder.addEventListener('dataavailable', ({ data }) => {
     if (data.size) chunks.push(data);
   });
-  recorder.addEventListener('stop', () => {
-    stopStream(stream);
-    clearInterval(clock);
-    // It also ends by itself, when a headset is pulled out. What it holds waits for the user's word then.
-    current.endedAt ??= performance.now();
-    if (current.wanted) finish();
-    else draw();
+  // It also ends by itself, when a headset is pulled out. What it holds waits for the user's word then.
+  const ended = new Promise<void>(settle => {
+    recorder.addEventListener('stop', () => {
+      stopStream(stream);
+      clearInterval(clock);
+      endedAt = performance.now();
+      if (recording?.recorder === recorder) draw();
+      settle();
+    });
   });
-  function finish() {
+  async function send() {
     const duration = Math.round(seconds());
-    if (current.wanted === 'sent' && chunks.length && duration >= 1)
-      void sendRecording(chatId, chunks, duration);
+    await ended;
+    if (!chunks.length || duration < 1) return;
+    const bytes = new Uint8Array(await new Blob(chunks, { type: 'audio/webm' }).arrayBuffer());
+    await showSent(API.sendVoice(chatId, bytes, duration), 'voice.sendFailed');
   }
-  recording = current;
+  recording = { recorder, send };
   recorder.start();
   draw();
   recordingBar().hidden = false;
@@ -70,13 +70,11 @@ export async function startVoiceRecording() {
 
 export function stopVoiceRecording(cancel: boolean) {
   if (!recording) return;
-  const ended = recording;
+  const { recorder, send } = recording;
   recording = null;
   hideRecordingBar();
-  ended.wanted = cancel ? 'dropped' : 'sent';
-  ended.endedAt ??= performance.now();
-  if (ended.recorder.state === 'inactive') ended.finish();
-  else ended.recorder.stop();
+  if (!cancel) void send();
+  if (recorder.state === 'recording') recorder.stop();
 }
 
 /**
@@ -87,13 +85,6 @@ export function interruptVoice() {
   stopVoicePlayback();
   isOpening = false;
   if (recording?.recorder.state === 'recording') recording.recorder.stop();
-}
-
-async function sendRecording(chatId: string, chunks: Blob[], duration: number) {
-  const bytes = new Uint8Array(await new Blob(chunks, { type: 'audio/webm' }).arrayBuffer());
-  const sent = await quietly(API.sendVoice(chatId, bytes, duration));
-  if (sent) pushSentMessages([sent]);
-  else appToast(t('voice.sendFailed'));
 }
 
 const recordingBar = () => document.getElementById('voiceRec')!;

@@ -8,7 +8,7 @@ import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
 import { sortedChats } from '../list/order.ts';
-import { showCreated } from '../sent.ts';
+import { showSent } from '../sent.ts';
 import { missing } from './fields.ts';
 
 export interface EventPrefill {
@@ -87,8 +87,6 @@ export function openEventModal(prefill: EventPrefill = {}) {
       error.hidden = false;
       return missing(field(!title ? 'name' : 'at'));
     }
-    return showCreated(
-      API.createEvent(chatId, { title, at, place: typed(field('place')).trim() || undefined }),
-    );
+    return showSent(API.createEvent(chatId, { title, at, place: typed(field('place')).trim() || undefined }));
   }
 }

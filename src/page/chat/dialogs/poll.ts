@@ -3,7 +3,7 @@ import { openDialog } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
-import { showCreated } from '../sent.ts';
+import { showSent } from '../sent.ts';
 import { missing } from './fields.ts';
 
 /** A poll for the open chat: one option on each line, empty lines don't count. */
@@ -32,7 +32,7 @@ export function openPollModal() {
           const asked = typed(question).trim();
           if (!asked) return missing(question);
           if (options.length < 2) return missing(list);
-          return showCreated(API.createPoll(chat.id, asked, options));
+          return showSent(API.createPoll(chat.id, asked, options));
         },
       },
     ],

@@ -10,7 +10,7 @@ import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { typed } from '../../ui/typed.ts';
-import { showCreated } from '../sent.ts';
+import { showSent } from '../sent.ts';
 import { missing } from './fields.ts';
 
 export interface TaskPrefill {
@@ -118,7 +118,7 @@ export function openTaskModal(
       description: typed(field('description')).trim() || undefined,
       priority: field('priority').value as TaskPriority,
     });
-    if (!(await showCreated(asked))) return false;
+    if (!(await showSent(asked))) return false;
     created?.((await asked)!);
     return true;
   }

@@ -42,6 +42,9 @@ export async function loadAiReadiness() {
 /** "gen" writes and translates, "embed" searches by meaning. */
 export const aiUsable = (kind: 'gen' | 'embed'): boolean =>
   aiState.mode === 'builtin' ? aiState.builtin[kind] : aiState.mode !== 'off';
+/** What the user has to do before AI can write or translate. */
+export const aiNeeded = (): string =>
+  t(aiState.mode === 'builtin' ? 'settings.aiBuiltinNeedModel' : 'translate.enableHint');
 export const aiVisionUsable = (): boolean => aiState.mode === 'local' || aiState.mode === 'cloud';
 
 /** Whether what AI is given leaves the office network: also a server that is called the office's may stand elsewhere. */

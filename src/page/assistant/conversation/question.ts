@@ -1,9 +1,8 @@
 /** The question that waits for its answer: one at a time, whichever chat is open. */
 import type { AssistantAnswer } from '../../../shared/bridge/assistant.ts';
 import { composerText, giveBackText, takeText } from '../../chat/composer/writing.ts';
-import { aiNeeded } from '../../chat/menus/ai.ts';
 import { askConsent } from '../../content/consent.ts';
-import { aiUsable } from '../../shell/ai-readiness.ts';
+import { aiNeeded, aiUsable } from '../../shell/ai-readiness.ts';
 import { API, activeChat, findChat, quietly } from '../../state.ts';
 import { signal } from '../../ui/signal.ts';
 import { t, textOf } from '../../ui/texts.ts';

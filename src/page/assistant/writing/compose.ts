@@ -2,9 +2,8 @@
 import { keysOf } from '../../../shared/keys.ts';
 import { assistance } from '../../chat/assistance.ts';
 import { composerText, field, insertAtEnd, updateComposerContext } from '../../chat/composer/writing.ts';
-import { aiNeeded } from '../../chat/menus/ai.ts';
 import { hasColleagues } from '../../people.ts';
-import { aiCloudBadge, aiUsable } from '../../shell/ai-readiness.ts';
+import { aiCloudBadge, aiNeeded, aiUsable } from '../../shell/ai-readiness.ts';
 import { API, activeChat, type ChatRecord, quietly } from '../../state.ts';
 import type { IconName } from '../../ui/icons.ts';
 import { openMenu } from '../../ui/menu.ts';

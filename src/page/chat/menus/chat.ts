@@ -1,6 +1,6 @@
 /** The menus of whole conversations: the header's and that of a row in the chat list. */
 import { hasColleagues } from '../../people.ts';
-import { aiCloudBadge, aiUsable } from '../../shell/ai-readiness.ts';
+import { aiCloudBadge, aiNeeded, aiUsable } from '../../shell/ai-readiness.ts';
 import { API, activeChat, type ChatRecord, changeChat, state } from '../../state.ts';
 import { type MenuItem, openMenu, type Place } from '../../ui/menu.ts';
 import { t } from '../../ui/texts.ts';
@@ -10,7 +10,6 @@ import { openPollModal } from '../dialogs/poll.ts';
 import { leaveGroup } from '../groups/leave.ts';
 import { openGroupModal } from '../groups/members.ts';
 import { openGroupSettings } from '../groups/settings.ts';
-import { aiNeeded } from './ai.ts';
 import { CHAT_MENU, type ChatEntry, hasChatMenu, shownEntries } from './rules.ts';
 
 /** The header's "more" menu of the open chat, below its button. */

@@ -1,6 +1,6 @@
 /** The menu of a message in the timeline. */
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
-import { aiCloudBadge, aiState, aiUsable, aiVisionUsable } from '../../shell/ai-readiness.ts';
+import { aiCloudBadge, aiNeeded, aiState, aiUsable, aiVisionUsable } from '../../shell/ai-readiness.ts';
 import { API, activeChat, type ChatRecord, messageChanged, stateChanged } from '../../state.ts';
 import { copyText } from '../../ui/copy.ts';
 import { type MenuItem, openMenu } from '../../ui/menu.ts';
@@ -19,7 +19,6 @@ import { doPin, updatePinBar } from '../pins.ts';
 import { openReactionPicker } from '../reactions.ts';
 import { refreshAfterChange } from '../timeline/timeline.ts';
 import { albumOf } from '../timeline/units.ts';
-import { aiNeeded } from './ai.ts';
 import { MESSAGE_MENU, type MessageEntry, shownEntries } from './rules.ts';
 
 /** Right click and menu key on a message of the timeline `#messages`, or on a picture of an album. */

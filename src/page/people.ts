@@ -7,7 +7,7 @@ import { ANNOUNCE_CHAT_ID, isAiPeer, SELF_CHAT_ID } from '../shared/messages/cha
 import { type StoredMessage, traitsOf } from '../shared/messages/kinds.ts';
 import { placeTs } from '../shared/messages/log.ts';
 import type { AiChatInfo, NoteSummary } from '../shared/messages/views.ts';
-import type { GroupInfo, PeerEntry } from '../shared/people.ts';
+import type { GroupInfo, GroupMember, PeerEntry } from '../shared/people.ts';
 import { type ChatKind, type ChatRecord, findChat, state } from './state.ts';
 import { type Html, html } from './ui/html.ts';
 import { type IconName, icon } from './ui/icons.ts';
@@ -57,6 +57,9 @@ export const isPerson = (chat: ChatRecord): boolean => chat.kind === 'person';
 /** A conversation with colleagues: with one, or with a group. */
 export const hasColleagues = (chat: ChatRecord): boolean => isPerson(chat) || chat.kind === 'group';
 
+/** Where documents, tasks and events can be given to others: not the bulletin, a note or a group that was left. */
+export const takesWork = (chat: ChatRecord): boolean => hasColleagues(chat) && !chat.left;
+
 /** People, groups and notes; not the bulletin, the assistant or a group that was left. */
 export const takesFiles = (chatId: string | null): chatId is string =>
   !!chatId &&
@@ -95,11 +98,11 @@ export function formatBdayDisplay(text: string | null | undefined): string {
   return bday.year ? `${date}/${bday.year}${t('bday.ageSuffix', { age: bdayAge(text) })}` : date;
 }
 
-/** Members other than this device who are there now. */
+/** The members of a group without this device. */
+export const othersIn = (chat: ChatRecord | undefined): GroupMember[] =>
+  (chat?.members ?? []).filter(({ deviceId }) => deviceId !== state.me?.deviceId);
 export const onlineMembersCount = (chat: ChatRecord): number =>
-  (chat.members ?? []).filter(
-    member => member.deviceId !== state.me?.deviceId && findChat(member.deviceId)?.online,
-  ).length;
+  othersIn(chat).filter(({ deviceId }) => findChat(deviceId)?.online).length;
 
 /** What somebody is called now, or was when it was written down. */
 export const nameNow = (deviceId: string | undefined, written?: string): string | undefined =>

@@ -3,7 +3,7 @@ import type { FmFile } from '../../shared/bridge/library.ts';
 import { pickChats } from '../chat/forward.ts';
 import { sortedChats } from '../chat/list/order.ts';
 import { pushSentMessages } from '../chat/sent.ts';
-import { hasColleagues, nameWithCode } from '../people.ts';
+import { nameWithCode, takesWork } from '../people.ts';
 import { API, type ChatRecord, findChat, isDemo, quietly } from '../state.ts';
 import { confirmModal } from '../ui/dialogs.ts';
 import { fmtCount } from '../ui/format.ts';
@@ -14,9 +14,6 @@ import { saveBefore } from './pane/pane.ts';
 
 /** The demo has nobody to send to. */
 export const canSend = !isDemo;
-
-/** Colleagues and groups; not the bulletin, the assistant, a note or a group that was left. */
-export const takesDocuments = (chat: ChatRecord): boolean => hasColleagues(chat) && !chat.left;
 
 let asked = 0;
 
@@ -35,7 +32,7 @@ export async function sendFiles(files: readonly FmFile[]) {
       .filter(Boolean)
       .join('\n'),
     action: t('forward.send'),
-    chats: sortedChats().filter(takesDocuments),
+    chats: sortedChats().filter(takesWork),
   });
   if (chatIds?.length) await send(chatIds, files);
 }

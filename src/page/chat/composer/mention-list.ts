@@ -1,6 +1,6 @@
 /** Mentions while they are written: the list that completes a trailing "@" word, and the colour of whole names. */
-import { avatar, colorOf } from '../../people.ts';
-import { activeChat, state } from '../../state.ts';
+import { avatar, colorOf, othersIn } from '../../people.ts';
+import { activeChat } from '../../state.ts';
 import { html } from '../../ui/html.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
@@ -19,9 +19,8 @@ export function hideMentionList(): boolean {
 export function updateMentions(text: string) {
   drawMarks(text);
   const chat = activeChat();
-  const others = (chat?.members ?? []).filter(member => member.deviceId !== state.me?.deviceId);
   const everyone = t('mention.allLabel');
-  const choices = chat?.kind === 'group' ? mentionChoices(text, others, everyone) : null;
+  const choices = chat?.kind === 'group' ? mentionChoices(text, othersIn(chat), everyone) : null;
   list().hidden = !choices;
   if (!choices) return;
   const entry = (name: string, picture: unknown) =>

@@ -1,5 +1,5 @@
 import { SELF_CHAT_ID } from '../../../shared/messages/chats.ts';
-import { codesOfNamesakes, hasColleagues, nameWithCode } from '../../people.ts';
+import { codesOfNamesakes, nameWithCode, takesWork } from '../../people.ts';
 import { API, activeChat, type ChatRecord } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
@@ -24,7 +24,7 @@ const TIMES = ['09:00', '13:30', '15:00'];
 /** Every chat that can have an event, the personal calendar first. */
 function destinations() {
   const codes = codesOfNamesakes();
-  const chats = sortedChats().filter(chat => hasColleagues(chat) && !chat.left);
+  const chats = sortedChats().filter(takesWork);
   const nameOf = (chat: ChatRecord) =>
     chat.kind === 'group' ? `👥 ${chat.name}` : nameWithCode(chat, codes);
   return [

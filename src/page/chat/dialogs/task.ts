@@ -1,7 +1,7 @@
 import { fold } from '../../../shared/fold.ts';
 import { type StoredMessage, TASK_PRIORITIES, type TaskPriority } from '../../../shared/messages/kinds.ts';
 import { MAX_DESCRIPTION, MAX_TITLE } from '../../../shared/messages/tasks.ts';
-import { codesOfNamesakes, hasColleagues, nameWithCode } from '../../people.ts';
+import { codesOfNamesakes, nameWithCode, othersIn, takesWork } from '../../people.ts';
 import { API, type ChatRecord, findChat, state } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { type Html, html } from '../../ui/html.ts';
@@ -32,11 +32,10 @@ export function assigneesOf(chat: ChatRecord | undefined): { id: string; name: s
     ? { id: me.deviceId, name: t('task.meOption', { name: me.name }) }
     : { id: 'me', name: t('task.meDefault') };
   if (chat?.kind === 'group') {
-    const others = (chat.members ?? []).filter(member => member.deviceId !== me?.deviceId);
     const codes = codesOfNamesakes();
     return [
       self,
-      ...others.map(({ deviceId: id, name }) => ({ id, name: nameWithCode({ id, name }, codes) })),
+      ...othersIn(chat).map(({ deviceId: id, name }) => ({ id, name: nameWithCode({ id, name }, codes) })),
     ];
   }
   return chat?.kind === 'person' ? [self, { id: chat.id, name: chat.name }] : [self];
@@ -51,7 +50,7 @@ export function openTaskModal(
   chatId: string | null | undefined = state.activeId,
   created?: (task: StoredMessage) => void,
 ) {
-  const choices = state.chats.filter(chat => hasColleagues(chat) && !chat.left);
+  const choices = state.chats.filter(takesWork);
   if (!chatId && !choices.length) return appToast(t('taskhub.noChatToCreate'));
   const codes = codesOfNamesakes();
   const sorted = choices.toSorted((a, b) => a.name.localeCompare(b.name, 'vi'));

@@ -1,8 +1,8 @@
 /** Who has a group message or an announcement, and who hasn't yet. */
 import { ANNOUNCE_CHAT_ID } from '../../../shared/messages/chats.ts';
 import { announceSeenSet } from '../../../shared/messages/tallies.ts';
-import { avatar, colorOf } from '../../people.ts';
-import { type ChatRecord, findChat, state } from '../../state.ts';
+import { avatar, colorOf, othersIn } from '../../people.ts';
+import { type ChatRecord, findChat } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { openPopup } from '../../ui/menu.ts';
@@ -16,11 +16,10 @@ const personRow = (deviceId: string, name: string): Html =>
 /** Hangs on the delivery mark of an own group message. */
 export function showSeenList(chat: ChatRecord, messageId: string, tick: HTMLElement) {
   const delivery = messageById(chat, messageId)?.delivery;
-  if (!delivery || !chat.members) return;
-  const others = chat.members.filter(member => member.deviceId !== state.me?.deviceId);
+  const others = othersIn(chat);
+  if (!delivery || !others.length) return;
   const seen = others.filter(member => delivery[member.deviceId]);
   const notYet = others.filter(member => !delivery[member.deviceId]);
-  if (!others.length) return;
   const section = (title: string, members: typeof others) =>
     members.length > 0 &&
     html`<h3 class="section-label">${title}</h3><ul>${members.map(one => personRow(one.deviceId, one.name))}</ul>`;

@@ -2,7 +2,7 @@ import type { WorkItem } from '../../../shared/assistant.ts';
 import { SELF_CHAT_ID } from '../../../shared/messages/chats.ts';
 import { openEventModal } from '../../chat/dialogs/event.ts';
 import { openTaskModal } from '../../chat/dialogs/task.ts';
-import { hasColleagues } from '../../people.ts';
+import { takesWork } from '../../people.ts';
 import { activeChat } from '../../state.ts';
 import { fmtDate, fmtTime } from '../../ui/format.ts';
 import { momentOf } from '../../ui/moment.ts';
@@ -29,6 +29,6 @@ export function openWorkItem(item: WorkItem) {
   const task = { title, at, assignee: assignee ?? undefined };
   const chat = activeChat();
   // The conversation isn't seen from here, so the form shows which one it is.
-  if (chat && hasColleagues(chat) && !chat.left) openTaskModal({ ...task, chatId: chat.id }, null);
+  if (chat && takesWork(chat)) openTaskModal({ ...task, chatId: chat.id }, null);
   else openTaskModal(task, SELF_CHAT_ID);
 }

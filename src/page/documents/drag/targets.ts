@@ -1,6 +1,6 @@
 /** Where documents of the library and of chats can be dropped. */
+import { takesWork } from '../../people.ts';
 import { activeChat, type ChatRecord, findChat, state, type WindowMode } from '../../state.ts';
-import { takesDocuments } from '../send.ts';
 import type { DragKind } from './dragged.ts';
 
 export interface DropTarget {
@@ -30,5 +30,5 @@ export function dropTargetOf(at: EventTarget | null, kind: DragKind): DropTarget
   const row = at.closest<HTMLElement>('#chatList [data-chat]');
   const element = row ?? at.closest<HTMLElement>('#chatView');
   const chat = row ? findChat(row.dataset.chat) : activeChat();
-  return element && chat && takesDocuments(chat) ? { element, chat } : null;
+  return element && chat && takesWork(chat) ? { element, chat } : null;
 }

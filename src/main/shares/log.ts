@@ -10,6 +10,8 @@ import { renameRetry, retryHeld } from '../disk/replace-file.ts';
 const FLUSH_MS = 1_000;
 /** While only counted entries wait. */
 const HELD_FLUSH_MS = 5_000;
+/** Alike events within this time are one entry with a count. */
+const ONE_EVENT_MS = 60_000;
 const MAX_QUEUED = 5_000;
 const MAX_HELD = 500;
 const PAGE = { usual: 200, most: 1_000 };
@@ -21,13 +23,10 @@ const PAGE = { usual: 200, most: 1_000 };
 export function createShareLog({
   dataDir,
   maxBytes = MIB,
-  /** Alike events within this time are one entry with a count. */
-  coalesceMs = 60_000,
   now = Date.now,
 }: {
   dataDir: string;
   maxBytes?: number;
-  coalesceMs?: number;
   now?: () => number;
 }) {
   /** The newest first. */
@@ -42,7 +41,7 @@ export function createShareLog({
   let isClosed = false;
 
   /** Whether so much time lies between them that they aren't counted as one; also when the clock was set back. */
-  const areApart = (a: number, b: number) => Math.abs(a - b) >= coalesceMs;
+  const areApart = (a: number, b: number) => Math.abs(a - b) >= ONE_EVENT_MS;
 
   function add(entry: ShareLogEntry): void {
     const key = foldKey(entry);
@@ -155,7 +154,7 @@ export function createShareLog({
     let last = -Infinity;
     for await (const entry of newestFirst()) {
       // A counted entry carries the time of its first event, but was written after its last.
-      if (entry.ts + coalesceMs + HELD_FLUSH_MS < last) break;
+      if (entry.ts + ONE_EVENT_MS + HELD_FLUSH_MS < last) break;
       if (entry.ts >= before || (op && entry.op !== op)) continue;
       if (found.push(entry) === wanted) last = Math.min(...found.map(({ ts }) => ts));
     }

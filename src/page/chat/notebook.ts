@@ -46,8 +46,8 @@ function hintOf(chat: ChatRecord, note: NotebookView): string {
 }
 
 let open: { chatId: string; dialog: Dialog } | null = null;
-/** The open notebook while its text can be changed here. */
-let editor: { chatId: string; dialog: Dialog; lockTs: number; isLocked: boolean } | null = null;
+/** While its text can be changed here. */
+let editing: { since: number; isLocked: boolean } | null = null;
 
 export function setUpNotebook() {
   listen(API.onMessageNew, message => {
@@ -89,11 +89,10 @@ export async function openNoteEditor(chat: ChatRecord) {
     `,
     actions: isReadOnly
       ? [{ text: t('note.cancel') }]
-      : [{ text: t('modal.cancel') }, { text: t('note.save'), look: 'solid', press: () => save(chat.id) }],
+      : [{ text: t('modal.cancel') }, { text: t('note.save'), look: 'solid', press: save }],
     closed: () => {
       unlock();
-      editor = null;
-      open = null;
+      editing = open = null;
       if (!isReadOnly) drafts.delete(draftOf(chat.id));
     },
   });
@@ -106,9 +105,10 @@ export async function openNoteEditor(chat: ChatRecord) {
     drafts.set(draftOf(chat.id), `${note.updatedTs} ${typed(textOf(dialog))}`),
   );
   // The lock reaches everyone before it is answered, which takes a while when somebody is away.
-  editor = { chatId: chat.id, dialog, lockTs: Date.now(), isLocked: true };
+  const own = { since: Date.now(), isLocked: true };
+  editing = own;
   const lock = await quietly(API.lockNote(chat.id, true));
-  if (lock && editor?.dialog === dialog) editor.lockTs = lock.ts;
+  if (lock) own.since = lock.ts;
 }
 
 const textOf = ({ body }: Dialog) => body.querySelector('textarea')!;
@@ -117,14 +117,14 @@ const say = ({ body }: Dialog, hint: string) => {
 };
 
 function unlock() {
-  if (!editor?.isLocked) return;
-  editor.isLocked = false;
-  void quietly(API.lockNote(editor.chatId, false)); // one that gets lost ends by itself
+  if (!editing?.isLocked) return;
+  editing.isLocked = false;
+  void quietly(API.lockNote(open!.chatId, false)); // one that gets lost ends by itself
 }
 
 /** Whatever comes of it, the others can write again; a text that wasn't saved stays in sight. */
-async function save(chatId: string): Promise<boolean> {
-  const { dialog } = editor!;
+async function save(): Promise<boolean> {
+  const { chatId, dialog } = open!;
   const text = typed(textOf(dialog));
   if (text === textOf(dialog).defaultValue) return true; // nobody need hear of it
   textOf(dialog).readOnly = true;
@@ -132,15 +132,15 @@ async function save(chatId: string): Promise<boolean> {
   pushSentMessages([saved]);
   if (saved) return true;
   unlock();
-  textOf(dialog).readOnly = !editor;
-  if (editor) say(dialog, t('note.saveFailed'));
+  textOf(dialog).readOnly = !editing;
+  if (editing) say(dialog, t('note.saveFailed'));
   return false;
 }
 
 /** Who only reads the notebook sees what the others save, and that they have finished. */
 async function readOn(message: StoredMessage) {
   const isUnlocked = message.kind === 'note-lock' && !message.noteLock.on;
-  if (message.peerId !== open?.chatId || editor || !(isUnlocked || message.kind === 'note-update')) return;
+  if (message.peerId !== open?.chatId || editing || !(isUnlocked || message.kind === 'note-update')) return;
   const { dialog } = open;
   const note = await quietly(API.getNote(message.peerId));
   const field = textOf(dialog);
@@ -155,9 +155,9 @@ async function readOn(message: StoredMessage) {
  */
 function yieldTo(message: StoredMessage) {
   if (message.kind !== 'note-lock' || !message.noteLock.on || message.out) return;
-  if (message.peerId !== editor?.chatId || message.ts < editor.lockTs) return;
-  const { dialog } = editor;
-  editor = null;
+  if (!editing || message.peerId !== open?.chatId || message.ts < editing.since) return;
+  const { dialog } = open;
+  editing = null;
   const name = senderOf(message) ?? t('note.otherPersonDefault');
   say(dialog, t('note.reconcileHint', { name }));
   textOf(dialog).readOnly = true;

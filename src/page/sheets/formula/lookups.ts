@@ -67,17 +67,18 @@ const notFound = () => new CellError('#N/A');
 const inside = (line: Line, index: number): Scalar =>
   index >= 0 && index < line.length ? line.at(Math.trunc(index)) : refuse();
 
+type LineOf = typeof columnOf;
+/** Finds a value in the first line of a table, and answers what stands beside it in another one. */
+const lookup = (first: LineOf, beside: LineOf) =>
+  fn(['value', 'cells', 'number', 'yes?'], (wanted, table, number, isSorted = true) => {
+    const place = find(wanted, first(table), isSorted);
+    const found = inside(beside(table, Math.max(0, place)), number - 1);
+    return place < 0 ? notFound() : found;
+  });
+
 export const LOOKUPS = {
-  VLOOKUP: fn(['value', 'cells', 'number', 'yes?'], (wanted, table, column, isSorted = true) => {
-    const row = find(wanted, columnOf(table), isSorted);
-    const found = inside(rowOf(table, Math.max(0, row)), column - 1);
-    return row < 0 ? notFound() : found;
-  }),
-  HLOOKUP: fn(['value', 'cells', 'number', 'yes?'], (wanted, table, row, isSorted = true) => {
-    const column = find(wanted, rowOf(table), isSorted);
-    const found = inside(columnOf(table, Math.max(0, column)), row - 1);
-    return column < 0 ? notFound() : found;
-  }),
+  VLOOKUP: lookup(columnOf, rowOf),
+  HLOOKUP: lookup(rowOf, columnOf),
   LOOKUP: fn(['value', 'cells', 'cells?'], (wanted, range, results = range) => {
     const place = placeUpTo(wanted, lineOf(range));
     return place < 0 ? notFound() : inside(lineOf(results), place);

@@ -1,6 +1,7 @@
 import type { GroupInfo } from '../../../shared/people.ts';
 import { syncGroupFields } from '../../people.ts';
-import { type ChatRecord, quietly, stateChanged } from '../../state.ts';
+import { API, type ChatRecord, changeChat, quietly, stateChanged } from '../../state.ts';
+import { confirmModal } from '../../ui/dialogs.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 
@@ -10,4 +11,17 @@ export async function changeGroup(chat: ChatRecord, asked: Promise<GroupInfo | n
   if (!changed) appToast(t('group.changeFailed'));
   syncGroupFields(chat, changed);
   stateChanged();
+}
+
+/** The group's history stays on this device. */
+export async function leaveGroup(chat: ChatRecord) {
+  const sure = await confirmModal({
+    title: t('group.leaveConfirmTitle', { name: chat.name }),
+    desc: t('group.leaveConfirmDesc'),
+    act: t('group.leave'),
+    destroys: true,
+  });
+  if (!sure) return;
+  await API.leaveGroup(chat.id);
+  changeChat(chat.id, { left: true });
 }

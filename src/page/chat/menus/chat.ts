@@ -7,7 +7,7 @@ import { t } from '../../ui/texts.ts';
 import { assistance } from '../assistance.ts';
 import { openEventModal } from '../dialogs/event.ts';
 import { openPollModal } from '../dialogs/poll.ts';
-import { leaveGroup } from '../groups/leave.ts';
+import { leaveGroup } from '../groups/change.ts';
 import { openGroupModal } from '../groups/members.ts';
 import { openGroupSettings } from '../groups/settings.ts';
 import { CHAT_MENU, type ChatEntry, hasChatMenu, shownEntries } from './rules.ts';

@@ -9,7 +9,7 @@ import { render } from '../../ui/render.ts';
 import { passFocusOn } from '../../ui/rows.ts';
 import { recall, remember } from '../../ui/storage.ts';
 import { t } from '../../ui/texts.ts';
-import { leaveGroup } from '../groups/leave.ts';
+import { leaveGroup } from '../groups/change.ts';
 import { openMemberMenu } from '../menus/member.ts';
 import { notebookSection, openNoteEditor } from '../notebook.ts';
 import { openChat } from '../open.ts';

@@ -25,9 +25,8 @@ import { t } from '../ui/texts.ts';
 import type { Call } from './call.ts';
 import { createCalls } from './engine.ts';
 import { hideIncoming, showIncoming } from './incoming.ts';
-import { openScreen } from './media.ts';
 import { drawCall, setUpCallScreen } from './screen.ts';
-import { closeScreenPicker } from './source-picker.ts';
+import { closeScreenPicker, openScreen } from './shared-screen.ts';
 import { playTone } from './tones.ts';
 import { setVideoSource } from './video.ts';
 

@@ -1,20 +1,43 @@
-/** The dialog in which the user chooses a screen or window to share. */
+/** Sharing a screen or a window, and the dialog in which the user chooses one. */
 import type { ScreenSource } from '../../shared/bridge/messages.ts';
 import { API, answerOf } from '../state.ts';
+import { capture } from '../ui/devices.ts';
 import { type Dialog, openDialog } from '../ui/dialogs.ts';
 import { type Html, html } from '../ui/html.ts';
 import { on } from '../ui/on.ts';
 import { t } from '../ui/texts.ts';
 import type { Call } from './call.ts';
-import './source-picker.css';
+import './shared-screen.css';
 
 /** The one source of a desktop on which the browser asks by itself what to share. */
-export const BROWSER_CHOOSES = 'screen:browser';
+const BROWSER_CHOOSES = 'screen:browser';
+
+/** Null when none is shared; whoever can't share one has been told where to look. */
+export async function openScreen(call: Call): Promise<MediaStream | null> {
+  const id = await pickScreenSource(call);
+  if (!id) return null;
+  const opening = id === BROWSER_CHOOSES ? chooseInBrowser() : captureSource(id);
+  return capture(opening, 'call.screenDeniedTitle', 'call.screenDeniedDesc');
+}
+
+/** The browser shows its own list, and closing it is an answer too. */
+const chooseInBrowser = () =>
+  navigator.mediaDevices.getDisplayMedia({ video: true }).catch(error => {
+    if (error.name === 'NotAllowedError') return null;
+    throw error;
+  });
+
+/** The desktop's own way to capture what was chosen from its list; the standard doesn't know these fields. */
+const captureSource = (chromeMediaSourceId: string) =>
+  navigator.mediaDevices.getUserMedia({
+    video: { mandatory: { chromeMediaSource: 'desktop', chromeMediaSourceId } } as MediaTrackConstraints,
+  });
 
 let open: Dialog | null = null;
+export const closeScreenPicker = () => open?.close();
 
 /** Answers the source's id, or null when nothing was chosen before the call ended. */
-export async function pickScreenSource(call: Call): Promise<string | null> {
+async function pickScreenSource(call: Call): Promise<string | null> {
   const sources = await answerOf(API.getScreenSources());
   if (!sources || call.over) return null;
   if (sources[0]?.id === BROWSER_CHOOSES) return BROWSER_CHOOSES;
@@ -50,8 +73,6 @@ export async function pickScreenSource(call: Call): Promise<string | null> {
     open = dialog;
   });
 }
-
-export const closeScreenPicker = () => open?.close();
 
 const group = (title: string, sources: ScreenSource[]): Html | false =>
   sources.length > 0 &&

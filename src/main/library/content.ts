@@ -5,6 +5,7 @@ import { access, lstat, mkdir, rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { FmResult, FmVersion } from '../../shared/bridge/library.ts';
 import { formatOf } from '../../shared/file-categories.ts';
+import { isZip } from '../../shared/office/zip.ts';
 import { createTurnsOfEach } from '../../shared/turns.ts';
 import { MIB } from '../../shared/units.ts';
 import { copyMark } from '../disk/mark-of-the-web.ts';
@@ -25,9 +26,6 @@ const [CR, LF] = [13, 10];
 const hasMark = (bytes: Buffer) => bytes.subarray(0, 3).equals(BYTE_ORDER_MARK);
 /** Without the mark, and with plain line feeds. */
 const textOf = (bytes: Buffer) => bytes.toString('utf8', hasMark(bytes) ? 3 : 0).replaceAll('\r\n', '\n');
-
-const ZIP_SIGNATURE = Buffer.from('PK\x03\x04');
-const isPackage = (bytes: Buffer) => bytes.length > 22 && bytes.subarray(0, 4).equals(ZIP_SIGNATURE);
 
 /** The readers of library files and of chat files differ only in what they may touch. */
 export function createReaders(gate: Gate) {
@@ -170,8 +168,7 @@ export function createWriters(check: Gate, versions: Versions) {
 }
 
 function checkPackage({ ext }: CheckedFile, data: Uint8Array): void {
-  if (ext === 'docx' && !isPackage(Buffer.from(data.buffer, data.byteOffset, data.length)))
-    throw new Refusal('invalid');
+  if (ext === 'docx' && !(data.length > 22 && isZip(data))) throw new Refusal('invalid');
 }
 
 /** The byte order mark and the line ends, which stay as the file has them. */

@@ -3,6 +3,7 @@ import { lstat, mkdir, opendir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { FmFile, FmResult, FmRoot, FmTemplate } from '../../shared/bridge/library.ts';
 import { BAD_NAME, splitExtension } from '../../shared/file-name.ts';
+import { isZip } from '../../shared/office/zip.ts';
 import { MIB } from '../../shared/units.ts';
 import { answer, Refusal } from './answer.ts';
 import type { FmDeps } from './deps.ts';
@@ -118,8 +119,7 @@ export function createTemplates(
         if (!mainPart || !(data instanceof Uint8Array)) throw new Refusal('invalid');
         if (data.length > MAX_TPL) throw new Refusal('tooBig');
         const bytes = Buffer.from(data.buffer, data.byteOffset, data.length);
-        if (bytes.length < 30 || bytes.indexOf('PK\x03\x04') !== 0 || !bytes.includes(mainPart))
-          throw new Refusal('invalid');
+        if (bytes.length < 30 || !isZip(bytes) || !bytes.includes(mainPart)) throw new Refusal('invalid');
         const stem = checkStem(name, ext);
         const folder = await folderOf(await deps.getRoots(), rootId);
         return { file: await deps.newFiles.create(folder, rootId, { stem, ext, content: bytes }) };

@@ -42,6 +42,10 @@ const UTF8_NAMES = 0x0800;
 
 const view = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
 
+/** Whether bytes begin as every package does. */
+export const isZip = (bytes: Uint8Array): boolean =>
+  bytes.length >= 4 && view(bytes).getUint32(0, true) === LOCAL;
+
 export class ZipPackage {
   /** In the order of the package's directory. */
   readonly entries: readonly ZipEntry[];

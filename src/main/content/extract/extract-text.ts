@@ -1,5 +1,5 @@
 import { decodeText, isForeign } from '../../../shared/encoding.ts';
-import { ZipError } from '../../../shared/office/zip.ts';
+import { isZip, ZipError } from '../../../shared/office/zip.ts';
 import { blocksToParagraphs } from '../../library/documents/word/body.ts';
 import { extractDocStructured } from '../../library/documents/word/legacy-word.ts';
 import { INDEX_EXTS, type IndexedExt } from './formats.ts';
@@ -75,6 +75,6 @@ function readPlain(bytes: Buffer, text: TextCollector): void {
 
 /** Many a new document lies under an old name. */
 function readDoc(bytes: Buffer, text: TextCollector): void | Promise<void> {
-  if (bytes.toString('latin1', 0, 2) === 'PK') return readDocx(bytes, text);
+  if (isZip(bytes)) return readDocx(bytes, text);
   text.add(blocksToParagraphs(extractDocStructured(bytes).blocks).join('\n'));
 }

@@ -1,7 +1,7 @@
 /** The cells of a spreadsheet as they are shown, a line for each row. */
 import { oldFontsOfXlsx } from '../../../shared/office/old-sheet-fonts.ts';
 import { readWorkbook, toUnicode } from '../../../shared/office/read-workbook.ts';
-import { buildPackage, type PackedPart, type ZipPackage } from '../../../shared/office/zip.ts';
+import { buildPackage, isZip, type PackedPart, type ZipPackage } from '../../../shared/office/zip.ts';
 import { loadSheetLibrary } from '../../library/convert/basic-sheet.ts';
 import { isCompoundFile } from '../../library/documents/word/compound-file.ts';
 import { openDocument, refuseEncrypted } from './packages.ts';
@@ -21,7 +21,7 @@ export async function readSheets(
   { ext }: { ext: string },
 ): Promise<void> {
   const library = await loadSheetLibrary();
-  const isPackage = bytes.toString('latin1', 0, 2) === 'PK';
+  const isPackage = isZip(bytes);
   // The library takes anything for a table of text.
   if (!isPackage && !isCompoundFile(bytes) && ext !== 'xls') throw new Unreadable('corrupt');
   const zip = isPackage ? openDocument(bytes) : null;

@@ -1,6 +1,6 @@
 /** Spreadsheets without an office program: what they hold comes over, and most of their looks is lost. */
 import { readWorkbook } from '../../../shared/office/read-workbook.ts';
-import { openZip } from '../../../shared/office/zip.ts';
+import { isZip, openZip } from '../../../shared/office/zip.ts';
 import { MIB } from '../../../shared/units.ts';
 import { isCompoundFile } from '../documents/word/compound-file.ts';
 import { turnFormulas } from './ods-formulas.ts';
@@ -43,7 +43,7 @@ function isMarkup(bytes: Buffer): boolean {
 }
 
 function isPackage(bytes: Buffer): boolean {
-  if (bytes.toString('latin1', 0, 2) !== 'PK') return false;
+  if (!isZip(bytes)) return false;
   const size = openZip(bytes).entries.reduce((sum, entry) => sum + entry.size, 0);
   if (size > MAX_UNPACKED) throw new Error('too large when unpacked');
   return true;

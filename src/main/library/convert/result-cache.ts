@@ -3,10 +3,9 @@ import { hash, randomBytes } from 'node:crypto';
 import { copyFile, mkdir, open, rename, rm, utimes } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { ConvEngineId, ConvTarget } from '../../../shared/bridge/library.ts';
+import { isZip } from '../../../shared/office/zip.ts';
 import { type FolderLimits, trimFolder } from '../../disk/trim-folder.ts';
 import { norm } from '../paths.ts';
-
-const PACKAGE_START = '504b0304';
 
 /** What makes a result that of a file: another time, size or engine means another result. */
 export interface Source {
@@ -60,7 +59,7 @@ export async function isPackage(path: string): Promise<boolean> {
   try {
     const start = Buffer.alloc(4);
     const { bytesRead } = await file.read(start, 0, 4, 0);
-    return bytesRead === 4 && start.toString('hex') === PACKAGE_START;
+    return bytesRead === 4 && isZip(start);
   } catch {
     return false; // a folder
   } finally {

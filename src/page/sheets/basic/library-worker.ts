@@ -2,7 +2,7 @@
 import { type CellObject, CFB, read, set_cptable, utils, type WorkSheet } from '@e965/xlsx';
 import { UNPACKED } from '../../../shared/office/limits.ts';
 import { readWorkbook } from '../../../shared/office/read-workbook.ts';
-import { openZip } from '../../../shared/office/zip.ts';
+import { isZip, openZip } from '../../../shared/office/zip.ts';
 import { type LibraryCell, type LibraryNews, type LibrarySheet, MOST_COLUMNS, MOST_ROWS } from './library.ts';
 
 export interface LibraryOrder {
@@ -19,7 +19,7 @@ const CELLS_AT_ONCE = 5000;
 self.onmessage = async ({ data: { bytes, ext } }: MessageEvent<LibraryOrder>) => {
   const tell = (news: LibraryNews) => self.postMessage(news);
   try {
-    const isPackage = bytes[0] === 0x50 && bytes[1] === 0x4b;
+    const isPackage = isZip(bytes);
     // Programs save all kinds of tables as .xls; elsewhere the library would take any text for one.
     if (!isPackage && ext !== 'xls') throw new Error('no package');
     if (isPackage) await checkSizes(bytes);

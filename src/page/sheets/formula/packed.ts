@@ -40,22 +40,15 @@ export class PackedCells implements Changed {
   get size(): number {
     return this.packed.keys.length;
   }
-  has(key: number): boolean {
-    return this.find(key) >= 0;
-  }
   get(key: number): Scalar | undefined {
-    const at = this.find(key);
-    return at < 0 ? undefined : this.at(at);
+    const { keys } = this.packed;
+    const at = firstFrom(keys, key);
+    return keys[at] === key ? this.at(at) : undefined;
   }
   *[Symbol.iterator](): Generator<[number, Scalar]> {
     for (let at = 0; at < this.size; at++) yield [this.packed.keys[at]!, this.at(at)];
   }
 
-  private find(key: number): number {
-    const { keys } = this.packed;
-    const at = firstFrom(keys, key);
-    return keys[at] === key ? at : -1;
-  }
   private at(at: number): Scalar {
     const { kinds, values, texts } = this.packed;
     const [kind, value] = [kinds[at], values[at]!];

@@ -11,7 +11,6 @@ const PORTION = 20_000;
 export interface Changed extends Iterable<[key: number, value: Scalar]> {
   readonly size: number;
   get(key: number): Scalar | undefined;
-  has(key: number): boolean;
 }
 
 /** What formulas read of a sheet. Columns that whole ranges cover are kept, since the next cell asks for them again. */
@@ -53,7 +52,7 @@ export class SheetValues {
     for (let r = r0; r <= Math.min(r1, maxR); r++) {
       const end = cells.end(r);
       for (let at = cells.from(r, c0); at < end && cells.column(at) <= c1; at++)
-        if (!changed.size || !changed.has(cellKey(r, cells.column(at)))) yield at;
+        if (!changed.size || changed.get(cellKey(r, cells.column(at))) === undefined) yield at;
     }
   }
   /** What the others hold. */

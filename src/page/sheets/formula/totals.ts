@@ -22,9 +22,6 @@ class SheetTotals implements Changed {
   get size(): number {
     return this.typed.size + this.results.size;
   }
-  has(key: number): boolean {
-    return this.get(key) !== undefined;
-  }
   get(key: number): Scalar | undefined {
     return this.typed.has(key) ? this.typed.get(key) : this.results.get(key);
   }
@@ -37,7 +34,6 @@ class SheetTotals implements Changed {
 /** In place of results that nobody could find out: no formula keeps its old one. */
 const noResults = (isFormula: (key: number) => boolean): Changed => ({
   size: Infinity,
-  has: isFormula,
   get: key => (isFormula(key) ? UNKNOWN : undefined),
   [Symbol.iterator]: () => [].values(),
 });

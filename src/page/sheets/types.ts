@@ -378,9 +378,6 @@ export interface CellInfo extends CellRef {
  * spreadsheet library for the plain view.
  */
 export interface CellSource {
-  /** The last used row and column; −1 when the sheet is empty. */
-  readonly maxR: number;
-  readonly maxC: number;
   value(r: number, c: number): { t: CellInfo['t']; v: CellInfo['v']; isQuoted?: boolean };
   /** The cell's own text without "=", also where several cells share one; empty when there is none. */
   formula(r: number, c: number): string;

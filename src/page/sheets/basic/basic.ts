@@ -203,10 +203,7 @@ function shownText(book: LibraryBook, sheet: number, r: number, c: number, hasTe
 }
 
 function sourceOf(book: LibraryBook, sheet: number): CellSource {
-  const { maxR, maxC } = book.sheets[sheet]!;
   return {
-    maxR,
-    maxC,
     value(r, c) {
       const cell = book.cell(sheet, r, c);
       return cell ? { t: cell.t, v: cell.v } : { t: 'z', v: null };

@@ -263,8 +263,6 @@ test('a formula that other programs would take for damage is known', () => {
 
 /** Row 1 holds 1, a date, =B1 and the text "007". */
 const source: CellSource = {
-  maxR: 0,
-  maxC: 3,
   value: (r, c) =>
     (r === 0 &&
       (

@@ -93,8 +93,6 @@ export const editText = (book: Book, sheet: Sheet, r: number, c: number): string
 export function sourceOf(book: Book, sheet: Sheet): CellSource {
   const { cells } = sheet;
   return {
-    maxR: sheet.maxR,
-    maxC: sheet.maxC,
     value(r, c) {
       const at = cells.find(r, c);
       const style = book.xf(styleAt(sheet, r, c, at));

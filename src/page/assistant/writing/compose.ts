@@ -1,7 +1,7 @@
 /** Helps to write what stands in the composer. The user reads it there and sends it, or doesn't. */
 import { keysOf } from '../../../shared/keys.ts';
 import { assistance } from '../../chat/assistance.ts';
-import { composerText, field, insertAtEnd, updateComposerContext } from '../../chat/composer/writing.ts';
+import { composerText, field, insertAtEnd, writingChanged } from '../../chat/composer/writing.ts';
 import { hasColleagues } from '../../people.ts';
 import { aiCloudBadge, aiNeeded, aiUsable } from '../../shell/ai-readiness.ts';
 import { API, activeChat, type ChatRecord, quietly } from '../../state.ts';
@@ -48,7 +48,7 @@ let isComposing = false;
 
 export function setUpCompose() {
   assistance.compose = { open, isBusy: () => isComposing };
-  updateComposerContext();
+  writingChanged();
 }
 
 function open(button: HTMLElement) {
@@ -86,5 +86,5 @@ async function compose(chat: ChatRecord, way: Way, text: string) {
 
 function mark(isBusy: boolean) {
   isComposing = isBusy;
-  updateComposerContext();
+  writingChanged();
 }

@@ -11,7 +11,11 @@ import { t } from '../../ui/texts.ts';
 import { appToast, toastWhile } from '../../ui/toast.ts';
 import { isChatSeen } from '../reading.ts';
 import { pushSentMessages } from '../sent.ts';
-import { whileAttaching } from './writing.ts';
+import { writingChanged } from './writing.ts';
+
+let attaching = 0;
+/** Files are on their way: a large one is copied for a while before its message is there. */
+export const isAttaching = (): boolean => attaching > 0;
 
 /** Shows what was sent, and says so when something of it wasn't. */
 async function show(
@@ -19,7 +23,11 @@ async function show(
   expected = 0,
   failure: TextKey = 'composer.filesFailed',
 ) {
-  const sent = await whileAttaching(quietly(sending));
+  attaching++;
+  writingChanged();
+  const sent = await quietly(sending);
+  attaching--;
+  writingChanged();
   if (sent) pushSentMessages(sent);
   if (!sent || sent.length < expected || sent.includes(null)) appToast(t(failure));
 }

@@ -11,6 +11,7 @@ import { assistance } from '../assistance.ts';
 import { openTaskModal } from '../dialogs/task.ts';
 import { isChatSeen } from '../reading.ts';
 import { attachFiles, pasteFiles } from './attachments.ts';
+import { drawControls } from './controls.ts';
 import { setUpDrafts } from './drafts.ts';
 import { toggleEmojiPanel } from './emoji.ts';
 import { hideMentionList } from './mention-list.ts';
@@ -30,8 +31,8 @@ import {
   signalTyping,
   textChanged,
   thenWrite,
-  updateComposerContext,
   writing,
+  writingChanged,
 } from './writing.ts';
 import './composer.css';
 
@@ -61,9 +62,9 @@ export function setUpComposer() {
     '#taskBtn': thenWrite(() => openTaskModal()),
     '#composeAiBtn': button => assistance.compose?.open(button),
     '#sendBtn': thenWrite(() => {
-      if (performance.now() - sentAt < SAME_PRESS_MS) return;
       if (composerText().trim() || writing.edit) return send();
-      if (canRecordVoice()) return isDemo ? tellDemo() : startVoiceRecording();
+      const isSamePress = performance.now() - sentAt < SAME_PRESS_MS;
+      if (!isSamePress && canRecordVoice()) return isDemo ? tellDemo() : startVoiceRecording();
     }),
     '[data-mention]': ({ dataset }) => {
       insertAtEnd(`@${dataset.mention} `, unfinishedMention(field().value).length);
@@ -73,7 +74,6 @@ export function setUpComposer() {
     '#voiceSendBtn': () => stopVoiceRecording(false),
   });
   field().addEventListener('input', () => {
-    sentAt = Number.NEGATIVE_INFINITY;
     textChanged();
     signalTyping();
   });
@@ -88,7 +88,8 @@ export function setUpComposer() {
   root.addEventListener('focusout', event => {
     if (!root.contains(event.relatedTarget as Node | null)) hideMentionList();
   });
-  drawWithState(updateComposerContext);
+  writingChanged.on(drawControls);
+  drawWithState(drawControls);
   // Behind another screen nobody would know that it goes on.
   modeChanged.on(() => isChatSeen() || stopVoiceRecording(true));
   listen(API.onWindowClosed, interruptVoice);
@@ -110,7 +111,7 @@ function writeOn({ key, ctrlKey, metaKey, target }: KeyboardEvent) {
   focusComposer();
 }
 
-/** Many press Enter and the button, too: until something else is written, both are for the same text. */
+/** Many press Enter and then the button, too: it isn't meant to record. */
 const SAME_PRESS_MS = 1500;
 let sentAt = Number.NEGATIVE_INFINITY;
 
@@ -143,7 +144,6 @@ function isSendKey(event: KeyboardEvent): boolean {
 /** Before another chat opens: keeps what is being written, and ends reply, edit, recording and mention list. */
 export function leaveComposer(chatId: string) {
   keepDraft(chatId);
-  sentAt = Number.NEGATIVE_INFINITY; // the draft of the next chat is another text
   writing.reply = null;
   writing.edit = null;
   stopVoiceRecording(true);

@@ -2,13 +2,9 @@
 import type { ReplyDraft } from '../../../shared/bridge/messages.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { takesFiles, writerOf } from '../../people.ts';
-import { API, activeChat, type ChatRecord, quietly, state } from '../../state.ts';
-import { html } from '../../ui/html.ts';
-import { type IconName, icon, iconButton } from '../../ui/icons.ts';
-import { render } from '../../ui/render.ts';
-import { t } from '../../ui/texts.ts';
+import { API, activeChat, quietly, state } from '../../state.ts';
+import { signal } from '../../ui/signal.ts';
 import { typed } from '../../ui/typed.ts';
-import { assistance } from '../assistance.ts';
 import { messageById } from '../log.ts';
 import { previewText } from '../preview.ts';
 import { drafts } from './drafts.ts';
@@ -19,6 +15,9 @@ export const writing = {
   reply: null as ReplyDraft | null,
   edit: null as { id: string } | null,
 };
+
+/** There is another text, or it answers or changes something else. */
+export const writingChanged = signal();
 
 export const field = () => document.getElementById('msgInput') as HTMLTextAreaElement;
 export const composerText = (): string => typed(field());
@@ -45,10 +44,8 @@ export const thenWrite = (press: (button: HTMLElement) => unknown) => (button: H
 /** Without a text, the button records one. */
 export const canRecordVoice = (): boolean => !!activeChat() && takesFiles(state.activeId);
 
-const canWrite = (chat: ChatRecord | undefined) => !!chat && !chat.left;
-
 export function textChanged() {
-  drawSendButton();
+  writingChanged();
   updateMentions(composerText());
 }
 
@@ -79,7 +76,6 @@ export function restoreDraft() {
   const chatId = state.activeId ?? '';
   const [, id, text] = /^(\S+) (.*)$/s.exec(drafts.get(editOf(chatId)) ?? '') ?? [];
   writing.edit = id ? { id } : null;
-  updateComposerContext();
   setText(text ?? drafts.get(chatId) ?? '');
 }
 
@@ -95,9 +91,8 @@ export function takeText(): string {
 export function giveBackText(chatId: string, text: string, reply: ReplyDraft | null = null) {
   const join = (later = '') => (later ? `${text}\n${later}` : text);
   if (state.activeId !== chatId || writing.edit) return void drafts.set(chatId, join(drafts.get(chatId)));
-  setText(join(composerText()));
   writing.reply ??= reply;
-  drawBars(activeChat());
+  setText(join(composerText()));
 }
 
 export function setReply(message: StoredMessage) {
@@ -105,13 +100,13 @@ export function setReply(message: StoredMessage) {
   if (!chat || message.deleted) return;
   clearEdit();
   writing.reply = { id: message.id, text: previewText(message), senderName: writerOf(message, chat) };
-  updateComposerContext();
+  writingChanged();
   focusComposer();
 }
 
 export function clearReply() {
   writing.reply = null;
-  drawBars(activeChat());
+  writingChanged();
 }
 
 export function startEdit(message: StoredMessage, text = message.text) {
@@ -120,7 +115,6 @@ export function startEdit(message: StoredMessage, text = message.text) {
   if (!writing.edit) drafts.set(message.peerId, composerText());
   writing.reply = null;
   writing.edit = { id: message.id };
-  updateComposerContext();
   setText(text);
   signalTyping();
   focusComposer();
@@ -139,118 +133,4 @@ export function clearEdit() {
   if (!writing.edit) return;
   drafts.delete(editOf(state.activeId ?? ''));
   restoreDraft();
-}
-
-/** Placeholder, bars and buttons for the open chat, a note, or an edit. */
-export function updateComposerContext() {
-  const chat = activeChat();
-  const note = chat?.kind === 'note';
-  document.getElementById('chatComposer')!.classList.toggle('note-mode', note);
-  const closed = !!chat && !canWrite(chat);
-  const placeholder = t(
-    closed ? 'composer.closedPlaceholder' : note ? 'notes.composerPlaceholder' : 'composer.msgPlaceholder',
-  );
-  field().placeholder = placeholder;
-  field().ariaLabel = placeholder;
-  field().readOnly = closed;
-  drawBars(chat);
-  drawTools(chat);
-  drawSendButton();
-}
-
-function drawBars(chat: ChatRecord | undefined) {
-  const { reply, edit } = writing;
-  const bar = (
-    id: string,
-    sign: IconName,
-    title: string,
-    text: string,
-    cancel: string,
-    cancelText: string,
-  ) => html`
-    <div class="composer-bar" id="${id}">
-      ${icon(sign, 16)}<span class="ellipsis" title="${text}"><b>${title}</b> <bdi>${text}</bdi></span>
-      ${iconButton('x', cancelText, html`id="${cancel}"`, { look: 'small', size: 16 })}
-    </div>`;
-  render(
-    document.getElementById('composerBars')!,
-    html`
-      ${reply && bar('replyBar', 'reply', reply.senderName ?? '', reply.text, 'replyCancel', t('reply.cancelTitle'))}
-      ${edit && bar('editBar', 'pencil', t('edit.editingLabel'), '', 'editCancel', t('edit.cancelTitle'))}
-      ${
-        chat?.kind === 'note' &&
-        html`<p class="meta" id="noteComposerHint">
-          <span class="ellipsis">${t(edit ? 'notes.composerEditTarget' : 'notes.composerTarget', { name: chat.name })}</span>
-          · ${icon('lock', 14)} ${t('notes.composerPrivate')}
-        </p>`
-      }
-    `,
-  );
-}
-
-function drawTools(chat: ChatRecord | undefined) {
-  const note = chat?.kind === 'note';
-  const withFiles = canWrite(chat) && takesFiles(chat!.id);
-  render(
-    document.getElementById('composerTools')!,
-    html`
-      ${withFiles && attachButton(t(note ? 'notes.attachTitle' : 'composer.attachTitle'))}
-      ${canWrite(chat) && iconButton('smile', t('composer.emojiTitle'), html`id="emojiBtn"`)}
-      ${withFiles && iconButton('square-check', t('task.modalTitle'), html`id="taskBtn"`)}
-      ${canWrite(chat) && chat!.kind !== 'assistant' && composeButton()}
-      ${note && html`<span class="meta keys">${t(writing.edit ? 'notes.composerEditKeyboard' : 'notes.composerKeyboard')}</span>`}
-    `,
-  );
-}
-
-let attaching = 0;
-
-const attachButton = (title: string) =>
-  iconButton(
-    attaching ? 'loader' : 'paperclip',
-    title,
-    html`id="attachBtn" aria-busy="${String(attaching > 0)}"`,
-  );
-
-/** Shows that files are on their way: a large one is copied for a while before its message is there. */
-export async function whileAttaching<T>(sending: Promise<T>): Promise<T> {
-  attaching++;
-  drawTools(activeChat());
-  try {
-    return await sending;
-  } finally {
-    attaching--;
-    drawTools(activeChat());
-  }
-}
-
-const composeButton = () =>
-  assistance.compose &&
-  iconButton(
-    assistance.compose.isBusy() ? 'loader' : 'sparkles',
-    t('compose.title'),
-    html`id="composeAiBtn" aria-haspopup="menu" aria-busy="${String(assistance.compose.isBusy())}"`,
-  );
-
-function sendButtonTitle(chat: ChatRecord | undefined, records: boolean): string {
-  if (chat?.kind !== 'note') return t(records ? 'voice.recordTitle' : 'composer.sendTitle');
-  if (records) return t('notes.voiceTitle');
-  return t(writing.edit ? 'notes.saveEdit' : 'notes.addContent');
-}
-
-/** Sends the text; without any it records, where that is possible. */
-function drawSendButton() {
-  const chat = activeChat();
-  const hasText = composerText().trim() !== '';
-  const records = !hasText && !writing.edit && canRecordVoice();
-  const title = sendButtonTitle(chat, records);
-  render(
-    document.getElementById('composerSend')!,
-    iconButton(
-      records ? 'mic' : 'send-horizontal',
-      title,
-      html`id="sendBtn" aria-disabled="${String(!records && !(hasText && canWrite(chat)))}"`,
-      { look: hasText ? 'solid' : 'soft' },
-    ),
-  );
 }

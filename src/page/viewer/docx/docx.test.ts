@@ -262,10 +262,10 @@ test('only what has no style of its own looks like the usual one', options, asyn
     .getByText('Số')
     .first()
     .evaluate(text => {
-      const { letterSpacing } = getComputedStyle(text);
-      return [getComputedStyle(text.closest('td')!).paddingLeft, letterSpacing];
+      const looks = [getComputedStyle(text.closest('td')!).paddingLeft, getComputedStyle(text).letterSpacing];
+      return looks.map(length => Math.ceil(Number.parseFloat(length))); // the lines around a cell take less than 1
     });
-  assert.deepEqual(inCell, ['10px', '4px']);
+  assert.deepEqual(inCell, [10, 4]);
   const [plain, marks] = await frame
     .locator('td')
     .first()
@@ -552,6 +552,26 @@ test('tables have the width and the place that Word gives them', options, async 
   // Its cells begin at the margin since Word 2013; before, their text did.
   assert.deepEqual(await places(15), [[600, 3000], [750, 3000], [4500, 3000], [1500, 4500], ...beyond]);
   assert.deepEqual(await places(14), [[492, 3000], [750, 3000], [4608, 3000], [1392, 4608], ...beyond]);
+});
+
+test('a column that is as wide as its text holds it in one line', options, async t => {
+  const name = 'Nguyễn Thị Thanh Huyền';
+  const page = await openFile(t, await docx(p(name)));
+  const text = page.frameLocator('.dxr-sheets iframe').getByText(name);
+  const { width, height } = (await text.boundingBox())!;
+  const room = Math.ceil(width * 15) + 2 * 108;
+  const borders = ['left', 'right'].map(side => `<w:${side} w:val="single" w:sz="4"/>`).join('');
+  for (const margins of ['', '<w:tblCellMar><w:left w:w="108"/><w:right w:w="108"/></w:tblCellMar>']) {
+    const tblPr = `<w:tblPr><w:tblBorders>${borders}</w:tblBorders><w:tblLayout w:type="fixed"/>${margins}</w:tblPr>`;
+    const cell = `<w:tc><w:tcPr><w:tcW w:w="${room}" w:type="dxa"/></w:tcPr>${p(name)}</w:tc>`;
+    await show(
+      page,
+      await docx(
+        `<w:tbl>${tblPr}<w:tblGrid><w:gridCol w:w="${room}"/></w:tblGrid><w:tr>${cell}</w:tr></w:tbl>`,
+      ),
+    );
+    assert.equal((await text.boundingBox())!.height, height);
+  }
 });
 
 test('a paragraph keeps its distance from the top only where a page was asked for', options, async t => {

@@ -5,7 +5,7 @@ import { readBody } from './body.ts';
 import { sanitizeTree } from './clean.ts';
 import { Drawings } from './drawings.ts';
 import { MARK } from './marks.ts';
-import { Stage } from './measure.ts';
+import { CELL_LINE, Stage } from './measure.ts';
 import { isRightToLeft, mendProperties } from './mend-properties.ts';
 import { DocumentModel } from './model.ts';
 import { readPageBorder } from './page-border.ts';
@@ -143,7 +143,7 @@ function createElements(page: Document, replaceText: (text: string) => Node | nu
     for (const [name, value] of Object.entries(props))
       if (value !== undefined) Object.assign(element, { [name]: value });
     for (const child of children ?? [])
-      element.append(tagName === 'style' ? mendLines(mendUsualStyle(String(child))) : create(child));
+      element.append(tagName === 'style' ? mendLengths(mendUsualStyle(String(child))) : create(child));
     return element;
   };
   return create;
@@ -151,7 +151,7 @@ function createElements(page: Document, replaceText: (text: string) => Node | nu
 
 /** The library's styles have the names of CSS, or of its properties in a program. */
 const styleText = (style: Record<string, string | undefined>) =>
-  mendLines(
+  mendLengths(
     Object.entries(style)
       .map(([name, value]) =>
         value ? `${name.replace(/[A-Z]/g, sign => `-${sign.toLowerCase()}`)}:${value}` : '',
@@ -169,10 +169,16 @@ const mendUsualStyle = (css: string) =>
     .replace(/^\.docx p, (p\.docx_\S+)(?=\s*\{)/gm, '.docx p:where(:not([class*="docx_"])), $1')
     .replace(/^\.docx p, (p\.docx_\S+ span)(?=\s*\{)/gm, '.docx :where(p:not([class*="docx_"])) span, $1');
 
-/** Distances of lines count in the height that the font gives them, and "at least" is no addition. */
-const mendLines = (css: string) =>
-  css.replace(
-    /line-height:\s*(?:([\d.]+)(?=\s*(?:;|$))|calc\(100% \+ ([\d.]+pt)\))/g,
-    (_, times?: string, least?: string) =>
-      times ? `line-height:calc(${times} * var(--line))` : `line-height:max(1em * var(--line), ${least})`,
-  );
+/**
+ * Distances of lines count in the height that the font gives them, and "at least" is no addition. Of what a cell keeps free
+ * beside its text the browser would take nothing for the lines around it, and columns that are as wide as their text would
+ * be too narrow.
+ */
+const mendLengths = (css: string) =>
+  css
+    .replace(/(padding-(?:left|right):\s*)([\d.]+pt)/g, `$1calc($2 - ${CELL_LINE})`)
+    .replace(
+      /line-height:\s*(?:([\d.]+)(?=\s*(?:;|$))|calc\(100% \+ ([\d.]+pt)\))/g,
+      (_, times?: string, least?: string) =>
+        times ? `line-height:calc(${times} * var(--line))` : `line-height:max(1em * var(--line), ${least})`,
+    );

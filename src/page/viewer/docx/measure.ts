@@ -23,6 +23,8 @@ const TOP = 20;
 const SIDE = 24;
 /** Each is an element of the page itself; no table of contents is longer. */
 const MOST_LINKS = 5000;
+/** What the browser takes at each side of a cell for the lines around it, a little more than half of one. */
+export const CELL_LINE = '0.7px';
 const MAX_MARKUP = 150 * 1024 * 1024;
 const POLICY =
   "default-src 'none'; img-src data:; style-src 'unsafe-inline'; base-uri 'none'; form-action 'none'";
@@ -50,7 +52,7 @@ body { margin: 0 }
 :is(header, footer) > .${MIDDLE} { height: 0; margin-block: 0 }
 .dx-break:not(td *) { display: block }
 td { box-sizing: border-box }
-:where(td) { padding: 0 5.4pt }
+:where(td) { padding: 0 calc(5.4pt - ${CELL_LINE}) }
 .docx .dx-tab { overflow: hidden; font-size: 0; line-height: 0; white-space: pre; tab-size: 0 }
 .docx :is(sup, sub) { font-size: 65%; line-height: 0 }
 .dx-rest, .dx-top { margin-top: 0 !important }

@@ -103,7 +103,15 @@ function breakParagraph(paragraph: HTMLElement, from: number, limit: number): Br
   const box = boxOf(paragraph);
   if (box.top >= limit) return null;
   const texts: Text[] = [];
-  const walker = document.createTreeWalker(paragraph, NodeFilter.SHOW_TEXT);
+  // What is written in a drawing isn't parted.
+  const isDrawn = (node: Node) => node instanceof HTMLElement && node.style.position;
+  const walker = document.createTreeWalker(paragraph, NodeFilter.SHOW_ALL, node =>
+    isDrawn(node)
+      ? NodeFilter.FILTER_REJECT
+      : node instanceof Text
+        ? NodeFilter.FILTER_ACCEPT
+        : NodeFilter.FILTER_SKIP,
+  );
   while (walker.nextNode()) if ((walker.currentNode as Text).length) texts.push(walker.currentNode as Text);
   const range = document.createRange();
   const letter = (text: Text, offset: number) => {

@@ -672,6 +672,9 @@ test('what stands beside a text stays on its page', options, async t => {
   const page = await openFile(t, await docx(`${p('dòng').repeat(50)}<w:p>${box}</w:p>${p('sau')}`));
   const sheets = page.frameLocator('.dxr-sheets iframe').locator('section');
   assert.deepEqual(await sheets.allTextContents(), ['dòng'.repeat(50), 'ảnhsau']);
+  // Nor do its words leave a box, however high it is.
+  await show(page, await docx(`<w:p>${box.replaceAll('2857500', '9600000')}</w:p>${p('sau')}`));
+  assert.deepEqual(await sheets.allTextContents(), ['ảnh', 'sau']);
 });
 
 test("the title on one of Word's own covers has its place, above the shapes", options, async t => {

@@ -88,7 +88,7 @@ export function reactionChipsHtml(message: StoredMessage): Html {
   if (!counts.size) return html``;
   return html`<div class="reactions">${[...counts].map(
     ([emoji, people]) =>
-      html`<button class="reaction ${emoji === mine && 'mine'}" data-react-msg="${message.id}" data-emoji="${emoji}" aria-pressed="${String(
+      html`<button class="reaction ellipsis ${emoji === mine && 'mine'}" data-react-msg="${message.id}" data-emoji="${emoji}" aria-pressed="${String(
         emoji === mine,
       )}" ${isClosed(message) && 'disabled'}>${emoji} ${people}</button>`,
   )}</div>`;

@@ -68,7 +68,7 @@ function drawTools(chat: ChatRecord | undefined) {
       ${canWrite(chat) && iconButton('smile', t('composer.emojiTitle'), html`id="emojiBtn"`)}
       ${withFiles && iconButton('square-check', t('task.modalTitle'), html`id="taskBtn"`)}
       ${canWrite(chat) && chat!.kind !== 'assistant' && composeButton()}
-      ${note && html`<span class="meta keys">${t(writing.edit ? 'notes.composerEditKeyboard' : 'notes.composerKeyboard')}</span>`}
+      ${note && html`<span class="meta ellipsis keys">${t(writing.edit ? 'notes.composerEditKeyboard' : 'notes.composerKeyboard')}</span>`}
     `,
   );
 }

@@ -2,7 +2,7 @@ import type { Passages } from './passages.ts';
 import type { IndexFileRecord } from './records.ts';
 
 /** A vector with a byte for each of its numbers: `scale` times the byte is about the number. */
-export interface PackedVector {
+interface PackedVector {
   bytes: Int8Array;
   scale: number;
   /** The length of what the bytes stand for, so that a cosine from them is right. */

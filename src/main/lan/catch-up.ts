@@ -8,7 +8,7 @@ const ADDRESS_LASTS_MS = 16_000;
 
 type Step = (peerId: string) => unknown;
 
-export interface CatchUpDeps {
+interface CatchUpDeps {
   hangUp: (deviceId: string) => void;
   /** The next packet goes to the peer's new address. */
   moved: (deviceId: string) => void;

@@ -28,7 +28,7 @@ import { createTrust } from './trust.ts';
 
 const debug = debuglog('lan');
 
-export interface ChatDeps {
+interface ChatDeps {
   getSelf: () => DeviceIdentity;
   store: Store;
   /** The live record of a device heard from since the start. */

@@ -32,7 +32,7 @@ const HANDSHAKES_PER_TURN = 4;
 /** The fastest first: Node's own choice can make a handshake three times as long. */
 export const CURVES = 'X25519:P-256:P-384';
 
-export interface ConnectionDeps {
+interface ConnectionDeps {
   tlsOpts: { key: string; cert: string };
   getPeer: (deviceId: string) => PeerInfo | undefined;
   /** Whether the device that was called is there. */

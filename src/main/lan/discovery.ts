@@ -35,7 +35,7 @@ const VISIBLE = ['name', 'ip', 'chatPort', 'filePort', 'avatarHash', 'bday', 'ca
 
 type DatagramType = 'HELLO' | 'HELLO_ACK' | 'BYE';
 
-export interface DiscoveryDeps {
+interface DiscoveryDeps {
   getSelf: () => PublicIdentity;
   /** Whether this is the id of a group held here: no device may use it. */
   isGroup: (id: string) => boolean;

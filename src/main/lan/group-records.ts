@@ -6,7 +6,7 @@ import { isPortrait } from '../picture-size.ts';
 export const UNKNOWN_MEMBER = 'Không rõ';
 
 /** Several times the largest office. */
-export const MAX_MEMBERS = 5_000;
+const MAX_MEMBERS = 5_000;
 const MAX_CHANGES = 2 * MAX_MEMBERS;
 export const MAX_NAME = 1_000;
 

@@ -31,7 +31,7 @@ interface Aged {
  * Every packet with its fields; `v`, `type` and `from` come with each. ACK, AVATAR, SYNC_RES, and the answers to and
  * from GROUP_INFO_REQ go back on the connection that brought the question, all others on the sender's own one.
  */
-export type Packets = {
+type Packets = {
   MSG: { id: string; to: string; ts: number; body: MessageBody } & Aged;
   ACK: { id: string };
   /** The file of this message is downloaded and sound. */

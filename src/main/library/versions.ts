@@ -23,7 +23,7 @@ const BK_RE = /^(\d{4})(\d\d)(\d\d)-(\d\d)(\d\d)(\d\d)-([^/\\]+)$/;
 const OWNER = '.src';
 const MAX_STORED_BYTES = MAX_NAME_BYTES - 'yyyymmdd-hhmmss-'.length - OWNER.length;
 
-export interface NewVersion {
+interface NewVersion {
   /** The file couldn't be replaced: what it holds needs no copy. */
   discard(): Promise<void>;
   /** The file was replaced: versions older than the newest 20 go. */

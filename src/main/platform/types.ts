@@ -141,7 +141,7 @@ export interface Theme {
   setSource(source: 'light' | 'dark' | 'system'): void;
   onChange(changed: (dark: boolean) => void): void;
 }
-export interface CaptureSource {
+interface CaptureSource {
   id: string;
   name: string;
   thumb: string;

@@ -44,7 +44,7 @@ export interface SharePage {
   truncated?: true;
 }
 
-export interface ShareFailure {
+interface ShareFailure {
   ok: false;
   code: ShareCode;
   /** Only with "busy". */

@@ -49,7 +49,7 @@ export type Data = ReturnType<typeof newSections>;
 const END = '\n';
 
 /** The sections, and in which order the file has them; a key of another version keeps its place. */
-export interface OpenedData {
+interface OpenedData {
   data: Data;
   order: Map<string, Section>;
   /** What was changed since the file was written. */

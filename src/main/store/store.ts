@@ -43,7 +43,7 @@ import { upgradeGroups } from './upgrade.ts';
 import { activityOf, recentTexts, textsOf } from './views.ts';
 import { type News, Waiting } from './waiting.ts';
 
-export type FileMessage = StoredMessage & { file: StoredFile };
+type FileMessage = StoredMessage & { file: StoredFile };
 
 const AI_CHAT_PREFIX = 'ai:chat:';
 

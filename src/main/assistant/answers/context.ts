@@ -33,7 +33,7 @@ const DOC_MAX_MIXED = 3;
 const FOLLOW_UP_CHARS = 80;
 const WEEK_MS = 7 * DAY_MS;
 
-export interface AssistantDeps {
+interface AssistantDeps {
   store: Pick<
     Store,
     | 'getPeers'
@@ -60,7 +60,7 @@ export interface AssistantDeps {
   };
 }
 
-export interface AssistantContext {
+interface AssistantContext {
   /** The last turn of the conversation. */
   userContent: string;
   /** In the order of their numbers in it. */

@@ -4,7 +4,7 @@ import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { foldText } from '../../content/fold.ts';
 import { type Entity, matchEntities, wordsOf } from './names.ts';
 
-export interface TimeRange {
+interface TimeRange {
   from: number;
   /** The first moment behind it. */
   to: number;

@@ -9,7 +9,7 @@ import { type ExtractError, type ExtractResult, Unreadable } from './result.ts';
 import { readSheets } from './sheets.ts';
 import { TextCollector } from './text-collector.ts';
 
-export interface ExtractOptions {
+interface ExtractOptions {
   /** UTF-16 units of all segments together. */
   maxChars?: number;
   maxPdfPages?: number;

@@ -5,8 +5,8 @@ import { MIB } from '../../../shared/units.ts';
 import { isCompoundFile } from '../documents/word/compound-file.ts';
 import { turnFormulas } from './ods-formulas.ts';
 
-export type SheetLibrary = typeof import('@e965/xlsx');
-export type BasicSheetExt = 'xls' | 'ods';
+type SheetLibrary = typeof import('@e965/xlsx');
+type BasicSheetExt = 'xls' | 'ods';
 
 let library: Promise<SheetLibrary> | undefined;
 

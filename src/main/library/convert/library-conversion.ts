@@ -37,7 +37,7 @@ const CONV_ERR: Partial<Record<ConvFault, FmRefusal>> = {
 };
 const refusalOf = (code: ConvFault) => new Refusal(CONV_ERR[code] ?? 'failed', { code });
 
-export interface ConversionDeps {
+interface ConversionDeps {
   check: Gate;
   writeBeside: NewFiles['writeBeside'];
   runWorker: RunWorker;

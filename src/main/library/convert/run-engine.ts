@@ -11,7 +11,7 @@ import { isPackage } from './result-cache.ts';
 
 export type Run = (program: string, args: string[], options: RunOptions) => Promise<ProcessResult>;
 
-export interface EngineJob {
+interface EngineJob {
   engine: ConvEngine;
   target: ConvTarget;
   /** The job's own folder, with everything that belongs to it. */

@@ -28,7 +28,7 @@ export interface FileStats {
   size: number;
   mtimeMs: number;
 }
-export interface WalkSteps {
+interface WalkSteps {
   /** Called before a folder is listed. A folder that answers false is left out. */
   enter: (folder: string) => boolean;
   /** Each document, in the order of the system's listing. Answers false when no more are wanted. */

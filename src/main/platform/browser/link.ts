@@ -17,7 +17,7 @@ const LEAVE_MS = 2_000;
 /** The page fetches a block of so many bytes: see `BLOCK`. */
 const FETCHED_FROM = 4 * MIB;
 
-export interface LinkOptions {
+interface LinkOptions {
   /** Every answer waits for it: the browser asks before the back end is there. */
   window: () => Promise<Pick<WindowOptions, 'icon' | 'root' | 'localeData' | 'media'>>;
   /** The page's half of the bridge. */

@@ -27,7 +27,7 @@ export interface ShareConfig {
   /** Megabytes a second, for all who download together. */
   limits: { mbps: number };
 }
-export interface Approval {
+interface Approval {
   state: 'allow' | 'deny';
   ts: number;
   /** The certificate that the device had then; empty when it was never met. */

@@ -32,7 +32,7 @@ const REFUSED_MS = 2_000;
 /** Addresses whose ban was told; each is told once. */
 const MAX_TOLD = 1_024;
 
-export interface ShareServerDeps {
+interface ShareServerDeps {
   /** Read anew for every decision, so that a change counts at once. */
   config: () => Readonly<ShareConfig>;
   isForbidden: (real: string) => boolean;

@@ -1,7 +1,7 @@
 import { answering } from '../../refusal.ts';
 import { type Refusal, type RemoteError, refusalOf } from '../refusal.ts';
 
-export interface Refused {
+interface Refused {
   ok: false;
   error: RemoteError;
   retryMs?: number;

@@ -29,7 +29,7 @@ export interface ExchangeDeps {
   /** The device showed another certificate than the remembered one. */
   onKeyMismatch?: (deviceId: string) => void;
 }
-export interface ExchangeLimits {
+interface ExchangeLimits {
   /** Until the handshake is done. */
   connectMs: number;
   /** From then on for the whole answer. The other side may have to read a large file for it before the first byte. */

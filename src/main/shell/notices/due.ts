@@ -7,10 +7,10 @@ const TASK_SOON_MS = 30 * 60_000;
 /** Work overdue by more than this is old news: it is marked as announced without a notice. */
 const STALE_OVERDUE_MS = DAY_MS;
 
-export type DuePhase = 'soon' | 'over';
+type DuePhase = 'soon' | 'over';
 
 /** Work to announce now. Storing its deadline under its flag keeps it from being announced again. */
-export interface DueItem {
+interface DueItem {
   /** Of a task; of an issue in Jira, "jira:" and its key. */
   id: string;
   flag: string;

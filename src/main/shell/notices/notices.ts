@@ -7,7 +7,7 @@ import type { Translate } from '../localizer.ts';
 import type { MainWindow } from '../window/main-window.ts';
 import { inDnd, notifySettings } from './notify-settings.ts';
 
-export interface NoticeDraft {
+interface NoticeDraft {
   title: string;
   body: string;
   /** What others write, in place of which the user may want to see only that there is something. */

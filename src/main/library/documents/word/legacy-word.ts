@@ -16,7 +16,7 @@ const HAS_SECOND_TABLE = 0x0200;
 /** The message of the error, by which others know it. */
 export const ENCRYPTED = 'the document is encrypted';
 
-export interface LegacyDocument {
+interface LegacyDocument {
   blocks: DocBlock[];
   sections: DocSections;
   /** False when there is more text than was read. */

@@ -32,7 +32,7 @@ interface Looks {
 }
 
 /** A paragraph that has a number, or another sign, in front of it. */
-export interface ListItem {
+interface ListItem {
   start: number;
   /** The place of its paragraph mark. */
   end: number;

@@ -661,7 +661,7 @@ test('totals, colours and charts follow what is typed', skip, async t => {
   await press('Control+a');
   await page.getByText('Sum: …').waitFor();
   await page.locator('.xr-c', { hasText: /^…$/ }).first().click();
-  await page.getByText('once another spreadsheet program opens this file').waitFor();
+  await page.getByText('Open with another app to see the result').waitFor();
 });
 
 test('a workbook that others have saved is read on where one was', skip, async t => {

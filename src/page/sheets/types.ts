@@ -26,7 +26,6 @@ export interface Book {
   sizeOf(index: number): number;
   /** A sheet that was read already. */
   loaded(index: number): Sheet | undefined;
-  openMs: number;
 }
 export interface SheetEntry {
   name: string;
@@ -92,7 +91,6 @@ export interface Sheet {
   autoFilter: Range | null;
   /** Where filters hide rows, the sheet's own and those of its tables. */
   filtered: Range[];
-  parseMs: number;
 }
 
 /** Kinds of stored values. A date is a number. */
@@ -356,16 +354,13 @@ export interface Geometry {
   dataR: number;
   dataC: number;
 }
-export interface CellInfo extends CellRef {
-  /** Such as "B3". */
-  ref: string;
+export interface CellInfo {
   /** Nothing, number, text, boolean or error. */
   t: 'z' | 'n' | 's' | 'b' | 'e';
   v: number | string | boolean | null;
   /** As the cell shows it. */
   text: string;
   style: CellStyle;
-  s: number;
   rich?: TextRun[];
   /** Without "=". */
   f?: string;

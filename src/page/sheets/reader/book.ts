@@ -2,7 +2,6 @@ import { keptAt } from '../../../shared/maps.ts';
 import { parseTheme } from '../../../shared/office/theme.ts';
 import { bool, find, findSome, int, type XmlElement } from '../../../shared/office/xml-tree.ts';
 import { ZipError } from '../../../shared/office/zip.ts';
-import { performance } from '../../../shared/web.ts';
 import type { Book, BookEnv, CellStyle, Sheet, SheetEntry, SheetType } from '../types.ts';
 import { CellTexts } from './cell-texts.ts';
 import { INDEXED } from './colors.ts';
@@ -24,7 +23,6 @@ export interface OpenBook extends Book {
 
 /** Reads what all sheets share. A sheet itself is read when it's first asked for. */
 export async function openBook(bytes: Uint8Array, { locale = 'en' } = {}): Promise<OpenBook> {
-  const start = performance.now();
   if (isEncrypted(bytes)) throw new ZipError('encrypted');
   const pkg = new Pkg(bytes);
   const main = [...(await pkg.rels('')).values()].find(({ type }) => type === 'officeDocument');
@@ -86,7 +84,6 @@ export async function openBook(bytes: Uint8Array, { locale = 'en' } = {}): Promi
     loadSheet: index => sheets.get(index) ?? startLoading(index),
     sizeOf: index => pkg.zip.entry(book.paths[index] ?? '')?.size ?? 0,
     loaded: index => loaded.get(index),
-    openMs: performance.now() - start,
   };
   return book;
 }

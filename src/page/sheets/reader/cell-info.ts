@@ -14,7 +14,7 @@ import {
   type Sheet,
   type TextRun,
 } from '../types.ts';
-import { inRange, refOf } from './references.ts';
+import { inRange } from './references.ts';
 
 /** The cell's own style, else its row's, else its column's. */
 function styleAt(sheet: Sheet, r: number, c: number, at = sheet.cells.find(r, c)): number {
@@ -70,10 +70,9 @@ export function heldAt(
 export function cellInfo(book: Book, sheet: Sheet, r: number, c: number, changed?: Scalar): CellInfo {
   const { cells } = sheet;
   const at = cells.find(r, c);
-  const s = styleAt(sheet, r, c, at);
-  const style = book.xf(s);
+  const style = book.xf(styleAt(sheet, r, c, at));
   const { t, v, runs } = heldAt(cells, at, style, changed);
-  const info: CellInfo = { r, c, ref: refOf(r, c), t, v, text: toText(v), style, s };
+  const info: CellInfo = { t, v, text: toText(v), style };
   if (typeof v === 'number') info.text = formatNumber(v, style.fmt, book.env);
   if (t === 's') info.text = formatText(info.text, style.fmt, book.env);
   if (runs) info.rich = runs;

@@ -7,8 +7,9 @@ const WORK_MS = 14;
 export type Tick = () => Promise<void>;
 
 /** Keeps lengthy work from freezing the page. It fails when the work takes longer than anybody waits. */
-export function makeCtl(start = performance.now()): Tick {
-  let last = performance.now();
+export function makeCtl(): Tick {
+  const start = performance.now();
+  let last = start;
   return async () => {
     const now = performance.now();
     if (now - start > LIM.timeMs) throw new XrError('timeout');

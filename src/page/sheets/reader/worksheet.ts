@@ -1,5 +1,4 @@
 import { find, kid, parseLongTree, type XmlElement } from '../../../shared/office/xml-tree.ts';
-import { performance } from '../../../shared/web.ts';
 import type { Range, Sheet } from '../types.ts';
 import { readComments, readFilter, readLinks, readTable, readValidations } from './attached.ts';
 import type { OpenBook } from './book.ts';
@@ -20,7 +19,7 @@ import { RowTable, rowListsOf } from './row-table.ts';
 export async function loadSheet(book: OpenBook, index: number): Promise<Sheet> {
   const entry = book.sheets[index];
   if (!entry) throw new XrError('noSheet');
-  const start = performance.now();
+  const tick = makeCtl();
   const sheet = emptySheet(book, index);
   const path = book.paths[index];
   if (entry.type !== 'sheet' || !path) {
@@ -36,7 +35,6 @@ export async function loadSheet(book: OpenBook, index: number): Promise<Sheet> {
   sheet.maxR = data.maxR;
   sheet.maxC = data.maxC;
   sheet.truncated = data.isTruncated;
-  const tick = makeCtl(start);
   const tree = await parseLongTree(data.rest, tick);
   const worksheet = find(tree, 'worksheet') ?? tree;
   const rels = await book.pkg.rels(path);
@@ -48,7 +46,6 @@ export async function loadSheet(book: OpenBook, index: number): Promise<Sheet> {
   readFilter(worksheet, sheet);
   await readRelated(worksheet, rels, sheet, book);
   sheet.cf = readConditionalFormats(worksheet, sheet, book);
-  sheet.parseMs = performance.now() - start;
   return sheet;
 }
 
@@ -83,7 +80,6 @@ const emptySheet = (book: OpenBook, index: number): Sheet => ({
   tables: [],
   autoFilter: null,
   filtered: [],
-  parseMs: 0,
 });
 
 const RELATED = new Map([

@@ -44,6 +44,7 @@ export class InfoBar {
     const found = this.infoOf(shown, active.r, active.c);
     render(info, html`${found && html`${icon(found.sign, 14)}<span>${found.text}</span>`}`);
     info.title = found?.title ?? '';
+    info.classList.toggle('flashed', !!this.flashed);
   }
 
   showValue(text: string) {

@@ -2,7 +2,6 @@
 
 import { join } from 'node:path';
 import type { BackEnd } from '../shared/bridge/index.ts';
-import { CAP_SHARE } from '../shared/protocol.ts';
 import { isLocale } from '../shared/texts.ts';
 import { HOUR_MS, MINUTE_MS, SECOND_MS } from '../shared/units.ts';
 import { createAssistant } from './assistant/create-assistant.ts';
@@ -12,6 +11,7 @@ import { createChat } from './lan/chat.ts';
 import { Discovery } from './lan/discovery.ts';
 import { FileTransfer } from './lan/file-channel.ts';
 import { IdentityStore } from './lan/identity.ts';
+import { CAP_SHARE } from './lan/protocol.ts';
 import { createTwins } from './lan/twins.ts';
 import { createLibrary } from './library/create-library.ts';
 import { libraryOperations } from './library/operations.ts';

@@ -14,7 +14,7 @@ import { createServer } from 'node:tls';
 import { fileURLToPath } from 'node:url';
 import { generateKeys, generateTlsMaterial } from '../../src/main/lan/certificate.ts';
 import { attachParser, encode } from '../../src/main/lan/frames.ts';
-import { DISCOVERY_PORT } from '../../src/shared/protocol.ts';
+import { DISCOVERY_PORT } from '../../src/main/lan/protocol.ts';
 import { openNetwork, withoutNetwork } from '../kit/network.ts';
 import { megabytes, processorTime } from '../kit/process-costs.ts';
 import { temporaryFolder } from '../kit/temporary-folder.ts';

@@ -5,13 +5,13 @@ import type { Socket } from 'node:net';
 import { pipeline } from 'node:stream';
 import { connect, createServer, type Server, type TLSSocket } from 'node:tls';
 import { type Fields, fields, parsedJson } from '../../shared/fields.ts';
-import { FILE_PORT, SHARE_REQ_MAX } from '../../shared/protocol.ts';
 import { MIB } from '../../shared/units.ts';
 import { isThere } from '../disk/far-folder.ts';
 import { listen } from '../listen.ts';
 import { fpOf } from './fingerprint.ts';
 import { encode } from './frames.ts';
 import { createGate } from './gate.ts';
+import { FILE_PORT, SHARE_REQ_MAX } from './protocol.ts';
 
 const HANDSHAKE_TIMEOUT_MS = 10_000;
 const HEADER_TIMEOUT_MS = 5_000;

@@ -2,8 +2,8 @@
 import { cut } from '../../shared/cut.ts';
 import { SHARE_EXTS } from '../../shared/file-categories.ts';
 import { BAD_NAME, isDeviceName, sanitizeFileName, withoutInvisible } from '../../shared/file-name.ts';
-import { SHARE_MAX_PATH, SHARE_MAX_SEG, SHARE_MAX_SEGS } from '../../shared/protocol.ts';
 import { extOf, isHiddenName, SKIP_DIRS } from '../library/paths.ts';
+import { SHARE_MAX_PATH, SHARE_MAX_SEG, SHARE_MAX_SEGS } from './protocol.ts';
 
 const SYSTEM_FILES = ['desktop.ini', 'thumbs.db'];
 const MAX_LABEL = 60;

@@ -3,7 +3,19 @@
  * answer are frames like those of the chat channel, and the bytes of a file follow the answer to `GET`. Colleagues'
  * computers rely on every name and value here.
  */
-import { DEVICE_ID_RE, SHARE_ID_RE } from '../../shared/protocol.ts';
+import { MIB } from '../../shared/units.ts';
+
+/** Bytes: the largest body of an answer. */
+export const SHARE_RES_MAX = MIB;
+export const SHARE_MAX_FILE = 200 * MIB;
+export const SHARE_LIST_MAX = 500;
+export const SHARE_LIST_DEFAULT = 200;
+export const SHARE_MAX_SEGS = 16;
+export const SHARE_MAX_PATH = 1024;
+export const SHARE_MAX_SEG = 255;
+export const SHARE_MAX_DIR_READ = 10_000;
+const SHARE_ID_RE = /^s_[0-9a-f]{8}$/;
+export const DEVICE_ID_RE = /^[A-Za-z0-9-]{1,64}$/;
 
 const SHARE_OPS = ['SHARES', 'LIST', 'STAT', 'GET'] as const;
 export type ShareOp = (typeof SHARE_OPS)[number];

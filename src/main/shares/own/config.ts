@@ -2,9 +2,8 @@
 import { basename, isAbsolute } from 'node:path';
 import type { ShareAccess, SharedFolder } from '../../../shared/bridge/shares.ts';
 import { fields, list } from '../../../shared/fields.ts';
-import { DEVICE_ID_RE } from '../../../shared/protocol.ts';
 import { cleanLabel } from '../names.ts';
-import { isCount, isDeviceId, isShareId } from '../protocol.ts';
+import { DEVICE_ID_RE, isCount, isDeviceId, isShareId } from '../protocol.ts';
 
 export const MAX_SHARES = 10;
 const MAX_CHOSEN = 500;

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import { SHARE_MAX_SEGS } from '../../../shared/protocol.ts';
 import { isShared, isVisible, joined } from '../names.ts';
+import { SHARE_MAX_SEGS } from '../protocol.ts';
 import { Refusal } from '../refusal.ts';
 import { entriesIn, isFolderIn } from './listing.ts';
 

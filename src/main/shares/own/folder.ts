@@ -2,14 +2,13 @@
 import { constants } from 'node:fs';
 import { type FileHandle, lstat, readdir } from 'node:fs/promises';
 import { join, relative } from 'node:path';
-import { SHARE_MAX_FILE } from '../../../shared/protocol.ts';
 import { codeOf, isGone } from '../../disk/errors.ts';
 import { closeFar, openFar } from '../../disk/far-file.ts';
 import { askFar } from '../../disk/far-folder.ts';
 import { retryHeld } from '../../disk/replace-file.ts';
 import { norm, realNative } from '../../library/paths.ts';
 import { isShared, joined, validateRel } from '../names.ts';
-import type { ShareVersion } from '../protocol.ts';
+import { SHARE_MAX_FILE, type ShareVersion } from '../protocol.ts';
 import { Refusal } from '../refusal.ts';
 
 /** Which file it is, whatever its name becomes. */

@@ -2,10 +2,15 @@ import type { Dirent } from 'node:fs';
 import { lstat, opendir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { keep } from '../../../shared/maps.ts';
-import { SHARE_LIST_DEFAULT, SHARE_MAX_DIR_READ, SHARE_MAX_FILE } from '../../../shared/protocol.ts';
 import { norm } from '../../library/paths.ts';
 import { isShared, isVisible, joined } from '../names.ts';
-import type { ShareEntry, SharePage } from '../protocol.ts';
+import {
+  SHARE_LIST_DEFAULT,
+  SHARE_MAX_DIR_READ,
+  SHARE_MAX_FILE,
+  type ShareEntry,
+  type SharePage,
+} from '../protocol.ts';
 import { Refusal } from '../refusal.ts';
 import { askDisk, type SharedPath, statsOf, stillLeadsTo, versionOf } from './folder.ts';
 import { tick } from './limits.ts';

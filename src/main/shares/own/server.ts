@@ -3,11 +3,11 @@ import type { ShareLogEntry, ShareRequest } from '../../../shared/bridge/shares.
 import { type Fields, fields } from '../../../shared/fields.ts';
 import { keptAt } from '../../../shared/maps.ts';
 import { fpShort } from '../../../shared/people.ts';
-import { PROTO_V } from '../../../shared/protocol.ts';
 import { MIB } from '../../../shared/units.ts';
 import { sourceOf } from '../../lan/addresses.ts';
 import { fpOf } from '../../lan/fingerprint.ts';
 import { encode } from '../../lan/frames.ts';
+import { PROTO_V } from '../../lan/protocol.ts';
 import type { ShareLog } from '../log.ts';
 import { isCount, isDeviceId, isShareCode, isShareOp, type ShareCode, type ShareRes } from '../protocol.ts';
 import { Refusal, refusalOf } from '../refusal.ts';

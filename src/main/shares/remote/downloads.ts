@@ -2,10 +2,10 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { cut } from '../../../shared/cut.ts';
 import { sanitizeFileName } from '../../../shared/file-name.ts';
-import { SHARE_MAX_FILE } from '../../../shared/protocol.ts';
 import { askFar } from '../../disk/far-folder.ts';
 import { norm } from '../../library/paths.ts';
 import { hiddenSegment, validSegment } from '../names.ts';
+import { SHARE_MAX_FILE } from '../protocol.ts';
 import type { Jobs, RemoteFile, Started } from './jobs.ts';
 import type { FetchInto } from './transfer.ts';
 

@@ -4,11 +4,11 @@ import { addAbortSignal } from 'node:stream';
 import { connect, createSecureContext, type TLSSocket } from 'node:tls';
 import { type Fields, fields, parsedJson } from '../../../shared/fields.ts';
 import type { PeerInfo } from '../../../shared/people.ts';
-import { CAP_SHARE, PROTO_V, SHARE_REQ_MAX, SHARE_RES_MAX } from '../../../shared/protocol.ts';
 import { CURVES } from '../../lan/connections.ts';
 import { fpOf } from '../../lan/fingerprint.ts';
 import { encode } from '../../lan/frames.ts';
-import { isCount, isShareCode, type ShareCode, type ShareReq } from '../protocol.ts';
+import { CAP_SHARE, PROTO_V, SHARE_REQ_MAX } from '../../lan/protocol.ts';
+import { isCount, isShareCode, SHARE_RES_MAX, type ShareCode, type ShareReq } from '../protocol.ts';
 import { Refusal, refusalOf } from '../refusal.ts';
 
 /** How long to leave a colleague's computer alone, whatever it asks for. */

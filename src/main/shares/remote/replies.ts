@@ -1,10 +1,16 @@
 /** Reads what colleagues' computers answer. Anyone may have written that, so whatever isn't as it must be is left out. */
 import type { RemoteEntry, RemoteShare } from '../../../shared/bridge/shares.ts';
 import { type Fields, fields } from '../../../shared/fields.ts';
-import { SHARE_LIST_MAX, SHARE_MAX_DIR_READ, SHARE_MAX_FILE } from '../../../shared/protocol.ts';
 import { extOf } from '../../library/paths.ts';
 import { cleanLabel, isVisible, safeLocalName, validateRel } from '../names.ts';
-import { isCount, isShareId, type ShareAnswers } from '../protocol.ts';
+import {
+  isCount,
+  isShareId,
+  SHARE_LIST_MAX,
+  SHARE_MAX_DIR_READ,
+  SHARE_MAX_FILE,
+  type ShareAnswers,
+} from '../protocol.ts';
 
 const MAX_SHARES = 10;
 const MAX_OFFERED = 1_000;

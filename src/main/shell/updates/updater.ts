@@ -1,8 +1,8 @@
 import packaging from '../../../../packaging/builder.json' with { type: 'json' };
 import type { UpdateInfo } from '../../../shared/bridge/shell.ts';
 import { fields, parsedJson } from '../../../shared/fields.ts';
-import { PROTO_V } from '../../../shared/protocol.ts';
 import { DAY_MS } from '../../../shared/units.ts';
+import { PROTO_V } from '../../lan/protocol.ts';
 import type { Flags } from '../flags.ts';
 
 /** Beside the installers. */

@@ -2,7 +2,6 @@ import { join } from 'node:path';
 import type { PinChange } from '../../shared/bridge/messages.ts';
 import type { Reminder } from '../../shared/bridge/shell.ts';
 import { AI_ASSISTANT_PEER, ANNOUNCE_CHAT_ID, isNoteChat } from '../../shared/messages/chats.ts';
-import { advance } from '../../shared/messages/delivery.ts';
 import {
   type DeliveryState,
   fileOf,
@@ -41,7 +40,7 @@ import type { List, Table } from './sections.ts';
 import { Thumbs } from './thumbs.ts';
 import { upgradeGroups } from './upgrade.ts';
 import { activityOf, recentTexts, textsOf } from './views.ts';
-import { type News, Waiting } from './waiting.ts';
+import { advance, type News, Waiting } from './waiting.ts';
 
 type FileMessage = StoredMessage & { file: StoredFile };
 

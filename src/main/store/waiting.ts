@@ -1,5 +1,5 @@
 import { isLocalChat } from '../../shared/messages/chats.ts';
-import { fileOf, type StoredMessage } from '../../shared/messages/kinds.ts';
+import { type DeliveryState, fileOf, type StoredMessage } from '../../shared/messages/kinds.ts';
 import { DAY_MS } from '../../shared/units.ts';
 import type { Data } from './data.ts';
 import type { MessageLog } from './message-log.ts';
@@ -27,6 +27,19 @@ export const FETCHED_WITHIN_MS = 30 * DAY_MS;
 /** Whether a message between two is still to arrive. Nobody needs one that was recalled. */
 export const isUnsent = ({ out, deleted, state }: StoredMessage): boolean =>
   out && !deleted && (state === 'sending' || state === 'queued');
+
+const STEPS: Record<DeliveryState, number> = { sending: 0, queued: 1, delivered: 2, read: 3 };
+
+/**
+ * Notes how far a message has come; false for a step back, which changes nothing: news of an earlier step may come
+ * late, and a group that was complete may have got a new member.
+ */
+export function advance(message: StoredMessage, state: DeliveryState, readTs?: number): boolean {
+  if (STEPS[state] < STEPS[message.state]) return false;
+  message.state = state;
+  if (state === 'read' && readTs) message.readTs = readTs;
+  return true;
+}
 
 /** Whether one of several whom a message goes to has it. */
 export const hasAcknowledged = (delivery: Record<string, boolean>, deviceId: string): boolean =>

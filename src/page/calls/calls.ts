@@ -31,7 +31,6 @@ import { playTone } from './tones.ts';
 import { setVideoSource } from './video.ts';
 
 let calls: ReturnType<typeof createCalls>;
-let shown: Call | null = null;
 
 export function setUpCalls() {
   calls = createCalls({
@@ -87,8 +86,7 @@ const callOpenChat = () => void (state.activeId && calls.startCall(state.activeI
 
 function show(call: Call | null) {
   const isIncoming = call?.state === 'incoming';
-  if (call && call !== shown) interruptVoice();
-  shown = call;
+  if (call && call.state !== 'active') interruptVoice();
   playTone(call?.ringing ? (isIncoming ? 'incoming' : 'outgoing') : null);
   if (call?.ringing && isIncoming) showIncoming(call, calls);
   else hideIncoming();

@@ -83,7 +83,10 @@ function placeBar() {
 
 /** The pictures cover the colleague's own chat; in every other one there is something else to read. */
 const placeStage = () =>
-  element('call').classList.toggle('in-own-chat', !!shown && shown.peerId === state.activeId);
+  element('call').classList.toggle(
+    'in-own-chat',
+    state.railMode === 'chat' && shown?.peerId === state.activeId,
+  );
 
 /** Taking the same stream again would interrupt it. */
 function play(id: string, stream: MediaStream | null = null) {

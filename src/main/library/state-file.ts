@@ -1,12 +1,13 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { type Fields, fields, parsedJson } from '../../shared/fields.ts';
+import { createTurns } from '../../shared/turns.ts';
 import { isGone } from '../disk/errors.ts';
 import { replaceFile, retryHeld } from '../disk/replace-file.ts';
 
 /** A small JSON file that every operation reads afresh, so nothing held in memory can go stale. */
 export function createStateFile(path: string) {
-  let lastChange: Promise<unknown> = Promise.resolve();
+  const inTurn = createTurns(1);
 
   /** A damaged file is empty. One that can't be read now is not: the next save would erase what it holds. */
   async function load(): Promise<Fields> {
@@ -24,15 +25,12 @@ export function createStateFile(path: string) {
      * Changes run one after another, each on what the one before has saved. `work` answers the whole new state, or
      * nothing to leave the file as it is; what it throws ends the change.
      */
-    change(work: (state: Fields) => object | undefined): Promise<void> {
-      const change = lastChange.then(async () => {
+    change: (work: (state: Fields) => object | undefined): Promise<void> =>
+      inTurn(async () => {
         const state = work(await load());
         if (!state) return;
         await mkdir(dirname(path), { recursive: true });
         await replaceFile(path, [Buffer.from(JSON.stringify(state, null, 2))]);
-      });
-      lastChange = change.catch(() => {}); // whoever asked for it hears of it
-      return change;
-    },
+      }),
   };
 }

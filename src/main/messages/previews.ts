@@ -2,6 +2,8 @@ import { hash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { mkdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { keptAt } from '../../shared/maps.ts';
+import { createTurns } from '../../shared/turns.ts';
 import { DAY_MS, MIB } from '../../shared/units.ts';
 import { askFar } from '../disk/far-folder.ts';
 import { replaceFile } from '../disk/replace-file.ts';
@@ -30,7 +32,7 @@ export const drawable = async (path: string): Promise<MediaFile | null> =>
  */
 export function createPreviews(folder: string) {
   const making = new Map<string, Promise<MediaFile | null>>();
-  let last: Promise<unknown> = Promise.resolve();
+  const inTurn = createTurns(1);
   let count = 0;
 
   async function make(path: string, target: string): Promise<MediaFile | null> {
@@ -57,10 +59,9 @@ export function createPreviews(folder: string) {
       const target = join(folder, `${name.slice(0, 32)}.jpg`);
       if (existsSync(target)) return { path: target, type: 'image/jpeg' };
       // One at a time: an album would otherwise hold all its photos in memory at once.
-      const made = making.get(target) ?? last.then(() => make(path, target));
-      making.set(target, made);
-      last = made.catch(() => {}).finally(() => making.delete(target));
-      return made;
+      return keptAt(making, target, () =>
+        inTurn(() => make(path, target)).finally(() => making.delete(target)),
+      );
     },
   };
 }

@@ -3,6 +3,7 @@ import { appendFile, readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ShareLogEntry } from '../../shared/bridge/shares.ts';
 import { fields, parsedJson } from '../../shared/fields.ts';
+import { createTurns } from '../../shared/turns.ts';
 import { MIB } from '../../shared/units.ts';
 import { codeOf, isGone } from '../disk/errors.ts';
 import { renameRetry, retryHeld } from '../disk/replace-file.ts';
@@ -37,7 +38,7 @@ export function createShareLog({
   let queue: ShareLogEntry[] = [];
   const held = new Map<string, ShareLogEntry>();
   let timer: NodeJS.Timeout | undefined;
-  let lastFlush = Promise.resolve();
+  const inTurn = createTurns(1);
   let isClosed = false;
 
   /** Whether so much time lies between them that they aren't counted as one; also when the clock was set back. */
@@ -88,8 +89,8 @@ export function createShareLog({
     return lines;
   }
 
-  function flush(all = false): Promise<void> {
-    lastFlush = lastFlush.then(async () => {
+  const flush = (all = false): Promise<void> =>
+    inTurn(async () => {
       const lines = takeLines(all);
       if (held.size) arm();
       if (!lines) return;
@@ -100,8 +101,6 @@ export function createShareLog({
         tellFailure(error);
       }
     });
-    return lastFlush;
-  }
 
   /** The program ends: a moment later it may be gone. */
   function writeNow(): void {
@@ -168,11 +167,9 @@ export function createShareLog({
     clear(): Promise<void> {
       queue = [];
       held.clear();
-      const cleared = lastFlush.then(async () => {
+      return inTurn(async () => {
         for (const file of files) await retryHeld(() => rm(file, { force: true }));
       });
-      lastFlush = cleared.catch(() => {}); // whoever asked for it hears of it
-      return cleared;
     },
     /** Writes what isn't on disk yet before it returns. What was being sent until then is told of afterwards. */
     close(): void {

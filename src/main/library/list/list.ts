@@ -1,7 +1,7 @@
 import { dirname } from 'node:path';
 import type { FmChange, FmDuplicates, FmFile, FmRoot, FmScan } from '../../../shared/bridge/library.ts';
 import type { LongAnswer } from '../../../shared/bridge/long-answer.ts';
-import { createReload } from '../../../shared/turns.ts';
+import { createReload, createTurns } from '../../../shared/turns.ts';
 import { diskOf, isThere, realFolder } from '../../disk/far-folder.ts';
 import { logged } from '../answer.ts';
 import type { FmDeps } from '../deps.ts';
@@ -54,7 +54,7 @@ export function createList(
   let rootChanges = 0;
   /** Until then no scan follows by itself: a program that changes thousands of files would have us scan without end. */
   let restsUntil = 0;
-  let applying = Promise.resolve();
+  const inTurn = createTurns(1);
   let pollTimer: NodeJS.Timeout | undefined;
   let sourcesTimer: NodeJS.Timeout | undefined;
   const searchDuplicates = createDuplicateSearch();
@@ -153,10 +153,7 @@ export function createList(
   }
 
   /** One batch after the other, so that the last look at a file counts. */
-  function apply(changes: Changes): Promise<void> {
-    applying = applying.then(() => applyTo(current, changes)).catch(logged);
-    return applying;
-  }
+  const apply = (changes: Changes): Promise<void> => inTurn(() => applyTo(current, changes)).catch(logged);
 
   async function applyTo(scanned: Scan | undefined, changes: Changes): Promise<void> {
     if (!scanned || !changes.size) return;

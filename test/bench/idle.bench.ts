@@ -13,7 +13,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { createServer } from 'node:tls';
 import { fileURLToPath } from 'node:url';
 import { generateKeys, generateTlsMaterial } from '../../src/main/lan/certificate.ts';
-import { attachParser, encode } from '../../src/main/lan/frames.ts';
+import { attachParser, encode } from '../../src/main/lan/connection/frames.ts';
 import { DISCOVERY_PORT } from '../../src/main/lan/protocol.ts';
 import { openNetwork, withoutNetwork } from '../kit/network.ts';
 import { megabytes, processorTime } from '../kit/process-costs.ts';

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { connect } from 'node:tls';
 import { generateTlsMaterial } from '../../src/main/lan/certificate.ts';
 import { createChat } from '../../src/main/lan/chat.ts';
-import { attachParser, encode } from '../../src/main/lan/frames.ts';
+import { attachParser, encode } from '../../src/main/lan/connection/frames.ts';
 import { Journal } from '../../src/main/store/journal.ts';
 import { Store } from '../../src/main/store/store.ts';
 import { temporaryFolder } from '../kit/temporary-folder.ts';

@@ -6,7 +6,7 @@ import { debuglog } from 'node:util';
 import { type Fields, fields, isId, parsedJson } from '../../shared/fields.ts';
 import type { PeerInfo, PublicIdentity } from '../../shared/people.ts';
 import { DAY_MS, MINUTE_MS } from '../../shared/units.ts';
-import { type Address, ownAddresses } from './addresses.ts';
+import { type Address, ownAddresses } from './connection/addresses.ts';
 import { DISCOVERY_PORT, PROTO_V } from './protocol.ts';
 import { isForeignDevice } from './sender.ts';
 

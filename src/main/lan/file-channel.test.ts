@@ -9,8 +9,8 @@ import { connect, createServer, type TLSSocket } from 'node:tls';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { askFar } from '../disk/far-folder.ts';
 import { generateTlsMaterial } from './certificate.ts';
+import { fpOfPem } from './connection/fingerprint.ts';
 import { type Download, DownloadError, FileTransfer, type OpHook } from './file-channel.ts';
-import { fpOfPem } from './fingerprint.ts';
 
 const { tlsKey: key, tlsCert: cert } = generateTlsMaterial();
 const tls = { key, cert };

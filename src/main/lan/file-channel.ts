@@ -8,9 +8,9 @@ import { type Fields, fields, parsedJson } from '../../shared/fields.ts';
 import { MIB } from '../../shared/units.ts';
 import { isThere } from '../disk/far-folder.ts';
 import { listen } from '../listen.ts';
-import { fpOf } from './fingerprint.ts';
-import { encode } from './frames.ts';
-import { createGate } from './gate.ts';
+import { fpOf } from './connection/fingerprint.ts';
+import { encode } from './connection/frames.ts';
+import { createGate } from './connection/gate.ts';
 import { FILE_PORT, SHARE_REQ_MAX } from './protocol.ts';
 
 const HANDSHAKE_TIMEOUT_MS = 10_000;

@@ -6,7 +6,7 @@ import { type TestContext, test } from 'node:test';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { fpShort } from '../../shared/people.ts';
 import { generateTlsMaterial } from './certificate.ts';
-import { fpOfPem } from './fingerprint.ts';
+import { fpOfPem } from './connection/fingerprint.ts';
 import { IdentityStore } from './identity.ts';
 
 function identityFile(t: TestContext, content?: string) {

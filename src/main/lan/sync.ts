@@ -7,7 +7,7 @@ import { bodyOf, messageFromBody } from '../../shared/messages/bodies.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { authorOf } from '../../shared/messages/log.ts';
 import { othersIn } from '../../shared/people.ts';
-import { MAX_FRAME } from './frames.ts';
+import { MAX_FRAME } from './connection/frames.ts';
 import { isPutOut } from './group-records.ts';
 import type { Groups } from './groups.ts';
 import { isSame, type Messages } from './messages.ts';

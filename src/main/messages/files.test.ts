@@ -28,7 +28,7 @@ import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { filesIn } from '../../../test/kit/wine.ts';
 import { fileOf, type StoredMessage } from '../../shared/messages/kinds.ts';
 import { createFreeFile } from '../disk/place.ts';
-import { fpOfPem } from '../lan/fingerprint.ts';
+import { fpOfPem } from '../lan/connection/fingerprint.ts';
 import { Store } from '../store/store.ts';
 
 /** The file part as a desk's store has it now. */

@@ -1,9 +1,9 @@
 import { isBday } from '../../shared/birthday.ts';
 import type { Handlers } from '../../shared/bridge/entry.ts';
 import type { profile } from '../../shared/bridge/shell.ts';
-import { ownAddresses } from '../lan/addresses.ts';
 import type { Chat } from '../lan/chat.ts';
-import { fpOfPem } from '../lan/fingerprint.ts';
+import { ownAddresses } from '../lan/connection/addresses.ts';
+import { fpOfPem } from '../lan/connection/fingerprint.ts';
 import { type IdentityStore, publicIdentity } from '../lan/identity.ts';
 import type { Names } from '../messages/names.ts';
 import type { Platform } from '../platform/types.ts';

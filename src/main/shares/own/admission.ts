@@ -1,5 +1,5 @@
 import type { Socket } from 'node:net';
-import { sourceOf } from '../../lan/addresses.ts';
+import { sourceOf } from '../../lan/connection/addresses.ts';
 import { createSlots, remember, type ShareLimits, tick } from './limits.ts';
 
 type Connection = Pick<Socket, 'remoteAddress' | 'remotePort'>;

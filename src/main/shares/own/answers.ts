@@ -3,7 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { SharedFolder } from '../../../shared/bridge/shares.ts';
 import { type Fields, fields } from '../../../shared/fields.ts';
 import { closeFar } from '../../disk/far-file.ts';
-import { encode } from '../../lan/frames.ts';
+import { encode } from '../../lan/connection/frames.ts';
 import { norm } from '../../library/paths.ts';
 import { relTooLarge } from '../names.ts';
 import { isCount, SHARE_LIST_MAX, type ShareAnswers, type ShareVersion } from '../protocol.ts';

@@ -12,7 +12,7 @@ import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
 import type { RemoteJob, ShareLogEntry } from '../../../shared/bridge/shares.ts';
 import { askFar } from '../../disk/far-folder.ts';
 import { generateTlsMaterial } from '../../lan/certificate.ts';
-import { fpOfPem } from '../../lan/fingerprint.ts';
+import { fpOfPem } from '../../lan/connection/fingerprint.ts';
 import { createShareClient, type ShareClientDeps } from './client.ts';
 
 const { tlsKey: key, tlsCert: cert } = generateTlsMaterial();

@@ -3,8 +3,8 @@ import { once } from 'node:events';
 import { connect, type Socket } from 'node:net';
 import { Duplex } from 'node:stream';
 import { test } from 'node:test';
-import { hurry, twoPeers } from '../../../test/kit/peers.ts';
-import { FileTransfer } from './file-channel.ts';
+import { hurry, twoPeers } from '../../../../test/kit/peers.ts';
+import { FileTransfer } from '../file-channel.ts';
 import { createGate } from './gate.ts';
 
 const from = (remoteAddress: string, remotePort: number) =>

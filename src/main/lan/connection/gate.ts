@@ -1,6 +1,6 @@
 import type { Socket } from 'node:net';
 import { debuglog } from 'node:util';
-import { keptAt } from '../../shared/maps.ts';
+import { keptAt } from '../../../shared/maps.ts';
 import { sourceOf } from './addresses.ts';
 
 const debug = debuglog('lan');

@@ -1,5 +1,5 @@
 import type { TLSSocket } from 'node:tls';
-import type { Store } from '../store/store.ts';
+import type { Store } from '../../store/store.ts';
 import { fpOf } from './fingerprint.ts';
 
 /**

@@ -1,7 +1,7 @@
 import type { Socket } from 'node:net';
 import { debuglog } from 'node:util';
-import { keptAt } from '../../shared/maps.ts';
-import { DAY_MS, MIB } from '../../shared/units.ts';
+import { keptAt } from '../../../shared/maps.ts';
+import { DAY_MS, MIB } from '../../../shared/units.ts';
 import { sourceOf } from './addresses.ts';
 
 const debug = debuglog('lan');

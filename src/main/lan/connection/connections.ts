@@ -1,14 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { createServer as createTcpServer, type Socket } from 'node:net';
 import { connect, createSecureContext, createServer, type TLSSocket } from 'node:tls';
-import type { PeerInfo } from '../../shared/people.ts';
-import { listen } from '../listen.ts';
+import type { PeerInfo } from '../../../shared/people.ts';
+import { listen } from '../../listen.ts';
+import type { Answer, Outcome } from '../packets.ts';
+import { CHAT_PORT } from '../protocol.ts';
 import { type Address, isStillOwn, plainAddress } from './addresses.ts';
 import { fpOf } from './fingerprint.ts';
 import { attachParser, isReadable, MAX_FRAME } from './frames.ts';
 import { createGate } from './gate.ts';
-import type { Answer, Outcome } from './packets.ts';
-import { CHAT_PORT } from './protocol.ts';
 
 const SETUP_TIMEOUT_MS = 4_000;
 /**

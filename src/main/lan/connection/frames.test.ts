@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import type { Socket } from 'node:net';
 import { Duplex } from 'node:stream';
 import { test } from 'node:test';
-import { effort } from '../../../test/kit/process-costs.ts';
+import { effort } from '../../../../test/kit/process-costs.ts';
 import { attachParser, encode } from './frames.ts';
 
 const GREETING = '{"v":1,"type":"MSG","text":"Chào 👋"}';

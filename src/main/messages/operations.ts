@@ -9,7 +9,7 @@ import { fileOf, type StoredMessage } from '../../shared/messages/kinds.ts';
 import { fpShort, type PeerEntry } from '../../shared/people.ts';
 import { HOUR_MS } from '../../shared/units.ts';
 import type { Chat } from '../lan/chat.ts';
-import type { Discovery } from '../lan/discovery.ts';
+import type { Discovery } from '../lan/discovery/discovery.ts';
 import type { Platform } from '../platform/types.ts';
 import { Refusal } from '../refusal.ts';
 import type { Translate } from '../shell/localizer.ts';

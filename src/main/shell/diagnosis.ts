@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process';
 import type { DiagnosisItem } from '../../shared/bridge/shell.ts';
 import { ownAddresses } from '../lan/connection/addresses.ts';
-import type { Discovery } from '../lan/discovery.ts';
+import type { Discovery } from '../lan/discovery/discovery.ts';
 import type { Store } from '../store/store.ts';
 import type { Translate } from './localizer.ts';
 

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { createSocket, Socket } from 'node:dgram';
 import { once } from 'node:events';
 import { type TestContext, test } from 'node:test';
-import { until } from '../../../test/kit/peers.ts';
-import type { PeerInfo } from '../../shared/people.ts';
+import { until } from '../../../../test/kit/peers.ts';
+import type { PeerInfo } from '../../../shared/people.ts';
 import { Discovery } from './discovery.ts';
 
 const SOURCE = { address: '10.0.0.2', port: 45454 };

@@ -1,5 +1,5 @@
-import type { PeerInfo } from '../../shared/people.ts';
-import type { Store } from '../store/store.ts';
+import type { PeerInfo } from '../../../shared/people.ts';
+import type { Store } from '../../store/store.ts';
 
 /** More than the largest office has behind firewalls. */
 const MAX_NEWCOMERS = 500;

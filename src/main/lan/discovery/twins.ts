@@ -1,4 +1,4 @@
-import type { Address } from './connection/addresses.ts';
+import type { Address } from '../connection/addresses.ts';
 
 /**
  * Computers that were started from one disk image have one identity, and what is written to either reaches any of them.

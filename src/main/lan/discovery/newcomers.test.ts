@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { openStore } from '../../../test/kit/store.ts';
+import { openStore } from '../../../../test/kit/store.ts';
 import { createNewcomers } from './newcomers.ts';
 
 test('after a start, few are remembered who were never more than an announcement', t => {

@@ -3,9 +3,9 @@ import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import { test } from 'node:test';
 import { createServer } from 'node:tls';
-import { openOffice } from '../../../test/kit/peers.ts';
-import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
-import { IdentityStore } from './identity.ts';
+import { openOffice } from '../../../../test/kit/peers.ts';
+import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
+import { IdentityStore } from '../identity.ts';
 import { createTwins } from './twins.ts';
 
 test('of two computers from one disk image the new one becomes a device of its own, and the other tells', async t => {

@@ -3,12 +3,12 @@ import { createSocket, type RemoteInfo, type Socket } from 'node:dgram';
 import { EventEmitter } from 'node:events';
 import { networkInterfaces } from 'node:os';
 import { debuglog } from 'node:util';
-import { type Fields, fields, isId, parsedJson } from '../../shared/fields.ts';
-import type { PeerInfo, PublicIdentity } from '../../shared/people.ts';
-import { DAY_MS, MINUTE_MS } from '../../shared/units.ts';
-import { type Address, ownAddresses } from './connection/addresses.ts';
-import { DISCOVERY_PORT, PROTO_V } from './protocol.ts';
-import { isForeignDevice } from './sender.ts';
+import { type Fields, fields, isId, parsedJson } from '../../../shared/fields.ts';
+import type { PeerInfo, PublicIdentity } from '../../../shared/people.ts';
+import { DAY_MS, MINUTE_MS } from '../../../shared/units.ts';
+import { type Address, ownAddresses } from '../connection/addresses.ts';
+import { DISCOVERY_PORT, PROTO_V } from '../protocol.ts';
+import { isForeignDevice } from '../sender.ts';
 
 const debug = debuglog('lan');
 

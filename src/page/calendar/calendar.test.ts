@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { chatRecord } from '../../../test/kit/chat-record.ts';
 import '../../../test/kit/page-texts.ts';
 import { recallValue, remember } from '../ui/storage.ts';
 
@@ -43,19 +44,11 @@ test('what was stored and makes no sense is left out', () => {
 });
 
 test('birthdays come back every year, the own one first', () => {
-  const person = {
-    kind: 'person',
-    color: 0,
-    online: false,
-    unread: 0,
-    messages: null,
-    preview: null,
-  } as const;
   state.me = { deviceId: 'me', name: 'An', bday: '01-03' } as NonNullable<typeof state.me>;
   state.chats = [
-    { ...person, id: 'b', name: 'Bình', bday: '1-3-1990' },
-    { ...person, id: 'c', name: 'Chi', bday: '29-2' },
-    { ...person, id: 'g', name: 'Kế toán', kind: 'group', bday: '1-3' },
+    chatRecord('b', { name: 'Bình', bday: '1-3-1990' }),
+    chatRecord('c', { name: 'Chi', bday: '29-2' }),
+    chatRecord('g', { name: 'Kế toán', kind: 'group', bday: '1-3' }),
   ];
   const born = (y: number, m: number, d: number) => calBirthdayPeople({ y, m, d }).map(({ id }) => id);
   assert.deepEqual(born(2027, 3, 1), ['me', 'b']);

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { chatRecord as chat } from '../../../test/kit/chat-record.ts';
 import '../../../test/kit/page-texts.ts';
 import type { ChatRecord } from '../state.ts';
 
@@ -14,17 +15,6 @@ const { overviewAt } = await import('./overview.ts');
 const at = (days: number, hours = 0, minutes = 0, seconds = 0) =>
   new Date(2026, 9, 20 + days, hours, minutes, seconds).getTime();
 
-const chat = (id: string, more: Partial<ChatRecord> = {}): ChatRecord => ({
-  id,
-  name: id,
-  kind: 'person',
-  color: 0,
-  online: false,
-  unread: 0,
-  messages: null,
-  preview: null,
-  ...more,
-});
 const last = (ts: number) => ({ preview: { kind: 'text', text: 'x', ts } as ChatRecord['preview'] });
 
 state.me = { deviceId: 'me', name: 'Châu' } as typeof state.me;

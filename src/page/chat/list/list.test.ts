@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
+import { chatRecord as chat } from '../../../../test/kit/chat-record.ts';
 import '../../../../test/kit/page-texts.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { DAY_MS } from '../../../shared/units.ts';
@@ -10,17 +11,6 @@ const { sortedChats } = await import('./order.ts');
 const { previewText } = await import('../preview.ts');
 const { state } = await import('../../state.ts');
 
-const chat = (name: string, more: Partial<ChatRecord> = {}): ChatRecord => ({
-  id: name,
-  kind: 'person',
-  name,
-  color: 0,
-  online: false,
-  unread: 0,
-  messages: null,
-  preview: null,
-  ...more,
-});
 const message = (more: object) =>
   ({ id: 'm', peerId: 'p', ts: 1, out: false, text: '', ...more }) as StoredMessage;
 const names = (chats: ChatRecord[]) => chats.map(one => one.name).join(' ');

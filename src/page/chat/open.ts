@@ -10,9 +10,10 @@ import { refreshNotes } from './own-chats.ts';
 import { updatePinBar } from './pins.ts';
 import { markSeen } from './reading.ts';
 import { foldTexts } from './timeline/format.ts';
+import { findMessage, goBackTo } from './timeline/jump.ts';
 import { type Place, placeNow } from './timeline/scroll.ts';
 import { closeMsgSearch } from './timeline/search-in-chat.ts';
-import { fillTimeline, findMessage, goBackTo, renderMessages } from './timeline/timeline.ts';
+import { fillTimeline, renderMessages } from './timeline/timeline.ts';
 
 /** Notes and the assistant's chats have screens of their own, beside the one of the chats with colleagues. */
 const isApart = (chat: ChatRecord | undefined) => chat?.kind === 'note' || chat?.kind === 'assistant';

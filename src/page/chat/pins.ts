@@ -9,7 +9,7 @@ import { focusComposer } from './composer/writing.ts';
 import { messageById } from './log.ts';
 import { previewText } from './preview.ts';
 import { pushSentMessages } from './sent.ts';
-import { findMessage } from './timeline/timeline.ts';
+import { findMessage } from './timeline/jump.ts';
 
 const bar = () => document.getElementById('pinBar')!;
 

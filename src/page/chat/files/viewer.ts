@@ -11,7 +11,7 @@ import { t } from '../../ui/texts.ts';
 import { albumPhotos, messageById } from '../log.ts';
 import { openMessageMenu } from '../menus/message.ts';
 import { photosOf } from '../panel/collections.ts';
-import { jumpToMsg } from '../timeline/timeline.ts';
+import { jumpToMsg } from '../timeline/jump.ts';
 import { openOutside } from './files.ts';
 import './viewer.css';
 

@@ -15,7 +15,7 @@ import { notebookSection, openNoteEditor } from '../notebook.ts';
 import { openChat } from '../open.ts';
 import { isChatSeen } from '../reading.ts';
 import { standingOf } from '../standing.ts';
-import { findMessage } from '../timeline/timeline.ts';
+import { findMessage } from '../timeline/jump.ts';
 import { clearHistory } from './clear-history.ts';
 import { factsSection, securitySection, titleOf } from './facts.ts';
 import { membersSection } from './members.ts';

@@ -17,7 +17,8 @@ import { showSeenList, showUnseenDialog } from '../menus/seen.ts';
 import { sendReaction } from '../reactions.ts';
 import { pushSentMessages } from '../sent.ts';
 import { codeIn } from './format.ts';
-import { findMessage, showWhole } from './timeline.ts';
+import { findMessage } from './jump.ts';
+import { showWhole } from './timeline.ts';
 
 type Press = (chat: ChatRecord, data: DOMStringMap, element: HTMLElement) => unknown;
 

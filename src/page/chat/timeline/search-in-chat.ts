@@ -9,7 +9,8 @@ import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
 import { focusComposer } from '../composer/writing.ts';
 import { isFoldedAway } from './format.ts';
-import { findMessage, showWhole } from './timeline.ts';
+import { findMessage } from './jump.ts';
+import { showWhole } from './timeline.ts';
 import './search-in-chat.css';
 
 const WAIT_MS = 200;

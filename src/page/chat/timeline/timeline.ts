@@ -8,8 +8,6 @@ import { dayLabel } from '../../ui/format.ts';
 import { html } from '../../ui/html.ts';
 import { everyFrame, on } from '../../ui/on.ts';
 import { append, render, replace } from '../../ui/render.ts';
-import { t } from '../../ui/texts.ts';
-import { appToast } from '../../ui/toast.ts';
 import { messageAppended } from '../assistance.ts';
 import { keepRoom, previewUrl } from '../cards/file.ts';
 import { metaHtml } from '../cards/parts.ts';
@@ -18,7 +16,6 @@ import {
   clearBlocks,
   DRAWN_AHEAD,
   drawBlock,
-  drawBlocksAround,
   drawnRows,
   list,
   messagesOf,
@@ -31,18 +28,7 @@ import {
 } from './blocks.ts';
 import { unfoldText } from './format.ts';
 import { keysChanged } from './issue-keys.ts';
-import {
-  bringToMiddle,
-  followEnd,
-  keepView,
-  type Place,
-  putBack,
-  root,
-  scrollTo,
-  scrollToEnd,
-  stayHere,
-  watchScrolling,
-} from './scroll.ts';
+import { followEnd, keepView, root, scrollTo, scrollToEnd, stayHere, watchScrolling } from './scroll.ts';
 import { albumOf, isShown, unitHtml } from './units.ts';
 import './timeline.css';
 
@@ -55,6 +41,7 @@ const NEAR_TOP = 60;
 
 /** Loaded messages of the open chat that have no block yet; they stand above the others. */
 let undrawn = 0;
+export const hasUndrawn = (): boolean => undrawn > 0;
 
 export function setUpTimeline() {
   const timeline = root();
@@ -160,7 +147,7 @@ export function insertMessage(chat: ChatRecord, message: StoredMessage) {
 /** After a weekend hundreds come at once, and each would draw the same rows anew. */
 let inserted: StoredMessage[] = [];
 const drawSoon = everyFrame(drawInserted);
-function drawInserted() {
+export function drawInserted() {
   const messages = inserted;
   inserted = [];
   const chat = activeChat();
@@ -246,7 +233,7 @@ const loadOlderMessages = oneAtATime(async chat => {
 });
 
 /** Puts the next page of the open chat before what is loaded; answers whether there was any. */
-const fetchOlder = oneAtATime(async chat => {
+export const fetchOlder = oneAtATime(async chat => {
   const { messages } = chat;
   if (!messages?.length || !chat.hasMoreOlder) return false;
   const page = await answerOf(API.getMessages(chat.id, { before: messages[0]!.id, limit: PAGE }));
@@ -264,7 +251,7 @@ const ROW_HEIGHT = 60;
  * Puts one more block above the others, or all down to a place of the loaded messages, so that what is seen stays in
  * place. Only the uppermost gets rows; answers whether it has any.
  */
-function addOlder(chat: ChatRecord, until = undrawn - 1): boolean {
+export function addOlder(chat: ChatRecord, until = undrawn - 1): boolean {
   const timeline = root();
   const { scrollHeight, scrollTop } = timeline;
   const below = list().firstElementChild;
@@ -287,52 +274,4 @@ function addOlder(chat: ChatRecord, until = undrawn - 1): boolean {
 export async function fillTimeline(chat: ChatRecord) {
   const isShort = () => root().clientHeight > 0 && root().scrollHeight <= root().clientHeight;
   while (isShort() && (await loadOlderMessages(chat)));
-}
-
-/** Pages of the back end that are searched for a message. */
-const MAX_JUMP_PAGES = 40;
-
-/** Goes to a message of the open chat, however old it is, or says that it can't be found. */
-export async function findMessage(chat: ChatRecord, messageId: string, words = '') {
-  for (let page = 0; page < MAX_JUMP_PAGES && !messageById(chat, messageId); page++)
-    if (!(await fetchOlder(chat))) break;
-  if (chat === activeChat() && !jumpToMsg(messageId, words)) appToast(t('chat.messageGone'));
-}
-
-/** Draws a loaded message and what will be near it in the view. */
-function reveal(chat: ChatRecord, message: StoredMessage): HTMLElement | null {
-  drawInserted();
-  const index = chat.messages!.indexOf(message);
-  if (index < undrawn) addOlder(chat, index);
-  drawBlocksAround(chat, message);
-  const row = rowWith(message);
-  if (!row) return null;
-  // Drawing older messages on the way would stop a smooth scroll, so they come first.
-  const height = () => row.getBoundingClientRect().top - list().getBoundingClientRect().top;
-  while (undrawn && height() < DRAWN_AHEAD + root().clientHeight) addOlder(chat);
-  return row;
-}
-
-/** Shows what was read in the open chat before another one took its place. */
-export function goBackTo({ messageId, top }: Place) {
-  const chat = activeChat();
-  const message = messageById(chat, messageId);
-  const row = chat && message && reveal(chat, message);
-  if (row) putBack(row, top);
-}
-
-/** Scrolls to a loaded message and highlights it; answers whether it is there. */
-export function jumpToMsg(messageId: string, words = ''): boolean {
-  const chat = activeChat();
-  const message = messageById(chat, messageId);
-  if (!chat || !message) return false;
-  const distance = rowWith(message)?.getBoundingClientRect().top ?? Infinity;
-  const isFar = Math.abs(distance) > DRAWN_AHEAD;
-  const row = reveal(chat, message);
-  if (!row) return false;
-  bringToMiddle(message, row, isFar, words);
-  const ring = (color: string) => ({ boxShadow: `0 0 0 2px ${color}` });
-  const surface = row.querySelector('.bubble, .service-line') ?? row;
-  surface.animate([ring('var(--accent)'), ring('transparent')], { duration: 1600, easing: 'ease-in' });
-  return true;
 }

@@ -1,0 +1,56 @@
+/** Goes to a message of the open chat, and back to where somebody was reading. */
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { activeChat, type ChatRecord } from '../../state.ts';
+import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
+import { messageById } from '../log.ts';
+import { DRAWN_AHEAD, drawBlocksAround, list, rowWith } from './blocks.ts';
+import { bringToMiddle, type Place, putBack, root } from './scroll.ts';
+import { addOlder, drawInserted, fetchOlder, hasUndrawn } from './timeline.ts';
+
+/** Pages of the back end that are searched for a message. */
+const MAX_JUMP_PAGES = 40;
+
+/** Goes to a message of the open chat, however old it is, or says that it can't be found. */
+export async function findMessage(chat: ChatRecord, messageId: string, words = '') {
+  for (let page = 0; page < MAX_JUMP_PAGES && !messageById(chat, messageId); page++)
+    if (!(await fetchOlder(chat))) break;
+  if (chat === activeChat() && !jumpToMsg(messageId, words)) appToast(t('chat.messageGone'));
+}
+
+/** Draws a loaded message and what will be near it in the view. */
+function reveal(chat: ChatRecord, message: StoredMessage): HTMLElement | null {
+  drawInserted();
+  addOlder(chat, chat.messages!.indexOf(message));
+  drawBlocksAround(chat, message);
+  const row = rowWith(message);
+  if (!row) return null;
+  // Drawing older messages on the way would stop a smooth scroll, so they come first.
+  const height = () => row.getBoundingClientRect().top - list().getBoundingClientRect().top;
+  while (hasUndrawn() && height() < DRAWN_AHEAD + root().clientHeight) addOlder(chat);
+  return row;
+}
+
+/** Shows what was read in the open chat before another one took its place. */
+export function goBackTo({ messageId, top }: Place) {
+  const chat = activeChat();
+  const message = messageById(chat, messageId);
+  const row = chat && message && reveal(chat, message);
+  if (row) putBack(row, top);
+}
+
+/** Scrolls to a loaded message and highlights it; answers whether it is there. */
+export function jumpToMsg(messageId: string, words = ''): boolean {
+  const chat = activeChat();
+  const message = messageById(chat, messageId);
+  if (!chat || !message) return false;
+  const distance = rowWith(message)?.getBoundingClientRect().top ?? Infinity;
+  const isFar = Math.abs(distance) > DRAWN_AHEAD;
+  const row = reveal(chat, message);
+  if (!row) return false;
+  bringToMiddle(message, row, isFar, words);
+  const ring = (color: string) => ({ boxShadow: `0 0 0 2px ${color}` });
+  const surface = row.querySelector('.bubble, .service-line') ?? row;
+  surface.animate([ring('var(--accent)'), ring('transparent')], { duration: 1600, easing: 'ease-in' });
+  return true;
+}

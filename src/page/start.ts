@@ -1,7 +1,7 @@
 /** The page's start: listens first, then reads what there is, then applies what has happened meanwhile. */
 import { isNoteChat } from '../shared/messages/chats.ts';
-import { followChats } from './chat/chat-events.ts';
-import { startLiveUpdates } from './chat/live.ts';
+import { followMessages } from './chat/live/messages.ts';
+import { followPeople } from './chat/live/people.ts';
 import { closeChat, openChat } from './chat/open.ts';
 import { followAiChats, refreshNotes } from './chat/own-chats.ts';
 import { aiChatOf, announceChat, groupToChat, peerToChat } from './people.ts';
@@ -12,8 +12,8 @@ import { API, activeChat, findChat, quietly, state, stateChanged } from './state
 
 export async function initReal() {
   setRailNow('today');
-  startLiveUpdates();
-  followChats();
+  followPeople();
+  followMessages();
   followRequests();
 
   state.me = await API.getMe();

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { openScripted } from '../../../test/kit/demo.ts';
-import { eventually } from '../../../test/kit/eventually.ts';
-import { withoutBrowser } from '../../../test/kit/page.ts';
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { openScripted } from '../../../../test/kit/demo.ts';
+import { eventually } from '../../../../test/kit/eventually.ts';
+import { withoutBrowser } from '../../../../test/kit/page.ts';
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 
 declare const talvero: any;
 

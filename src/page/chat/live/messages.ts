@@ -1,11 +1,9 @@
-/** Keeps people, messages and downloads current while the page runs. */
-import { type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
-import { latePlace, placeTs } from '../../shared/messages/log.ts';
-import type { Unread } from '../../shared/messages/views.ts';
-import type { PeerEntry } from '../../shared/people.ts';
-import { peerToChat, senderOf, unknownChat } from '../people.ts';
-import { countSweptPeer } from '../shell/diagnosis.ts';
-import { listen } from '../shell/events.ts';
+/** Keeps messages current: new ones, what becomes of the others, and the files that come with them. */
+import { type StoredMessage, traitsOf } from '../../../shared/messages/kinds.ts';
+import { latePlace, placeTs } from '../../../shared/messages/log.ts';
+import type { Unread } from '../../../shared/messages/views.ts';
+import { senderOf, unknownChat } from '../../people.ts';
+import { listen } from '../../shell/events.ts';
 import {
   API,
   activeChat,
@@ -15,58 +13,51 @@ import {
   messageChanged,
   state,
   stateChanged,
-} from '../state.ts';
-import { html } from '../ui/html.ts';
-import { render } from '../ui/render.ts';
-import { downloadText, percentOf } from './cards/file.ts';
-import { messageById } from './log.ts';
-import { closeChat } from './open.ts';
-import { previewText } from './preview.ts';
-import { areMessagesSeen, markSeen } from './reading.ts';
-import { redrawBlocks, rowOf } from './timeline/blocks.ts';
-import { appendMessage, insertMessage, refreshBubble } from './timeline/timeline.ts';
+} from '../../state.ts';
+import { html } from '../../ui/html.ts';
+import { render } from '../../ui/render.ts';
+import { textGone } from '../assistance.ts';
+import { downloadText, percentOf } from '../cards/file.ts';
+import { leaveMessage } from '../composer/writing.ts';
+import { silenceVoice } from '../files/voice-player.ts';
+import { messageById } from '../log.ts';
+import { updatePinBar } from '../pins.ts';
+import { previewText } from '../preview.ts';
+import { areMessagesSeen, markSeen } from '../reading.ts';
+import { rowOf } from '../timeline/blocks.ts';
+import {
+  appendMessage,
+  insertMessage,
+  refreshAfterChange,
+  refreshBubble,
+  updateMessageDom,
+} from '../timeline/timeline.ts';
 
 /** Called once, before the page reads its lists. */
-export function startLiveUpdates() {
-  listen(API.onPeerUpdated, peerUpdated);
-  listen(API.onPeerForgotten, peerForgotten);
+export function followMessages() {
   listen(API.onMessageNew, messageArrived);
   listen(API.onUnread, unreadChanged);
+  listen(API.onMessageState, ({ peerId, id, ...delivery }) => {
+    const message = changeMessage(peerId, id, delivery);
+    if (message && peerId === state.activeId) updateMessageDom(message);
+  });
+  listen(API.onFileUpdate, ({ peerId, id, file }) => {
+    changeMessage(peerId, id, { file });
+    refreshBubble(peerId, id);
+  });
+  listen(API.onMessageDeleted, ({ peerId, id }) => {
+    rewriteMessage(peerId, id, { deleted: true, text: '', file: undefined });
+    leaveMessage(id);
+    silenceVoice(id);
+  });
+  listen(API.onMessageEdited, ({ peerId, id, text, editedTs }) =>
+    rewriteMessage(peerId, id, { text, editedTs, edited: true }, 'text'),
+  );
   listen(API.onFileProgress, showProgress);
-  setInterval(timePassed, 60_000);
-}
-
-/** What the clock alone changes: who was seen how long ago, what is overdue, whose birthday it is, and "today". */
-function timePassed() {
-  stateChanged();
-  const chat = activeChat();
-  if (chat) redrawBlocks(chat);
-}
-
-function peerUpdated(peer: PeerEntry) {
-  countSweptPeer(peer.deviceId);
-  const fresh = peerToChat(peer);
-  const chat = findChat(peer.deviceId);
-  if (!chat) state.chats.push(fresh);
-  else {
-    const { name, online, ip, lastSeen, bday, avatar, code } = fresh;
-    const isRenamed = chat.name !== name;
-    // An update without a picture says nothing about the known one.
-    Object.assign(chat, { name, online, ip, lastSeen, bday, code, avatar: avatar || chat.avatar });
-    // A group shows everybody by the name that they have now.
-    const open = activeChat();
-    if (isRenamed && open) redrawBlocks(open);
-  }
-  stateChanged();
-}
-
-function peerForgotten({ deviceId }: { deviceId: string }) {
-  if (deviceId === state.activeId) {
-    if (findChat(deviceId)?.kind !== 'group') return;
-    closeChat(); // what is written there would go to the device
-  }
-  state.chats = state.chats.filter(chat => chat.id !== deviceId);
-  stateChanged();
+  listen(API.onPinned, ({ chatId, refId, on }) => {
+    changeMessage(chatId, refId, { pinned: on });
+    if (chatId === state.activeId) void updatePinBar(activeChat());
+  });
 }
 
 function messageArrived(message: StoredMessage) {
@@ -109,6 +100,26 @@ function unreadChanged({ peerId, unread, mention }: { peerId: string } & Unread)
   if (!chat) return;
   if (unread && chat === activeChat() && areMessagesSeen()) markSeen(chat);
   else changeChat(peerId, { unread, mentionFlag: mention });
+}
+
+/** Its author, here or elsewhere, has changed it or taken it back; it may stand in the bar of pins too. */
+function rewriteMessage(chatId: string, id: string, change: object, kind?: 'text') {
+  textGone(id);
+  const message = changeMessage(chatId, id, change);
+  const chat = findChat(chatId);
+  if (chat && message) refreshAfterChange(chat, message);
+  messageChanged(message ?? { peerId: chatId, kind });
+  if (chatId === state.activeId) void updatePinBar(chat);
+}
+
+/** Changes a message where it is loaded, and the list's preview of it. */
+function changeMessage(chatId: string, id: string, change: object): StoredMessage | undefined {
+  const chat = findChat(chatId);
+  const message = messageById(chat, id);
+  if (message) Object.assign(message, change);
+  if (chat?.preview?.id === id) Object.assign(chat.preview, change);
+  stateChanged();
+  return message;
 }
 
 /** Moves the bar and the numbers of a drawn file; everything else of its card stays as it is. */

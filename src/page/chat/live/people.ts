@@ -1,0 +1,93 @@
+/** Keeps colleagues and groups current: who they are, whether they are there, and what they do. */
+import type { GroupInfo, PeerEntry } from '../../../shared/people.ts';
+import { groupToChat, nameNow, peerToChat, syncGroupFields } from '../../people.ts';
+import { countSweptPeer } from '../../shell/diagnosis.ts';
+import { listen } from '../../shell/events.ts';
+import {
+  API,
+  activeChat,
+  type ChatRecord,
+  changeChat,
+  drawWithState,
+  findChat,
+  state,
+  stateChanged,
+} from '../../state.ts';
+import { closeChat } from '../open.ts';
+import { updatePinBar } from '../pins.ts';
+import { redrawBlocks } from '../timeline/blocks.ts';
+
+/** Called once, before the page reads its lists. */
+export function followPeople() {
+  listen(API.onPeerUpdated, peerUpdated);
+  listen(API.onPeerForgotten, peerForgotten);
+  listen(API.onPeerAvatar, ({ deviceId, avatar }) => changeChat(deviceId, { avatar }));
+  listen(API.onPeerMet, ({ deviceId, code }) => changeChat(deviceId, { code }));
+  listen(API.onKeyChanged, ({ deviceId }) => changeChat(deviceId, { keyChanged: true }));
+  listen(API.onTyping, ({ peerId, from, senderName }) => showTyping(peerId, nameNow(from, senderName)));
+  listen(API.onGroupUpdated, groupUpdated);
+  listen(API.onGroupKicked, ({ groupId }) => changeChat(groupId, { left: true, kicked: true }));
+  followMembership();
+  setInterval(timePassed, 60_000);
+}
+
+/** What the clock alone changes: who was seen how long ago, what is overdue, whose birthday it is, and "today". */
+function timePassed() {
+  stateChanged();
+  const chat = activeChat();
+  if (chat) redrawBlocks(chat);
+}
+
+function peerUpdated(peer: PeerEntry) {
+  countSweptPeer(peer.deviceId);
+  const fresh = peerToChat(peer);
+  const chat = findChat(peer.deviceId);
+  if (!chat) state.chats.push(fresh);
+  else {
+    const { name, online, ip, lastSeen, bday, avatar, code } = fresh;
+    const isRenamed = chat.name !== name;
+    // An update without a picture says nothing about the known one.
+    Object.assign(chat, { name, online, ip, lastSeen, bday, code, avatar: avatar || chat.avatar });
+    // A group shows everybody by the name that they have now.
+    const open = activeChat();
+    if (isRenamed && open) redrawBlocks(open);
+  }
+  stateChanged();
+}
+
+function peerForgotten({ deviceId }: { deviceId: string }) {
+  if (deviceId === state.activeId) {
+    if (findChat(deviceId)?.kind !== 'group') return;
+    closeChat(); // what is written there would go to the device
+  }
+  state.chats = state.chats.filter(chat => chat.id !== deviceId);
+  stateChanged();
+}
+
+function groupUpdated(group: GroupInfo) {
+  const chat = findChat(group.groupId);
+  if (chat) syncGroupFields(chat, group);
+  else state.chats.push(groupToChat(group));
+  stateChanged();
+}
+
+/** Who was removed from a group can't answer its cards, and who was taken back can again. */
+function followMembership() {
+  let before: { chat?: ChatRecord; left?: boolean } = {};
+  drawWithState(() => {
+    const chat = activeChat();
+    const hasChanged = chat === before.chat && !!chat?.left !== !!before.left;
+    before = { chat, left: chat?.left };
+    if (!chat || !hasChanged) return;
+    redrawBlocks(chat);
+    void updatePinBar(chat);
+  });
+}
+
+const TYPING_MS = 3000;
+
+function showTyping(chatId: string, name?: string) {
+  changeChat(chatId, { typingUntil: Date.now() + TYPING_MS, typingName: name ?? null });
+  // A little later than the end, when the next signal would have come.
+  setTimeout(stateChanged, TYPING_MS + 200);
+}

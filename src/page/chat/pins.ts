@@ -1,12 +1,11 @@
 /** Pinned messages and the bar above the timeline. */
-import { API, activeChat, type ChatRecord, quietly, stateChanged } from '../state.ts';
+import { API, activeChat, type ChatRecord, quietly } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { icon, iconButton } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { focusComposer } from './composer/writing.ts';
-import { messageById } from './log.ts';
 import { previewText } from './preview.ts';
 import { pushSentMessages } from './sent.ts';
 import { findMessage } from './timeline/jump.ts';
@@ -37,13 +36,6 @@ export async function updatePinBar(chat: ChatRecord | undefined) {
   );
 }
 
-/** Pins or unpins a message of the open chat, for everyone in it. */
-export async function doPin(messageId: string, on: boolean) {
-  const chat = activeChat();
-  if (!chat) return;
+/** Pins or unpins a message for everyone in its chat. This page learns of it the way the others do. */
+export const doPin = async (messageId: string, on: boolean) =>
   pushSentMessages([await API.pinMessage(messageId, on)]);
-  const message = messageById(chat, messageId);
-  if (message) message.pinned = on;
-  stateChanged();
-  await updatePinBar(chat);
-}

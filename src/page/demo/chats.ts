@@ -182,6 +182,7 @@ export function chatAnswers(emit: Emit) {
       const message = find(refId);
       if (!message) return null;
       message.pinned = on;
+      emit.onPinned({ chatId: message.peerId, refId, on });
       return add(message.peerId, 'pin', '', { pin: { refId, on, refText: message.text } });
     },
     getPins: chatId => of(chatId).filter(message => message.pinned),

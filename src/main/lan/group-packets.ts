@@ -1,4 +1,5 @@
 import { isId, isTime } from '../../shared/fields.ts';
+import { keep } from '../../shared/maps.ts';
 import { messageFromBody } from '../../shared/messages/bodies.ts';
 import { ANNOUNCE_CHAT_ID, isLocalChat } from '../../shared/messages/chats.ts';
 import { authorOf } from '../../shared/messages/log.ts';
@@ -17,6 +18,7 @@ import {
   isPutOut,
   lists,
   MAX_NAME,
+  type ReceivedGroup,
   readGroup,
 } from './group-records.ts';
 import { createGroupRights } from './group-rights.ts';
@@ -29,6 +31,8 @@ const PLACEHOLDER = 'Nhóm';
 /** Clocks may be wrong by years. But once time has ended in a group, nobody could change it, or put its author out. */
 const FAR_MS = 100 * 365 * DAY_MS;
 
+const MAX_FAREWELLS = 1_000;
+
 /** What the members of a group say to this device. */
 export function receiveGroups(
   channel: Channel,
@@ -37,7 +41,7 @@ export function receiveGroups(
   { flushToPresent }: GroupDelivery,
   news: Pick<Newsroom, 'note' | 'say'>,
 ) {
-  const { store, events, getSelf, getPeer, now, pack, post } = channel;
+  const { store, events, getSelf, getPeer, now, pack } = channel;
   const { others, save, refuse, invite, publish } = book;
   const { vouches, mayChange, askNewAdmins } = createGroupRights(channel, book, news);
 
@@ -45,6 +49,15 @@ export function receiveGroups(
   function setRight(group: GroupInfo, from: string, answer: Answer): void {
     if (!group.left && isGroupAdmin(group, getSelf().deviceId) && !lists(group, from))
       answer(() => invite(group, from));
+  }
+
+  /** Some come before the record that still lists their author, each with the time by which that one had come. */
+  const farewells = new Map<string, number>();
+  const farewellOf = (groupId: string, member: string) => `${groupId} ${member}`;
+  function withoutGone<R extends ReceivedGroup>(record: R | undefined): R | undefined {
+    const hasLeft = (id: string) =>
+      (farewells.get(farewellOf(record!.groupId, id)) ?? Number.NEGATIVE_INFINITY) >= cameBy(record!, id);
+    return record && { ...record, members: record.members.filter(({ deviceId }) => !hasLeft(deviceId)) };
   }
 
   /** Chats of every sort share one space of ids, and a new group must not take the place of another chat. */
@@ -65,7 +78,7 @@ export function receiveGroups(
       // It was left before its record came.
       if (held?.hasQuit && !isKnown) store.upsertGroup({ ...held, ...received, pendingInfo: false });
       if (held && !mayChange(held, received, from)) return;
-      const record = isKnown ? combined(held, received) : received;
+      const record = withoutGone(isKnown ? combined(held, received) : received);
       if (!record) return;
       const isMember = lists(record, ownId);
       if (!held && !isMember) return; // it was put out before it has ever heard of the group
@@ -137,16 +150,17 @@ export function receiveGroups(
 
     GROUP_LEAVE({ groupId, cameBy: ts }, from) {
       const group = typeof groupId === 'string' && store.getGroup(groupId);
-      // Whoever is out hears no more of who looks after the group now, and would tell others that nobody does.
-      if (!group || group.left || !lists(group, from)) return;
+      // The record of whoever is out stays: else they would tell others that nobody looks after the group any more.
+      if (!group || group.left || !lists(group, from)) {
+        if (isId(groupId) && isTime(ts)) keep(farewells, farewellOf(groupId, from), ts, MAX_FAREWELLS);
+        return;
+      }
       // Somebody has let them in again before this farewell came, or was repeated.
       if (isTime(ts) && hasComeAfter(ts, group, from)) return;
       const members = group.members.filter(({ deviceId }) => deviceId !== from);
       // The record of somebody who doesn't know it yet counts as older, but any change of an administrator as newer.
       const left = { ...group, members, changedTs: changedAt(group) + 1 };
       const saved = save(dated(group, left, cameBy(group, from) + 1));
-      // Somebody may have heard the farewell first, and only then that there was such a member.
-      if (isNamedAdmin(saved, getSelf().deviceId)) post(others(saved), invite(saved));
       askNewAdmins(group, saved, from);
     },
 

@@ -506,14 +506,20 @@ test('whoever was away when somebody left a group hears of it later', async t =>
   assert.equal(an.store.getGroup(groupId)?.members.length, 2);
 });
 
-test('administrators pass a farewell on, since it may come before whoever left was heard of', async t => {
+test('a farewell counts that comes before the record which lists its author, until they are let in again', async t => {
   const { an, peer } = await meetScriptedPeer(t);
+  const members = [an.id, peer.id, 'chi'].map(deviceId => ({ deviceId, name: deviceId }));
+  const group = { groupId: 'g1', name: 'Kế toán', createdBy: peer.id, createdTs: 3, members, changes: [] };
   const chi = await scriptedPeer(t, an, 'chi');
-  const { groupId } = an.chat.createGroup('Kế toán', [peer.id, chi.id]);
-  chi.announce();
-  assert.equal((await chi.next('GROUP_INVITE')).group.members.length, 3);
-  await peer.say({ type: 'GROUP_LEAVE', groupId });
-  assert.equal((await chi.next('GROUP_INVITE')).group.members.length, 2);
+  await chi.say({ type: 'GROUP_LEAVE', groupId: 'g1', cameBy: 0 });
+  await chi.settled();
+  const count = async (more: object) => {
+    await peer.say({ type: 'GROUP_INVITE', group: { ...group, ...more } });
+    await peer.settled();
+    return an.store.getGroup('g1')?.members.length;
+  };
+  assert.equal(await count({}), 2);
+  assert.equal(await count({ changedTs: 5, changesTs: 5, changes: [['chi', 5]] }), 3);
 });
 
 test('a creator who leaves hands the group over to somebody who is there, and whoever is away hears of it', async t => {

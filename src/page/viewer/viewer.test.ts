@@ -201,6 +201,9 @@ test('a new document without a single byte is empty, and can be written', skip, 
     await show(name);
     await text.waitFor();
   }
+  await put('mới.pptx', '');
+  await show('mới.pptx');
+  await page.locator('.fv-slide-empty').waitFor();
 });
 
 test('only the newest load is seen, and a closed viewer asks nothing more', skip, async t => {

@@ -14,8 +14,10 @@ export async function buildPptx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
   list.className = 'fv-doc';
   list.tabIndex = 0;
   const slides: Html[] = [];
+  const warn = (what: string, error: unknown) => console.warn('[FileViewer]', what, error);
   try {
-    for await (const texts of readSlides(data, (what, error) => console.warn('[FileViewer]', what, error))) {
+    // One that somebody has just made in a folder has no bytes yet.
+    for await (const texts of data.length ? readSlides(data, warn) : [[]]) {
       if (ctx.stale()) return undefined;
       slides.push(slideOf(slides.length + 1, texts));
     }

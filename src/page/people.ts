@@ -184,9 +184,7 @@ export const groupToChat = (group: GroupInfo): ChatRecord => ({
   color: colorOf(group.groupId),
   createdAt: group.createdTs, // a new group stands where it is seen, not below everybody who ever wrote
 });
-/** Takes over what a group operation answered; nothing when it refused. */
-export function syncGroupFields(chat: ChatRecord | undefined, group: GroupInfo | null | undefined) {
-  if (!chat || !group) return;
+export function syncGroupFields(chat: ChatRecord, group: GroupInfo) {
   Object.assign(chat, groupFields(group));
   chat.kicked &&= chat.left; // somebody may take this device back
 }

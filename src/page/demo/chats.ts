@@ -95,7 +95,8 @@ export function chatAnswers(emit: Emit) {
 
   function changeGroup(groupId: string, change: (group: GroupInfo) => Partial<GroupInfo>): GroupInfo | null {
     const group = groups.get(groupId);
-    return group ? Object.assign(group, change(group)) : null;
+    if (group) emit.onGroupUpdated(Object.assign(group, change(group)));
+    return group ?? null;
   }
   const member = (deviceId: string) => ({
     deviceId,

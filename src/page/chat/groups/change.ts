@@ -1,16 +1,12 @@
 import type { GroupInfo } from '../../../shared/people.ts';
-import { syncGroupFields } from '../../people.ts';
-import { API, type ChatRecord, changeChat, quietly, stateChanged } from '../../state.ts';
+import { API, type ChatRecord, quietly } from '../../state.ts';
 import { confirmModal } from '../../ui/dialogs.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 
-/** Shows what a change has made of a group. One that was refused leaves the group as it is, and the user is told. */
-export async function changeGroup(chat: ChatRecord, asked: Promise<GroupInfo | null>) {
-  const changed = await quietly(asked);
-  if (!changed) appToast(t('group.changeFailed'));
-  syncGroupFields(chat, changed);
-  stateChanged();
+/** A change comes back as an event before it is answered. The user is told of one that was refused. */
+export async function changeGroup(asked: Promise<GroupInfo | null>) {
+  if (!(await quietly(asked))) appToast(t('group.changeFailed'));
 }
 
 /** The group's history stays on this device. */
@@ -21,7 +17,5 @@ export async function leaveGroup(chat: ChatRecord) {
     act: t('group.leave'),
     destroys: true,
   });
-  if (!sure) return;
-  await API.leaveGroup(chat.id);
-  changeChat(chat.id, { left: true });
+  if (sure) await API.leaveGroup(chat.id);
 }

@@ -47,7 +47,7 @@ export function openGroupModal(group?: ChatRecord) {
       find('.check')?.focus();
       return false;
     }
-    return name ? create(name, ids) : changeGroup(group!, API.addGroupMembers(group!.id, ids));
+    return name ? create(name, ids) : changeGroup(API.addGroupMembers(group!.id, ids));
   }
 
   async function create(name: string, ids: string[]) {

@@ -30,13 +30,13 @@ export function openGroupSettings(group: ChatRecord) {
   on(body, 'click', {
     '#groupAvatar': async () => {
       if (isDemo) return tellDemo();
-      await changeGroup(group, API.setGroupAvatar(group.id));
+      await changeGroup(API.setGroupAvatar(group.id));
       drawAvatar();
     },
   });
 
   function rename() {
     const name = typed(body.querySelector('input')!).trim();
-    return name && name !== group.name ? changeGroup(group, API.renameGroup(group.id, name)) : undefined;
+    return name && name !== group.name ? changeGroup(API.renameGroup(group.id, name)) : undefined;
   }
 }

@@ -10,18 +10,18 @@ export function openMemberMenu(at: Place, chat: ChatRecord, memberId: string) {
     promote: {
       icon: 'shield',
       text: t('member.promote'),
-      run: () => changeGroup(chat, API.setGroupAdmin(chat.id, memberId, true)),
+      run: () => changeGroup(API.setGroupAdmin(chat.id, memberId, true)),
     },
     demote: {
       icon: 'shield-minus',
       text: t('member.demote'),
-      run: () => changeGroup(chat, API.setGroupAdmin(chat.id, memberId, false)),
+      run: () => changeGroup(API.setGroupAdmin(chat.id, memberId, false)),
     },
     remove: {
       icon: 'user-minus',
       text: t('member.remove'),
       danger: true,
-      run: () => changeGroup(chat, API.removeGroupMember(chat.id, memberId)),
+      run: () => changeGroup(API.removeGroupMember(chat.id, memberId)),
     },
   };
   openMenu(

@@ -95,6 +95,10 @@ test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork 
     await sign.waitFor();
     await binh.click('#callPeer');
     await sign.waitFor({ state: 'hidden' });
+    const lefts = await binh
+      .locator('#callPeer > :not(.icon)')
+      .evaluateAll(parts => parts.map(part => part.getBoundingClientRect().left));
+    assert.equal(lefts[1], lefts[0], 'the time stays below the name, with that sign and without');
     await an.click('#callScreen');
     await until(an, { videoMode: 'screen', maxBitrate: 8e6 });
     // As the system's own button does it.

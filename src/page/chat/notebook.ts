@@ -11,10 +11,10 @@ import { API, type ChatRecord, quietly } from '../state.ts';
 import { type Dialog, openDialog } from '../ui/dialogs.ts';
 import { fmtSince } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
-import { icon } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
 import { typed } from '../ui/typed.ts';
 import { drafts } from './composer/drafts.ts';
+import { line, panelRow } from './panel/rows.ts';
 import { pushSentMessages } from './sent.ts';
 import './notebook.css';
 
@@ -32,9 +32,7 @@ export async function notebookSection(chat: ChatRecord): Promise<Html | false> {
   const text = note.text.trim().split('\n', 1)[0]!.slice(0, PREVIEW) || t('note.noContent');
   return html`
     <h3 class="section-label">${t('note.sectionTitle')}</h3>
-    <button class="row panel-row" id="rpNoteRow">
-      ${icon('notebook-text', 18)}<span class="fact-text"><span class="ellipsis">${text}</span><small class="meta ellipsis">${hintOf(chat, note)}</small></span>
-    </button>`;
+    ${panelRow(html`id="rpNoteRow"`, 'notebook-text', line(text), hintOf(chat, note))}`;
 }
 
 function hintOf(chat: ChatRecord, note: NotebookView): string {

@@ -6,8 +6,8 @@ import { fmtFingerprint } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { iconButton } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
-import { factRow } from './fact.ts';
 import { noteFacts } from './note.ts';
+import { factRow } from './rows.ts';
 
 export function titleOf(chat: ChatRecord): string {
   if (chat.kind === 'note') return t('notes.infoTitle');

@@ -4,7 +4,7 @@ import type { ChatRecord } from '../../state.ts';
 import { fileNameHtml } from '../../ui/file-name.ts';
 import { fmtBytes, fmtDateTime, fmtMonth } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
-import { type IconName, icon, iconButton } from '../../ui/icons.ts';
+import { icon, iconButton } from '../../ui/icons.ts';
 import { mediaUrl } from '../../ui/media.ts';
 import { t } from '../../ui/texts.ts';
 import { previewUrl } from '../cards/file.ts';
@@ -19,6 +19,7 @@ import {
   tasksOf,
   type WithFile,
 } from './collections.ts';
+import { line, panelRow } from './rows.ts';
 
 export interface View {
   /** How many entries of a long list are shown. */
@@ -66,14 +67,6 @@ export function photosTab(chat: ChatRecord, view: View): Html {
 const toMessage = (id: string): Html => html`data-goto="${id}" title="${t('rp.fileJumpTitle')}"`;
 const toSheet = (id: string): Html => html`data-sheet="${id}" title="${t('rp.fileOpenTitle')}"`;
 
-const line = (text: string): Html => html`<span class="ellipsis" title="${text}">${text}</span>`;
-
-/** An icon, a line and a smaller one below it. */
-const row = (press: Html, sign: IconName, first: Html, facts: string): Html => html`
-  <button class="row panel-row" ${press}>
-    ${icon(sign, 18)}<span class="fact-text">${first}<small class="meta ellipsis">${facts}</small></span>
-  </button>`;
-
 export function filesTab(chat: ChatRecord, view: View): Html {
   const files = filesOf(chat);
   if (!files.length) return nothing(t('rp.filesEmpty'));
@@ -95,7 +88,7 @@ function fileRow(message: WithFile<'file'>): Html {
   const name = file.name || t('file.defaultName');
   const size = fmtBytes(file.size);
   const isSheet = isViewable(message);
-  return html`<div class="panel-pair">${row(isSheet ? toSheet(id) : toMessage(id), 'file', fileNameHtml(name), size)}${
+  return html`<div class="panel-pair">${panelRow(isSheet ? toSheet(id) : toMessage(id), 'file', fileNameHtml(name), size)}${
     isSheet && iconButton('message-square-text', t('rp.fileJumpTitle'), html`data-goto="${id}"`, { size: 18 })
   }${
     (out || file.fstate === 'done') &&
@@ -110,7 +103,7 @@ export function tasksTab(chat: ChatRecord): Html {
   const isOver = ({ task }: (typeof tasks)[number]) => task.status === 'done' || task.status === 'cancelled';
   tasks.sort((a, b) => Number(isOver(a)) - Number(isOver(b)) || b.message.ts - a.message.ts);
   return html`${tasks.map(({ message, task }) =>
-    row(
+    panelRow(
       toMessage(message.id),
       task.status === 'done' ? 'square-check-big' : 'square-check',
       line(task.title),
@@ -123,7 +116,7 @@ export function eventsTab(chat: ChatRecord): Html {
   const events = eventsOf(chat);
   if (!events.length) return nothing(t('rp.eventsEmpty'));
   return html`${events.map(({ id, event }) =>
-    row(
+    panelRow(
       toMessage(id),
       'calendar',
       line(event.title),
@@ -137,7 +130,10 @@ export function linksTab(chat: ChatRecord, view: View): Html {
   return links.length ? paged(links, view, linkRow) : nothing(t('rp.linksEmpty'));
 }
 
-const linkRow = ({ url }: SharedLink): Html => html`
-  <button class="row panel-row" data-url="${url}" title="${t('rp.openLinkTitle')}">
-    ${icon('link', 18)}<span class="fact-text"><span class="ellipsis">${URL.parse(url)?.host || url}</span><small class="meta ellipsis" title="${url}">${url}</small></span>
-  </button>`;
+const linkRow = ({ url }: SharedLink): Html =>
+  panelRow(
+    html`data-url="${url}" title="${t('rp.openLinkTitle')}"`,
+    'link',
+    html`<span class="ellipsis">${URL.parse(url)?.host || url}</span>`,
+    html`<span title="${url}">${url}</span>`,
+  );

@@ -5,7 +5,7 @@ import { fmtDateTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { type IconName, icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
-import { factRow, messageLine } from './fact.ts';
+import { factRow, messageLine } from './rows.ts';
 
 const contentOf = (chat: ChatRecord) => (chat.messages ?? []).filter(message => !message.deleted);
 const moment = (ts: number) => (ts ? fmtDateTime(ts, ' · ') : '—');

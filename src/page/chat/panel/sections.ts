@@ -4,7 +4,7 @@ import { API, type ChatRecord, quietly } from '../../state.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
-import { messageLine } from './fact.ts';
+import { messageLine } from './rows.ts';
 
 /** The switch for notices of this chat, where there are any. */
 export const notifySection = (chat: ChatRecord): Html | false =>

@@ -1,3 +1,4 @@
+/** What the lines of the panel look like. */
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { fmtShort, stampOf } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
@@ -13,3 +14,10 @@ export function messageLine(message: StoredMessage, sign: IconName): Html {
   const text = previewText(message);
   return html`<button class="row panel-line" data-goto="${message.id}">${icon(sign, 16)}<span class="ellipsis" title="${text}">${text}</span><time class="meta" title="${stampOf(message.ts)}">${fmtShort(message.ts)}</time></button>`;
 }
+
+/** An icon, a line and a smaller one below it; the attributes say where a press leads. */
+export const panelRow = (press: Html, sign: IconName, first: Html, facts: unknown): Html => html`
+  <button class="row panel-row" ${press}>
+    ${icon(sign, 18)}<span class="fact-text">${first}<small class="meta ellipsis">${facts}</small></span>
+  </button>`;
+export const line = (text: string): Html => html`<span class="ellipsis" title="${text}">${text}</span>`;

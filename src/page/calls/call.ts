@@ -26,9 +26,8 @@ export interface Call {
 
   /** Received candidates that wait for the description they belong to. */
   pendingIce: RTCIceCandidateInit[];
-  /** Own candidates that wait until the other side has the offer or answer. */
-  outQueue: RTCIceCandidateInit[];
-  signalingReady: boolean;
+  /** Own candidates that wait until the other side has the offer or answer; none has to afterwards. */
+  outQueue: RTCIceCandidateInit[] | null;
 
   /** Where two changes of a running call meet, the polite side lets go of its own and makes it again afterwards. */
   readonly polite: boolean;
@@ -61,7 +60,6 @@ export const makeCall = (base: Base, me: string): Call => ({
   offerSdp: '',
   pendingIce: [],
   outQueue: [],
-  signalingReady: false,
   polite: me > base.peerId,
   makingOffer: false,
   settingAnswer: false,

@@ -12,13 +12,14 @@ const send = ({ peerId, callId }: Call, candidate: RTCIceCandidateInit, signal: 
 
 /** A candidate that arrives before its offer would be lost, so own ones wait until that is delivered. */
 export function sendCandidate(call: Call, candidate: RTCIceCandidateInit, signal: SendSignal) {
-  if (call.signalingReady) send(call, candidate, signal);
-  else call.outQueue.push(candidate);
+  if (call.outQueue) call.outQueue.push(candidate);
+  else send(call, candidate, signal);
 }
 
 export function releaseCandidates(call: Call, signal: SendSignal) {
-  call.signalingReady = true;
-  for (const candidate of call.outQueue.splice(0)) send(call, candidate, signal);
+  const waiting = call.outQueue ?? [];
+  call.outQueue = null;
+  for (const candidate of waiting) send(call, candidate, signal);
 }
 
 /** One that doesn't fit costs nothing: the others still lead to a connection. */

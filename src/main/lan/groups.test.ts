@@ -207,6 +207,8 @@ test('who has left is out for whoever has not heard of it, and gets what they mi
   await until(() => an.store.getGroup(groupId)?.name === 'Thuế');
   assert.deepEqual(binh.store.getMessages(groupId), []);
 
+  // So long ago that no slow computer takes it for new.
+  for (const one of [an, binh, chi]) one.time = Date.now() + 600_000;
   an.chat.addMembers(groupId, [binh.id]);
   await until(() => binh.store.getMessages(groupId).length === 1);
   const { name, members, left } = binh.store.getGroup(groupId)!;

@@ -76,12 +76,17 @@ export const previewUrl = ({ file, id }: Message<'image'>): string => {
   return file.thumb.startsWith('data:image/') ? file.thumb : mediaUrl(id, 'thumb');
 };
 
-/** The room that each single picture takes, as soon as it has been seen once: where it is drawn again, nothing moves. */
-const rooms = new Map<string, Html>();
+/** The room that each single picture takes, as soon as it or its small preview has been seen: then nothing moves. */
+const rooms = new Map<string, string>();
 const MAX_HEIGHT = 420;
-export function keepRoom({ naturalWidth, naturalHeight }: HTMLImageElement, messageId: string) {
-  const width = Math.min(naturalWidth, (MAX_HEIGHT * naturalWidth) / naturalHeight);
-  rooms.set(messageId, html`style="width: ${width}px; aspect-ratio: ${naturalWidth} / ${naturalHeight}"`);
+export function keepRoom(picture: HTMLImageElement, messageId: string) {
+  const { naturalWidth, naturalHeight } = picture;
+  // Of a small preview only the proportions count.
+  const width = picture.closest('.photo-open') ? naturalWidth : picture.offsetWidth;
+  const highest = (MAX_HEIGHT * naturalWidth) / naturalHeight;
+  const room = `width: ${Math.min(width, highest)}px; aspect-ratio: ${naturalWidth} / ${naturalHeight}`;
+  rooms.set(messageId, room);
+  picture.style.cssText = room;
 }
 
 /** A colleague's picture that isn't here yet. */
@@ -89,11 +94,11 @@ export const isWaiting = ({ file, out }: Message<'image'>): boolean =>
   !out && !!file && file.fstate !== 'done';
 
 /** A picture in its frame, with what can be done about one that isn't here yet. */
-export function photoHtml(message: Message<'image'>, extra?: Html | false): Html {
+export function photoHtml(message: Message<'image'>, extra?: Html | false, room?: string): Html {
   const { file, id } = message;
   const url = pictureUrl(message);
   const picture = url
-    ? html`<img src="${url}" alt="${file?.name}" decoding="async" ${!message.albumId && rooms.get(id)}>`
+    ? html`<img src="${url}" alt="${file?.name}" decoding="async" ${room && html`style="${room}"`}>`
     : html`<span class="photo-empty">${icon('image')}</span>`;
   return html`<div class="photo">${
     file?.fstate === 'done' ? html`<button class="photo-open" data-msg="${id}">${picture}</button>` : picture
@@ -110,4 +115,4 @@ function waitingHtml(file: StoredFile): Html {
 }
 
 export const photoCardHtml = (message: Message<'image'>, meta: Html): Html =>
-  html`${photoHtml(message, !message.text && meta)}${captionHtml(message.text, meta)}`;
+  html`${photoHtml(message, !message.text && meta, rooms.get(message.id))}${captionHtml(message.text, meta)}`;

@@ -250,3 +250,49 @@ test('a found message stays in the middle while pictures arrive, and waits there
     page.$$eval('#messages, [data-id="m151"]', all => all.map(one => one.getBoundingClientRect().top));
   await eventually(async () => assert.ok(Math.abs((await tops()).reduce((a, b) => b - a)) < 2));
 });
+
+test('a photo has its room before it can be seen', { skip: withoutBrowser }, async t => {
+  const { page, tell } = await openScripted(t);
+  const size: Record<string, [number, number]> = { wide: [1600, 900], tall: [1200, 1500], own: [1600, 1200] };
+  let show = () => {};
+  const shown = new Promise<void>(resolve => {
+    show = resolve;
+  });
+  await page.route('**/media/**', async route => {
+    await shown;
+    const [width, height] = size[route.request().url().split('/').at(-1)!]!;
+    const body = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"/>`;
+    await route.fulfill({ contentType: 'image/svg+xml', body });
+  });
+  await page.evaluate(() => {
+    document.documentElement.dataset.media = '/media/';
+  });
+  await page.click('#chatList [data-chat="4"]');
+  const rooms = () =>
+    page.$$eval('.photos', all =>
+      all.map(one => [one.clientWidth, one.clientHeight].map(Math.round).join(' × ')),
+    );
+  for (const [id, [width, height]] of Object.entries(size)) {
+    const thumb = await page.evaluate(
+      ([width, height]) =>
+        Object.assign(document.createElement('canvas'), { width, height }).toDataURL('image/jpeg'),
+      [320, (320 * height) / width],
+    );
+    const out = id === 'own';
+    const file = { fileId: id, name: `${id}.jpg`, size: 9, mime: '', received: 0, thumb } as const;
+    const message = { id, peerId: '4', out, ts: Date.now(), kind: 'image', text: '', state: 'read' } as const;
+    await tell('onMessageNew', { ...message, file: { ...file, fstate: out ? 'done' : 'offered' } });
+    if (out) continue;
+    await page.locator(`[data-id="${id}"] img[style]`).waitFor();
+    await tell('onFileUpdate', { peerId: '4', id, file: { ...file, fstate: 'done' } });
+    await page.locator(`[data-id="${id}"] .photo-open`).waitFor();
+  }
+  await page.locator('[data-id="own"]').waitFor();
+  const before = await rooms();
+  show();
+  await page.waitForFunction(() =>
+    [...document.querySelectorAll<HTMLImageElement>('.photos img')].every(one => one.naturalWidth > 320),
+  );
+  await frame(page);
+  assert.deepEqual(await rooms(), before);
+});

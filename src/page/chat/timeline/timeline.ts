@@ -70,7 +70,8 @@ function showPreview({ target: picture }: Event) {
 }
 
 function pictureLoaded({ target: picture }: Event) {
-  const id = (picture as Element).closest<HTMLElement>('.photo-open')?.dataset.msg;
+  const photo = (picture as Element).closest('.bubble > .photo');
+  const id = photo?.closest<HTMLElement>('.msg-row')?.dataset.id;
   if (id && picture instanceof HTMLImageElement) keepRoom(picture, id);
 }
 

@@ -72,7 +72,7 @@ const itemRow = (
     ${icon(sign)}
     <span class="row-text">
       <span class="ellipsis" title="${title}">${title}</span>
-      <span class="meta ellipsis">${time && html`<b>${fmtDateTime(time)}</b> · `}${about}</span>
+      <span class="meta ellipsis" title="${about}">${time && html`<b>${fmtDateTime(time)}</b> · `}${about}</span>
     </span>
   </button>`;
 

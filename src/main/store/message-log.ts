@@ -1,7 +1,8 @@
 import { keptAt } from '../../shared/maps.ts';
 import type { MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
 import type { JsonReader } from '../disk/json-reader.ts';
-import { BLOCK_BYTES, ChatLog, type Entry } from './chat-log.ts';
+import { BLOCK_BYTES, ChatLog } from './chat-log.ts';
+import { EntryIndex } from './entry-index.ts';
 import type { Section } from './sections.ts';
 import { TaskIndex } from './task-index.ts';
 
@@ -10,7 +11,7 @@ const COMMA = Buffer.from(',');
 /** Every message of every chat: the chats in the order of their first message, and each message by its id. */
 export class MessageLog implements Section {
   readonly chats = new Map<string, ChatLog>();
-  readonly #byId = new Map<string, Entry>();
+  readonly #byId = new EntryIndex();
   /** There once a task was asked for. */
   #tasks: TaskIndex | undefined;
 
@@ -18,8 +19,7 @@ export class MessageLog implements Section {
   read(file: JsonReader): void {
     for (const chatId of file.members()) {
       const chat = this.#open(chatId);
-      for (const run of file.runs(BLOCK_BYTES))
-        for (const entry of chat.load(run)) this.#byId.set(entry.message.id, entry);
+      for (const run of file.runs(BLOCK_BYTES)) for (const entry of chat.load(run)) this.#byId.set(entry);
     }
   }
 
@@ -56,7 +56,7 @@ export class MessageLog implements Section {
   }
 
   add(message: StoredMessage): void {
-    this.#byId.set(message.id, this.#open(message.peerId).add(message));
+    this.#byId.set(this.#open(message.peerId).add(message));
     this.#tasks?.add(message);
   }
 

@@ -19,6 +19,17 @@ export const before = (element: Element): Place => ({
   offset: [...element.parentNode!.childNodes].indexOf(element),
 });
 
+/**
+ * Lines that are further apart than usual have that distance below them, and at the end of a page it may hang out. The browser
+ * has half of it above.
+ */
+function distanceBelow(block: Element): number {
+  if (!(block instanceof HTMLParagraphElement)) return 0;
+  const look = getComputedStyle(block);
+  const [times, line] = ['--below', '--line'].map(name => Number(look.getPropertyValue(name)));
+  return Math.max(0, times! * line! * Number.parseFloat(look.fontSize));
+}
+
 /** Where the rest begins, with its first line's top. */
 export interface Break {
   cut: Cut;
@@ -31,7 +42,10 @@ export interface Break {
  */
 export function findBreak(container: Element, from: number, limit: number, mustMove = true): Break | null {
   const blocks = container.children;
-  const over = firstWhere(blocks.length, i => boxOf(blocks[i]!).bottom > limit + 0.5);
+  const over = firstWhere(
+    blocks.length,
+    i => boxOf(blocks[i]!).bottom - distanceBelow(blocks[i]!) > limit + 0.5,
+  );
   const block = blocks[over];
   if (!block) return null;
   const inside =
@@ -114,10 +128,12 @@ function breakParagraph(paragraph: HTMLElement, from: number, limit: number): Br
   );
   while (walker.nextNode()) if ((walker.currentNode as Text).length) texts.push(walker.currentNode as Text);
   const range = document.createRange();
+  const above = distanceBelow(paragraph) / 2;
   const letter = (text: Text, offset: number) => {
     range.setStart(text, offset);
     range.setEnd(text, offset + 1);
-    return boxOf(range as unknown as Element);
+    const { top, bottom, height } = range.getBoundingClientRect();
+    return { top: top - above, bottom: bottom - above, height };
   };
   /** The beginning of the first line that reaches below. */
   const lineBelow = (line: number) => {

@@ -614,6 +614,23 @@ test('no line of a paragraph stands alone on its page, however far lines are apa
   }
 });
 
+test('what is free below the last line of a page may reach into its margin', options, async t => {
+  const spacing = (rule: string) =>
+    `<w:spacing w:line="${rule === 'auto' ? 480 : 460}" w:lineRule="${rule}"/>`;
+  const { page } = await openViewer(t);
+  /** On the first page; each line has some 30.67 pixels, and 20 of them lack 10. */
+  const lines = async (rule: string, text: string, count: number) => {
+    const sheet = `<w:sectPr><w:pgSz w:w="12000" w:h="${3000 + 603 * 15}"/><w:pgMar w:top="1500" w:bottom="1500"/></w:sectPr>`;
+    await show(page, await docx(p(text, spacing(rule)).repeat(count) + sheet));
+    const sheets = page.frameLocator('.dxr-sheets iframe').locator('section');
+    assert.equal((await sheets.first().boundingBox())!.height, 803);
+    return (await sheets.first().textContent())!.length;
+  };
+  assert.equal(await lines('auto', 'a', 40), 20);
+  assert.equal(await lines('auto', Array(40).fill('a').join('</w:t><w:br/><w:t>'), 1), 20);
+  assert.equal(await lines('exact', 'a', 40), 19);
+});
+
 test('the headings of a long list stand on each of its pages, within their room', options, async t => {
   const row = (text: string, trPr = '') =>
     `<w:tr><w:trPr>${trPr}<w:trHeight w:val="600"/></w:trPr><w:tc>${p(text)}</w:tc></w:tr>`;

@@ -178,7 +178,11 @@ const mendLengths = (css: string) =>
   css
     .replace(/(padding-(?:left|right):\s*)([\d.]+pt)/g, `$1calc($2 - ${CELL_LINE})`)
     .replace(
-      /line-height:\s*(?:([\d.]+)(?=\s*(?:;|$))|calc\(100% \+ ([\d.]+pt)\))/g,
-      (_, times?: string, least?: string) =>
-        times ? `line-height:calc(${times} * var(--line))` : `line-height:max(1em * var(--line), ${least})`,
+      /line-height:\s*(?:([\d.]+)(pt)?(?=\s*(?:;|$))|calc\(100% \+ ([\d.]+pt)\))/g,
+      (found, length?: string, unit?: string, least?: string) => {
+        if (least) return `line-height:max(1em * var(--line), ${least});--below:0`;
+        return unit
+          ? `${found};--below:0`
+          : `line-height:calc(${length} * var(--line));--below:${Number(length) - 1}`;
+      },
     );

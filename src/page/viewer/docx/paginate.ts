@@ -75,6 +75,8 @@ function isBlank(from: Cut, to: Cut) {
   return !range.toString().trim() && !range.cloneContents().querySelector('img, svg, table, math, hr');
 }
 
+/** So much of what is kept free below the last line may reach into the margin. */
+const MAY_HANG = 24;
 /** Above the notes of a page stands a line. */
 const NOTES_GAP = 17;
 /** A piece of the text has some dozens. Who makes the paper as small as a letter gets a million, and the window stops. */
@@ -381,7 +383,8 @@ export class Paginator {
       field.textContent = formatNumber(number, props.pageNumber?.format);
     for (const field of element.querySelectorAll(`.${CLASS.pages}`)) field.textContent = MARK.total;
     const { width, height: usual } = sizeOf(props);
-    const height = Math.ceil(Math.max(usual, usual - margins.room + page.used));
+    const over = page.used - margins.room;
+    const height = Math.ceil(over > MAY_HANG ? usual + over : usual);
     element.style.height = `${height}px`;
     return { element, width, height };
   }

@@ -260,13 +260,14 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
       debug('skipped %s of %s at %s', type, deviceId, source.address);
       return;
     }
-    if (known && !this.#isSeenAt(peer)) {
+    const isNews = !known?.online || VISIBLE.some(field => peer[field] !== known[field]);
+    if (known && isNews && !this.#isSeenAt(peer)) {
       if (known.online) known.lastSeen = peer.lastSeen;
       void this.#ask(peer, () => this.onMessage(datagram, source));
       return;
     }
     this.peers.set(deviceId, peer);
-    if (!known?.online || VISIBLE.some(field => peer[field] !== known[field])) this.emit('peer', { ...peer });
+    if (isNews) this.emit('peer', { ...peer });
     // Both know each other now, without waiting for the next announcement.
     if (type === 'HELLO') this.sendHello('HELLO_ACK', source.address, source.port);
   }

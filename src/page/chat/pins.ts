@@ -4,8 +4,9 @@ import { html } from '../ui/html.ts';
 import { icon, iconButton } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
+import { passFocusOn } from '../ui/rows.ts';
 import { t } from '../ui/texts.ts';
-import { focusComposer } from './composer/writing.ts';
+import { field } from './composer/writing.ts';
 import { previewText } from './preview.ts';
 import { pushSentMessages } from './sent.ts';
 import { findMessage } from './timeline/jump.ts';
@@ -25,9 +26,8 @@ export async function updatePinBar(chat: ChatRecord | undefined) {
   const pins = chat ? await quietly(API.getPins(chat.id)) : [];
   if (chat !== activeChat()) return;
   const newest = pins?.at(-1);
-  const hadFocus = bar().contains(document.activeElement);
-  bar().hidden = !newest;
-  if (!newest) return hadFocus ? focusComposer() : undefined;
+  passFocusOn('#pinBar', () => (bar().hidden = !newest), field);
+  if (!newest) return;
   const text = previewText(newest);
   render(
     bar(),

@@ -113,8 +113,11 @@ test('what is being written outlives the message it was for, and a reload', { sk
   await page.locator('#replyBar').waitFor({ state: 'detached' });
 
   const message = page.locator('#messages .msg-row:not(:has(.recalled), .service)').last();
+  const refId = (await message.getAttribute('data-id'))!;
   await choose(message, 'Pin');
+  await tell('onPinned', { chatId: DAT!, refId, on: true });
   await page.click('#pinBar [data-unpin]');
+  await tell('onPinned', { chatId: DAT!, refId, on: false });
   await page.locator('#msgInput:focus').waitFor();
 
   // The focus goes to the next message, and what is typed there is written.

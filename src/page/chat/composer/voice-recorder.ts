@@ -6,11 +6,12 @@ import { html } from '../../ui/html.ts';
 import { iconButton } from '../../ui/icons.ts';
 import { stopStream } from '../../ui/media.ts';
 import { render } from '../../ui/render.ts';
+import { passFocusOn } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
 import { stopVoicePlayback } from '../files/voice-player.ts';
 import { isChatSeen } from '../reading.ts';
 import { showSent } from '../sent.ts';
-import { canRecordVoice, composerText, focusComposer } from './writing.ts';
+import { canRecordVoice, composerText, field } from './writing.ts';
 
 interface Recording {
   recorder: MediaRecorder;
@@ -72,7 +73,7 @@ export function stopVoiceRecording(cancel: boolean) {
   if (!recording) return;
   const { recorder, send } = recording;
   recording = null;
-  hideRecordingBar();
+  passFocusOn('#voiceRec', () => (recordingBar().hidden = true), field);
   if (!cancel) void send();
   if (recorder.state === 'recording') recorder.stop();
 }
@@ -102,10 +103,4 @@ function drawRecordingBar(seconds: number, isRecording: boolean) {
       ${iconButton('send-horizontal', send, html`id="voiceSendBtn"`, { look: 'solid' })}
     `,
   );
-}
-
-function hideRecordingBar() {
-  const hadFocus = recordingBar().contains(document.activeElement);
-  recordingBar().hidden = true;
-  if (hadFocus) focusComposer();
 }

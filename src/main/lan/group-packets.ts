@@ -21,7 +21,7 @@ import {
   type ReceivedGroup,
   readGroup,
 } from './group-records.ts';
-import { createGroupRights } from './group-rights.ts';
+import type { GroupRights } from './group-rights.ts';
 import type { Messages } from './messages.ts';
 import type { Newsroom } from './news.ts';
 import type { Answer, Channel, Receiver } from './packets.ts';
@@ -37,13 +37,12 @@ const MAX_FAREWELLS = 1_000;
 export function receiveGroups(
   channel: Channel,
   { take, acknowledge, asNews }: Messages,
-  book: GroupBook,
+  { others, save, refuse, invite, publish }: GroupBook,
   { flushToPresent }: GroupDelivery,
-  news: Pick<Newsroom, 'note' | 'say'>,
+  { vouches, mayChange, askNewAdmins }: GroupRights,
+  { say }: Pick<Newsroom, 'say'>,
 ) {
   const { store, events, getSelf, getPeer, now, pack } = channel;
-  const { others, save, refuse, invite, publish } = book;
-  const { vouches, mayChange, askNewAdmins } = createGroupRights(channel, book, news);
 
   /** Who was removed while away would go on writing, and never see an answer. */
   function setRight(group: GroupInfo, from: string, answer: Answer): void {
@@ -104,7 +103,7 @@ export function receiveGroups(
       // Otherwise new members see questions without answers, and polls without votes, until everyone has written again.
       const added = others(saved).filter(member => !lists(held, member));
       void flushToPresent(saved.groupId, added);
-      news.say(added);
+      say(added);
       if (!isKnown || !isNamedAdmin(saved, ownId)) return;
       // Two have changed it without hearing of each other, and nobody has the whole of it yet.
       const isPartOfIt = isAhead(held, received) && isAhead(received, held);
@@ -152,7 +151,9 @@ export function receiveGroups(
       const group = typeof groupId === 'string' && store.getGroup(groupId);
       // The record of whoever is out stays: else they would tell others that nobody looks after the group any more.
       if (!group || group.left || !lists(group, from)) {
-        if (isId(groupId) && isTime(ts)) keep(farewells, farewellOf(groupId, from), ts, MAX_FAREWELLS);
+        // A version before doesn't say it, nor can anybody let its user in again.
+        const last = isTime(ts) ? ts : now();
+        if (isId(groupId)) keep(farewells, farewellOf(groupId, from), last, MAX_FAREWELLS);
         return;
       }
       // Somebody has let them in again before this farewell came, or was repeated.

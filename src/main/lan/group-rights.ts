@@ -1,3 +1,4 @@
+import { keptAt } from '../../shared/maps.ts';
 import { type GroupInfo, isAbandoned, isGroupAdmin } from '../../shared/people.ts';
 import type { GroupBook } from './group-book.ts';
 import { cameBy, hasComeAfter, hasTimes, isPutOut, lists, type ReceivedGroup } from './group-records.ts';
@@ -10,9 +11,8 @@ export function createGroupRights(
   { others, sharedWith }: Pick<GroupBook, 'others' | 'sharedWith'>,
   { note, say }: Pick<Newsroom, 'note' | 'say'>,
 ) {
-  /** Whose record of a group wasn't taken: they are asked for it once they have a say there. */
-  const refused = new Set<string>();
-  const keyOf = (groupId: string, member: string) => `${groupId} ${member}`;
+  /** By group, whose record wasn't taken: they are asked for it once they have a say there. */
+  const refused = new Map<string, Set<string>>();
   const ask = ({ groupId }: GroupInfo, members: string[]) =>
     post(members, pack('GROUP_INFO_REQ', { groupId }));
 
@@ -55,8 +55,9 @@ export function createGroupRights(
   function refuse(held: GroupInfo, received: ReceivedGroup, from: string): void {
     const { groupId } = held;
     const ownId = getSelf().deviceId;
-    const isFirst = !refused.has(keyOf(groupId, from));
-    refused.add(keyOf(groupId, from));
+    const authors = keptAt(refused, groupId, () => new Set());
+    const isFirst = !authors.has(from);
+    authors.add(from);
     if (!isGroupAdmin(received, from)) return;
     // Whoever has a say, or had one until they went, may know who has it now.
     if (isFirst) ask(held, adminsOf(held));
@@ -80,6 +81,12 @@ export function createGroupRights(
       return false;
     },
 
+    /** To be called when a peer is back: it may know why somebody else looks after a group now. */
+    askAbout(peerId: string): void {
+      for (const group of store.getGroups())
+        if (refused.get(group.groupId)?.size && isGroupAdmin(group, peerId)) ask(group, [peerId]);
+    },
+
     /**
      * What a new administrator has changed was refused so far, also if they have left since. And of a group that this
      * device first hears of, they know more than somebody who may have been away.
@@ -89,10 +96,11 @@ export function createGroupRights(
       // Where nobody looks after the group any more, everyone would ask everyone.
       const isNew = (id: string) => !isAbandoned(group) && !(before && isGroupAdmin(before, id));
       const admins = adminsOf(group).filter(
-        id => id !== from && (refused.has(keyOf(groupId, id)) || isNew(id)),
+        id => id !== from && (refused.get(groupId)?.has(id) || isNew(id)),
       );
-      for (const id of admins) refused.delete(keyOf(groupId, id));
+      for (const id of admins) refused.get(groupId)?.delete(id);
       ask(group, admins);
     },
   };
 }
+export type GroupRights = ReturnType<typeof createGroupRights>;

@@ -672,6 +672,9 @@ test('whoever looked after a group is asked who does so now, also if they are ou
   await peer.say({ type: 'GROUP_INVITE', group: later });
   await chi.next('GROUP_INFO_REQ');
   assert.equal(an.store.getGroup('g1')?.name, 'Kế toán');
+  chi.announce({ online: false });
+  chi.announce();
+  await chi.next('GROUP_INFO_REQ');
   await chi.say({ type: 'GROUP_INVITE', group: { ...later, members: [self, others[1]] } });
   await peer.next('GROUP_INFO_REQ');
   await peer.say({ type: 'GROUP_INVITE', group: { ...later, members: others } });

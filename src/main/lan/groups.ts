@@ -6,6 +6,7 @@ import { createGroupBook } from './group-book.ts';
 import { createGroupChanges } from './group-changes.ts';
 import { createGroupDelivery } from './group-delivery.ts';
 import { receiveGroups } from './group-packets.ts';
+import { createGroupRights } from './group-rights.ts';
 import type { Messages } from './messages.ts';
 import type { Newsroom } from './news.ts';
 import type { Channel } from './packets.ts';
@@ -13,11 +14,16 @@ import type { Channel } from './packets.ts';
 export function createGroups(channel: Channel, messages: Messages, news: Newsroom) {
   const book = createGroupBook(channel, news);
   const delivery = createGroupDelivery(channel, book);
+  const rights = createGroupRights(channel, book, news);
   return {
     ...createGroupChanges(channel, messages, book, delivery, news),
-    receivers: receiveGroups(channel, messages, book, delivery, news),
+    receivers: receiveGroups(channel, messages, book, delivery, rights, news),
     sharedWith: book.sharedWith,
-    inviteAgain: delivery.inviteAgain,
+    /** To be called when a peer is back. */
+    inviteAgain(peerId: string): void {
+      delivery.inviteAgain(peerId);
+      rights.askAbout(peerId);
+    },
     flushGroupsTo: delivery.flushGroupsTo,
     memberChanged: book.memberChanged,
   };

@@ -78,11 +78,13 @@ export const previewUrl = ({ file, id }: Message<'image'>): string => {
 
 /** The room that each single picture takes, as soon as it or its small preview has been seen: then nothing moves. */
 const rooms = new Map<string, string>();
+/** Of a picture, as in its styles. */
 const MAX_HEIGHT = 420;
+const MOST_NEED = 338;
 export function keepRoom(picture: HTMLImageElement, messageId: string) {
   const { naturalWidth, naturalHeight } = picture;
   // Of a small preview only the proportions count.
-  const width = picture.closest('.photo-open') ? naturalWidth : picture.offsetWidth;
+  const width = picture.closest('.photo-open') ? naturalWidth : MOST_NEED;
   const highest = (MAX_HEIGHT * naturalWidth) / naturalHeight;
   const room = `width: ${Math.min(width, highest)}px; aspect-ratio: ${naturalWidth} / ${naturalHeight}`;
   rooms.set(messageId, room);

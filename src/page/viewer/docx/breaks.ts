@@ -144,7 +144,12 @@ function breakParagraph(paragraph: HTMLElement, from: number, limit: number): Br
     const { top, height } = letter(text, offset);
     return { node: text, offset, top, height };
   };
-  let found = lineBelow(limit);
+  const last = texts.at(-1);
+  if (!last) return null;
+  // It doesn't fit as a whole, though the letters of its last line may.
+  const end = letter(last, last.length - 1);
+  const isEnd = box.bottom - end.bottom < end.height * 2;
+  let found = lineBelow(isEnd ? Math.min(limit, end.bottom - 1) : limit);
   if (!found) return null;
   const { lineHeight, textAlign } = getComputedStyle(paragraph);
   const line = Math.max(found.height, Number.parseFloat(lineHeight) || 0);

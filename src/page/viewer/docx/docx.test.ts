@@ -616,7 +616,7 @@ test('no line of a paragraph stands alone on its page, however far lines are apa
 
 test('what is free below the last line of a page may reach into its margin', options, async t => {
   const spacing = (rule: string) =>
-    `<w:spacing w:line="${rule === 'auto' ? 480 : 460}" w:lineRule="${rule}"/>`;
+    `<w:spacing w:line="${rule === 'auto' ? 480 : 456}" w:lineRule="${rule}"/>`;
   const { page } = await openViewer(t);
   /** On the first page; each line has some 30.67 pixels, and 20 of them lack 10. */
   const lines = async (rule: string, text: string, count: number) => {
@@ -627,8 +627,10 @@ test('what is free below the last line of a page may reach into its margin', opt
     return (await sheets.first().textContent())!.length;
   };
   assert.equal(await lines('auto', 'a', 40), 20);
-  assert.equal(await lines('auto', Array(40).fill('a').join('</w:t><w:br/><w:t>'), 1), 20);
+  const inOne = (count: number) => Array(count).fill('a').join('</w:t><w:br/><w:t>');
+  assert.equal(await lines('auto', inOne(40), 1), 20);
   assert.equal(await lines('exact', 'a', 40), 19);
+  assert.equal(await lines('exact', inOne(20), 1), 18, 'the last line goes on with the one before');
 });
 
 test('the headings of a long list stand on each of its pages, within their room', options, async t => {

@@ -32,12 +32,19 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
     if (!(await mayLoseFormatting(view, file.path)) || !isCurrent()) return false;
 
     failureNotice?.remove();
-    const taken = frame.say(t('fm.edit.saving'));
     try {
       return await (view.createNew ? writeNew : write)(view, isCurrent);
     } catch (failure) {
       if (isCurrent()) tellFailure(failure);
       return false;
+    }
+  }
+
+  /** Nothing is saved while a question waits for its answer. */
+  async function saying<T>(work: () => Promise<T>): Promise<T> {
+    const taken = frame.say(t('fm.edit.saving'));
+    try {
+      return await work();
     } finally {
       taken();
     }
@@ -68,10 +75,14 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
     let expected: number | null = frame.mtimeMs;
     while (isCurrent()) {
       view.settle?.(); // somebody may have typed on while a question was open
-      const payload = await view.payload!();
-      const result = await (typeof payload === 'string'
-        ? options.api.writeText?.(path, payload, expected)
-        : options.api.writeBinary?.(path, payload, expected));
+      const [payload, result] = await saying(async () => {
+        const payload = await view.payload!();
+        const written =
+          typeof payload === 'string'
+            ? options.api.writeText?.(path, payload, expected)
+            : options.api.writeBinary?.(path, payload, expected);
+        return [payload, await written];
+      });
       if (!isCurrent()) return false;
       if (result?.ok) {
         frame.mtimeMs = result.mtimeMs;
@@ -113,7 +124,7 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
   }
 
   async function writeNew(view: FormatHandle, isCurrent: () => boolean): Promise<boolean> {
-    const result = await view.createNew!();
+    const result = await saying(() => view.createNew!());
     if (!isCurrent()) return false;
     if (!result.ok) {
       tellFailure(result);

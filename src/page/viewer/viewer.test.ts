@@ -49,6 +49,7 @@ test('edits are written, and never over what others wrote without asking', skip,
   // It takes no key from who types on.
   await text.press('Control+s');
   await question.waitFor();
+  assert.equal(await page.locator('.fv-status').textContent(), 'Unsaved');
   await page.keyboard.type(' hai cốc');
   await page.keyboard.press('Enter');
   assert.equal(await text.inputValue(), 'đã sửa thêm hai cốc\n');

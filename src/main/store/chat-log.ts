@@ -154,7 +154,8 @@ export class ChatLog {
       if (sameKind) enter(sameKind);
       else this.#byKind.set(message.kind, [entry]);
     }
-    this.#mark(entry);
+    // There is no mark to take away, which would take a third of a second for a million of them.
+    for (const [mark, applies] of EACH_MARK) if (applies(message)) this.#marked[mark].add(entry);
     if (isReceived(message)) {
       const author = message.from ?? this.id;
       if (message.ts >= (this.#newest.get(author)?.ts ?? 0)) this.#newest.set(author, message);

@@ -117,16 +117,12 @@ function breakParagraph(paragraph: HTMLElement, from: number, limit: number): Br
   const box = boxOf(paragraph);
   if (box.top >= limit) return null;
   const texts: Text[] = [];
-  // What is written in a drawing isn't parted.
-  const isDrawn = (node: Node) => node instanceof HTMLElement && node.style.position;
-  const walker = document.createTreeWalker(paragraph, NodeFilter.SHOW_ALL, node =>
-    isDrawn(node)
-      ? NodeFilter.FILTER_REJECT
-      : node instanceof Text
-        ? NodeFilter.FILTER_ACCEPT
-        : NodeFilter.FILTER_SKIP,
-  );
-  while (walker.nextNode()) if ((walker.currentNode as Text).length) texts.push(walker.currentNode as Text);
+  const walker = document.createTreeWalker(paragraph, NodeFilter.SHOW_TEXT);
+  while (walker.nextNode()) {
+    const text = walker.currentNode as Text;
+    // What is written in a drawing isn't parted.
+    if (text.length && !text.parentElement!.closest('[style*="position:"]')) texts.push(text);
+  }
   const range = document.createRange();
   const above = distanceBelow(paragraph) / 2;
   const letter = (text: Text, offset: number) => {
@@ -136,11 +132,11 @@ function breakParagraph(paragraph: HTMLElement, from: number, limit: number): Br
     return { top: top - above, bottom: bottom - above, height };
   };
   /** The beginning of the first line that reaches below. */
-  const lineBelow = (line: number) => {
-    const text =
-      texts[firstWhere(texts.length, i => letter(texts[i]!, texts[i]!.length - 1).bottom > line + 0.5)];
+  const lineBelow = (edge: number) => {
+    const isBelow = (text: Text, offset: number) => letter(text, offset).bottom > edge + 0.5;
+    const text = texts[firstWhere(texts.length, i => isBelow(texts[i]!, texts[i]!.length - 1))];
     if (!text) return null;
-    const offset = firstWhere(text.length - 1, i => letter(text, i).bottom > line + 0.5);
+    const offset = firstWhere(text.length - 1, i => isBelow(text, i));
     const { top, height } = letter(text, offset);
     return { node: text, offset, top, height };
   };

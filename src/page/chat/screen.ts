@@ -6,14 +6,21 @@ import { html } from '../ui/html.ts';
 import { openMenu } from '../ui/menu.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
+import { setUpFileDrop } from './composer/attachments.ts';
+import { setUpComposer } from './composer/composer.ts';
 import { openGroupModal } from './groups/members.ts';
 import { setUpChatHeader } from './header.ts';
 import { connectByIp } from './list/connect-by-ip.ts';
 import { setUpEmptyChat } from './list/empty-chat.ts';
 import { searchChats, setUpChatList } from './list/list.ts';
-import { updateGlobalSearch } from './list/search.ts';
+import { setUpSearch, updateGlobalSearch } from './list/search.ts';
+import { setUpMessageMenu } from './menus/message.ts';
+import { setUpNotebook } from './notebook.ts';
 import { seeChat } from './open.ts';
+import { setUpRightPanel } from './panel/panel.ts';
 import { setUpPinBar } from './pins.ts';
+import { setUpCardActions } from './timeline/actions.ts';
+import { setUpMsgSearch } from './timeline/search-in-chat.ts';
 import { setUpTimeline } from './timeline/timeline.ts';
 import './screen.css';
 
@@ -46,6 +53,14 @@ export function setUpChatScreen() {
   setUpPinBar();
   setUpTimeline();
   setUpEmptyChat();
+  setUpComposer();
+  setUpFileDrop();
+  setUpCardActions();
+  setUpMessageMenu();
+  setUpSearch();
+  setUpMsgSearch();
+  setUpRightPanel();
+  setUpNotebook();
   windowChanged.on(seeChat);
   // Something lay over the messages.
   new MutationObserver(seeChat).observe(document.getElementById('app')!, { attributeFilter: ['inert'] });

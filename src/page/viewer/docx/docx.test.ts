@@ -686,11 +686,14 @@ const textBox = (positions: string, layer: number, text: string, wrap = 'Square'
    <a:graphic xmlns:a="urn:a"><a:graphicData><wps:wsp xmlns:wps="urn:s"><wps:spPr><a:solidFill><a:srgbClr val="FFFFFF"/></a:solidFill></wps:spPr>
    <wps:txbx><w:txbxContent>${p(text)}</w:txbxContent></wps:txbx></wps:wsp></a:graphicData></a:graphic></wp:anchor></w:drawing></w:r>`;
 
-test('what stands beside a text stays on its page', options, async t => {
-  const box = textBox('<wp:positionV relativeFrom="paragraph"/>', 1, 'ảnh');
+test('what stands beside a text stays at its side and on its page', options, async t => {
+  const positions = '<wp:positionH relativeFrom="rightMargin"/><wp:positionV relativeFrom="paragraph"/>';
+  const box = textBox(positions, 1, 'ảnh');
   const page = await openFile(t, await docx(`${p('dòng').repeat(50)}<w:p>${box}</w:p>${p('sau')}`));
   const sheets = page.frameLocator('.dxr-sheets iframe').locator('section');
   assert.deepEqual(await sheets.allTextContents(), ['dòng'.repeat(50), 'ảnhsau']);
+  const [photo, text] = await Promise.all(['ảnh', 'sau'].map(word => sheets.getByText(word).boundingBox()));
+  assert.ok(photo!.x > text!.x + 100, 'at the right');
   // Nor do its words leave a box, however high it is.
   await show(page, await docx(`<w:p>${box.replaceAll('2857500', '9600000')}</w:p>${p('sau')}`));
   assert.deepEqual(await sheets.allTextContents(), ['ảnh', 'sau']);

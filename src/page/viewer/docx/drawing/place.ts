@@ -43,8 +43,7 @@ export function makeRoom(all: readonly [HTMLElement, Placement][]) {
       const atEnd = down > HALF_LINE;
       return { paragraph, atEnd, room: Math.max(0, atEnd ? down + height - own : down + height) };
     }
-    const left = x.align ? (x.align === 'right' ? column.width - width : 0) : (x.offset ?? 0);
-    return besideText(left, down, width, column.width);
+    return besideText(leftOf(x, width, drawing) - column.left, down, width, column.width);
   });
   /** Several drawings side by side need the room of the tallest. */
   const rooms = new Map<Element, { room: number; atEnd: boolean }>();
@@ -64,6 +63,42 @@ export function makeRoom(all: readonly [HTMLElement, Placement][]) {
     if (atEnd) paragraph.append(spacer);
     else paragraph.prepend(spacer);
   }
+}
+
+/** Where a drawing of this size begins; its position counts from one of the `areas`. */
+function placeIn(
+  { from, align, offset = 0 }: Position,
+  size: number,
+  areas: Record<string, [from: number, to: number]>,
+  usual: string,
+): number {
+  const [start, end] = areas[from] ?? areas[usual]!;
+  if (align === 'center') return (start + end - size) / 2;
+  if (align === 'right' || align === 'bottom' || align === 'outside') return end - size;
+  return align ? start : start + offset;
+}
+
+function leftOf(x: Position, width: number, drawing: HTMLElement): number {
+  const page = drawing.closest('section')!;
+  const { left, right } = page.getBoundingClientRect();
+  const { paddingLeft, paddingRight } = getComputedStyle(page);
+  const text: [number, number] = [
+    left + Number.parseFloat(paddingLeft),
+    right - Number.parseFloat(paddingRight),
+  ];
+  const { column } = surroundings(drawing);
+  return placeIn(
+    x,
+    width,
+    {
+      page: [left, right],
+      margin: text,
+      column: [column.left, column.right],
+      leftMargin: [left, text[0]],
+      rightMargin: [text[1], right],
+    },
+    'column',
+  );
 }
 
 /** How far down the page its text reaches. */
@@ -93,27 +128,14 @@ export function placeOnPages(drawings: readonly [HTMLElement, Placement][]) {
     const sheet = page.getBoundingClientRect();
     const look = getComputedStyle(page);
     const margin = (side: string) => Number.parseFloat(look.getPropertyValue(`padding-${side}`));
-    const { paragraph, column } = surroundings(drawing);
+    const { paragraph } = surroundings(drawing);
     const { width, height } = drawing.getBoundingClientRect();
-    const place = (
-      { from, align, offset = 0 }: Position,
-      size: number,
-      areas: Record<string, [from: number, to: number]>,
-      usual: string,
-    ) => {
-      const [start, end] = areas[from] ?? areas[usual]!;
-      if (align === 'center') return (start + end - size) / 2;
-      if (align === 'right' || align === 'bottom' || align === 'outside') return end - size;
-      return align ? start : start + offset;
-    };
-    const textLeft: [number, number] = [margin('left'), sheet.width - margin('right')];
     const textTop: [number, number] = [margin('top'), sheet.height - margin('bottom')];
-    const columnAt: [number, number] = [column.left - sheet.left, column.right - sheet.left];
     const lines = paragraph.getBoundingClientRect();
     // A frame with a place of its own is what its drawings are placed in.
     const around = (drawing.offsetParent ?? page).getBoundingClientRect();
     const paragraphAt: [number, number] = [lines.top - sheet.top, lines.bottom - sheet.top];
-    const down = place(
+    const down = placeIn(
       y,
       height,
       {
@@ -131,22 +153,7 @@ export function placeOnPages(drawings: readonly [HTMLElement, Placement][]) {
       if (sheet.top + down < end) return null;
     }
     return {
-      left:
-        sheet.left -
-        around.left +
-        place(
-          x,
-          width,
-          {
-            page: [0, sheet.width],
-            margin: textLeft,
-            text: columnAt,
-            column: columnAt,
-            leftMargin: [0, textLeft[0]],
-            rightMargin: [textLeft[1], sheet.width],
-          },
-          'column',
-        ),
+      left: leftOf(x, width, drawing) - around.left,
       top: sheet.top - around.top + down,
     };
   });

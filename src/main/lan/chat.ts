@@ -17,7 +17,7 @@ import { encode } from './connection/frames.ts';
 import { createStrangers } from './connection/strangers.ts';
 import { createTrust } from './connection/trust.ts';
 import { createEdits } from './edits.ts';
-import { createGroups } from './groups.ts';
+import { createGroups } from './groups/groups.ts';
 import type { DeviceIdentity } from './identity.ts';
 import { createMessages } from './messages.ts';
 import { createNewsroom } from './news.ts';

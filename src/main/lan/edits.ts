@@ -4,7 +4,7 @@ import { ANNOUNCE_CHAT_ID, isLocalChat } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { authorOf } from '../../shared/messages/log.ts';
 import { othersIn } from '../../shared/people.ts';
-import { isPutOut, lists } from './group-records.ts';
+import { isPutOut, lists } from './groups/records.ts';
 import { idBeside } from './messages.ts';
 import type { Newsroom, Speaker } from './news.ts';
 import type { Channel, Receiver } from './packets.ts';

@@ -15,7 +15,7 @@ import { authorOf, placeTs } from '../../shared/messages/log.ts';
 import { othersIn } from '../../shared/people.ts';
 import { DAY_MS } from '../../shared/units.ts';
 import { isPortrait, isThumbnail } from '../picture-size.ts';
-import { isPutOut } from './group-records.ts';
+import { isPutOut } from './groups/records.ts';
 import type { Newsroom } from './news.ts';
 import { type Answer, ageOf, type Channel, type Receiver } from './packets.ts';
 import { correctQuote } from './quotes.ts';

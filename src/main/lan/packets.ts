@@ -6,7 +6,7 @@ import type { MessageBody } from '../../shared/messages/bodies.ts';
 import type { PeerInfo } from '../../shared/people.ts';
 import type { Store } from '../store/store.ts';
 import type { ChatEvents } from './chat.ts';
-import type { ReceivedGroup } from './group-records.ts';
+import type { ReceivedGroup } from './groups/records.ts';
 import type { DeviceIdentity } from './identity.ts';
 
 /** One message of its author, as history sync hands it over. */

@@ -8,8 +8,8 @@ import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { authorOf } from '../../shared/messages/log.ts';
 import { othersIn } from '../../shared/people.ts';
 import { MAX_FRAME } from './connection/frames.ts';
-import { isPutOut } from './group-records.ts';
-import type { Groups } from './groups.ts';
+import type { Groups } from './groups/groups.ts';
+import { isPutOut } from './groups/records.ts';
 import { isSame, type Messages } from './messages.ts';
 import type { Channel, Receiver, SyncItem } from './packets.ts';
 

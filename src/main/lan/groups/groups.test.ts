@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { test } from 'node:test';
-import { blackPng } from '../../../test/kit/black-png.ts';
-import { openOffice, until } from '../../../test/kit/peers.ts';
-import { meetScriptedPeer, NOW, scriptedPeer } from '../../../test/kit/scripted-peer.ts';
-import { isGroupAdmin } from '../../shared/people.ts';
-import { DAY_MS } from '../../shared/units.ts';
+import { blackPng } from '../../../../test/kit/black-png.ts';
+import { openOffice, until } from '../../../../test/kit/peers.ts';
+import { meetScriptedPeer, NOW, scriptedPeer } from '../../../../test/kit/scripted-peer.ts';
+import { isGroupAdmin } from '../../../shared/people.ts';
+import { DAY_MS } from '../../../shared/units.ts';
 
 test('a group message reaches every member and counts who has it', async t => {
   const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');

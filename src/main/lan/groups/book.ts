@@ -1,15 +1,15 @@
-import { keptAt } from '../../shared/maps.ts';
+import { keptAt } from '../../../shared/maps.ts';
 import {
   type GroupInfo,
   type GroupMember,
   isAbandoned,
   isGroupAdmin,
   othersIn,
-} from '../../shared/people.ts';
+} from '../../../shared/people.ts';
+import type { Newsroom } from '../news.ts';
+import type { Channel } from '../packets.ts';
 import { createAbsences } from './absences.ts';
-import { changedAt, dated, isPutOut, lists, recordFor, UNKNOWN_MEMBER } from './group-records.ts';
-import type { Newsroom } from './news.ts';
-import type { Channel } from './packets.ts';
+import { changedAt, dated, isPutOut, lists, recordFor, UNKNOWN_MEMBER } from './records.ts';
 
 /** This device's copies of the groups' records, and how a change of one reaches the members. */
 export function createGroupBook(channel: Channel, { note, say }: Pick<Newsroom, 'note' | 'say'>) {

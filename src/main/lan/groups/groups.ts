@@ -2,14 +2,15 @@
  * Groups without a server: every member keeps its own copy of the record, a message goes from its author to each other
  * member, and a change travels as the whole new record.
  */
-import { createGroupBook } from './group-book.ts';
-import { createGroupChanges } from './group-changes.ts';
-import { createGroupDelivery } from './group-delivery.ts';
-import { receiveGroups } from './group-packets.ts';
-import { createGroupRights } from './group-rights.ts';
-import type { Messages } from './messages.ts';
-import type { Newsroom } from './news.ts';
-import type { Channel } from './packets.ts';
+
+import type { Messages } from '../messages.ts';
+import type { Newsroom } from '../news.ts';
+import type { Channel } from '../packets.ts';
+import { createGroupBook } from './book.ts';
+import { createGroupChanges } from './changes.ts';
+import { createGroupDelivery } from './delivery.ts';
+import { receiveGroups } from './receivers.ts';
+import { createGroupRights } from './rights.ts';
 
 export function createGroups(channel: Channel, messages: Messages, news: Newsroom) {
   const book = createGroupBook(channel, news);

@@ -1,11 +1,11 @@
-import { bodyOf } from '../../shared/messages/bodies.ts';
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { latest } from '../../shared/messages/log.ts';
-import { isGroupAdmin } from '../../shared/people.ts';
-import type { GroupBook } from './group-book.ts';
-import { lists } from './group-records.ts';
-import { idOfAuthor } from './messages.ts';
-import { ageOf, type Channel } from './packets.ts';
+import { bodyOf } from '../../../shared/messages/bodies.ts';
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { latest } from '../../../shared/messages/log.ts';
+import { isGroupAdmin } from '../../../shared/people.ts';
+import { idOfAuthor } from '../messages.ts';
+import { ageOf, type Channel } from '../packets.ts';
+import type { GroupBook } from './book.ts';
+import { lists } from './records.ts';
 
 /** Brings each member what they lack of a group: its record, its notebook, and what this device's user has written. */
 export function createGroupDelivery(

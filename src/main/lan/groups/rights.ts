@@ -1,9 +1,9 @@
-import { keptAt } from '../../shared/maps.ts';
-import { type GroupInfo, isAbandoned, isGroupAdmin } from '../../shared/people.ts';
-import type { GroupBook } from './group-book.ts';
-import { cameBy, hasComeAfter, hasTimes, isPutOut, lists, type ReceivedGroup } from './group-records.ts';
-import type { Newsroom } from './news.ts';
-import type { Channel } from './packets.ts';
+import { keptAt } from '../../../shared/maps.ts';
+import { type GroupInfo, isAbandoned, isGroupAdmin } from '../../../shared/people.ts';
+import type { Newsroom } from '../news.ts';
+import type { Channel } from '../packets.ts';
+import type { GroupBook } from './book.ts';
+import { cameBy, hasComeAfter, hasTimes, isPutOut, lists, type ReceivedGroup } from './records.ts';
 
 /** Whose word counts in a group, and what is said where somebody's doesn't. */
 export function createGroupRights(

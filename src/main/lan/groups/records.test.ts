@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type GroupInfo, isGroupAdmin } from '../../shared/people.ts';
-import { combined, dated, isPutOut, readGroup } from './group-records.ts';
+import { type GroupInfo, isGroupAdmin } from '../../../shared/people.ts';
+import { combined, dated, isPutOut, readGroup } from './records.ts';
 
 const listed = (...ids: string[]) => ids.map(deviceId => ({ deviceId, name: deviceId }));
 const created: GroupInfo = {

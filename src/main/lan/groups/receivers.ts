@@ -1,12 +1,15 @@
-import { isId, isTime } from '../../shared/fields.ts';
-import { keep } from '../../shared/maps.ts';
-import { messageFromBody } from '../../shared/messages/bodies.ts';
-import { ANNOUNCE_CHAT_ID, isLocalChat } from '../../shared/messages/chats.ts';
-import { authorOf } from '../../shared/messages/log.ts';
-import { type GroupInfo, isGroupAdmin } from '../../shared/people.ts';
-import { DAY_MS } from '../../shared/units.ts';
-import type { GroupBook } from './group-book.ts';
-import type { GroupDelivery } from './group-delivery.ts';
+import { isId, isTime } from '../../../shared/fields.ts';
+import { keep } from '../../../shared/maps.ts';
+import { messageFromBody } from '../../../shared/messages/bodies.ts';
+import { ANNOUNCE_CHAT_ID, isLocalChat } from '../../../shared/messages/chats.ts';
+import { authorOf } from '../../../shared/messages/log.ts';
+import { type GroupInfo, isGroupAdmin } from '../../../shared/people.ts';
+import { DAY_MS } from '../../../shared/units.ts';
+import type { Messages } from '../messages.ts';
+import type { Newsroom } from '../news.ts';
+import type { Answer, Channel, Receiver } from '../packets.ts';
+import type { GroupBook } from './book.ts';
+import type { GroupDelivery } from './delivery.ts';
 import {
   cameBy,
   changedAt,
@@ -20,11 +23,8 @@ import {
   MAX_NAME,
   type ReceivedGroup,
   readGroup,
-} from './group-records.ts';
-import type { GroupRights } from './group-rights.ts';
-import type { Messages } from './messages.ts';
-import type { Newsroom } from './news.ts';
-import type { Answer, Channel, Receiver } from './packets.ts';
+} from './records.ts';
+import type { GroupRights } from './rights.ts';
 
 /** Until the record of a group arrives that is first met through a message. */
 const PLACEHOLDER = 'Nhóm';

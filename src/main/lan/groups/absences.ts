@@ -1,7 +1,7 @@
-import type { GroupInfo } from '../../shared/people.ts';
-import { DAY_MS } from '../../shared/units.ts';
-import { lists } from './group-records.ts';
-import type { Channel } from './packets.ts';
+import type { GroupInfo } from '../../../shared/people.ts';
+import { DAY_MS } from '../../../shared/units.ts';
+import type { Channel } from '../packets.ts';
+import { lists } from './records.ts';
 
 /** Whoever gets a new computer is a new device, and the old one never says goodbye. */
 const GONE_MS = 60 * DAY_MS;

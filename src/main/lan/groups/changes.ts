@@ -1,13 +1,13 @@
-import type { MessageExtras, MessageKind } from '../../shared/messages/kinds.ts';
-import { type GroupInfo, isGroupAdmin } from '../../shared/people.ts';
-import type { Topic } from '../store/waiting.ts';
-import type { GroupBook } from './group-book.ts';
-import type { GroupDelivery } from './group-delivery.ts';
-import { cameBy, lists } from './group-records.ts';
-import type { Messages } from './messages.ts';
-import type { Newsroom, Speaker } from './news.ts';
-import type { Channel } from './packets.ts';
-import { newGroupId } from './sender.ts';
+import type { MessageExtras, MessageKind } from '../../../shared/messages/kinds.ts';
+import { type GroupInfo, isGroupAdmin } from '../../../shared/people.ts';
+import type { Topic } from '../../store/waiting.ts';
+import type { Messages } from '../messages.ts';
+import type { Newsroom, Speaker } from '../news.ts';
+import type { Channel } from '../packets.ts';
+import { newGroupId } from '../sender.ts';
+import type { GroupBook } from './book.ts';
+import type { GroupDelivery } from './delivery.ts';
+import { cameBy, lists } from './records.ts';
 
 const NEW_GROUP = 'Nhóm mới';
 

@@ -1,7 +1,7 @@
 /** The record of a group: what a device reads of a received one, and how two of them become one. */
-import { fields, isId, isTime, list } from '../../shared/fields.ts';
-import type { GroupInfo } from '../../shared/people.ts';
-import { isPortrait } from '../picture-size.ts';
+import { fields, isId, isTime, list } from '../../../shared/fields.ts';
+import type { GroupInfo } from '../../../shared/people.ts';
+import { isPortrait } from '../../picture-size.ts';
 
 export const UNKNOWN_MEMBER = 'Không rõ';
 

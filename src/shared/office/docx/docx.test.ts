@@ -48,9 +48,9 @@ for (const [what, body, parts, may] of [
   [
     'a text box in two forms',
     p(
-      `<w:r><mc:AlternateContent><mc:Choice>${r('box')}</mc:Choice><mc:Fallback>${r('box')}</mc:Fallback></mc:AlternateContent></w:r>`,
+      `<w:r><mc:AlternateContent><mc:Choice>${p(r('a')) + p(r('box'))}</mc:Choice><mc:Fallback>${r('box')}</mc:Fallback></mc:AlternateContent></w:r>`,
     ),
-    ['image:box'],
+    ['image:a box'],
     'insert',
   ],
   ['a link', p(r('a') + link(r('b')) + r('c')), ['a', ['b'], 'c'], 'delete insert'],

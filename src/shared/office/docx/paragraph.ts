@@ -366,7 +366,10 @@ export class ContentReader {
         else if (name === 'tab') text += '\t';
         else if (name === 'softHyphen') text += font?.decode(SOFT_HYPHEN) ?? '';
         else if (name === 'br' || name === 'cr') text += '\n';
-        else if (name !== 'instrText' && name !== 'delText' && name !== 'rPr' && name !== 'pPr') walk(child);
+        else if (name !== 'instrText' && name !== 'delText' && name !== 'rPr' && name !== 'pPr') {
+          if (name === 'p' && /\S$/.test(text)) text += ' ';
+          walk(child);
+        }
       }
     };
     walk(node);

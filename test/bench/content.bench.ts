@@ -1,14 +1,14 @@
 /** Search in a full index, and what the reading of documents costs the rest of the program. */
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { chunkSegments } from '../../src/main/content/chunks.ts';
 import type { IndexedFile } from '../../src/main/content/deps.ts';
-import { createDocIndex } from '../../src/main/content/doc-index.ts';
+import { chunkSegments } from '../../src/main/content/extract/chunks.ts';
 import { extractText } from '../../src/main/content/extract/extract-text.ts';
-import { saveIndex } from '../../src/main/content/index-files.ts';
-import { createPassages } from '../../src/main/content/passages.ts';
-import { IndexRecords } from '../../src/main/content/records.ts';
-import { numbersOf } from '../../src/main/content/words.ts';
+import { createDocIndex } from '../../src/main/content/index/doc-index.ts';
+import { numbersOf } from '../../src/main/content/search/words.ts';
+import { saveIndex } from '../../src/main/content/store/files.ts';
+import { createPassages } from '../../src/main/content/store/passages.ts';
+import { IndexRecords } from '../../src/main/content/store/records.ts';
 import { fileId } from '../../src/main/library/paths.ts';
 import { buildStructuredDocx } from '../../src/shared/office/write-docx.ts';
 import { compare, show } from '../kit/measure.ts';

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { ToPage } from '../../shared/bridge/index.ts';
-import type { DocIndex } from '../content/doc-index.ts';
+import type { DocIndex } from '../content/index/doc-index.ts';
 import type { Names } from '../messages/names.ts';
 import type { Platform } from '../platform/types.ts';
 import type { Translate } from '../shell/localizer.ts';

@@ -5,8 +5,8 @@ import type { Ai } from '../assistant/client.ts';
 import type { DocConsentRule } from '../assistant/doc-consent.ts';
 import type { FilesManager } from '../library/manager.ts';
 import type { DocIndexDeps } from './deps.ts';
-import { createDocIndex } from './doc-index.ts';
 import { createDocumentAi } from './document-ai/create-document-ai.ts';
+import { createDocIndex } from './index/doc-index.ts';
 
 const MAX_QUERY = 2000;
 

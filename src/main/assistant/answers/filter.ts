@@ -1,7 +1,7 @@
 /** What a question limits its answer to: a time, and people. Fixed rules read it, at once and without a model. */
 import { fold } from '../../../shared/fold.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
-import { foldText } from '../../content/fold.ts';
+import { foldText } from '../../content/search/fold.ts';
 import { type Entity, matchEntities, wordsOf } from './names.ts';
 
 interface TimeRange {

@@ -2,9 +2,9 @@
 import { type AiSource, newestToSumUp, SUMMED_UP } from '../../../shared/assistant.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { inBackground } from '../../background.ts';
-import { withMarksOf } from '../../content/question.ts';
-import { ENOUGH, type Held, Ranking } from '../../content/ranking.ts';
-import { numbersOf } from '../../content/words.ts';
+import { withMarksOf } from '../../content/search/question.ts';
+import { ENOUGH, type Held, Ranking } from '../../content/search/ranking.ts';
+import { numbersOf } from '../../content/search/words.ts';
 import type { Names } from '../../messages/names.ts';
 import type { Store } from '../../store/store.ts';
 import { type AssistantFilter, hasFilter, matchesFilter, writtenAt } from './filter.ts';

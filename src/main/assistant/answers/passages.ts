@@ -1,9 +1,9 @@
 /** Which passages of documents an answer may rest on, and how the model and the user see them. */
 import type { AiSource, DocLoc } from '../../../shared/assistant.ts';
 import type { DocSearchHit } from '../../../shared/bridge/content.ts';
-import { subjectTokens } from '../../content/question.ts';
-import { ENOUGH } from '../../content/ranking.ts';
-import { makeSnippet } from '../../content/snippet.ts';
+import { subjectTokens } from '../../content/search/question.ts';
+import { ENOUGH } from '../../content/search/ranking.ts';
+import { makeSnippet } from '../../content/search/snippet.ts';
 import { phraseOf } from './filter.ts';
 
 const DOC_MIN_COS = 0.42;

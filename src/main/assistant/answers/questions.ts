@@ -3,7 +3,7 @@ import type { AiTurn, AssistantAnswer } from '../../../shared/bridge/assistant.t
 import type { ToPage } from '../../../shared/bridge/index.ts';
 import { AI_ASSISTANT_PEER, isAiPeer, isLocalChat } from '../../../shared/messages/chats.ts';
 import type { Message } from '../../../shared/messages/kinds.ts';
-import type { DocIndex } from '../../content/doc-index.ts';
+import type { DocIndex } from '../../content/index/doc-index.ts';
 import type { Names } from '../../messages/names.ts';
 import type { Translate } from '../../shell/localizer.ts';
 import type { Store } from '../../store/store.ts';

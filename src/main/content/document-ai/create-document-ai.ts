@@ -3,7 +3,7 @@ import type { BackEnd } from '../../../shared/bridge/index.ts';
 import { fields } from '../../../shared/fields.ts';
 import type { Ai } from '../../assistant/client.ts';
 import type { DocConsentRule } from '../../assistant/doc-consent.ts';
-import type { DocIndex } from '../doc-index.ts';
+import type { DocIndex } from '../index/doc-index.ts';
 import { runDocAi } from './run.ts';
 
 const LONGEST_STREAM_ID = 64;

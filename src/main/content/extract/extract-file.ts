@@ -1,8 +1,8 @@
 import { codeOf } from '../../disk/errors.ts';
 import { createIdleEngine, ProcessEnded } from '../../engine-process.ts';
 import { within } from '../../patience.ts';
-import type { ChunkLimits, DocChunk } from '../chunks.ts';
 import type { IndexLimits } from '../deps.ts';
+import type { ChunkLimits, DocChunk } from './chunks.ts';
 import { SHEET_EXTS } from './formats.ts';
 import type { ExtractError, ExtractResult } from './result.ts';
 

@@ -6,7 +6,7 @@ import { retryHeld } from '../../disk/replace-file.ts';
 import { performTasks } from '../../engine-process.ts';
 import { Refusal } from '../../library/answer.ts';
 import { readChecked } from '../../library/open.ts';
-import { chunkSegments } from '../chunks.ts';
+import { chunkSegments } from './chunks.ts';
 import type { ReadingAnswer, ReadingTask } from './extract-file.ts';
 import { extractText } from './extract-text.ts';
 import type { ExtractResult } from './result.ts';

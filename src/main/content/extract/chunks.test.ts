@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { DocLoc } from '../../shared/assistant.ts';
+import type { DocLoc } from '../../../shared/assistant.ts';
 import { chunkSegments, hardSplit } from './chunks.ts';
 
 const at = (k: DocLoc['k'], n: number, text: string, name?: string) => ({

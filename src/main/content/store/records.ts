@@ -1,5 +1,5 @@
-import type { DocLoc } from '../../shared/assistant.ts';
-import type { DocIndexStatus } from '../../shared/bridge/content.ts';
+import type { DocLoc } from '../../../shared/assistant.ts';
+import type { DocIndexStatus } from '../../../shared/bridge/content.ts';
 
 export type FileStatus = 'ok' | 'empty' | 'skip' | 'error';
 

@@ -1,13 +1,13 @@
 /** Finds the passages that answer a question: by meaning and by words, or by words alone. */
-import type { DocSearchHit, DocSearchResult } from '../../shared/bridge/content.ts';
-import { inBackground } from '../background.ts';
-import { unlessLate } from '../patience.ts';
+import type { DocSearchHit, DocSearchResult } from '../../../shared/bridge/content.ts';
+import { inBackground } from '../../background.ts';
+import { unlessLate } from '../../patience.ts';
+import { DEFAULT_LIMITS, type DocEmbedder, type NoEmbedder } from '../deps.ts';
+import type { Passages, StoredTexts } from '../store/passages.ts';
+import type { IndexFileRecord, IndexRecords } from '../store/records.ts';
 import { columnsOf } from './columns.ts';
-import { DEFAULT_LIMITS, type DocEmbedder, type NoEmbedder } from './deps.ts';
-import type { Passages, StoredTexts } from './passages.ts';
 import { subjectTokens } from './question.ts';
 import { type Held, Ranking } from './ranking.ts';
-import type { IndexFileRecord, IndexRecords } from './records.ts';
 import { makeSnippet } from './snippet.ts';
 
 const MAX_QUERY = 500;

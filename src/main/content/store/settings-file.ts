@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { fields, list } from '../../shared/fields.ts';
-import { replaceFileSync, retryHeldSync } from '../disk/replace-file.ts';
+import { fields, list } from '../../../shared/fields.ts';
+import { replaceFileSync, retryHeldSync } from '../../disk/replace-file.ts';
 
 /** Whether the index is on, and which of the library's roots it covers. */
 export interface IndexSettings {

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
+import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
 import { isOnlyInCloud } from './cloud-file.ts';
 
 const skip = process.platform === 'win32' && 'a file that was made longer takes its room at once';

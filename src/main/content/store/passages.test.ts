@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
+import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
 import { createPassages } from './passages.ts';
 
 const OWNER = { id: '00000000000000aa', at: 7 };

@@ -2,12 +2,12 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { vectorOf } from '../../../test/kit/ai-server.ts';
-import { eventually } from '../../../test/kit/eventually.ts';
-import { openLibrary } from '../../../test/kit/library.ts';
-import type { DocIndexStatus, DocSearchHit } from '../../shared/bridge/content.ts';
-import { buildStructuredDocx } from '../../shared/office/write-docx.ts';
-import type { DocEmbedder, DocIndexDeps, NoEmbedder } from './deps.ts';
+import { vectorOf } from '../../../../test/kit/ai-server.ts';
+import { eventually } from '../../../../test/kit/eventually.ts';
+import { openLibrary } from '../../../../test/kit/library.ts';
+import type { DocIndexStatus, DocSearchHit } from '../../../shared/bridge/content.ts';
+import { buildStructuredDocx } from '../../../shared/office/write-docx.ts';
+import type { DocEmbedder, DocIndexDeps, NoEmbedder } from '../deps.ts';
 import { createDocIndex } from './doc-index.ts';
 
 /** An index over the root "documents" of a real library. Its embedder knows common words. */

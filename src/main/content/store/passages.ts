@@ -2,8 +2,8 @@
 
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { keep } from '../../shared/maps.ts';
-import { replaceFile } from '../disk/replace-file.ts';
+import { keep } from '../../../shared/maps.ts';
+import { replaceFile } from '../../disk/replace-file.ts';
 import type { IndexFileRecord } from './records.ts';
 
 /** Texts belong to one state of a document: after a crash the index may know an older one, with other vectors. */

@@ -7,15 +7,21 @@ import { randomBytes } from 'node:crypto';
 import { rmSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { DocLoc } from '../../shared/assistant.ts';
-import { type Fields, fields } from '../../shared/fields.ts';
-import { runsOf } from '../../shared/runs.ts';
-import { yieldNow } from '../../shared/web.ts';
-import { JsonReader } from '../disk/json-reader.ts';
-import { renameRetry, renameRetrySync, retryHeld, writeWhole, writeWholeSync } from '../disk/replace-file.ts';
-import { DEFAULT_LIMITS } from './deps.ts';
+import type { DocLoc } from '../../../shared/assistant.ts';
+import { type Fields, fields } from '../../../shared/fields.ts';
+import { runsOf } from '../../../shared/runs.ts';
+import { yieldNow } from '../../../shared/web.ts';
+import { JsonReader } from '../../disk/json-reader.ts';
+import {
+  renameRetry,
+  renameRetrySync,
+  retryHeld,
+  writeWhole,
+  writeWholeSync,
+} from '../../disk/replace-file.ts';
+import { DEFAULT_LIMITS } from '../deps.ts';
+import { WORDS_VERSION } from '../search/words.ts';
 import { type FileStatus, type IndexFileRecord, IndexRecords, NO_PASSAGES } from './records.ts';
-import { WORDS_VERSION } from './words.ts';
 
 const INDEX_VERSION = 1;
 /** "TVDX" and "TVWX" */

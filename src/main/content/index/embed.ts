@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { yieldNow } from '../../shared/web.ts';
-import type { DocEmbedder } from './deps.ts';
+import { yieldNow } from '../../../shared/web.ts';
+import type { DocEmbedder } from '../deps.ts';
 
 const BATCH_MS = 180_000;
 const SINGLE_MS = 120_000;

@@ -1,13 +1,13 @@
 import { existsSync } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { categoryOf } from '../../shared/file-categories.ts';
-import { codeOf } from '../disk/errors.ts';
-import type { IndexedFile } from './deps.ts';
-import { loadIndex, saveIndex, saveIndexSync } from './index-files.ts';
+import { categoryOf } from '../../../shared/file-categories.ts';
+import { codeOf } from '../../disk/errors.ts';
+import type { IndexedFile } from '../deps.ts';
+import { numbersOf } from '../search/words.ts';
+import { loadIndex, saveIndex, saveIndexSync } from './files.ts';
 import { createPassages } from './passages.ts';
 import { type IndexFileRecord, IndexRecords, type IndexSummary } from './records.ts';
-import { numbersOf } from './words.ts';
 
 /** Each save writes everything, and the first run takes days: a large index is saved every few minutes. */
 const BYTES_PER_MS = 200;

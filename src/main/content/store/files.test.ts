@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import { copyFileSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
-import { loadIndex, saveIndex, saveIndexSync, validLoc } from './index-files.ts';
+import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
+import { numbersOf } from '../search/words.ts';
+import { loadIndex, saveIndex, saveIndexSync, validLoc } from './files.ts';
 import { type IndexFileRecord, IndexRecords, NO_PASSAGES } from './records.ts';
-import { numbersOf } from './words.ts';
 
 function record(number: number, n: number): IndexFileRecord {
   const id = number.toString(16).padStart(16, '0');
@@ -91,7 +91,7 @@ test('files that don’t fit together count as none', async () => {
 
 test('a bad record is left out, and those behind it keep their vectors', async () => {
   const { load, edit } = await savedIndex(record(1, 1), record(2, 301), record(3, 1), record(4, 1));
-  edit(({ files }) => (files[0].id = '../../x'));
+  edit(({ files }) => (files[0].id = '../../../x'));
   assert.deepEqual(await load(), [record(3, 1), record(4, 1)]);
 });
 

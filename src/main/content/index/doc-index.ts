@@ -1,18 +1,14 @@
 import { basename, join } from 'node:path';
-import type { DocIndexStatus, DocSearchResult, IndexChanged } from '../../shared/bridge/content.ts';
-import { createTurns } from '../../shared/turns.ts';
-import { realFolder } from '../disk/far-folder.ts';
-import type { DocumentsChange } from '../library/deps.ts';
-import { extOf } from '../library/paths.ts';
-import { createComparison } from './compare.ts';
-import { DEFAULT_LIMITS, type DocIndexDeps } from './deps.ts';
-import { createExtractor } from './extract/extract-file.ts';
-import { INDEX_EXTS } from './extract/formats.ts';
-import type { FileText } from './extract/result.ts';
-import { createDocumentIndexer } from './index-document.ts';
-import { createIndexStore } from './index-store.ts';
-import { createRunner } from './runner.ts';
-import { searchPassages } from './search.ts';
+import type { DocIndexStatus, DocSearchResult, IndexChanged } from '../../../shared/bridge/content.ts';
+import { createTurns } from '../../../shared/turns.ts';
+import { realFolder } from '../../disk/far-folder.ts';
+import type { DocumentsChange } from '../../library/deps.ts';
+import { extOf } from '../../library/paths.ts';
+import { DEFAULT_LIMITS, type DocIndexDeps } from '../deps.ts';
+import { createExtractor } from '../extract/extract-file.ts';
+import { INDEX_EXTS } from '../extract/formats.ts';
+import type { FileText } from '../extract/result.ts';
+import { searchPassages } from '../search/search.ts';
 import {
   deleteSettings,
   type IndexSettings,
@@ -20,7 +16,11 @@ import {
   MAX_ROOTS,
   readSettings,
   writeSettings,
-} from './settings-file.ts';
+} from '../store/settings-file.ts';
+import { createIndexStore } from '../store/store.ts';
+import { createComparison } from './compare.ts';
+import { createDocumentIndexer } from './index-document.ts';
+import { createRunner } from './runner.ts';
 import { createStatusPush } from './status-push.ts';
 
 const MAX_PATH = 1024;

@@ -1,14 +1,14 @@
 import { lstat } from 'node:fs/promises';
-import { runsOf } from '../../shared/runs.ts';
-import { HOUR_MS } from '../../shared/units.ts';
-import { yieldNow } from '../../shared/web.ts';
-import { isGone } from '../disk/errors.ts';
+import { runsOf } from '../../../shared/runs.ts';
+import { HOUR_MS } from '../../../shared/units.ts';
+import { yieldNow } from '../../../shared/web.ts';
+import { isGone } from '../../disk/errors.ts';
+import type { IndexedFile, IndexLimits } from '../deps.ts';
+import { INDEX_EXTS, UNSUPPORTED_EXTS } from '../extract/formats.ts';
+import type { IndexFileRecord, IndexRecords } from '../store/records.ts';
+import type { IndexStore } from '../store/store.ts';
 import { isOnlyInCloud } from './cloud-file.ts';
-import type { IndexedFile, IndexLimits } from './deps.ts';
-import { INDEX_EXTS, UNSUPPORTED_EXTS } from './extract/formats.ts';
 import type { Pass } from './index-document.ts';
-import type { IndexStore } from './index-store.ts';
-import type { IndexFileRecord, IndexRecords } from './records.ts';
 
 /** Between two turns of the event loop. */
 const FILES_AT_ONCE = 500;

@@ -1,11 +1,11 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import type { DocIndexStatus, IndexPause } from '../../shared/bridge/content.ts';
-import { HOUR_MS } from '../../shared/units.ts';
+import type { DocIndexStatus, IndexPause } from '../../../shared/bridge/content.ts';
+import { HOUR_MS } from '../../../shared/units.ts';
+import type { DocEmbedder, DocIndexDeps, IndexedFile } from '../deps.ts';
+import type { IndexStore } from '../store/store.ts';
 import { type createComparison, isPassing } from './compare.ts';
-import type { DocEmbedder, DocIndexDeps, IndexedFile } from './deps.ts';
 import { isAnswering } from './embed.ts';
 import type { createDocumentIndexer, Pass } from './index-document.ts';
-import type { IndexStore } from './index-store.ts';
 
 export type Progress = Pick<
   DocIndexStatus,

@@ -1,5 +1,5 @@
 /** What a question looks for: its subject, and the codes that must be there. */
-import { fold, marksOf } from '../../shared/fold.ts';
+import { fold, marksOf } from '../../../shared/fold.ts';
 import { foldText } from './fold.ts';
 import { queryTokens } from './snippet.ts';
 import { inFull, wordsIn } from './words.ts';

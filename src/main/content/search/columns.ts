@@ -1,6 +1,6 @@
-import { categoryOf, formatOf } from '../../shared/file-categories.ts';
-import type { StoredTexts } from './passages.ts';
-import type { IndexFileRecord } from './records.ts';
+import { categoryOf, formatOf } from '../../../shared/file-categories.ts';
+import type { StoredTexts } from '../store/passages.ts';
+import type { IndexFileRecord } from '../store/records.ts';
 
 /** Above the names stand titles. */
 const FIRST_LINES = 12;

@@ -1,7 +1,7 @@
 /** Cuts the text of a document into passages that are short enough to have one meaning. */
-import type { DocLoc } from '../../shared/assistant.ts';
-import { DEFAULT_LIMITS, type IndexLimits } from './deps.ts';
-import type { DocSegment } from './extract/result.ts';
+import type { DocLoc } from '../../../shared/assistant.ts';
+import { DEFAULT_LIMITS, type IndexLimits } from '../deps.ts';
+import type { DocSegment } from './result.ts';
 
 export interface DocChunk {
   loc: DocLoc | null;

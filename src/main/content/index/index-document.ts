@@ -1,15 +1,15 @@
-import { isDiskFull } from '../disk/room.ts';
-import { extOf } from '../library/paths.ts';
+import { isDiskFull } from '../../disk/room.ts';
+import { extOf } from '../../library/paths.ts';
+import type { DocEmbedder, DocIndexDeps, IndexedFile, IndexLimits } from '../deps.ts';
+import type { Extractor } from '../extract/extract-file.ts';
+import { INDEX_EXTS } from '../extract/formats.ts';
+import type { ExtractError } from '../extract/result.ts';
+import { numbersOf } from '../search/words.ts';
+import { type FileStatus, type IndexRecords, NO_PASSAGES } from '../store/records.ts';
+import type { IndexStore } from '../store/store.ts';
+import { joinVectors, knownVectors, quantize } from '../store/vectors.ts';
 import { isOnlyInCloud } from './cloud-file.ts';
-import type { DocEmbedder, DocIndexDeps, IndexedFile, IndexLimits } from './deps.ts';
 import { embedAll, isAnswering } from './embed.ts';
-import type { Extractor } from './extract/extract-file.ts';
-import { INDEX_EXTS } from './extract/formats.ts';
-import type { ExtractError } from './extract/result.ts';
-import type { IndexStore } from './index-store.ts';
-import { type FileStatus, type IndexRecords, NO_PASSAGES } from './records.ts';
-import { joinVectors, knownVectors, quantize } from './vectors.ts';
-import { numbersOf } from './words.ts';
 
 /** One run over the documents. What it began ends with `signal`. */
 export interface Pass {

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { isElsewhere } from '../disk/room.ts';
-import { isInside } from '../library/paths.ts';
+import { isElsewhere } from '../../disk/room.ts';
+import { isInside } from '../../library/paths.ts';
 
 /**
  * Whether only OneDrive or the like holds a document: to read it would download it, and all others after it. Windows tells

@@ -19,11 +19,11 @@ import { createTrust } from './connection/trust.ts';
 import { createEdits } from './edits.ts';
 import { createGroups } from './groups/groups.ts';
 import type { DeviceIdentity } from './identity.ts';
+import { isForeignDevice } from './ids.ts';
 import { createMessages } from './messages.ts';
 import { createNewsroom } from './news.ts';
 import type { Channel, PacketType, Receiver } from './packets.ts';
 import { PROTO_V } from './protocol.ts';
-import { isForeignDevice } from './sender.ts';
 import { createSync } from './sync.ts';
 
 const debug = debuglog('lan');

@@ -1,6 +1,6 @@
 /** Messages that their author takes back or changes. */
 import { isId, isTime } from '../../shared/fields.ts';
-import { ANNOUNCE_CHAT_ID, isLocalChat } from '../../shared/messages/chats.ts';
+import { isWithOthers } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { authorOf } from '../../shared/messages/log.ts';
 import { othersIn } from '../../shared/people.ts';
@@ -13,14 +13,11 @@ export function createEdits(
   { store, events, getSelf, now, pack }: Channel,
   news: Pick<Newsroom, 'note' | 'say'>,
 ) {
-  /**
-   * Whoever has the message, also if they aren't in its group any more. There is no device behind announcements and the
-   * user's own chats.
-   */
+  /** Whoever has the message, also if they aren't in its group any more. */
   const readersOf = ({ peerId, delivery }: StoredMessage): string[] => {
     const group = store.getGroup(peerId);
     if (group) return [...new Set([...othersIn(group, getSelf().deviceId), ...Object.keys(delivery ?? {})])];
-    return peerId === ANNOUNCE_CHAT_ID || isLocalChat(peerId) ? [] : [peerId];
+    return isWithOthers(peerId) ? [peerId] : [];
   };
 
   for (const message of store.toldOnce) news.note({ topic: 'changed', id: message.id }, readersOf(message));

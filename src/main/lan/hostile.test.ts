@@ -13,7 +13,7 @@ import { meetScriptedPeer, NOW, scriptedPeer } from '../../../test/kit/scripted-
 import { fileOf, type Message } from '../../shared/messages/kinds.ts';
 import { placeTs } from '../../shared/messages/log.ts';
 import { DAY_MS } from '../../shared/units.ts';
-import { newGroupId } from './sender.ts';
+import { newGroupId } from './ids.ts';
 
 test('noise and strangers without a certificate change nothing', async t => {
   const { an, peer, events } = await meetScriptedPeer(t);

@@ -1,5 +1,5 @@
 /** Views over the whole log. */
-import { ANNOUNCE_CHAT_ID, isLocalChat } from '../../shared/messages/chats.ts';
+import { isWithOthers } from '../../shared/messages/chats.ts';
 import { type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
 import type { DailyActivity } from '../../shared/messages/views.ts';
 import type { MessageLog } from './message-log.ts';
@@ -8,8 +8,7 @@ import { newestOf } from './search.ts';
 /** What went on between colleagues from `start` to before `end`. */
 export function activityOf(log: MessageLog, start: number, end: number): DailyActivity {
   const activity: DailyActivity = { chats: 0, messages: 0, calls: 0 };
-  for (const chat of log.chats.values()) {
-    if (isLocalChat(chat.id) || chat.id === ANNOUNCE_CHAT_ID) continue;
+  for (const chat of chatsWithOthers(log)) {
     const before = activity.messages;
     for (const message of chat.since(start)) {
       if (message.ts >= end) break;
@@ -24,9 +23,7 @@ export function activityOf(log: MessageLog, start: number, end: number): DailyAc
 
 const isText = (message: StoredMessage): boolean =>
   message.kind === 'text' && !message.deleted && !!message.text;
-/** Without announcements and what stays on this device. */
-const chatsWithOthers = (log: MessageLog) =>
-  [...log.chats.values()].filter(({ id }) => !isLocalChat(id) && id !== ANNOUNCE_CHAT_ID);
+const chatsWithOthers = (log: MessageLog) => [...log.chats.values()].filter(({ id }) => isWithOthers(id));
 
 /** What was written in them, to be gone through while messages come and go. */
 export function* textsOf(log: MessageLog): Generator<StoredMessage> {

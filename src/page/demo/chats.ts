@@ -1,5 +1,5 @@
 /** The demo's conversations: what the user sends is kept on the page, and a colleague answers now and then. */
-import { ANNOUNCE_CHAT_ID, isLocalChat, isNoteChat, SELF_CHAT_ID } from '../../shared/messages/chats.ts';
+import { isNoteChat, isWithOthers, SELF_CHAT_ID } from '../../shared/messages/chats.ts';
 import { type Message, type MessageKind, type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
 import { linksIn } from '../../shared/messages/links.ts';
 import { notebookOf } from '../../shared/messages/notebook.ts';
@@ -244,9 +244,7 @@ export function chatAnswers(emit: Emit) {
     rsvpEvent: (chatId, eventId, status) => add(chatId, 'event-rsvp', '', { eventRsvp: { eventId, status } }),
     getEvents: () => eventsOf({ ofKind }),
     getDailyActivity: (start, end) => {
-      const told = log.filter(
-        ({ peerId, ts }) => ts >= start && ts < end && !isLocalChat(peerId) && peerId !== ANNOUNCE_CHAT_ID,
-      );
+      const told = log.filter(({ peerId, ts }) => ts >= start && ts < end && isWithOthers(peerId));
       const counted = told.filter(message => !message.deleted && traitsOf(message).isActivity);
       return {
         chats: new Set(counted.map(({ peerId }) => peerId)).size,

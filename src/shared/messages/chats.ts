@@ -15,3 +15,6 @@ export const isNoteChat = (chatId: unknown): boolean =>
 /** Chats that never leave this device: no packet, no read or typing mark. */
 export const isLocalChat = (chatId: unknown): boolean =>
   chatId === SELF_CHAT_ID || isAiPeer(chatId) || isNoteChat(chatId);
+
+/** Chats whose id is that of a device or group. */
+export const isWithOthers = (chatId: unknown): boolean => chatId !== ANNOUNCE_CHAT_ID && !isLocalChat(chatId);

@@ -7,8 +7,8 @@ import { type Fields, fields, isId, parsedJson } from '../../../shared/fields.ts
 import type { PeerInfo, PublicIdentity } from '../../../shared/people.ts';
 import { DAY_MS, MINUTE_MS } from '../../../shared/units.ts';
 import { type Address, ownAddresses } from '../connection/addresses.ts';
+import { isForeignDevice } from '../ids.ts';
 import { DISCOVERY_PORT, PROTO_V } from '../protocol.ts';
-import { isForeignDevice } from '../sender.ts';
 
 const debug = debuglog('lan');
 

@@ -1,10 +1,10 @@
 import type { MessageExtras, MessageKind } from '../../../shared/messages/kinds.ts';
 import { type GroupInfo, isGroupAdmin } from '../../../shared/people.ts';
 import type { Topic } from '../../store/waiting.ts';
+import { newGroupId } from '../ids.ts';
 import type { Messages } from '../messages.ts';
 import type { Newsroom, Speaker } from '../news.ts';
 import type { Channel } from '../packets.ts';
-import { newGroupId } from '../sender.ts';
 import type { GroupBook } from './book.ts';
 import type { GroupDelivery } from './delivery.ts';
 import { cameBy, lists } from './records.ts';

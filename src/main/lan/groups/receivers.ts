@@ -1,7 +1,7 @@
 import { isId, isTime } from '../../../shared/fields.ts';
 import { keep } from '../../../shared/maps.ts';
 import { messageFromBody } from '../../../shared/messages/bodies.ts';
-import { ANNOUNCE_CHAT_ID, isLocalChat } from '../../../shared/messages/chats.ts';
+import { isWithOthers } from '../../../shared/messages/chats.ts';
 import { authorOf } from '../../../shared/messages/log.ts';
 import { type GroupInfo, isGroupAdmin } from '../../../shared/people.ts';
 import { DAY_MS } from '../../../shared/units.ts';
@@ -61,7 +61,7 @@ export function receiveGroups(
 
   /** Chats of every sort share one space of ids, and a new group must not take the place of another chat. */
   const isGroupId = (id: unknown): id is string => {
-    if (!isId(id) || id === ANNOUNCE_CHAT_ID || isLocalChat(id)) return false;
+    if (!isId(id) || !isWithOthers(id)) return false;
     const isDevice =
       id === getSelf().deviceId || getPeer(id) || store.getPeer(id) || store.getFingerprint(id);
     return !isDevice || !!store.getGroup(id);

@@ -1,36 +1,25 @@
 /** The company's announcements: one post reaches every device ever seen, and each reader tells its author. */
 import { randomUUID } from 'node:crypto';
-import { bodyOf } from '../../shared/messages/bodies.ts';
 import { ANNOUNCE_CHAT_ID } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import type { Messages } from './messages.ts';
 import type { Newsroom, Speaker } from './news.ts';
-import { ageOf, type Channel } from './packets.ts';
+import type { Channel } from './packets.ts';
 
 export function createAnnouncements(
-  { store, getPeer, now, pack, send }: Channel,
+  { store, getPeer, send }: Channel,
+  { write, frameOf }: Messages,
   news: Pick<Newsroom, 'note' | 'say'>,
 ) {
-  const frameOf = (message: StoredMessage, to: string) => {
-    const { id, ts } = message;
-    return pack('MSG', { id, to, ts, age: ageOf(message, now()), body: bodyOf(message) });
-  };
-
   /** Settles after the first attempt to reach everybody. */
   async function sendAnnounce(title: string | undefined, text: string): Promise<StoredMessage> {
     const id = randomUUID();
     const recipients = store.getPeers().map(({ deviceId }) => deviceId);
-    const post: StoredMessage = {
+    const post = write(ANNOUNCE_CHAT_ID, 'announce', text, {
       id,
-      peerId: ANNOUNCE_CHAT_ID,
-      out: true,
-      ts: now(),
-      kind: 'announce',
-      text,
-      state: 'sending',
       delivery: Object.fromEntries(recipients.map(peer => [peer, false])),
       announce: { announceId: id, ...(title && { title }), text },
-    };
-    store.addMessage(post);
+    });
     // What a reader hasn't acknowledged goes first, so that everybody reads the posts in their order.
     await Promise.all(recipients.filter(peer => getPeer(peer)?.online).map(flushAnnounceTo));
     return post;
@@ -44,18 +33,13 @@ export function createAnnouncements(
 
   /** One receipt for one post. */
   function sendAnnounceRead(announceId: string, announcerId: string): void {
-    const receipt: StoredMessage = {
-      id: randomUUID(),
-      peerId: ANNOUNCE_CHAT_ID,
-      out: true,
-      ts: now(),
-      kind: 'announce-read',
-      text: '',
+    const id = randomUUID();
+    news.note({ topic: 'read', id }, [announcerId]);
+    write(ANNOUNCE_CHAT_ID, 'announce-read', '', {
+      id,
       state: 'delivered',
       announceRead: { refId: announceId },
-    };
-    news.note({ topic: 'read', id: receipt.id }, [announcerId]);
-    store.addMessage(receipt);
+    });
     news.say([announcerId]);
   }
 

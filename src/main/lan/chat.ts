@@ -165,7 +165,7 @@ export function createChat(deps: ChatDeps) {
   const groups = createGroups(channel, messages, news);
   const edits = createEdits(channel, news);
   const calls = createCalls(channel);
-  const announcements = createAnnouncements(channel, news);
+  const announcements = createAnnouncements(channel, messages, news);
   const speakers = { ...edits.speakers, ...announcements.speakers, ...groups.speakers };
   const sync = createSync(channel, messages, groups);
   const receivers = new Map<unknown, Receiver>(

@@ -48,19 +48,16 @@ export function isSame(one: StoredMessage, other: StoredMessage): boolean {
 export function createMessages(channel: Channel, { heard }: Pick<Newsroom, 'heard'>) {
   const { store, events, getSelf, getPeer, now, pack, send, post } = channel;
 
-  /** Whether its author's clock is wrong: by such a time, messages that come late would be put into a wrong place. */
-  const isOff = ({ ts }: StoredMessage) => Math.abs(now() - ts) >= LATE_MS;
-
   /** Stores a new message of this device's user. */
   function write(
     peerId: string,
     kind: MessageKind,
     text: string,
-    extras?: MessageExtras & Partial<Pick<StoredMessage, 'delivery' | 'state'>>,
+    extras?: MessageExtras & Partial<Pick<StoredMessage, 'id' | 'delivery' | 'state'>>,
   ): StoredMessage {
     const common = { id: randomUUID(), peerId, out: true, ts: now(), kind, text, state: 'sending' };
     const message = { ...common, ...extras } as StoredMessage;
-    if (kind === 'note-lock' || isOff(message)) message.heardTs = now();
+    if (kind === 'note-lock') message.heardTs = now();
     store.addMessage(message);
     applyEffects(message);
     return message;
@@ -116,7 +113,7 @@ export function createMessages(channel: Channel, { heard }: Pick<Newsroom, 'hear
     if (isHistory || (waited ?? 0) >= LATE_MS) {
       const writtenTs = waited === undefined ? Math.min(message.ts, now()) : now() - waited;
       message.lateTs = Math.max(writtenTs, placeBehind(message));
-    } else if (isOff(message)) message.heardTs = now();
+    } else if (Math.abs(now() - message.ts) >= LATE_MS) message.heardTs = now(); // its author's clock is wrong, and what comes late would find a wrong place beside it
   }
 
   /** Not before what its author wrote earlier, however long each of them was on its way. */
@@ -142,12 +139,15 @@ export function createMessages(channel: Channel, { heard }: Pick<Newsroom, 'hear
     return message;
   }
 
+  function frameOf(message: StoredMessage, to: string): Buffer {
+    const { id, ts } = message;
+    return pack('MSG', { id, to, ts, age: ageOf(message, now()), body: bodyOf(message) });
+  }
+
   /** One attempt; false when the peer can't be reached. Only its acknowledgement confirms the rest. */
   async function deliver(message: StoredMessage): Promise<boolean> {
-    const { id, peerId, ts } = message;
-    const makeFrame = () =>
-      pack('MSG', { id, to: peerId, ts, age: ageOf(message, now()), body: bodyOf(message) });
-    const outcome = await send(peerId, makeFrame, id);
+    const { id, peerId } = message;
+    const outcome = await send(peerId, () => frameOf(message, peerId), id);
     if (outcome !== 'sent') setState(message, 'queued');
     return outcome !== 'unreachable';
   }
@@ -241,6 +241,7 @@ export function createMessages(channel: Channel, { heard }: Pick<Newsroom, 'hear
     receivers,
     sayRead,
     write,
+    frameOf,
     take,
     acknowledge,
     asNews,

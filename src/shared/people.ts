@@ -41,10 +41,10 @@ export interface GroupInfo {
   changedTs?: number;
   /**
    * When each member came or went last, and each part of the record changed: what two administrators do who don't hear
-   * of each other adds up. Versions before don't send it.
+   * of each other adds up. Older versions don't send it.
    */
   changes?: [memberOrPart: string, ts: number][];
-  /** The `changedTs` that `changes` reach up to. A version before may have changed the record since. */
+  /** The `changedTs` that `changes` reach up to. An older version may have changed the record since. */
   changesTs?: number;
   /** Whom an administrator has put out. */
   putOut?: string[];
@@ -85,7 +85,7 @@ type Managed = Partial<Pick<GroupInfo, 'createdBy' | 'admins' | 'members' | 'gon
 const isAppointed = ({ createdBy, admins, gone }: Managed, deviceId: string): boolean =>
   !gone?.includes(deviceId) && (createdBy === deviceId || !!admins?.includes(deviceId));
 
-/** All who could change the group have left it, under a version before, or have new computers. */
+/** All who could change the group have left it, under an older version, or have new computers. */
 export const isAbandoned = (group: Managed): boolean =>
   !!group.members?.length && !group.members.some(({ deviceId }) => isAppointed(group, deviceId));
 

@@ -20,8 +20,8 @@ export interface SyncItem extends Aged {
 }
 
 /**
- * How many milliseconds ago a message was written that had to wait. The clocks of two computers can't tell. Versions
- * before don't send it.
+ * How many milliseconds ago a message was written that had to wait. The clocks of two computers can't tell. Older
+ * versions don't send it.
  */
 interface Aged {
   age?: number;
@@ -46,7 +46,7 @@ type Packets = {
   GROUP_INVITE: { group: ReceivedGroup };
   GROUP_MSG: { id: string; groupId: string; fromName: string; ts: number; body: MessageBody } & Aged;
   GROUP_INFO_REQ: { groupId: string };
-  /** By when its sender had come: who has been let in again since stays in. Versions before don't send it. */
+  /** By when its sender had come: who has been let in again since stays in. Older versions don't send it. */
   GROUP_LEAVE: { groupId: string; cameBy?: number };
   GROUP_TYPING: { groupId: string; fromName: string };
   /** A group's id, or the asking device's for the one-to-one chat. */

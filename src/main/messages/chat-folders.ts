@@ -46,7 +46,7 @@ export function createChatFolders(deps: {
     if (known === undefined) return;
     const folder = join(deps.downloadDir(), basename(known));
     if (isAbsolute(known)) return known === folder ? folder : undefined;
-    // Versions before remembered each by its name, also the user's own.
+    // Older versions remembered each by its name, also the user's own.
     return existsSync(folder) && holdsOther(folder) ? undefined : folder;
   }
 

@@ -158,8 +158,8 @@ export function createDownloads(
     takeFreeName(dirname(savePath), name, path => moveTo(savePath, path, 30));
 
   /**
-   * Whether a version before has left a part under the name of the whole file. A document of the user's own may lie there
-   * by now, but hardly one of this very length.
+   * Whether an older version has left a part under the name of the whole file. A document of the user's own may lie
+   * there by now, but hardly one of this very length.
    */
   async function isPart(id: string, path: string, { received, size }: StoredFile): Promise<boolean> {
     if (received >= size || isOfAnother(id, path)) return false;
@@ -170,7 +170,7 @@ export function createDownloads(
   return {
     acceptFile,
     /**
-     * To be called at the start. Versions before gave a part the name of the whole file, and whoever had gone back to
+     * To be called at the start. Older versions gave a part the name of the whole file, and whoever had gone back to
      * one has whole files that are called like parts.
      */
     async correctNames(): Promise<void> {

@@ -400,7 +400,7 @@ test('nobody moves the folders of the program itself by a name that they give th
   }
 });
 
-test('what a version before has fetched bears the name of a whole file only if it is one', async t => {
+test('what an older version has fetched bears the name of a whole file only if it is one', async t => {
   const { an, binh } = await openChatDesks(t, 'an', 'binh');
   await an.files.sendFile(binh.id, an.file('a.txt', 'text'));
   const offer = await binh.nextMessage();
@@ -459,7 +459,7 @@ test('a folder of the user’s own bears no colleague’s name', async t => {
   assert(!existsSync(join(an.downloads.dir, 'Dự án B')), 'that one was made for the chat');
   stays();
 
-  // A version before has taken it for the chat's.
+  // An older version has taken it for the chat's.
   an.store.setFileFolder(binh.id, 'Dự án A');
   rename('Dự án D');
   assert.equal(basename(await send('d.txt')), 'Dự án D');

@@ -29,7 +29,7 @@ test('one process at a time holds a folder', { skip }, async () => {
 
 const elsewhere = process.platform !== 'linux' && 'there the desktop has a lock of its own';
 
-test('a version before doesn’t work on the folder at the same time', { skip: elsewhere }, async () => {
+test('an older version doesn’t work on the folder at the same time', { skip: elsewhere }, async () => {
   const folder = temporaryFolder();
   const address = `\0talvero-${createHash('sha256').update(folder).digest('hex')}`;
   const before = createServer(socket => socket.resume().end()).listen(address);

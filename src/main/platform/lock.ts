@@ -101,7 +101,7 @@ export async function lockFolder(folder: string, again: () => void): Promise<Ser
     again();
   });
   if (!lock) {
-    // Linux tells whose it is. One that is busy, or a version before, gives no answer.
+    // Linux tells whose it is. One that is busy, or an older version, gives no answer.
     const isOwn = process.platform === 'linux' ? await isOurs(address) : null;
     const isAnswered = isOwn !== false && (await tellOther(address, secret));
     if (isOwn || isAnswered || !secret) return null;
@@ -110,7 +110,8 @@ export async function lockFolder(folder: string, again: () => void): Promise<Ser
     return lockFolder(folder, again);
   }
   if (process.platform !== 'linux' || !secret) return lock;
-  // A version before may still run after an update, or be started again, and has no secret. Elsewhere it has the desktop's lock.
+  // An older version, which has no secret, may still run after an update, or be started again. Elsewhere the desktop's
+  // lock is there for it.
   const former = addressOf(folder);
   const formerLock = await listenOn(former, socket => socket.destroy());
   lock.once('close', () => formerLock?.close());

@@ -33,7 +33,7 @@ const newSections = () => ({
   fileFolders: new Table<string>(),
   unread: new Table<Unread>(),
   /** The authors of received messages that the user deleted here last: another copy is on its way now and then. */
-  deleted: new Table<string | true>(), // a version before didn't say whose
+  deleted: new Table<string | true>(), // an older version didn't say whose
   /** By chat, the time of each author's newest message that was deleted: history is asked for only behind it. */
   deletedUpTo: new Table<[author: string, ts: number][]>(),
   /** By chat and author, the time up to which lost history has come back. */

@@ -71,7 +71,7 @@ const PROGRESS_WITHIN_MS = 5_000;
 export class Store {
   /** The thumbnails of pictures stand here as files of their own. */
   readonly thumbsDir: string;
-  /** What the user has taken back or changed lately in a version before; whoever was away never heard of it. */
+  /** What the user has taken back or changed lately in an older version; whoever was away never heard of it. */
   readonly toldOnce: readonly StoredMessage[];
   readonly #data: Data;
   readonly #journal: Journal;

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { message, openStore } from '../../../test/kit/store.ts';
 import { Store } from './store.ts';
 
-test('what a version before noted elsewhere is still to be told, and who left of their own accord has', t => {
+test('what an older version noted elsewhere is still to be told, and who left of their own accord has', t => {
   const group = { name: 'Kế toán', createdBy: 'an', createdTs: 1, members: [] };
   const groups = {
     left: { ...group, groupId: 'left', left: true, untold: ['chi'] },

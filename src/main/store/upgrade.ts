@@ -1,7 +1,7 @@
 import type { GroupInfo } from '../../shared/people.ts';
 import type { Store } from './store.ts';
 
-/** What versions before kept in a group's record. */
+/** What older versions kept in a group's record. */
 interface OlderGroup extends GroupInfo {
   /** Who had yet to hear that the user left. It was there, and often empty, as soon as they had. */
   untold?: string[];
@@ -9,7 +9,7 @@ interface OlderGroup extends GroupInfo {
   unaware?: string[];
 }
 
-/** Works out once what a version before stored in another way, or left undone. */
+/** Works out once what an older version stored in another way, or left undone. */
 export function upgradeGroups(store: Pick<Store, 'getGroups' | 'upsertGroup' | 'addUntold'>): void {
   for (const older of store.getGroups() as OlderGroup[]) {
     const { groupId: id, untold, unaware, left, joinedTs } = older;

@@ -33,7 +33,7 @@ for (const [what, changes, expected] of [
     { status: 'done' },
   ],
   [
-    'a version before repeats the status that it knew',
+    'an older version repeats the status that it knew',
     [update('t', 8, { status: 'done' }), update('t', 9, { status: 'open', deadline: 5 })],
     { status: 'done', deadline: 5 },
   ],

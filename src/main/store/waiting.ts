@@ -45,7 +45,7 @@ export function advance(message: StoredMessage, state: DeliveryState, readTs?: n
 export const hasAcknowledged = (delivery: Record<string, boolean>, deviceId: string): boolean =>
   Object.hasOwn(delivery, deviceId) && delivery[deviceId] === true;
 
-/** By which stored files have it. Versions before know of messages only, and those by their own id. */
+/** By which stored files have it. Older versions know of messages only, and those by their own id. */
 export const keyOf = ({ topic, id }: News): string =>
   topic === 'changed' || topic === 'read' ? id : `${topic}:${id}`;
 

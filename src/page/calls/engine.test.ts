@@ -227,7 +227,7 @@ test('colleagues with another version hear what they know', async () => {
   const way = { type: 'CALL_ICE', callId, candidate: { candidate: 'first' } };
   assert.deepEqual(binh.received, [{ type: 'CALL_OFFER', callId, sdp: 'v=0' }, way]);
   assert.deepEqual(an.received, [
-    { type: 'CALL_ICE', callId }, // versions before pass over it
+    { type: 'CALL_ICE', callId }, // older versions pass over it
     { type: 'CALL_ANSWER', callId, sdp: 'v=0' },
     way,
     { type: 'CALL_END', callId, reason: 'hangup' },

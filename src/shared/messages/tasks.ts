@@ -65,9 +65,9 @@ export type TaskChanges = {
 export interface TaskUpdate extends TaskChanges {
   taskId: string;
   status: TaskStatus;
-  /** The status is only what its author knew; versions before can't do without one. See `changesStatus`. */
+  /** The status is only what its author knew; older versions can't do without one. See `changesStatus`. */
   keepsStatus?: boolean;
-  /** The ids of the items that this changes; the others are only what its author knew. Versions before don't send it. */
+  /** The ids of the items that this changes; the others are only what its author knew. Older versions don't send it. */
   steps?: string[];
 }
 
@@ -140,7 +140,7 @@ export interface TaskState extends TaskBody {
 export const isOpenTask = ({ status }: Pick<TaskState, 'status'>): boolean =>
   status === 'open' || status === 'doing';
 
-/** Versions before don't tell, but there a change of anything else never was one of the status, too. */
+/** Older versions don't tell, but there a change of anything else never was one of the status, too. */
 export const changesStatus = (update: TaskUpdate): boolean =>
   !(update.keepsStatus ?? FIELD_NAMES.some(name => update[name] !== undefined));
 

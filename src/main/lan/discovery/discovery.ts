@@ -292,7 +292,7 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
     goOn();
   }
 
-  /** Versions before don't say which start of the program they come from. */
+  /** Older versions don't say which start of the program they come from. */
   #hearOwn({ run, chatPort }: Fields, ip: string): void {
     if (!isId(run) || run === this.#run || typeof chatPort !== 'number') return;
     if (ownAddresses(this.#deps.interfaces).some(({ address }) => address === ip)) return;

@@ -215,7 +215,7 @@ test('who has left is out for whoever has not heard of it, and gets what they mi
   assert.deepEqual([name, members.length, left, news], ['Thuế', 3, undefined, []]);
 });
 
-test('whoever stayed out in a version before, though they were let in again, is in after the update', async t => {
+test('whoever stayed out in an older version, though they were let in again, is in after the update', async t => {
   const { an, binh } = await openOffice(t, 'an', 'binh');
   const { groupId } = an.chat.createGroup('Kế toán', [binh.id]);
   await until(() => binh.store.getGroup(groupId));

@@ -151,7 +151,7 @@ export function receiveGroups(
       const group = typeof groupId === 'string' && store.getGroup(groupId);
       // The record of whoever is out stays: else they would tell others that nobody looks after the group any more.
       if (!group || group.left || !lists(group, from)) {
-        // A version before doesn't say it, nor can anybody let its user in again.
+        // An older version doesn't say it, nor can anybody let its user in again.
         const last = isTime(ts) ? ts : now();
         if (isId(groupId)) keep(farewells, farewellOf(groupId, from), last, MAX_FAREWELLS);
         return;

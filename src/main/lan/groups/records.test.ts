@@ -14,7 +14,7 @@ const created: GroupInfo = {
 };
 const change = (group: GroupInfo, changedTs: number, changes: Partial<GroupInfo>): GroupInfo =>
   dated(group, { ...group, ...changes, changedTs });
-/** A version before keeps the times that it finds in its file, whatever it hears or changes, and sends them along. */
+/** An older version keeps the times that it finds in its file, whatever it hears or changes, and sends them along. */
 const changeBefore = (group: GroupInfo, changedTs: number, changes: Partial<GroupInfo>): GroupInfo => ({
   ...group,
   changes: created.changes,

@@ -32,7 +32,7 @@ const idsOf = ({ members }: Pick<GroupInfo, 'members'>) => new Set(members.map((
 const REST = '*';
 type Times = Map<string, number>;
 
-/** A version before changes a record without noting when, and leaves the times as they were. */
+/** An older version changes a record without noting when, and leaves the times as they were. */
 export const hasTimes = ({ changes, changesTs, changedTs }: { [F in keyof GroupInfo]?: unknown }) =>
   !!changes && changesTs === changedTs;
 
@@ -89,13 +89,13 @@ export function isAhead(record: ReceivedGroup, other: ReceivedGroup): boolean {
 /** By when a member had come, as far as this record knows. */
 export const cameBy = (record: ReceivedGroup, deviceId: string): number => timeOf(timesOf(record), deviceId);
 
-/** Whether a record says that a member came, or came again, later than that. A version before doesn't note it. */
+/** Whether a record says that a member came, or came again, later than that. An older version doesn't note it. */
 export const hasComeAfter = (ts: number, record: ReceivedGroup, deviceId: string): boolean =>
   lists(record, deviceId) && hasTimes(record) && (timesOf(record).get(deviceId) ?? 0) > ts;
 
 /** The held record with what the received one adds; nothing when that one is outdated. */
 export function combined(held: GroupInfo, received: ReceivedGroup): ReceivedGroup | undefined {
-  // A version before sends all as its author knew it. Whose computer was off would undo what others have changed since.
+  // An older version sends all as its author knew it. Whose computer was off would undo what others have changed since.
   if (!hasTimes(received)) {
     const isOutdated = received.changedTs !== undefined && received.changedTs < changedAt(held);
     return isOutdated ? undefined : dated(held, { ...held, ...received });
@@ -144,7 +144,7 @@ export function readGroup(received: unknown): ReceivedGroup | null {
     const [what, ts] = list(change);
     return isId(what) && isTime(ts) && ts <= latest;
   };
-  // What a version before sends of them is from the time when a later one wrote the record.
+  // What an older version sends of them is from the time when a later one wrote the record.
   const { changes, changesTs, putOut } = hasTimes(fields(received)) ? fields(received) : {};
   return {
     groupId,

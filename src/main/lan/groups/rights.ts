@@ -29,7 +29,7 @@ export function createGroupRights(
   function isBackIn(held: GroupInfo, received: ReceivedGroup, from: string): boolean {
     const ownId = getSelf().deviceId;
     if (hasTimes(received)) return hasComeAfter(cameBy(held, ownId), received, ownId);
-    // Of a version before only who has heard of the leaving can mean it.
+    // Of an older version only who has heard of the leaving can mean it.
     const isUnaware = store.getUntold(from).some(({ topic, id }) => topic === 'left' && id === held.groupId);
     return lists(received, ownId) && !isUnaware;
   }

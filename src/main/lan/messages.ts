@@ -22,16 +22,16 @@ import { correctQuote } from './quotes.ts';
 
 const debug = debuglog('lan');
 
-/** A connection that has to be made first takes less. What had to wait longer stands where it would have arrived. */
+/** What takes longer had to wait, and stands where it would have arrived. To connect first takes less. */
 const LATE_MS = 5_000;
 /** Clocks may be wrong by years, but not by centuries. */
 const FAR_MS = 10 * 365 * DAY_MS;
 
-/** No id from outside has it, or somebody could take this place, too. */
+/** No id from outside may contain it. */
 const BESIDE = '~';
 /**
- * Where a message is kept whose id somebody else's has. A member of a group could send it ahead to whoever is away, who
- * would never see the colleague's own.
+ * The id by which a message is kept here when somebody else's already has its own. Else a member of a group could send
+ * something by the id of a colleague's message to whoever is away, who would never see the colleague's.
  */
 export const idBeside = (id: string, author: string) => `${id}${BESIDE}${author}`;
 /** What its author calls it. */
@@ -91,7 +91,7 @@ export function createMessages(channel: Channel, { heard }: Pick<Newsroom, 'hear
     const held = store.getById(id);
     // A group's notebook is passed on by others.
     const isCopy = held && kind === 'note-update' && isSame(held, message);
-    // What several get may have been read by whoever takes its id.
+    // Whoever got a message, too, can send another one by its id.
     if (held && from && authorOf(held) !== from && !isCopy) message.id = idBeside(id, from);
     if (isRefused(message)) return;
     const file = fileOf(message);
@@ -113,7 +113,7 @@ export function createMessages(channel: Channel, { heard }: Pick<Newsroom, 'hear
     if (isHistory || (waited ?? 0) >= LATE_MS) {
       const writtenTs = waited === undefined ? Math.min(message.ts, now()) : now() - waited;
       message.lateTs = Math.max(writtenTs, placeBehind(message));
-    } else if (Math.abs(now() - message.ts) >= LATE_MS) message.heardTs = now(); // its author's clock is wrong, and what comes late would find a wrong place beside it
+    } else if (Math.abs(now() - message.ts) >= LATE_MS) message.heardTs = now(); // the author's clock is wrong
   }
 
   /** Not before what its author wrote earlier, however long each of them was on its way. */

@@ -22,7 +22,7 @@ export function createNewsroom(
     flush: (peerId: string) => Promise<boolean>;
   },
 ) {
-  /** What is said anew counts as heard only then: an answer to what was said before may still come. */
+  /** The newest receipt asked for each: one for what was said before may still come, and doesn't count. */
   const receipts = new Map<string, string>();
   function newReceipt(news: News): string {
     const id = `${RECEIPT}${randomUUID()}`;
@@ -39,7 +39,7 @@ export function createNewsroom(
       const frame = speak();
       if (frame === undefined) store.wasTold(news, peerId);
       if (!frame) continue;
-      // Most of it no version acknowledges. Of a message without a text each keeps nothing, but says that it was there.
+      // Most such packets get no receipt. So an empty message follows them, which each version acknowledges and none keeps.
       const id = receipts.get(keyOf(news)) ?? newReceipt(news);
       const receipt = () => pack('MSG', { id, to: peerId, ts: now(), body: { kind: 'text' } });
       // By the time there is a connection it may have been undone.

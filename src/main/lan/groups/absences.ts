@@ -7,11 +7,11 @@ import { lists } from './records.ts';
 const GONE_MS = 60 * DAY_MS;
 /** After a holiday everybody seems to have been away. */
 const HOLIDAY_MS = 7 * DAY_MS;
-/** When this device was back from its last holiday, and from the last time that it was gone itself. */
 const FLAG = 'lan.holiday';
 
 /** Which administrators count as gone, as if they had left the group, until they are seen again. */
 export function createAbsences({ store, getSelf, getPeer, now }: Channel) {
+  /** When it last heard of colleagues again: after a holiday, and after so long that it counted as gone itself. */
   let [backTs = 0, returnedTs = 0] = (store.getFlag(FLAG) ?? '').split(' ').map(Number);
   const seen = store.getPeers().map(({ lastSeen }) => lastSeen);
   let lastSign = seen.reduce((latest, ts) => Math.max(latest, ts), seen.length ? 0 : now());

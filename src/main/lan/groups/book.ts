@@ -24,10 +24,10 @@ export function createGroupBook(channel: Channel, { note, say }: Pick<Newsroom, 
   const nameOf = (deviceId: string): string | undefined =>
     deviceId === getSelf().deviceId ? getSelf().name : store.getPeer(deviceId)?.name;
 
-  /** By group, of whom something wasn't taken that may be taken one day. */
-  const refused = new Map<string, Set<string>>();
+  /** By group, whose messages weren't taken. They are to send them again once its record allows it. */
+  const unheard = new Map<string, Set<string>>();
   const refuse = (groupId: string, author: string) =>
-    void keptAt(refused, groupId, () => new Set()).add(author);
+    void keptAt(unheard, groupId, () => new Set()).add(author);
 
   /** Stores the record, with the names that people have now, and tells of it. */
   function save(record: GroupInfo): GroupInfo {
@@ -45,9 +45,9 @@ export function createGroupBook(channel: Channel, { note, say }: Pick<Newsroom, 
     store.upsertGroup(group);
     say(out);
     const saved = store.getGroup(group.groupId)!;
-    for (const author of saved.left ? [] : (refused.get(saved.groupId) ?? [])) {
+    for (const author of saved.left ? [] : (unheard.get(saved.groupId) ?? [])) {
       if (isPutOut(saved, author)) continue;
-      refused.get(saved.groupId)!.delete(author);
+      unheard.get(saved.groupId)!.delete(author);
       renew(author);
     }
     events.emit('group', saved);

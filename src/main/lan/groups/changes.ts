@@ -109,12 +109,12 @@ export function createGroupChanges(
 
   return {
     operations,
-    /** Else they go on writing to somebody who never answers, or to a group that doesn't hear them. */
+    /** Whoever doesn't hear that this user has left, or that they are out themselves, writes on and gets no answer. */
     speakers: {
       left(groupId, reader) {
         const group = store.getGroup(groupId);
         if (!group?.left) return undefined;
-        // Nobody else may tell of the last changes, above all of who looks after the group now.
+        // What an administrator has changed last nobody else may tell, above all who looks after the group now.
         const last = () => (isGroupAdmin(group, getSelf().deviceId) ? [invite(group, reader)] : []);
         const leave = { groupId, cameBy: cameBy(group, getSelf().deviceId) };
         return () => Buffer.concat([...last(), pack('GROUP_LEAVE', leave)]);

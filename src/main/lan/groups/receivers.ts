@@ -26,9 +26,12 @@ import {
 } from './records.ts';
 import type { GroupRights } from './rights.ts';
 
-/** Until the record of a group arrives that is first met through a message. */
+/** What a group is called whose first message comes before its record. */
 const PLACEHOLDER = 'Nhóm';
-/** Clocks may be wrong by years. But once time has ended in a group, nobody could change it, or put its author out. */
+/**
+ * Clocks may be wrong by years. But each change is later than the one before: after one from the end of time nobody
+ * could change the group any more, or put that author out.
+ */
 const FAR_MS = 100 * 365 * DAY_MS;
 
 const MAX_FAREWELLS = 1_000;
@@ -44,19 +47,19 @@ export function receiveGroups(
 ) {
   const { store, events, getSelf, getPeer, now, pack } = channel;
 
-  /** Who was removed while away would go on writing, and never see an answer. */
+  /** Tells an author who was put out while away: they would go on writing, and never see an answer. */
   function setRight(group: GroupInfo, from: string, answer: Answer): void {
     if (!group.left && isGroupAdmin(group, getSelf().deviceId) && !lists(group, from))
       answer(() => invite(group, from));
   }
 
-  /** Some come before the record that still lists their author, each with the time by which that one had come. */
+  /** By when those had come who have left: a record that still lists them may arrive after their farewell. */
   const farewells = new Map<string, number>();
   const farewellOf = (groupId: string, member: string) => `${groupId} ${member}`;
-  function withoutGone<R extends ReceivedGroup>(record: R | undefined): R | undefined {
+  function withoutGone(record: ReceivedGroup): ReceivedGroup {
     const hasLeft = (id: string) =>
-      (farewells.get(farewellOf(record!.groupId, id)) ?? Number.NEGATIVE_INFINITY) >= cameBy(record!, id);
-    return record && { ...record, members: record.members.filter(({ deviceId }) => !hasLeft(deviceId)) };
+      (farewells.get(farewellOf(record.groupId, id)) ?? Number.NEGATIVE_INFINITY) >= cameBy(record, id);
+    return { ...record, members: record.members.filter(({ deviceId }) => !hasLeft(deviceId)) };
   }
 
   /** Chats of every sort share one space of ids, and a new group must not take the place of another chat. */
@@ -74,13 +77,14 @@ export function receiveGroups(
       const held = store.getGroup(received.groupId);
       const isKnown = held && !held.pendingInfo;
       const ownId = getSelf().deviceId;
-      // It was left before its record came.
+      // The user has left it before its record came.
       if (held?.hasQuit && !isKnown) store.upsertGroup({ ...held, ...received, pendingInfo: false });
       if (held && !mayChange(held, received, from)) return;
-      const record = withoutGone(isKnown ? combined(held, received) : received);
-      if (!record) return;
+      const current = isKnown ? combined(held, received) : received;
+      if (!current) return;
+      const record = withoutGone(current);
       const isMember = lists(record, ownId);
-      if (!held && !isMember) return; // it was put out before it has ever heard of the group
+      if (!held && !isMember) return; // this user was put out before they ever heard of the group
       const isRemoved = !!held && !held.left && lists(held, ownId) && !isMember;
       const saved = save({
         name: PLACEHOLDER,
@@ -131,7 +135,7 @@ export function receiveGroups(
       const group = store.getGroup(groupId)!;
       if (group.left || isPutOut(group, from)) {
         refuse(groupId, from);
-        // Either its author hasn't heard that this user is out, or this device not yet that they are in again.
+        // Its author may not know that this user is out, or this device not yet that they are in again.
         return group.left ? answer(() => pack('GROUP_INFO_REQ', { groupId })) : setRight(group, from, answer);
       }
       take(messageFromBody(id, groupId, from, sentAt, body, fromName), asNews(age, group.joinedTs), age);
@@ -142,16 +146,16 @@ export function receiveGroups(
     GROUP_INFO_REQ({ groupId }, from, answer) {
       const group = typeof groupId === 'string' && store.getGroup(groupId);
       if (!group || group.pendingInfo) return;
-      // Nobody else may tell what an administrator has changed before they left, or who has put them out.
+      // Of those who have left only an administrator answers: what they changed last, nobody else may tell.
       if (group.hasQuit && !isGroupAdmin(group, getSelf().deviceId)) return;
       if (lists(group, from) || isPutOut(group, from)) answer(() => invite(group, from));
     },
 
     GROUP_LEAVE({ groupId, cameBy: ts }, from) {
       const group = typeof groupId === 'string' && store.getGroup(groupId);
-      // The record of whoever is out stays: else they would tell others that nobody looks after the group any more.
+      // Whoever is out keeps the record as it was: else they would tell others that nobody looks after the group now.
       if (!group || group.left || !lists(group, from)) {
-        // An older version doesn't say it, nor can anybody let its user in again.
+        // An older version doesn't say when, and nobody can let its user in again.
         const last = isTime(ts) ? ts : now();
         if (isId(groupId)) keep(farewells, farewellOf(groupId, from), last, MAX_FAREWELLS);
         return;

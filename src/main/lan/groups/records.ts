@@ -16,7 +16,10 @@ export const changedAt = ({ changedTs, createdTs = 0 }: Partial<GroupInfo>) => c
 export const lists = (group: Pick<GroupInfo, 'members'>, deviceId: string) =>
   group.members.some(member => member.deviceId === deviceId);
 
-/** An administrator put the device out, and nobody has let it in again. Who left by themselves may still finish. */
+/**
+ * An administrator put the device out, and nobody has let it in again. Of whoever left by themselves, what they wrote
+ * before still counts.
+ */
 export const isPutOut = (group: Pick<GroupInfo, 'members' | 'putOut'>, deviceId: string) =>
   !!group.putOut?.includes(deviceId) && !lists(group, deviceId);
 
@@ -58,7 +61,7 @@ export function dated<G extends ReceivedGroup>(before: GroupInfo, after: G, ts =
     ...after,
     changes: [...changes].slice(-MAX_CHANGES),
     changesTs: after.changedTs,
-    // Who was let in again and leaves by themselves may finish.
+    // Whoever is in again isn't put out any more, even if they leave by themselves later.
     putOut: after.putOut?.filter(id => !now.has(id)),
   };
 }
@@ -95,7 +98,7 @@ export const hasComeAfter = (ts: number, record: ReceivedGroup, deviceId: string
 
 /** The held record with what the received one adds; nothing when that one is outdated. */
 export function combined(held: GroupInfo, received: ReceivedGroup): ReceivedGroup | undefined {
-  // An older version sends all as its author knew it. Whose computer was off would undo what others have changed since.
+  // An older version sends everything as its user knew it. One who was away would undo what others have changed since.
   if (!hasTimes(received)) {
     const isOutdated = received.changedTs !== undefined && received.changedTs < changedAt(held);
     return isOutdated ? undefined : dated(held, { ...held, ...received });
@@ -116,7 +119,7 @@ export function combined(held: GroupInfo, received: ReceivedGroup): ReceivedGrou
     ...received.members.filter(({ deviceId }) => wins(deviceId) || isHeld.has(deviceId)),
     ...held.members.filter(({ deviceId }) => !wins(deviceId) && !isReceived.has(deviceId)),
   ];
-  if (members.length > MAX_MEMBERS) return undefined; // each record brings others, whom somebody makes up
+  if (members.length > MAX_MEMBERS) return undefined; // each record may bring others that are made up
   const isMember = idsOf({ members });
   const putOut = new Set([
     ...(held.putOut ?? []).filter(id => lead(id) <= 0),
@@ -138,13 +141,13 @@ export function combined(held: GroupInfo, received: ReceivedGroup): ReceivedGrou
 export function readGroup(received: unknown): ReceivedGroup | null {
   const { groupId, name, createdBy, createdTs, changedTs, members, admins, avatar } = fields(received);
   if (!isId(groupId) || !Array.isArray(members) || members.length > MAX_MEMBERS) return null;
-  // Later than the record itself, nobody could ever change it again.
+  // What was changed later than the record itself could never be changed again.
   const latest = Number(changedTs ?? createdTs);
   const isChange = (change: unknown): change is [string, number] => {
     const [what, ts] = list(change);
     return isId(what) && isTime(ts) && ts <= latest;
   };
-  // What an older version sends of them is from the time when a later one wrote the record.
+  // An older version only passes on what a newer one has once written there.
   const { changes, changesTs, putOut } = hasTimes(fields(received)) ? fields(received) : {};
   return {
     groupId,

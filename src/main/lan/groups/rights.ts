@@ -29,12 +29,12 @@ export function createGroupRights(
   function isBackIn(held: GroupInfo, received: ReceivedGroup, from: string): boolean {
     const ownId = getSelf().deviceId;
     if (hasTimes(received)) return hasComeAfter(cameBy(held, ownId), received, ownId);
-    // Of an older version only who has heard of the leaving can mean it.
+    // An older version doesn't note when somebody came. Its user means it if they had heard that this one was out.
     const isUnaware = store.getUntold(from).some(({ topic, id }) => topic === 'left' && id === held.groupId);
     return lists(received, ownId) && !isUnaware;
   }
 
-  /** Else this user would be listed for good, and never answer. */
+  /** Tells once more that this user is out: else they would be listed for good, and never answer. */
   function leaveAgain(held: GroupInfo, received: ReceivedGroup, from: string): void {
     if (!lists(received, getSelf().deviceId)) return;
     const members = isGroupAdmin(held, from) ? others(received) : [from];
@@ -43,8 +43,8 @@ export function createGroupRights(
   }
 
   /**
-   * Whoever is out hasn't heard who has become an administrator since. A stranger could be anybody who was put out, and
-   * would get all that this user has written there.
+   * Whether the record comes from somebody who has become an administrator since this user is out. From a stranger it
+   * isn't taken: that could be anybody who was put out, and would get all that this user has written there.
    */
   const isLaterAdmin = (held: GroupInfo, received: ReceivedGroup, from: string): boolean =>
     !!held.left &&
@@ -61,7 +61,7 @@ export function createGroupRights(
     if (!isGroupAdmin(received, from)) return;
     // Whoever has a say, or had one until they went, may know who has it now.
     if (isFirst) ask(held, adminsOf(held));
-    // A stranger has let this user in again. Nobody is left there whose word would count, so they have to hear it.
+    // A stranger has let this user in again, and nobody is left there whose word would count: they hear that it failed.
     if (held.left && lists(received, ownId) && !others(received).some(id => isGroupAdmin(held, id)))
       post([from], pack('GROUP_LEAVE', { groupId, cameBy: cameBy(received, ownId) }));
   }

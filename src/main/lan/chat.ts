@@ -5,7 +5,6 @@ import { type Fields, fields, isId } from '../../shared/fields.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { authorOf } from '../../shared/messages/log.ts';
 import type { GroupInfo, PeerInfo } from '../../shared/people.ts';
-import { DAY_MS } from '../../shared/units.ts';
 import type { Store } from '../store/store.ts';
 import { createAnnouncements } from './announcements.ts';
 import { createCalls } from './calls.ts';
@@ -67,7 +66,6 @@ export function createChat(deps: ChatDeps) {
   const { getSelf, store, getPeer, tlsOpts, onAlive, now = Date.now, port } = deps;
   const events = new EventEmitter<ChatEvents>();
   const ownId = getSelf().deviceId;
-  const isGroup = (id: string) => !!store.getGroup(id);
   const isHere = (deviceId: string) => connections.addressOf(deviceId) !== undefined;
   const trust = createTrust(
     store,
@@ -77,7 +75,7 @@ export function createChat(deps: ChatDeps) {
   );
   const strangers = createStrangers({
     now,
-    isRemembered: id => store.getFingerprint(id) !== undefined || isGroup(id),
+    isRemembered: id => store.getFingerprint(id) !== undefined || !!store.getGroup(id),
     held,
     hasWrittenTo: deviceId =>
       store.hasWrittenIn(deviceId) ||
@@ -94,14 +92,14 @@ export function createChat(deps: ChatDeps) {
     onPacket(packet, answer, socket, bytes) {
       const received = fields(packet);
       const { type, from } = received;
-      if (!isForeignDevice(from, { ownId, isGroup: isRealGroup }))
+      if (!isForeignDevice(from, { ownId, isGroup: groups.isReal }))
         return debug('%s from a device that cannot be', type);
       // First: who only uses a colleague's name mustn't use up the colleague's measure.
       if (!trust.verifyPeer(from, socket)) return debug('%s from %s with a wrong certificate', type, from);
       if (!strangers.admits(from, socket, bytes, groupIn(received))) return void socket.destroy();
       trust.remember(from, socket);
       connections.identify(from, socket);
-      if (isGroup(from)) giveBack(from);
+      groups.giveBack(from);
       onAlive?.(from);
       const receive = receivers.get(type);
       if (receive) receive(received, from, answer);
@@ -121,23 +119,6 @@ export function createChat(deps: ChatDeps) {
         bytes.set(authorOf(message), (bytes.get(authorOf(message)) ?? 0) + length);
       }
     return bytes;
-  }
-
-  /** Anybody can call a group like a device that they have heard of, and that colleague would never appear here. */
-  function isRealGroup(id: string): boolean {
-    const group = store.getGroup(id);
-    if (!group || store.hasWrittenIn(id)) return !!group;
-    if (group.left) return false;
-    if (group.isVouched) return true;
-    const messages = store.getMessages(id);
-    // A member could call a device like the group, and whoever only reads there would lose it with all its messages. A
-    // false group can be left.
-    const isOld = now() - (group.joinedTs ?? 0) > DAY_MS;
-    return (isOld && messages.length > 0) || messages.some(message => strangers.isKnown(authorOf(message)));
-  }
-  function giveBack(groupId: string): void {
-    store.deleteGroup(groupId);
-    events.emit('group-gone', { groupId });
   }
 
   const channel: Channel = {

@@ -39,7 +39,7 @@ export function createNewsroom(
       const frame = speak();
       if (frame === undefined) store.wasTold(news, peerId);
       if (!frame) continue;
-      // Most such packets get no receipt. So an empty message follows them, which each version acknowledges and none keeps.
+      // Most such packets get no receipt. So an empty message follows: each version acknowledges it, and none keeps it.
       const id = receipts.get(keyOf(news)) ?? newReceipt(news);
       const receipt = () => pack('MSG', { id, to: peerId, ts: now(), body: { kind: 'text' } });
       // By the time there is a connection it may have been undone.

@@ -9,6 +9,7 @@ import type { Channel } from '../packets.ts';
 import { createGroupBook } from './book.ts';
 import { createGroupChanges } from './changes.ts';
 import { createGroupDelivery } from './delivery.ts';
+import { createFalseGroups } from './false-groups.ts';
 import { receiveGroups } from './receivers.ts';
 import { createGroupRights } from './rights.ts';
 
@@ -18,6 +19,7 @@ export function createGroups(channel: Channel, messages: Messages, news: Newsroo
   const rights = createGroupRights(channel, book, news);
   return {
     ...createGroupChanges(channel, messages, book, delivery, news),
+    ...createFalseGroups(channel),
     receivers: receiveGroups(channel, messages, book, delivery, rights, news),
     sharedWith: book.sharedWith,
     /** To be called when a peer is back. */

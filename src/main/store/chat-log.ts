@@ -147,11 +147,9 @@ export class ChatLog {
     const last = this.#byTime.at(-1);
     if (!last || message.ts >= last.message.ts) this.#byTime.push(entry);
     else insert(this.#byTime, entry, other => other.message.ts > message.ts);
-    const enter = (list: Entry[]) =>
-      isLast ? list.push(entry) : insert(list, entry, other => isBefore(entry, other));
     if (hasPayload(message)) {
       const sameKind = this.#byKind.get(message.kind);
-      if (sameKind) enter(sameKind);
+      if (sameKind) enter(sameKind, entry, isLast);
       else this.#byKind.set(message.kind, [entry]);
     }
     // There is no mark to take away, which would take a third of a second for a million of them.
@@ -161,7 +159,7 @@ export class ChatLog {
       if (message.ts >= (this.#newest.get(author)?.ts ?? 0)) this.#newest.set(author, message);
     }
     if (isFannedOut(message)) {
-      enter(this.#fannedOut);
+      enter(this.#fannedOut, entry, isLast);
       this.#countAcknowledged(message.delivery, 1);
     }
     return entry;
@@ -342,6 +340,9 @@ const isBefore = (a: Entry, b: Entry): boolean =>
   a.block === b.block
     ? a.block.entries.lastIndexOf(a) < a.block.entries.lastIndexOf(b)
     : a.block.place < b.block.place;
+
+const enter = (list: Entry[], entry: Entry, isLast: boolean) =>
+  isLast ? list.push(entry) : insert(list, entry, other => isBefore(entry, other));
 
 /** Puts an entry into an ordered list, before those that follow it. */
 const insert = (list: Entry[], entry: Entry, follows: (other: Entry) => boolean) =>

@@ -162,11 +162,6 @@ export function createChat(deps: ChatDeps) {
   const isShownAt = async (address: Address, fingerprint: string | null | undefined): Promise<boolean> =>
     !!fingerprint && (await connections.shownAt(address)) === fingerprint;
 
-  function requestAvatar(peerId: string): void {
-    const { avatarHash } = getPeer(peerId) ?? {};
-    if (avatarHash && avatarHash !== store.getPeerAvatar(peerId)?.hash)
-      messages.operations.requestAvatar(peerId);
-  }
   const catchUp = createCatchUp({
     hangUp: connections.hangUp,
     moved: connections.moved,
@@ -178,9 +173,14 @@ export function createChat(deps: ChatDeps) {
       messages.sayRead,
       sync.requestSync,
       announcements.flushAnnounceTo,
-      requestAvatar,
+      messages.requestAvatar,
     ],
-    resends: [messages.flushPending, groups.flushGroupsTo, announcements.flushAnnounceTo, requestAvatar],
+    resends: [
+      messages.flushPending,
+      groups.flushGroupsTo,
+      announcements.flushAnnounceTo,
+      messages.requestAvatar,
+    ],
   });
 
   return Object.assign(events, {

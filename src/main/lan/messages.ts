@@ -237,9 +237,17 @@ export function createMessages(channel: Channel, { heard }: Pick<Newsroom, 'hear
     if (upToTs && !store.hasUnread(peerId)) post([peerId], pack('READ', { upToTs }));
   }
 
+  /** Asks a peer for its picture, unless it is here. */
+  function requestAvatar(peerId: string): void {
+    const { avatarHash } = getPeer(peerId) ?? {};
+    if (avatarHash && avatarHash !== store.getPeerAvatar(peerId)?.hash)
+      post([peerId], pack('AVATAR_REQ', {}));
+  }
+
   return {
     receivers,
     sayRead,
+    requestAvatar,
     write,
     frameOf,
     take,
@@ -254,7 +262,6 @@ export function createMessages(channel: Channel, { heard }: Pick<Newsroom, 'hear
       sendTyping: (peerId: string) => post([peerId], pack('TYPING', {})),
       sendFileDone: (peerId: string, messageId: string) =>
         post([peerId], pack('FILE_DONE', { id: messageId })),
-      requestAvatar: (peerId: string) => post([peerId], pack('AVATAR_REQ', {})),
     },
   };
 }

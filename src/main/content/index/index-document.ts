@@ -55,7 +55,7 @@ export function createDocumentIndexer(deps: {
       return 'done';
     };
 
-    const checked = await deps.check(path).catch(() => null);
+    const checked = await deps.check(path);
     signal.throwIfAborted();
     if (!checked || !roots.has(checked.rootId))
       return (await deps.isThere(rootId)) ? record('skip', 'denied') : 'away';

@@ -1,8 +1,9 @@
 import { decodeText, isForeign } from '../../../shared/encoding.ts';
+import type { ReadableExt } from '../../../shared/file-categories.ts';
 import { isZip, ZipError } from '../../../shared/office/zip.ts';
 import { blocksToParagraphs } from '../../library/documents/word/body.ts';
 import { extractDocStructured } from '../../library/documents/word/legacy-word.ts';
-import { INDEX_EXTS, type IndexedExt } from './formats.ts';
+import { INDEX_EXTS } from './formats.ts';
 import { readDocx, readOdp, readOdt, readPptx } from './packages.ts';
 import { readPdf } from './pdf.ts';
 import { type ExtractError, type ExtractResult, Unreadable } from './result.ts';
@@ -20,7 +21,7 @@ type Read = (
   options: { ext: string; maxPdfPages: number },
 ) => void | Promise<void>;
 
-const READERS: Record<IndexedExt, Read> = {
+const READERS: Record<ReadableExt, Read> = {
   txt: readPlain,
   md: readPlain,
   csv: readPlain,
@@ -45,7 +46,7 @@ export async function extractText(
   if (!INDEX_EXTS.has(ext)) return { ok: false, error: 'unsupported' };
   const text = new TextCollector(maxChars);
   try {
-    await READERS[ext as IndexedExt](bytes, text, { ext, maxPdfPages });
+    await READERS[ext as ReadableExt](bytes, text, { ext, maxPdfPages });
   } catch (error) {
     return { ok: false, error: reasonOf(error) };
   }

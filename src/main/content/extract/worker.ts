@@ -29,15 +29,10 @@ async function read({ real, ext, maxBytes, maxChars, maxPdfPages }: ReadingTask)
 
 async function answer(task: ReadingTask): Promise<ReadingAnswer> {
   const text = await read(task);
-  const result =
-    text.ok && task.passages
-      ? {
-          ok: true as const,
-          chunks: chunkSegments(text.segs, task.passages).chunks,
-          truncated: text.truncated,
-        }
-      : text;
-  return { result, megabytes: process.memoryUsage.rss() / MIB };
+  const megabytes = process.memoryUsage.rss() / MIB;
+  if (!text.ok || !task.passages) return { result: text, megabytes };
+  const { chunks, truncated } = chunkSegments(text.segs, task.passages);
+  return { result: { ok: true, chunks, truncated: truncated || text.truncated }, megabytes };
 }
 
 performTasks(answer, { mostBytes: MOST_MEGABYTES * MIB });

@@ -152,10 +152,9 @@ export function createDocIndex(deps: DocIndexDeps) {
 
     /** With `withText` each hit holds its whole passage. */
     async search(
-      query: unknown,
+      query: string,
       { k, rootIds, withText = false }: { k?: unknown; rootIds?: unknown; withText?: boolean } = {},
     ): Promise<DocSearchResult> {
-      if (typeof query !== 'string') return { ok: false, error: 'invalid' };
       const records = await store.records();
       const roots = await activeRoots();
       if (Array.isArray(rootIds)) for (const id of roots) if (!rootIds.includes(id)) roots.delete(id);

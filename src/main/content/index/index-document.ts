@@ -97,7 +97,7 @@ export function createDocumentIndexer(deps: {
     store.put({
       ...about,
       status: 'ok',
-      ...((text.truncated || n >= maxChunks) && { reason: 'truncated' }),
+      ...(text.truncated && { reason: 'truncated' }),
       at,
       n,
       locs: chunks.map(chunk => chunk.loc),

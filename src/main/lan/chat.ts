@@ -94,7 +94,7 @@ export function createChat(deps: ChatDeps) {
       const { type, from } = received;
       if (!isForeignDevice(from, { ownId, isGroup: groups.isReal }))
         return debug('%s from a device that cannot be', type);
-      // First: who only uses a colleague's name mustn't use up the colleague's measure.
+      // First, or whoever only pretends to be a colleague would use up what that one may leave here in a day.
       if (!trust.verifyPeer(from, socket)) return debug('%s from %s with a wrong certificate', type, from);
       if (!strangers.admits(from, socket, bytes, groupIn(received))) return void socket.destroy();
       trust.remember(from, socket);

@@ -31,7 +31,7 @@ export function createSync(
     for (const { groupId } of sharedWith(peerId)) ask(peerId, groupId);
   }
 
-  /** Whose file of messages was lost hears of their groups only now. */
+  /** A device that has lost its messages hears of its groups only now, and asks for what was written there. */
   const known = new Set(store.getGroups().flatMap(group => (group.pendingInfo ? [] : group.groupId)));
   events.on('group', group => {
     if (group.left || group.pendingInfo || known.has(group.groupId)) return;
@@ -50,8 +50,8 @@ export function createSync(
   }
 
   /**
-   * Whoever has got a new identity hands over all that they wrote under the old one. Somebody who is here has only
-   * copied it, and what is new never comes as history alone.
+   * Whether the peer wrote this under its former identity, so that it is here already. While that one is online, the
+   * peer has only copied it.
    */
   function isOfFormerSelf(message: StoredMessage): boolean {
     const held = store.getById(message.id);

@@ -74,7 +74,7 @@ function readPlain(bytes: Buffer, text: TextCollector): void {
   text.add(isForeign(decoded) ? decodeText(bytes) : decoded.replace(/^\ufeff/, ''));
 }
 
-/** Many a new document lies under an old name. */
+/** Many documents of the new format bear the old one's name. */
 function readDoc(bytes: Buffer, text: TextCollector): void | Promise<void> {
   if (isZip(bytes)) return readDocx(bytes, text);
   text.add(blocksToParagraphs(extractDocStructured(bytes).blocks).join('\n'));

@@ -16,7 +16,7 @@ const ZIP_TOTAL_MAX = 200 * MIB;
 
 /** Nothing is unpacked when already the directory tells that it would be too much. */
 export function openDocument(bytes: Buffer): ZipPackage {
-  // So does Office keep a package that has a password.
+  // Office keeps a package with a password in such a file.
   if (isCompoundFile(bytes)) throw new Unreadable('encrypted');
   const zip = openZip(bytes, ZIP_TOTAL_MAX);
   let total = 0;

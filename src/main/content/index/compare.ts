@@ -12,7 +12,7 @@ import type { Pass } from './index-document.ts';
 
 /** Between two turns of the event loop. */
 const FILES_AT_ONCE = 500;
-/** What may go better the next time, though the document is the same. */
+/** Reasons that may be gone the next time, though the document is the same. */
 const PASSING: readonly unknown[] = ['read', 'write', 'denied'];
 /**
  * The same, but to try takes its time: a document may take minutes in vain, and a cloud drive may hold thousands that

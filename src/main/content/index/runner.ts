@@ -21,7 +21,7 @@ const NOTHING_DONE: Progress = {
   lastRunAt: 0,
 };
 
-/** What a cloud drive has fetched, or could be read only now, nobody tells. */
+/** Nobody tells when a cloud drive has fetched a document, or when one can be read that couldn't be before. */
 const LOOK_AGAIN_MS = HOUR_MS;
 /**
  * The first run may take days. What is saved or deleted meanwhile waits for so many documents, but those that some
@@ -52,7 +52,7 @@ export function createRunner(deps: {
   /** When it fires. */
   let due = 0;
   let retryTimer: NodeJS.Timeout | undefined;
-  /** Since the last document that came into the index. */
+  /** How often it has waited since a document last came into the index. */
   let waits = 0;
 
   function run(): Promise<void> {

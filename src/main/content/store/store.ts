@@ -114,7 +114,7 @@ export function createIndexStore(
     async loadSummary(): Promise<void> {
       if (!loaded && !summary) await records();
     },
-    /** The texts of a document with passages were written before. */
+    /** To be called after the texts of its passages were written. */
     put,
     /** For a document that only lies elsewhere now. False when it has to be read again. */
     async move(before: IndexFileRecord, { id, path, rootId }: IndexedFile): Promise<boolean> {
@@ -123,7 +123,7 @@ export function createIndexStore(
       try {
         await passages.write({ id, at: before.at }, texts.all());
       } catch {
-        return false; // which will say what is wrong with the disk
+        return false; // reading it again tells what is wrong with the disk
       }
       put({ ...before, id, path, rootId });
       return true;

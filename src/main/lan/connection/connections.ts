@@ -76,7 +76,7 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
   const incoming = new Map<string, TLSSocket>();
   /** What this device has opened last to each of them. */
   const called = new Map<string, TLSSocket>();
-  /** Names that this device calls by, until it hears itself called so. */
+  /** Names by which this device calls others. When it hears itself called so, the call has led back to it. */
   const awaited = new Set<string>();
   let connecting = 0;
   let isStopped = false;

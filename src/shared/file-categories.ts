@@ -18,6 +18,8 @@ export interface Format {
   written?: 'text' | 'bytes';
   /** Its text can be read, to search in it and for the AI. */
   hasText: boolean;
+  /** Colleagues may not look at it, whatever is shared: such files are mostly a program's own, and may hold its secrets. */
+  isPrivate?: true;
   /** The viewer shows no larger ones. */
   maxBytes?: number;
 }
@@ -39,7 +41,7 @@ const FORMATS = {
   pdf: { category: 'pdf', view: 'pdf', hasText: true, maxBytes: 60 * MIB },
   txt: plain('text'),
   md: { ...plain('text'), also: 'preview' },
-  json: plain('text'),
+  json: { ...plain('text'), isPrivate: true },
 } as const satisfies Record<string, Format>;
 type Extension = keyof typeof FORMATS;
 
@@ -55,8 +57,8 @@ export const EXT_CAT: ReadonlyMap<string, FileCategory> = new Map(
   Object.entries(FORMATS).map(([extension, { category }]) => [extension, category]),
 );
 
-/** Those that colleagues may look at. JSON files are mostly a program's own, and may hold its secrets. */
-export const SHARE_EXTS: ReadonlySet<string> = new Set([...EXT_CAT.keys()].filter(ext => ext !== 'json'));
+/** Those that colleagues may look at. */
+export const SHARE_EXTS = extensionsThat(({ isPrivate }) => !isPrivate);
 
 /** By the extension of the name; nothing for what is no office document. */
 export function categoryOf(name: string): FileCategory | undefined {

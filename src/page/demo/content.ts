@@ -9,6 +9,7 @@ import type {
 } from '../../shared/bridge/content.ts';
 import type { Push } from '../../shared/bridge/entry.ts';
 import type { FmFile } from '../../shared/bridge/library.ts';
+import { isReadable } from '../../shared/file-categories.ts';
 import { addDays } from '../ui/moment.ts';
 import { type Answers, wait } from './answers.ts';
 
@@ -16,7 +17,6 @@ const STEP_MS = 350;
 const STEPS = 12;
 const SEARCH_MS = 250;
 const PASSAGES = 3;
-const READ = ['doc', 'docx', 'xlsx', 'csv', 'pptx', 'pdf', 'txt', 'md'];
 
 const OFF: DocIndexStatus = {
   enabled: false,
@@ -49,7 +49,7 @@ export function indexAnswers(
     onProgress(status);
   }
   const chosenFiles = async () =>
-    (await listFiles()).filter(({ rootId, ext }) => status.roots.includes(rootId) && READ.includes(ext));
+    (await listFiles()).filter(({ rootId, ext }) => status.roots.includes(rootId) && isReadable(ext));
 
   async function run() {
     const own = ++runs;

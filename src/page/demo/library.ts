@@ -1,5 +1,6 @@
 /** The demo's document library. It lasts as long as the page, and reads nothing of the computer. */
 import type { FmFailure, FmFile, FmMeta, FmRefusal, FmResult } from '../../shared/bridge/library.ts';
+import { formatOf } from '../../shared/file-categories.ts';
 import { BAD_NAME, splitExtension } from '../../shared/file-name.ts';
 import { DAY_MS, MIB } from '../../shared/units.ts';
 import { t } from '../ui/texts.ts';
@@ -175,7 +176,7 @@ export function libraryAnswers(
       const file = files.get(path);
       const version = file && sampleVersions(file, opened).find(version => version.id === id);
       if (!version) return refused('notFound');
-      if (!/^(txt|md|csv|json)$/.test(file.ext)) return notHere();
+      if (formatOf(file.ext)?.written !== 'text') return notHere();
       const { ts, size } = version;
       return { ok: true, kind: 'text', text: (await content()).OLD_TEXT, ts, size };
     },

@@ -1,4 +1,4 @@
-/** What the window shows: one of six modes, and the chat list limited to assistant chats. */
+/** What the window shows: one of its modes, or the chats with the assistant alone. */
 import type { TextKey } from '../../shared/texts.ts';
 import { state, stateChanged, type WindowMode } from '../state.ts';
 import type { IconName } from '../ui/icons.ts';

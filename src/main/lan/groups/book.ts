@@ -6,7 +6,7 @@ import {
   isGroupAdmin,
   othersIn,
 } from '../../../shared/people.ts';
-import type { Newsroom } from '../news.ts';
+import type { Newsroom } from '../messages/news.ts';
 import type { Channel } from '../packets.ts';
 import { createAbsences } from './absences.ts';
 import { changedAt, dated, isPutOut, lists, recordFor, UNKNOWN_MEMBER } from './records.ts';

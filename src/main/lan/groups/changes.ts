@@ -2,8 +2,8 @@ import type { MessageExtras, MessageKind } from '../../../shared/messages/kinds.
 import { type GroupInfo, isGroupAdmin } from '../../../shared/people.ts';
 import type { Topic } from '../../store/waiting.ts';
 import { newGroupId } from '../ids.ts';
-import type { Messages } from '../messages.ts';
-import type { Newsroom, Speaker } from '../news.ts';
+import type { Messages } from '../messages/messages.ts';
+import type { Newsroom, Speaker } from '../messages/news.ts';
 import type { Channel } from '../packets.ts';
 import type { GroupBook } from './book.ts';
 import type { GroupDelivery } from './delivery.ts';

@@ -2,7 +2,7 @@ import { bodyOf } from '../../../shared/messages/bodies.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { latest } from '../../../shared/messages/log.ts';
 import { isGroupAdmin } from '../../../shared/people.ts';
-import { idOfAuthor } from '../messages.ts';
+import { idOfAuthor } from '../messages/messages.ts';
 import { ageOf, type Channel } from '../packets.ts';
 import type { GroupBook } from './book.ts';
 import { lists } from './records.ts';

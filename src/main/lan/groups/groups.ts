@@ -3,8 +3,8 @@
  * member, and a change travels as the whole new record.
  */
 
-import type { Messages } from '../messages.ts';
-import type { Newsroom } from '../news.ts';
+import type { Messages } from '../messages/messages.ts';
+import type { Newsroom } from '../messages/news.ts';
 import type { Channel } from '../packets.ts';
 import { createGroupBook } from './book.ts';
 import { createGroupChanges } from './changes.ts';

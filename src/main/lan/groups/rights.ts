@@ -1,6 +1,6 @@
 import { keptAt } from '../../../shared/maps.ts';
 import { type GroupInfo, isAbandoned, isGroupAdmin } from '../../../shared/people.ts';
-import type { Newsroom } from '../news.ts';
+import type { Newsroom } from '../messages/news.ts';
 import type { Channel } from '../packets.ts';
 import type { GroupBook } from './book.ts';
 import { cameBy, hasComeAfter, hasTimes, isPutOut, lists, type ReceivedGroup } from './records.ts';

@@ -1,23 +1,23 @@
 /** Messages between two devices, and the small packets that go with them. */
 import { randomUUID, X509Certificate } from 'node:crypto';
 import { debuglog } from 'node:util';
-import { fields, isId, isTime } from '../../shared/fields.ts';
-import { bodyOf, messageFromBody } from '../../shared/messages/bodies.ts';
-import { ANNOUNCE_CHAT_ID } from '../../shared/messages/chats.ts';
+import { fields, isId, isTime } from '../../../shared/fields.ts';
+import { bodyOf, messageFromBody } from '../../../shared/messages/bodies.ts';
+import { ANNOUNCE_CHAT_ID } from '../../../shared/messages/chats.ts';
 import {
   type DeliveryState,
   fileOf,
   type MessageExtras,
   type MessageKind,
   type StoredMessage,
-} from '../../shared/messages/kinds.ts';
-import { authorOf, placeTs } from '../../shared/messages/log.ts';
-import { othersIn } from '../../shared/people.ts';
-import { DAY_MS } from '../../shared/units.ts';
-import { isPortrait, isThumbnail } from '../picture-size.ts';
-import { isPutOut } from './groups/records.ts';
+} from '../../../shared/messages/kinds.ts';
+import { authorOf, placeTs } from '../../../shared/messages/log.ts';
+import { othersIn } from '../../../shared/people.ts';
+import { DAY_MS } from '../../../shared/units.ts';
+import { isPortrait, isThumbnail } from '../../picture-size.ts';
+import { isPutOut } from '../groups/records.ts';
+import { type Answer, ageOf, type Channel, type Receiver } from '../packets.ts';
 import type { Newsroom } from './news.ts';
-import { type Answer, ageOf, type Channel, type Receiver } from './packets.ts';
 import { correctQuote } from './quotes.ts';
 
 const debug = debuglog('lan');

@@ -1,10 +1,10 @@
 /** The company's announcements: one post reaches every device ever seen, and each reader tells its author. */
 import { randomUUID } from 'node:crypto';
-import { ANNOUNCE_CHAT_ID } from '../../shared/messages/chats.ts';
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { ANNOUNCE_CHAT_ID } from '../../../shared/messages/chats.ts';
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import type { Channel } from '../packets.ts';
 import type { Messages } from './messages.ts';
 import type { Newsroom, Speaker } from './news.ts';
-import type { Channel } from './packets.ts';
 
 export function createAnnouncements(
   { store, getPeer, send }: Channel,

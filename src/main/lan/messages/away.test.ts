@@ -3,8 +3,8 @@ import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { openOffice, twoPeers, until } from '../../../test/kit/peers.ts';
-import { ANNOUNCE_CHAT_ID } from '../../shared/messages/chats.ts';
+import { openOffice, twoPeers, until } from '../../../../test/kit/peers.ts';
+import { ANNOUNCE_CHAT_ID } from '../../../shared/messages/chats.ts';
 
 test('what was taken back or changed', async t => {
   const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');

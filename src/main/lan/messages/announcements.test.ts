@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { openOffice, until } from '../../../test/kit/peers.ts';
+import { openOffice, until } from '../../../../test/kit/peers.ts';
 
 test('a post reaches everyone ever seen, and who comes later too', async t => {
   const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');

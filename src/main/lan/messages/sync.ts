@@ -2,16 +2,16 @@
  * History sync: a device asks each peer for what that peer has written since the newest message held here. Everyone
  * answers only for messages of their own.
  */
-import { fields, isId, isTime } from '../../shared/fields.ts';
-import { bodyOf, messageFromBody } from '../../shared/messages/bodies.ts';
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { authorOf } from '../../shared/messages/log.ts';
-import { othersIn } from '../../shared/people.ts';
-import { MAX_FRAME } from './connection/frames.ts';
-import type { Groups } from './groups/groups.ts';
-import { isPutOut } from './groups/records.ts';
+import { fields, isId, isTime } from '../../../shared/fields.ts';
+import { bodyOf, messageFromBody } from '../../../shared/messages/bodies.ts';
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { authorOf } from '../../../shared/messages/log.ts';
+import { othersIn } from '../../../shared/people.ts';
+import { MAX_FRAME } from '../connection/frames.ts';
+import type { Groups } from '../groups/groups.ts';
+import { isPutOut } from '../groups/records.ts';
+import type { Channel, Receiver, SyncItem } from '../packets.ts';
 import { isSame, type Messages } from './messages.ts';
-import type { Channel, Receiver, SyncItem } from './packets.ts';
 
 const SYNC_LIMIT = 200;
 

@@ -1,4 +1,4 @@
-import type { PeerInfo } from '../../shared/people.ts';
+import type { PeerInfo } from '../../../shared/people.ts';
 
 /** Soon for somebody who waits, ever more rarely where a firewall keeps two devices apart. */
 const FIRST_RETRY_MS = 1_000;

@@ -1,7 +1,7 @@
-import { excerptOf } from '../../shared/messages/excerpt.ts';
-import { fileOf, type Reply, type StoredMessage } from '../../shared/messages/kinds.ts';
-import { authorOf, ME } from '../../shared/messages/log.ts';
-import type { Channel } from './packets.ts';
+import { excerptOf } from '../../../shared/messages/excerpt.ts';
+import { fileOf, type Reply, type StoredMessage } from '../../../shared/messages/kinds.ts';
+import { authorOf, ME } from '../../../shared/messages/log.ts';
+import type { Channel } from '../packets.ts';
 
 /** In every language. */
 const SIGNS: { [kind: string]: string } = { image: '🖼', voice: '🎤' };

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { openOffice, twoPeers, until } from '../../../test/kit/peers.ts';
-import { meetScriptedPeer } from '../../../test/kit/scripted-peer.ts';
+import { openOffice, twoPeers, until } from '../../../../test/kit/peers.ts';
+import { meetScriptedPeer } from '../../../../test/kit/scripted-peer.ts';
 
 test('an edit and a recall reach the peer', async t => {
   const { an, binh } = await twoPeers(t);

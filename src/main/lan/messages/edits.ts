@@ -1,13 +1,13 @@
 /** Messages that their author takes back or changes. */
-import { isId, isTime } from '../../shared/fields.ts';
-import { isWithOthers } from '../../shared/messages/chats.ts';
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { authorOf } from '../../shared/messages/log.ts';
-import { othersIn } from '../../shared/people.ts';
-import { isPutOut, lists } from './groups/records.ts';
+import { isId, isTime } from '../../../shared/fields.ts';
+import { isWithOthers } from '../../../shared/messages/chats.ts';
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { authorOf } from '../../../shared/messages/log.ts';
+import { othersIn } from '../../../shared/people.ts';
+import { isPutOut, lists } from '../groups/records.ts';
+import type { Channel, Receiver } from '../packets.ts';
 import { idBeside } from './messages.ts';
 import type { Newsroom, Speaker } from './news.ts';
-import type { Channel, Receiver } from './packets.ts';
 
 export function createEdits(
   { store, events, getSelf, now, pack }: Channel,

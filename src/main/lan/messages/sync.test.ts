@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { twoPeers, until } from '../../../test/kit/peers.ts';
-import { meetScriptedPeer, NOW, scriptedPeer } from '../../../test/kit/scripted-peer.ts';
+import { twoPeers, until } from '../../../../test/kit/peers.ts';
+import { meetScriptedPeer, NOW, scriptedPeer } from '../../../../test/kit/scripted-peer.ts';
 
 const own = { out: true, state: 'delivered' };
 

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { keyOf, type News, type Topic } from '../store/waiting.ts';
-import type { Channel } from './packets.ts';
+import { keyOf, type News, type Topic } from '../../store/waiting.ts';
+import type { Channel } from '../packets.ts';
 
 /**
  * Makes the frame that says it, as things are when it is written. Null keeps it from a reader for now; undefined says

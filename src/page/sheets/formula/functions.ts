@@ -70,100 +70,95 @@ export const whereAlike = (calculate: (args: Value[], context: Context) => Scala
     cells?.kind === 'ref' && from?.kind === 'ref' && sizeOf(cells) !== sizeOf(from),
 });
 
-export const FUNCTIONS: Functions = new Map(
-  Object.entries<Fn>({
-    AND: many('answers', (args, context) => answersIn(args, context).every(Boolean)),
-    OR: many('answers', (args, context) => answersIn(args, context).some(Boolean)),
-    NOT: fn(['yes'], item => !item),
-    IF: fn(['yes', 'later', 'later?'], (test, yes, no = () => false) => (test ? yes() : no())),
-    IFERROR: fn(['any', 'later'], (item, other) => (item instanceof CellError ? other() : item)),
+export const BASICS = {
+  AND: many('answers', (args, context) => answersIn(args, context).every(Boolean)),
+  OR: many('answers', (args, context) => answersIn(args, context).some(Boolean)),
+  NOT: fn(['yes'], item => !item),
+  IF: fn(['yes', 'later', 'later?'], (test, yes, no = () => false) => (test ? yes() : no())),
+  IFERROR: fn(['any', 'later'], (item, other) => (item instanceof CellError ? other() : item)),
 
-    // A formula's empty text is blank to conditions alone.
-    ISBLANK: fn(['any'], (item, { isExact }) => (isExact ? item === null : isBlank(item))),
-    ISTEXT: fn(
-      ['any'],
-      (item, { isExact }) => typeof item === 'string' && (isExact || item !== ''),
-      isYesOrNo,
-    ),
-    ISNUMBER: fn(['any'], isNumber, isYesOrNo),
-    ISERROR: fn(
-      ['any'],
-      item => item instanceof CellError || (typeof item === 'number' && !Number.isFinite(item)),
-    ),
-    ISNA: fn(['any'], item => item instanceof CellError && item.text === '#N/A'),
-    ISEVEN: fn(['value'], item => Math.trunc(toNumber(item)) % 2 === 0, isNoNumber),
-    ISODD: fn(['value'], item => Math.abs(Math.trunc(toNumber(item)) % 2) === 1, isNoNumber),
+  // A formula's empty text is blank to conditions alone.
+  ISBLANK: fn(['any'], (item, { isExact }) => (isExact ? item === null : isBlank(item))),
+  ISTEXT: fn(['any'], (item, { isExact }) => typeof item === 'string' && (isExact || item !== ''), isYesOrNo),
+  ISNUMBER: fn(['any'], isNumber, isYesOrNo),
+  ISERROR: fn(
+    ['any'],
+    item => item instanceof CellError || (typeof item === 'number' && !Number.isFinite(item)),
+  ),
+  ISNA: fn(['any'], item => item instanceof CellError && item.text === '#N/A'),
+  ISEVEN: fn(['value'], item => Math.trunc(toNumber(item)) % 2 === 0, isNoNumber),
+  ISODD: fn(['value'], item => Math.abs(Math.trunc(toNumber(item)) % 2) === 1, isNoNumber),
 
-    ROW: fn(['list?'], (of, { cell }) => (of instanceof RangeValue ? of.place.r : cell.r) + 1),
-    COLUMN: fn(['list?'], (of, { cell }) => (of instanceof RangeValue ? of.place.c : cell.c) + 1),
+  ROW: fn(['list?'], (of, { cell }) => (of instanceof RangeValue ? of.place.r : cell.r) + 1),
+  COLUMN: fn(['list?'], (of, { cell }) => (of instanceof RangeValue ? of.place.c : cell.c) + 1),
 
-    MOD: fn(
-      ['number', 'number'],
-      (item, by) => (by ? modulo(item, by) : Number.NaN),
-      // What little is left of a large number with decimals is what each processor makes of it.
-      (item, by) => isNearlyEven(item, by) || (Math.abs(item) > 1e6 && !Number.isInteger(item)),
-    ),
-    ABS: fn(['number'], Math.abs),
-    INT: fn(['number'], Math.floor, isNearWhole),
-    ROUND: fn(['number', 'number?'], (item, digits = 0) => rounded(item, Math.trunc(digits))),
-    VALUE: fn(['number'], item => item),
+  MOD: fn(
+    ['number', 'number'],
+    (item, by) => (by ? modulo(item, by) : Number.NaN),
+    // What little is left of a large number with decimals is what each processor makes of it.
+    (item, by) => isNearlyEven(item, by) || (Math.abs(item) > 1e6 && !Number.isInteger(item)),
+  ),
+  ABS: fn(['number'], Math.abs),
+  INT: fn(['number'], Math.floor, isNearWhole),
+  ROUND: fn(['number', 'number?'], (item, digits = 0) => rounded(item, Math.trunc(digits))),
+  VALUE: fn(['number'], item => item),
 
-    LEN: fn(['text'], item => item.length),
-    LEFT: fn(['text', 'number?'], (item, length) => item.slice(0, lengthOf(length)), isNegative),
-    RIGHT: fn(
-      ['text', 'number?'],
-      (item, length) => item.slice(Math.max(0, item.length - lengthOf(length))),
-      isNegative,
-    ),
-    MID: fn(
-      ['text', 'number', 'number'],
-      (item, from, length) => item.slice(lengthOf(from) - 1).slice(0, lengthOf(length)),
-      (_, from, length) => !(from >= 1 && length >= 0),
-    ),
-    UPPER: fn(['text'], item => item.toUpperCase()),
-    LOWER: fn(['text'], item => item.toLowerCase()),
-    TRIM: fn(['text'], item => item.trim().replace(/\s+/g, ' ')),
-    SEARCH: fn(
-      ['text', 'text'],
-      (item, inside) => place(inside.toLowerCase().indexOf(item.toLowerCase())),
-      item => !item || /[*?~]/.test(item),
-    ),
-    FIND: fn(
-      ['text', 'text'],
-      (item, inside) => place(inside.indexOf(item)),
-      item => !item,
-    ),
-    EXACT: fn(['text', 'text'], (item, other) => item === other),
+  LEN: fn(['text'], item => item.length),
+  LEFT: fn(['text', 'number?'], (item, length) => item.slice(0, lengthOf(length)), isNegative),
+  RIGHT: fn(
+    ['text', 'number?'],
+    (item, length) => item.slice(Math.max(0, item.length - lengthOf(length))),
+    isNegative,
+  ),
+  MID: fn(
+    ['text', 'number', 'number'],
+    (item, from, length) => item.slice(lengthOf(from) - 1).slice(0, lengthOf(length)),
+    (_, from, length) => !(from >= 1 && length >= 0),
+  ),
+  UPPER: fn(['text'], item => item.toUpperCase()),
+  LOWER: fn(['text'], item => item.toLowerCase()),
+  TRIM: fn(['text'], item => item.trim().replace(/\s+/g, ' ')),
+  SEARCH: fn(
+    ['text', 'text'],
+    (item, inside) => place(inside.toLowerCase().indexOf(item.toLowerCase())),
+    item => !item || /[*?~]/.test(item),
+  ),
+  FIND: fn(
+    ['text', 'text'],
+    (item, inside) => place(inside.indexOf(item)),
+    item => !item,
+  ),
+  EXACT: fn(['text', 'text'], (item, other) => item === other),
 
-    TODAY: fn([], () => Math.floor(now())),
-    NOW: fn([], now),
-    WEEKDAY: fn(
-      ['day', 'number?'],
-      (serial, type = 1) => weekday(serial, type),
-      (_, type = 1) => ![1, 2, 3].includes(type),
-    ),
-    DAY: fn(['day'], serial => dateOf(serial).getUTCDate()),
-    MONTH: fn(['day'], serial => dateOf(serial).getUTCMonth() + 1),
-    YEAR: fn(['day'], serial => dateOf(serial).getUTCFullYear()),
+  TODAY: fn([], () => Math.floor(now())),
+  NOW: fn([], now),
+  WEEKDAY: fn(
+    ['day', 'number?'],
+    (serial, type = 1) => weekday(serial, type),
+    (_, type = 1) => ![1, 2, 3].includes(type),
+  ),
+  DAY: fn(['day'], serial => dateOf(serial).getUTCDate()),
+  MONTH: fn(['day'], serial => dateOf(serial).getUTCMonth() + 1),
+  YEAR: fn(['day'], serial => dateOf(serial).getUTCFullYear()),
 
-    SUM: many('numbers', sum),
-    AVERAGE: many('numbers', average, hasBlank),
-    MIN: many('numbers', args => fold(args, undefined, Math.min), hasBlank),
-    MAX: many('numbers', args => fold(args, undefined, Math.max), hasBlank),
-    COUNT: many(
-      'list',
-      countNumbers,
-      args => args.some(arg => !(arg instanceof RangeValue)) || count(args, isYesOrNo) > 0,
-    ),
-    COUNTA: many('list', (args, { isExact }) =>
-      count(args, item => (isExact ? item !== null : !isBlank(item))),
-    ),
-    COUNTBLANK: fn(['cells'], cells => count([cells], isBlank) + cells.countBehind),
-    COUNTIF: fn(
-      ['cells', 'any'],
-      (cells, criterion, context) =>
-        context.counts?.of(cells, criterion) ?? countWhere([cells, criterion], context),
-    ),
-    SUMIF: whereAlike(sum),
-  }),
-);
+  SUM: many('numbers', sum),
+  AVERAGE: many('numbers', average, hasBlank),
+  MIN: many('numbers', args => fold(args, undefined, Math.min), hasBlank),
+  MAX: many('numbers', args => fold(args, undefined, Math.max), hasBlank),
+  COUNT: many(
+    'list',
+    countNumbers,
+    args => args.some(arg => !(arg instanceof RangeValue)) || count(args, isYesOrNo) > 0,
+  ),
+  COUNTA: many('list', (args, { isExact }) =>
+    count(args, item => (isExact ? item !== null : !isBlank(item))),
+  ),
+  COUNTBLANK: fn(['cells'], cells => count([cells], isBlank) + cells.countBehind),
+  COUNTIF: fn(
+    ['cells', 'any'],
+    (cells, criterion, context) =>
+      context.counts?.of(cells, criterion) ?? countWhere([cells, criterion], context),
+  ),
+  SUMIF: whereAlike(sum),
+};
+export const FUNCTIONS: Functions = new Map(Object.entries<Fn>(BASICS));

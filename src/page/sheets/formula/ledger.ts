@@ -8,7 +8,7 @@ import { countWhere, isUnclear, valuesWhere } from './criteria.ts';
 import { DAYS } from './days.ts';
 import type { Context, Value } from './evaluate.ts';
 import { isNearlyEven, isNearWhole, isSureDay, refuse } from './exact.ts';
-import { average, FUNCTIONS, fold, hasBlank, whereAlike } from './functions.ts';
+import { average, BASICS, FUNCTIONS, fold, hasBlank, whereAlike } from './functions.ts';
 import { LIBRARY } from './library.ts';
 import { LOOKUPS } from './lookups.ts';
 import { RangeValue } from './sheet-values.ts';
@@ -91,13 +91,8 @@ const toMultiple = (round: (value: number) => number) =>
       isNearWhole(value / step) ||
       (!Number.isInteger(step) && asKept(value / step) % 1 === 0.5),
   );
-export const LEDGER: Functions = new Map<string, Fn>([
-  ...FUNCTIONS,
-  ...Object.entries({
-    ...LOOKUPS,
-    ...DAYS,
-    ...LIBRARY,
-
+export const LEDGER: Functions = new Map(
+  Object.entries<Fn>({
     SUMIFS: where('SUM'),
     AVERAGEIFS: where('AVERAGE'),
     MAXIFS: where('MAX'),
@@ -163,5 +158,11 @@ export const LEDGER: Functions = new Map<string, Fn>([
       (_, times) => !(times >= 0 && times < 1000),
     ),
     TEXT: fn(['value', 'text'], shownAs),
+
+    // At the end, so that a function that already stands in one of them doesn't compile above.
+    ...BASICS,
+    ...LOOKUPS,
+    ...DAYS,
+    ...LIBRARY,
   }),
-]);
+);

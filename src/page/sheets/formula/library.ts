@@ -1,6 +1,6 @@
 /** Functions of statistics and finance. */
 import * as library from '@formulajs/formulajs';
-import { type Fn, fn } from './arguments.ts';
+import { fn } from './arguments.ts';
 import type { Value } from './evaluate.ts';
 import { refuse } from './exact.ts';
 import { RangeValue } from './sheet-values.ts';
@@ -28,7 +28,7 @@ function rankOf(value: number, list: Value, isUp = 0): number {
   if (!all.includes(value)) return refuse();
   return all.filter(other => (isUp ? other < value : other > value)).length + 1;
 }
-export const LIBRARY: Record<string, Fn> = {
+export const LIBRARY = {
   LARGE: ofLibrary(['numbers', 'number'], library.LARGE),
   SMALL: ofLibrary(['numbers', 'number'], library.SMALL),
   RANK: fn(['number', 'numbers', 'number?'], rankOf),

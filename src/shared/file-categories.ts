@@ -52,18 +52,13 @@ export const formatOf = (extension: string): Format | undefined =>
 export const extensionsThat = (holds: (format: Format) => unknown): ReadonlySet<string> =>
   new Set(keysOf(FORMATS).filter(extension => holds(FORMATS[extension])));
 
-/** Every extension of an office document; the document library takes no others. */
-export const EXT_CAT: ReadonlyMap<string, FileCategory> = new Map(
-  Object.entries(FORMATS).map(([extension, { category }]) => [extension, category]),
-);
-
 /** Those that colleagues may look at. */
 export const SHARE_EXTS = extensionsThat(({ isPrivate }) => !isPrivate);
 
 /** By the extension of the name; nothing for what is no office document. */
 export function categoryOf(name: string): FileCategory | undefined {
   const extension = /\.([^./\\]+)$/.exec(name)?.[1]?.toLowerCase() ?? '';
-  return EXT_CAT.get(extension);
+  return formatOf(extension)?.category;
 }
 
 export type ReadableExt = {

@@ -14,7 +14,7 @@ import type { List } from './list/list.ts';
 import type { ToFile } from './list/records.ts';
 import type { Marks } from './marks.ts';
 import type { NewFiles } from './new-files.ts';
-import { EXT_CAT, extOf, fileId, isGoodName, metaKey, norm, realNative } from './paths.ts';
+import { extOf, fileId, isGoodName, isOfficeFile, metaKey, norm, realNative } from './paths.ts';
 import type { Versions } from './versions.ts';
 
 const MAX_TRASH = 5_000;
@@ -140,10 +140,9 @@ const ENDING = /^[a-z][a-z\d]{0,3}$/;
 /** One without an ending gets the old one. */
 function checkName(given: unknown, ext: string): string {
   const typed = typeof given === 'string' ? given.trim() : '';
-  const isWhole = !typed || EXT_CAT.has(extOf(typed)) || ENDING.test(extOf(typed)) || typed.endsWith('.');
+  const isWhole = !typed || isOfficeFile(typed) || ENDING.test(extOf(typed)) || typed.endsWith('.');
   const name = isWhole ? typed : `${typed}.${ext}`;
-  if (!isGoodName(name, MAX_NAME) || name.endsWith('.') || !EXT_CAT.has(extOf(name)))
-    throw new Refusal('invalid');
+  if (!isGoodName(name, MAX_NAME) || name.endsWith('.') || !isOfficeFile(name)) throw new Refusal('invalid');
   return name;
 }
 

@@ -1,11 +1,11 @@
 import { lstat } from 'node:fs/promises';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import type { FmRoot } from '../../shared/bridge/library.ts';
-import { extensionsThat } from '../../shared/file-categories.ts';
+import { extensionsThat, formatOf } from '../../shared/file-categories.ts';
 import { codeOf } from '../disk/errors.ts';
 import { askFar, realFolder } from '../disk/far-folder.ts';
 import { Refusal } from './answer.ts';
-import { EXT_CAT, extOf, isHiddenName, isInside, norm, realNative } from './paths.ts';
+import { extOf, isHiddenName, isInside, isOfficeFile, norm, realNative } from './paths.ts';
 
 /** Written as text. */
 export const TEXT_EDIT_EXTS = extensionsThat(({ written }) => written === 'text');
@@ -83,7 +83,7 @@ export const checkRecv: Gate = async path => {
 function pathOfDocument(path: unknown): string {
   if (typeof path !== 'string' || !path || path.includes('\0')) throw new Refusal('denied');
   const absolute = resolve(path);
-  if (!EXT_CAT.has(extOf(absolute)) || isHiddenName(basename(absolute))) throw new Refusal('denied');
+  if (!isOfficeFile(absolute) || isHiddenName(basename(absolute))) throw new Refusal('denied');
   return absolute;
 }
 
@@ -102,6 +102,6 @@ async function realDocument(absolute: string): Promise<{ real: string; ext: stri
   });
   // A link must not lead to a file of another kind.
   const ext = extOf(real);
-  if (!EXT_CAT.has(ext) || basename(real).startsWith('~$')) throw new Refusal('denied');
+  if (!formatOf(ext) || basename(real).startsWith('~$')) throw new Refusal('denied');
   return { real, ext };
 }

@@ -2,10 +2,9 @@
 import { hash } from 'node:crypto';
 import { realpath } from 'node:fs/promises';
 import systemPath, { type PlatformPath } from 'node:path';
-import { EXT_CAT } from '../../shared/file-categories.ts';
+import { formatOf } from '../../shared/file-categories.ts';
 import { BAD_NAME, splitExtension, WIN_RESERVED } from '../../shared/file-name.ts';
 
-export { EXT_CAT };
 export const WIN = process.platform === 'win32';
 
 /** Folders that hold programs and their data, never documents; in lower case. */
@@ -46,6 +45,8 @@ export const entryOf = (folder: string, name: string): string =>
 /** In lower case and without the dot; empty for a name like ".profile". */
 export const extOf = (path: string): string =>
   splitExtension(systemPath.basename(path)).extension.slice(1).toLowerCase();
+/** The library takes no other files. */
+export const isOfficeFile = (path: string): boolean => !!formatOf(extOf(path));
 
 /** Follows every link; on Windows it also brings the letter case and the long names that the disk has. */
 export const realNative = (path: string): Promise<string> => realpath(path);

@@ -3,7 +3,7 @@ import { basename, relative, sep } from 'node:path';
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { codeOf, isGone } from '../../disk/errors.ts';
 import { askFar } from '../../disk/far-folder.ts';
-import { EXT_CAT, extOf, fileId, isHiddenName, isInside, isSkippedFolder, norm } from '../paths.ts';
+import { fileId, isHiddenName, isInside, isOfficeFile, isSkippedFolder, norm } from '../paths.ts';
 import type { Changes } from './change-batch.ts';
 import type { ToFile } from './records.ts';
 import type { Scan, ScannedRoot } from './scan.ts';
@@ -90,7 +90,7 @@ export async function applyChanges(
     );
     if (stats === 'ETIMEDOUT' && owner.isFar) return null;
     if (typeof stats === 'string') continue; // it is there, though nobody may look at it now
-    if (EXT_CAT.has(extOf(path))) {
+    if (isOfficeFile(path)) {
       if (stats?.isFile()) put(toFile(path, owner.id, stats), owner);
       else drop(fileId(path));
     }

@@ -12,7 +12,7 @@ import { realFolder } from '../../disk/far-folder.ts';
 import { JsonReader } from '../../disk/json-reader.ts';
 import { SavedFile } from '../../disk/saved-file.ts';
 import { unlessLate } from '../../patience.ts';
-import { EXT_CAT, extOf, isInside } from '../paths.ts';
+import { isInside, isOfficeFile } from '../paths.ts';
 import type { DocumentList } from './document-list.ts';
 import type { ToFile } from './records.ts';
 
@@ -96,7 +96,7 @@ type IsListed = (rootId: string, path: string) => boolean;
 
 function listed(record: unknown, isListed: IsListed, toFile: ToFile): FmFile | undefined {
   const { path, name, size, mtimeMs, rootId } = fields(record);
-  if (typeof path !== 'string' || typeof name !== 'string' || !EXT_CAT.has(extOf(name))) return;
+  if (typeof path !== 'string' || typeof name !== 'string' || !isOfficeFile(name)) return;
   if (typeof size !== 'number' || typeof mtimeMs !== 'number' || typeof rootId !== 'string') return;
   return isListed(rootId, path) ? toFile(path, rootId, { size, mtimeMs }) : undefined;
 }

@@ -5,7 +5,7 @@ import { createReload, createTurns } from '../../../shared/turns.ts';
 import { diskOf, isThere, realFolder } from '../../disk/far-folder.ts';
 import { logged } from '../answer.ts';
 import type { FmDeps } from '../deps.ts';
-import { EXT_CAT, entryOf, extOf, fileId, norm } from '../paths.ts';
+import { entryOf, fileId, isOfficeFile, norm } from '../paths.ts';
 import { ChangeBatch, type Changes } from './change-batch.ts';
 import { applyChanges, isReached } from './changes.ts';
 import { type DocumentList, toPageList } from './document-list.ts';
@@ -139,7 +139,7 @@ export function createList(
   });
 
   function noteChange(root: string, path?: string, isNew = false): void {
-    const matters = !path || ((isNew || EXT_CAT.has(extOf(path))) && isReached(root, path));
+    const matters = !path || ((isNew || isOfficeFile(path)) && isReached(root, path));
     if (matters && !isDisposed) batch.add(path, isNew);
   }
 

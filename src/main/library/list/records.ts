@@ -1,7 +1,8 @@
 import { basename, dirname, resolve } from 'node:path';
 import type { FmFile, FmSource } from '../../../shared/bridge/library.ts';
+import { formatOf } from '../../../shared/file-categories.ts';
 import type { FmDeps } from '../deps.ts';
-import { EXT_CAT, entryOf, extOf, fileId, norm } from '../paths.ts';
+import { entryOf, extOf, fileId, norm } from '../paths.ts';
 import type { FileStats } from './walk.ts';
 
 /** What can't be told from the rest of a document's record. */
@@ -25,7 +26,7 @@ export function createRecords(sources: FmDeps['sources']) {
   function complete({ id, dir, name, rootId, size, mtimeMs }: Listed): FmFile {
     const path = entryOf(dir, name);
     const ext = extOf(name);
-    const cat = EXT_CAT.get(ext)!;
+    const cat = formatOf(ext)!.category;
     // One plain literal: put together from parts, 50,000 records take ten times as long.
     const file: FmFile = { id, path, name, ext, size, mtimeMs, cat, rootId, dir };
     const source = origins.get(norm(path));

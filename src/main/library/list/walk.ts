@@ -4,7 +4,7 @@ import { createTurns } from '../../../shared/turns.ts';
 import { yieldNow } from '../../../shared/web.ts';
 import { askFar } from '../../disk/far-folder.ts';
 import { isTemporary } from '../../disk/place.ts';
-import { EXT_CAT, entryOf, extOf, isHiddenName, isSkippedFolder } from '../paths.ts';
+import { entryOf, isHiddenName, isOfficeFile, isSkippedFolder } from '../paths.ts';
 
 /** Folder levels below a root. */
 export const MAX_DEPTH = 8;
@@ -141,4 +141,4 @@ async function list(folder: string, pace: Pace): Promise<Dirent[]> {
 const isEntered = (entry: Dirent) =>
   entry.isDirectory() && !isHiddenName(entry.name) && !isSkippedFolder(entry.name);
 const isDocument = (entry: Dirent) =>
-  !entry.isDirectory() && !isHiddenName(entry.name) && EXT_CAT.has(extOf(entry.name));
+  !entry.isDirectory() && !isHiddenName(entry.name) && isOfficeFile(entry.name);

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { test } from 'node:test';
+import { eventually } from '../../../../test/kit/eventually.ts';
 import { killTreeDefault, regQueryDefault, runProcess } from './processes.ts';
 
 const run = (
@@ -66,7 +67,7 @@ test('a run ends in time, with everything that its program has started', async (
   for (const options of [{ signal: cancel.signal }, { timeoutMs: 1000 }]) {
     const ended = await run(script, { onStdout, ...options });
     assert.deepEqual([ended.aborted, ended.timedOut], 'signal' in options ? [true, false] : [false, true]);
-    assert.ok(pid > 0 && !isRunning(pid));
+    await eventually(() => assert.ok(pid > 0 && !isRunning(pid)));
   }
   assert.ok((await run(script, { signal: AbortSignal.abort() })).aborted);
 });

@@ -12,7 +12,7 @@ import { createAbsences } from './absences.ts';
 import { changedAt, dated, isPutOut, lists, recordFor, UNKNOWN_MEMBER } from './records.ts';
 
 /** This device's copies of the groups' records, and how a change of one reaches the members. */
-export function createGroupBook(channel: Channel, { note, say }: Pick<Newsroom, 'note' | 'say'>) {
+export function createGroupBook(channel: Channel, { note, say }: Newsroom) {
   const { store, events, getSelf, now, pack, renew, post } = channel;
   const { notice, goneFrom } = createAbsences(channel);
   const others = (group: Pick<GroupInfo, 'members'>) => othersIn(group, getSelf().deviceId);

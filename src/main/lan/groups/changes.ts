@@ -17,7 +17,7 @@ export function createGroupChanges(
   { write }: Messages,
   { others, asMember, save, invite, change }: GroupBook,
   { handOverNotebook, flushToPresent }: GroupDelivery,
-  { note, say }: Pick<Newsroom, 'note' | 'say'>,
+  { note, say }: Newsroom,
 ) {
   const operations = {
     createGroup(name: string, memberIds: string[]): GroupInfo {

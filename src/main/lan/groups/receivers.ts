@@ -43,7 +43,7 @@ export function receiveGroups(
   { others, save, refuse, invite, publish }: GroupBook,
   { flushToPresent }: GroupDelivery,
   { vouches, mayChange, askNewAdmins }: GroupRights,
-  { say }: Pick<Newsroom, 'say'>,
+  { say }: Newsroom,
 ) {
   const { store, events, getSelf, getPeer, now, pack } = channel;
 

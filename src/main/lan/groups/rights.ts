@@ -8,8 +8,8 @@ import { cameBy, hasComeAfter, hasTimes, isPutOut, lists, type ReceivedGroup } f
 /** Whose word counts in a group, and what is said where somebody's doesn't. */
 export function createGroupRights(
   { store, isKnown, getSelf, pack, post }: Channel,
-  { others, sharedWith }: Pick<GroupBook, 'others' | 'sharedWith'>,
-  { note, say }: Pick<Newsroom, 'note' | 'say'>,
+  { others, sharedWith }: GroupBook,
+  { note, say }: Newsroom,
 ) {
   /** By group, whose record wasn't taken: they are asked for it once they have a say there. */
   const refused = new Map<string, Set<string>>();

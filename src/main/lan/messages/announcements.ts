@@ -9,7 +9,7 @@ import type { Newsroom, Speaker } from './news.ts';
 export function createAnnouncements(
   { store, getPeer, send }: Channel,
   { write, frameOf }: Messages,
-  news: Pick<Newsroom, 'note' | 'say'>,
+  news: Newsroom,
 ) {
   /** Settles after the first attempt to reach everybody. */
   async function sendAnnounce(title: string | undefined, text: string): Promise<StoredMessage> {

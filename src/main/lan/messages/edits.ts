@@ -9,10 +9,7 @@ import type { Channel, Receiver } from '../packets.ts';
 import { idBeside } from './messages.ts';
 import type { Newsroom, Speaker } from './news.ts';
 
-export function createEdits(
-  { store, events, getSelf, now, pack }: Channel,
-  news: Pick<Newsroom, 'note' | 'say'>,
-) {
+export function createEdits({ store, events, getSelf, now, pack }: Channel, news: Newsroom) {
   /** Whoever has the message, also if they aren't in its group any more. */
   const readersOf = ({ peerId, delivery }: StoredMessage): string[] => {
     const group = store.getGroup(peerId);

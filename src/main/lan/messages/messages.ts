@@ -45,7 +45,7 @@ export function isSame(one: StoredMessage, other: StoredMessage): boolean {
   return contentOf(one) === contentOf(other);
 }
 
-export function createMessages(channel: Channel, { heard }: Pick<Newsroom, 'heard'>) {
+export function createMessages(channel: Channel, { heard }: Newsroom) {
   const { store, events, getSelf, getPeer, now, pack, send, post } = channel;
 
   /** Stores a new message of this device's user. */

@@ -13,10 +13,7 @@ const textOf = (message: StoredMessage): string =>
  * An answer brings along what it answers, in whatever words its author likes. Where that message is here, it speaks for
  * itself: the page may not have loaded it.
  */
-export function correctQuote(
-  { peerId, replyTo }: StoredMessage,
-  { store, getSelf }: Pick<Channel, 'store' | 'getSelf'>,
-): void {
+export function correctQuote({ peerId, replyTo }: StoredMessage, { store, getSelf }: Channel): void {
   const original = replyTo && store.getById(replyTo.id);
   if (!original || original.peerId !== peerId) return;
   const author = authorOf(original);

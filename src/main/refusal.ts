@@ -1,5 +1,5 @@
 /** Ends what was asked for with a code that the page has words for. */
-export class Refusal<Code extends string> extends Error {
+export class CodedError<Code extends string> extends Error {
   constructor(
     readonly code: Code,
     message: string = code,

@@ -1,9 +1,9 @@
 import type { FmFailure, FmRefusal } from '../../shared/bridge/library.ts';
 import { codeOf, isGone } from '../disk/errors.ts';
-import { answering, Refusal as Coded } from '../refusal.ts';
+import { answering, CodedError } from '../refusal.ts';
 
 /** Ends an operation of the library. */
-export class Refusal extends Coded<FmRefusal> {
+export class Refusal extends CodedError<FmRefusal> {
   constructor(
     code: FmRefusal,
     /** What the page is told beside the code. */

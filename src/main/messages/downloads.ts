@@ -13,7 +13,7 @@ import { soundLength, writeThrough } from '../disk/power-cut.ts';
 import { isDiskFull } from '../disk/room.ts';
 import { DownloadError } from '../lan/file-channel.ts';
 import { norm } from '../library/paths.ts';
-import { Refusal } from '../refusal.ts';
+import { CodedError } from '../refusal.ts';
 import type { ChatFolders } from './chat-folders.ts';
 import type { FilesDeps } from './files.ts';
 
@@ -23,10 +23,10 @@ const PART = '.part';
 /** Not so programs, scripts, shortcuts and archives. Office files may have macros, without which some are of no use. */
 const isDocument = (name: string) => !!categoryOf(name) || /\.(docm|xls[bm]|pptm)$/i.test(name);
 
-const refusal = (code: FileRefusal) => new Refusal(code);
+const refusal = (code: FileRefusal) => new CodedError(code);
 
-function refusalOf(error: unknown): Refusal<FileRefusal> {
-  if (error instanceof Refusal) return error;
+function refusalOf(error: unknown): CodedError<FileRefusal> {
+  if (error instanceof CodedError) return error;
   console.error('[file] disk', codeOf(error));
   return refusal(isDiskFull(error) ? 'diskFull' : 'notSaved');
 }
@@ -92,7 +92,7 @@ export function createDownloads(
   function reasonOf(
     { fault, received, shown, cause }: DownloadError,
     { deviceId, resumeFrom }: { deviceId: string; resumeFrom: number },
-  ): Refusal<FileRefusal> {
+  ): CodedError<FileRefusal> {
     if (fault === 'disk') return refusalOf(cause);
     console.error('[file]', fault, codeOf(cause));
     if (fault === 'key-changed') {
@@ -114,7 +114,7 @@ export function createDownloads(
       const file = fileOf(store.updateFile(id, patch));
       if (file) deps.toPage.onFileUpdate({ id, peerId, file }); // else it was recalled or deleted meanwhile
     };
-    const fail = async (reason: Refusal<FileRefusal>, received: number) => {
+    const fail = async (reason: CodedError<FileRefusal>, received: number) => {
       if (!received) await rm(savePath, { force: true }).catch(() => {}); // an unused file at worst
       update({ fstate: 'failed', received, path: received ? savePath : undefined });
       throw reason;

@@ -11,7 +11,7 @@ import { HOUR_MS } from '../../shared/units.ts';
 import type { Chat } from '../lan/chat.ts';
 import type { Discovery } from '../lan/discovery/discovery.ts';
 import type { Platform } from '../platform/types.ts';
-import { Refusal } from '../refusal.ts';
+import { CodedError } from '../refusal.ts';
 import type { Translate } from '../shell/localizer.ts';
 import type { Notifications } from '../shell/notices/notifications.ts';
 import type { Store } from '../store/store.ts';
@@ -141,7 +141,7 @@ function fileOperations({ files, platform }: MessageDeps): Handlers<typeof contr
   /** The user may have moved or deleted it. */
   const existing = async (messageId: unknown): Promise<string> => {
     const path = await files.pathOf(asText(messageId));
-    if (!path) throw new Refusal<contract.FileRefusal>('notFound');
+    if (!path) throw new CodedError<contract.FileRefusal>('notFound');
     return path;
   };
 
@@ -162,7 +162,7 @@ function fileOperations({ files, platform }: MessageDeps): Handlers<typeof contr
       const fault = await platform.openPath(await existing(messageId));
       if (!fault) return;
       console.error('[file]', fault);
-      throw new Refusal<contract.FileRefusal>('openFailed');
+      throw new CodedError<contract.FileRefusal>('openFailed');
     },
     showInFolder: async messageId => platform.reveal(await existing(messageId)),
   };

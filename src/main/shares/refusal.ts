@@ -1,5 +1,5 @@
 import { codeOf } from '../disk/errors.ts';
-import { Refusal as Coded } from '../refusal.ts';
+import { CodedError } from '../refusal.ts';
 import type { ShareCode } from './protocol.ts';
 
 /** Why a colleague's documents don't come: what their computer answered, or what this one found. */
@@ -19,7 +19,7 @@ export type RemoteError =
   | 'failed';
 
 /** Ends a request or a download with a code. */
-export class Refusal extends Coded<RemoteError> {
+export class Refusal extends CodedError<RemoteError> {
   constructor(
     code: RemoteError,
     /** When asking again makes sense. */

@@ -17,7 +17,7 @@ export function createGroupChanges(
   { write }: Messages,
   { others, asMember, save, invite, change }: GroupBook,
   { handOverNotebook, flushToPresent }: GroupDelivery,
-  { note, say }: Newsroom,
+  { say, tell }: Newsroom,
 ) {
   const operations = {
     createGroup(name: string, memberIds: string[]): GroupInfo {
@@ -51,9 +51,9 @@ export function createGroupChanges(
       const known = store.getGroup(groupId);
       if (!known) return;
       const group = handOver(known);
-      note({ topic: 'left', id: groupId }, others(group));
-      save({ ...group, left: true, hasQuit: true });
-      say(others(group));
+      tell({ topic: 'left', id: groupId }, others(group), () =>
+        save({ ...group, left: true, hasQuit: true }),
+      );
     },
 
     addMembers(groupId: string, memberIds: string[]) {

@@ -9,7 +9,7 @@ import { cameBy, hasComeAfter, hasTimes, isPutOut, lists, type ReceivedGroup } f
 export function createGroupRights(
   { store, isKnown, getSelf, pack, post }: Channel,
   { others, sharedWith }: GroupBook,
-  { note, say }: Newsroom,
+  { tell }: Newsroom,
 ) {
   /** By group, whose record wasn't taken: they are asked for it once they have a say there. */
   const refused = new Map<string, Set<string>>();
@@ -37,9 +37,7 @@ export function createGroupRights(
   /** Tells once more that this user is out: else they would be listed for good, and never answer. */
   function leaveAgain(held: GroupInfo, received: ReceivedGroup, from: string): void {
     if (!lists(received, getSelf().deviceId)) return;
-    const members = isGroupAdmin(held, from) ? others(received) : [from];
-    note({ topic: 'left', id: held.groupId }, members);
-    say(members);
+    tell({ topic: 'left', id: held.groupId }, isGroupAdmin(held, from) ? others(received) : [from]);
   }
 
   /**

@@ -34,13 +34,13 @@ export function createAnnouncements(
   /** One receipt for one post. */
   function sendAnnounceRead(announceId: string, announcerId: string): void {
     const id = randomUUID();
-    news.note({ topic: 'read', id }, [announcerId]);
-    write(ANNOUNCE_CHAT_ID, 'announce-read', '', {
-      id,
-      state: 'delivered',
-      announceRead: { refId: announceId },
-    });
-    news.say([announcerId]);
+    news.tell({ topic: 'read', id }, [announcerId], () =>
+      write(ANNOUNCE_CHAT_ID, 'announce-read', '', {
+        id,
+        state: 'delivered',
+        announceRead: { refId: announceId },
+      }),
+    );
   }
 
   /** The author may have been away when the user read the posts. */

@@ -19,12 +19,8 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
 
   for (const message of store.toldOnce) news.note({ topic: 'changed', id: message.id }, readersOf(message));
 
-  function change(message: StoredMessage, apply: () => void): void {
-    const readers = readersOf(message);
-    news.note({ topic: 'changed', id: message.id }, readers);
-    apply();
-    news.say(readers);
-  }
+  const change = (message: StoredMessage, apply: () => void): void =>
+    news.tell({ topic: 'changed', id: message.id }, readersOf(message), apply);
 
   /** What is written now is nothing for those who were put out. */
   const mayHear = ({ peerId, deleted }: StoredMessage, reader: string): boolean => {

@@ -48,16 +48,25 @@ export function createNewsroom(
     }
   }
 
+  /** To be called before it happens: if the program ends between the two, nobody hears of what didn't. */
+  function note(news: News, readers: string[]): void {
+    newReceipt(news);
+    store.addUntold(news, readers);
+  }
+  /** Tells whoever of them is there. */
+  function say(readers: string[]): void {
+    for (const reader of readers) if (getPeer(reader)?.online) void sayTo(reader);
+  }
+
   return {
     sayTo,
-    /** To be called before it happens: if the program ends between the two, nobody hears of what didn't. */
-    note(news: News, readers: string[]): void {
-      newReceipt(news);
-      store.addUntold(news, readers);
-    },
-    /** Tells whoever of them is there. */
-    say(readers: string[]): void {
-      for (const reader of readers) if (getPeer(reader)?.online) void sayTo(reader);
+    note,
+    say,
+    /** Tells these of what `happen` does. */
+    tell(news: News, readers: string[], happen = () => {}): void {
+      note(news, readers);
+      happen();
+      say(readers);
     },
     /** To be called with the id of each message that a peer acknowledges. */
     heard(id: string, peerId: string): void {

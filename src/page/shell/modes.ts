@@ -45,7 +45,7 @@ interface Screen {
   /** Asks the user about unsaved work; false keeps the screen. */
   mayLeave?: () => boolean | Promise<boolean>;
   badge?: () => Badge;
-  /** Modes without a list of their own stand beside the chats. */
+  /** Without one, the field searches the chats; `frame.css` shows them beside the screen, or no sidebar at all. */
   list?: SidebarList;
 }
 

@@ -1,11 +1,11 @@
 /** The back end's share of a call: the page runs it, and its signals and its log pass through here. */
-import { randomUUID } from 'node:crypto';
 import type { CallSignal, CallSignalType } from '../../shared/bridge/messages.ts';
 import { isId } from '../../shared/fields.ts';
 import type { CallLog, Message } from '../../shared/messages/kinds.ts';
+import type { Messages } from './messages/messages.ts';
 import type { Channel, Receiver } from './packets.ts';
 
-export function createCalls({ store, events, now, pack, send }: Channel) {
+export function createCalls({ events, now, pack, send }: Channel, { write }: Messages) {
   /** The one that this user has made or answered, until its page logs it. It has begun when both have said yes. */
   let call: { callId: string; peerId: string; out: boolean; startTs?: number } | null = null;
   /** Written in place of the page, which may still say the same. */
@@ -56,18 +56,7 @@ export function createCalls({ store, events, now, pack, send }: Channel) {
   function logCall(peerId: string, out: boolean, callLog: CallLog): Message<'call-log'> {
     if (lastLog?.callLog.callId === callLog.callId) return lastLog;
     if (call?.callId === callLog.callId) call = null;
-    const log: Message<'call-log'> = {
-      id: randomUUID(),
-      peerId,
-      out,
-      ts: now(),
-      kind: 'call-log',
-      text: '',
-      state: 'read',
-      callLog,
-    };
-    store.addMessage(log);
-    return log;
+    return write(peerId, 'call-log', '', { out, state: 'read', callLog }) as Message<'call-log'>;
   }
 
   /** The program ends during a call: what its page says now comes too late to be saved. */

@@ -145,7 +145,7 @@ export function createChat(deps: ChatDeps) {
   const messages = createMessages(channel, news);
   const groups = createGroups(channel, messages, news);
   const edits = createEdits(channel, news);
-  const calls = createCalls(channel);
+  const calls = createCalls(channel, messages);
   const announcements = createAnnouncements(channel, messages, news);
   const speakers = { ...edits.speakers, ...announcements.speakers, ...groups.speakers };
   const sync = createSync(channel, messages, groups);

@@ -2,14 +2,15 @@ import { bodyOf } from '../../../shared/messages/bodies.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { latest } from '../../../shared/messages/log.ts';
 import { isGroupAdmin } from '../../../shared/people.ts';
-import { idOfAuthor } from '../messages/messages.ts';
+import { idOfAuthor, type Messages } from '../messages/messages.ts';
 import { ageOf, type Channel } from '../packets.ts';
 import type { GroupBook } from './book.ts';
 import { lists } from './records.ts';
 
 /** Brings each member what they lack of a group: its record, its notebook, and what this device's user has written. */
 export function createGroupDelivery(
-  { store, getSelf, getPeer, now, pack, send, post }: Channel,
+  { store, getSelf, getPeer, now, pack, post }: Channel,
+  { flushChat }: Messages,
   { invite, sharedWith }: GroupBook,
 ) {
   const messageFrame = (message: StoredMessage, fromName = getSelf().name) =>
@@ -55,14 +56,8 @@ export function createGroupDelivery(
     await Promise.all(present.map(member => flushGroup(groupId, member)));
   }
 
-  /** Sends what a member hasn't acknowledged, in the order of writing; false when it can't be reached. */
-  async function flushGroup(groupId: string, member: string): Promise<boolean> {
-    for (const message of store.getPendingGroupFor(groupId, member)) {
-      if (message.deleted) continue; // while those before it were sent
-      if ((await send(member, () => messageFrame(message), message.id)) === 'unreachable') return false;
-    }
-    return true;
-  }
+  const flushGroup = (groupId: string, member: string) =>
+    flushChat(groupId, member, message => messageFrame(message));
 
   return { inviteAgain, handOverNotebook, flushGroupsTo, flushToPresent };
 }

@@ -15,7 +15,7 @@ import { createGroupRights } from './rights.ts';
 
 export function createGroups(channel: Channel, messages: Messages, news: Newsroom) {
   const book = createGroupBook(channel, news);
-  const delivery = createGroupDelivery(channel, book);
+  const delivery = createGroupDelivery(channel, messages, book);
   const rights = createGroupRights(channel, book, news);
   return {
     ...createGroupChanges(channel, messages, book, delivery, news),

@@ -7,8 +7,8 @@ import type { Messages } from './messages.ts';
 import type { Newsroom, Speaker } from './news.ts';
 
 export function createAnnouncements(
-  { store, getPeer, send }: Channel,
-  { write, frameOf }: Messages,
+  { store, getPeer }: Channel,
+  { write, frameOf, flushChat }: Messages,
   news: Newsroom,
 ) {
   /** Settles after the first attempt to reach everybody. */
@@ -26,10 +26,7 @@ export function createAnnouncements(
   }
 
   /** A device that joined later gets the earlier posts too. */
-  async function flushAnnounceTo(peerId: string): Promise<void> {
-    for (const post of store.getPendingGroupFor(ANNOUNCE_CHAT_ID, peerId))
-      if ((await send(peerId, () => frameOf(post, peerId), post.id)) === 'unreachable') return;
-  }
+  const flushAnnounceTo = (peerId: string) => flushChat(ANNOUNCE_CHAT_ID, peerId, frameOf);
 
   /** One receipt for one post. */
   function sendAnnounceRead(announceId: string, announcerId: string): void {

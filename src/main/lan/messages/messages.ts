@@ -53,7 +53,7 @@ export function createMessages(channel: Channel, { heard }: Newsroom) {
     peerId: string,
     kind: MessageKind,
     text: string,
-    extras?: MessageExtras & Partial<Pick<StoredMessage, 'id' | 'delivery' | 'state'>>,
+    extras?: MessageExtras & Partial<Pick<StoredMessage, 'id' | 'out' | 'delivery' | 'state'>>,
   ): StoredMessage {
     const common = { id: randomUUID(), peerId, out: true, ts: now(), kind, text, state: 'sending' };
     const message = { ...common, ...extras } as StoredMessage;
@@ -162,6 +162,19 @@ export function createMessages(channel: Channel, { heard }: Newsroom) {
     return isThere;
   }
 
+  /** Sends a reader what they lack of a chat with several, in the order of writing; false when they can't be reached. */
+  async function flushChat(
+    chatId: string,
+    reader: string,
+    makeFrame: (message: StoredMessage, reader: string) => Buffer,
+  ): Promise<boolean> {
+    for (const message of store.getPendingGroupFor(chatId, reader)) {
+      if (message.deleted) continue; // while those before it were sent
+      if ((await send(reader, () => makeFrame(message, reader), message.id)) === 'unreachable') return false;
+    }
+    return true;
+  }
+
   const ownMessage = (id: unknown): StoredMessage | undefined =>
     typeof id === 'string' ? store.getOwn(id) : undefined;
 
@@ -254,6 +267,7 @@ export function createMessages(channel: Channel, { heard }: Newsroom) {
     acknowledge,
     asNews,
     flushPending,
+    flushChat,
     operations: {
       sendRich,
       /** The peer's clock may be ahead, and what it wrote last is read too. */

@@ -4,7 +4,7 @@ import { constants, type Stats } from 'node:fs';
 import { access, lstat, mkdir, rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { FmResult, FmVersion } from '../../shared/bridge/library.ts';
-import { formatOf } from '../../shared/file-categories.ts';
+import { formatOf } from '../../shared/file-formats.ts';
 import { isZip } from '../../shared/office/zip.ts';
 import { createTurnsOfEach } from '../../shared/turns.ts';
 import { MIB } from '../../shared/units.ts';

@@ -1,7 +1,7 @@
 import { lstat } from 'node:fs/promises';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import type { FmRoot } from '../../shared/bridge/library.ts';
-import { extensionsThat, formatOf } from '../../shared/file-categories.ts';
+import { extensionsThat, formatOf } from '../../shared/file-formats.ts';
 import { codeOf } from '../disk/errors.ts';
 import { askFar, realFolder } from '../disk/far-folder.ts';
 import { Refusal } from './answer.ts';

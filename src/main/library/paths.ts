@@ -2,7 +2,7 @@
 import { hash } from 'node:crypto';
 import { realpath } from 'node:fs/promises';
 import systemPath, { type PlatformPath } from 'node:path';
-import { formatOf } from '../../shared/file-categories.ts';
+import { formatOf } from '../../shared/file-formats.ts';
 import { BAD_NAME, splitExtension, WIN_RESERVED } from '../../shared/file-name.ts';
 
 export const WIN = process.platform === 'win32';

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { rm, stat } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import type { FileRefusal } from '../../shared/bridge/messages.ts';
-import { categoryOf } from '../../shared/file-categories.ts';
+import { categoryOf } from '../../shared/file-formats.ts';
 import { fileOf, type StoredFile, type StoredMessage } from '../../shared/messages/kinds.ts';
 import { codeOf } from '../disk/errors.ts';
 import { askFar, isThere } from '../disk/far-folder.ts';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { SHARE_EXTS } from '../../shared/file-categories.ts';
+import { SHARE_EXTS } from '../../shared/file-formats.ts';
 import { cleanLabel, hiddenSegment, relTooLarge, safeLocalName, validateRel, validSegment } from './names.ts';
 
 test('a name passes only when it means the same on every system', () => {

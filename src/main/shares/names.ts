@@ -1,6 +1,6 @@
 /** Which names may pass between colleagues' computers, in either direction. */
 import { cut } from '../../shared/cut.ts';
-import { SHARE_EXTS } from '../../shared/file-categories.ts';
+import { SHARE_EXTS } from '../../shared/file-formats.ts';
 import { BAD_NAME, isDeviceName, sanitizeFileName, withoutInvisible } from '../../shared/file-name.ts';
 import { extOf, isHiddenName, SKIP_DIRS } from '../library/paths.ts';
 import { SHARE_MAX_PATH, SHARE_MAX_SEG, SHARE_MAX_SEGS } from './protocol.ts';

@@ -9,7 +9,7 @@ import type {
 } from '../../shared/bridge/content.ts';
 import type { Push } from '../../shared/bridge/entry.ts';
 import type { FmFile } from '../../shared/bridge/library.ts';
-import { isReadable } from '../../shared/file-categories.ts';
+import { isReadable } from '../../shared/file-formats.ts';
 import { addDays } from '../ui/moment.ts';
 import { type Answers, wait } from './answers.ts';
 

@@ -1,6 +1,6 @@
 /** The documents of the demo: a few hundred in the folders of an office computer, with marks on some of them. */
 import type { FmFile, FmMeta, FmRecent, FmRoot, FmSource, FmTemplate } from '../../shared/bridge/library.ts';
-import { categoryOf } from '../../shared/file-categories.ts';
+import { categoryOf } from '../../shared/file-formats.ts';
 import { DAY_MS, HOUR_MS, MIB } from '../../shared/units.ts';
 
 const HOME = 'C:\\Users\\demo';

@@ -1,6 +1,6 @@
 /** The demo's document library. It lasts as long as the page, and reads nothing of the computer. */
 import type { FmFailure, FmFile, FmMeta, FmRefusal, FmResult } from '../../shared/bridge/library.ts';
-import { formatOf } from '../../shared/file-categories.ts';
+import { formatOf } from '../../shared/file-formats.ts';
 import { BAD_NAME, splitExtension } from '../../shared/file-name.ts';
 import { DAY_MS, MIB } from '../../shared/units.ts';
 import { t } from '../ui/texts.ts';

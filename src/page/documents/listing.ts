@@ -1,6 +1,6 @@
 /** What the list is asked to show, and which documents are chosen in it. */
 import type { FmFile } from '../../shared/bridge/library.ts';
-import type { FileCategory } from '../../shared/file-categories.ts';
+import type { FileCategory } from '../../shared/file-formats.ts';
 import { signal } from '../ui/signal.ts';
 import { filesChanged, library } from './library.ts';
 import { allTags, marks, marksChanged } from './marks.ts';

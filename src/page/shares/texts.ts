@@ -1,4 +1,4 @@
-import { SHARE_EXTS } from '../../shared/file-categories.ts';
+import { SHARE_EXTS } from '../../shared/file-formats.ts';
 import { t } from '../ui/texts.ts';
 
 /** Pictures, archives and programs lie in the same folders, and don't appear. */

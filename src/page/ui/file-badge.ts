@@ -1,4 +1,4 @@
-import type { FileCategory } from '../../shared/file-categories.ts';
+import type { FileCategory } from '../../shared/file-formats.ts';
 import { type Html, html } from './html.ts';
 import { type IconName, icon } from './icons.ts';
 import './file-badge.css';

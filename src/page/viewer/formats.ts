@@ -1,6 +1,6 @@
 /** Which files the viewer shows and edits, how large they may be, and who builds their views. */
 import type { ConvTarget, DocText } from '../../shared/bridge/library.ts';
-import { extensionsThat, type Format, formatOf } from '../../shared/file-categories.ts';
+import { extensionsThat, type Format, formatOf } from '../../shared/file-formats.ts';
 import type { Builder, FormatCtx, FormatHandle, ViewerApi, ViewerFile } from './contract.ts';
 
 export const TEXT_EXT = extensionsThat(({ view }) => view === 'text');

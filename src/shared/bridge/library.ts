@@ -1,5 +1,5 @@
 /** The document library: the office documents in the user's own folders. On the page it is the group `fm`. */
-import type { FileCategory } from '../file-categories.ts';
+import type { FileCategory } from '../file-formats.ts';
 import { op, stream } from './entry.ts';
 
 export interface FmRoot {

@@ -1,5 +1,5 @@
 import { decodeText, isForeign } from '../../../shared/encoding.ts';
-import type { ReadableExt } from '../../../shared/file-categories.ts';
+import type { ReadableExt } from '../../../shared/file-formats.ts';
 import { isZip, ZipError } from '../../../shared/office/zip.ts';
 import { blocksToParagraphs } from '../../library/documents/word/body.ts';
 import { extractDocStructured } from '../../library/documents/word/legacy-word.ts';

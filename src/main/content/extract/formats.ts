@@ -1,4 +1,4 @@
-import { extensionsThat } from '../../../shared/file-categories.ts';
+import { extensionsThat } from '../../../shared/file-formats.ts';
 
 export const INDEX_EXTS = extensionsThat(({ hasText }) => hasText);
 export const SHEET_EXTS = extensionsThat(({ view }) => view === 'xlsx');

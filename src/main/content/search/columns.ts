@@ -1,4 +1,4 @@
-import { categoryOf, formatOf } from '../../../shared/file-categories.ts';
+import { categoryOf, formatOf } from '../../../shared/file-formats.ts';
 import type { StoredTexts } from '../store/passages.ts';
 import type { IndexFileRecord } from '../store/records.ts';
 

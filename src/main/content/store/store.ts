@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { categoryOf } from '../../../shared/file-categories.ts';
+import { categoryOf } from '../../../shared/file-formats.ts';
 import { codeOf } from '../../disk/errors.ts';
 import type { IndexedFile } from '../deps.ts';
 import { numbersOf } from '../search/words.ts';

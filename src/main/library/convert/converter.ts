@@ -11,7 +11,7 @@ import type {
   ConvProgress,
   ConvTarget,
 } from '../../../shared/bridge/library.ts';
-import { formatOf } from '../../../shared/file-categories.ts';
+import { formatOf } from '../../../shared/file-formats.ts';
 import { splitExtension } from '../../../shared/file-name.ts';
 import { createReload, createTurnsOfEach } from '../../../shared/turns.ts';
 import { DAY_MS, HOUR_MS, MIB } from '../../../shared/units.ts';

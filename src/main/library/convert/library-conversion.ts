@@ -11,7 +11,7 @@ import type {
   FmResult,
 } from '../../../shared/bridge/library.ts';
 import { fields } from '../../../shared/fields.ts';
-import { formatOf } from '../../../shared/file-categories.ts';
+import { formatOf } from '../../../shared/file-formats.ts';
 import { answer, Refusal } from '../answer.ts';
 import { MAX_BIN } from '../content.ts';
 import { MAX_DOC } from '../documents/read-doc-text.ts';

@@ -1,6 +1,6 @@
 import { basename, dirname, resolve } from 'node:path';
 import type { FmFile, FmSource } from '../../../shared/bridge/library.ts';
-import { formatOf } from '../../../shared/file-categories.ts';
+import { formatOf } from '../../../shared/file-formats.ts';
 import type { FmDeps } from '../deps.ts';
 import { entryOf, extOf, fileId, norm } from '../paths.ts';
 import type { FileStats } from './walk.ts';

@@ -1,6 +1,6 @@
 /** Office documents among the messages, and what the document library does with them. */
 import type { DocLoc } from '../../../shared/assistant.ts';
-import { categoryOf } from '../../../shared/file-categories.ts';
+import { categoryOf } from '../../../shared/file-formats.ts';
 import type { Message, StoredMessage } from '../../../shared/messages/kinds.ts';
 import { canView } from '../../viewer/formats.ts';
 

@@ -1,5 +1,5 @@
 /** A document of the open chat, beside the conversation. It is only read here. */
-import { categoryOf } from '../../../shared/file-categories.ts';
+import { categoryOf } from '../../../shared/file-formats.ts';
 import type { Message } from '../../../shared/messages/kinds.ts';
 import { senderOf } from '../../people.ts';
 import { API, activeChat, type ChatRecord, quietly } from '../../state.ts';

@@ -1,5 +1,5 @@
 /** The content of each tab. */
-import { categoryOf, FILE_CATEGORIES, type FileCategory } from '../../../shared/file-categories.ts';
+import { categoryOf, FILE_CATEGORIES, type FileCategory } from '../../../shared/file-formats.ts';
 import type { ChatRecord } from '../../state.ts';
 import { fileNameHtml } from '../../ui/file-name.ts';
 import { fmtBytes, fmtDateTime, fmtMonth } from '../../ui/format.ts';

@@ -1,6 +1,6 @@
 /** AI for the open document, in a panel above it: it sums up, translates, and finds tasks and events. */
 import type { DocAiKind } from '../../../shared/bridge/content.ts';
-import { isReadable } from '../../../shared/file-categories.ts';
+import { isReadable } from '../../../shared/file-formats.ts';
 import type { Locale } from '../../../shared/texts.ts';
 import { type Panels, panelsChanged } from '../../documents/panels.ts';
 import { aiSettings } from '../../shell/ai-readiness.ts';

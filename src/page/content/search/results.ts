@@ -1,6 +1,6 @@
 /** What was found inside documents, in the place of their list. */
 import type { DocIndexStatus, DocSearchHit } from '../../../shared/bridge/content.ts';
-import { categoryOf } from '../../../shared/file-categories.ts';
+import { categoryOf } from '../../../shared/file-formats.ts';
 import { changeFiles, drawWith, fileAt, library } from '../../documents/library.ts';
 import { opened, openedChanged } from '../../documents/opened.ts';
 import { openFile } from '../../documents/pane/pane.ts';

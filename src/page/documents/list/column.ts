@@ -1,5 +1,5 @@
 /** The column of the list, from its title down to the bar for what is chosen. */
-import { FILE_CATEGORIES } from '../../../shared/file-categories.ts';
+import { FILE_CATEGORIES } from '../../../shared/file-formats.ts';
 import { searchWell } from '../../ui/controls.ts';
 import { fmtBytes, fmtCount } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import '../../../../test/kit/page-texts.ts';
 import type { FmFile, FmSource } from '../../../shared/bridge/library.ts';
-import { categoryOf } from '../../../shared/file-categories.ts';
+import { categoryOf } from '../../../shared/file-formats.ts';
 
 const { library } = await import('../library.ts');
 const { listing } = await import('../listing.ts');

@@ -1,6 +1,6 @@
 /** Where each document of the list stands, so that only those in view have to be drawn. */
 import type { FmFile } from '../../../shared/bridge/library.ts';
-import { FILE_CATEGORIES } from '../../../shared/file-categories.ts';
+import { FILE_CATEGORIES } from '../../../shared/file-formats.ts';
 import { addTo } from '../../../shared/maps.ts';
 import { fmtMonth } from '../../ui/format.ts';
 import { HEAD_HEIGHT, rowsBetween, type Stretch, topOfRow } from '../../ui/long-list.ts';

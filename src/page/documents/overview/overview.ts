@@ -1,5 +1,5 @@
 /** What the right pane shows while no document is open: the library at a glance. */
-import { FILE_CATEGORIES } from '../../../shared/file-categories.ts';
+import { FILE_CATEGORIES } from '../../../shared/file-formats.ts';
 import { API } from '../../state.ts';
 import { emptyState } from '../../ui/empty.ts';
 import { fileBadge } from '../../ui/file-badge.ts';

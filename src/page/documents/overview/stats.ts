@@ -1,6 +1,6 @@
 /** What the library holds in all, by kinds and by folders. */
 import type { FmFile } from '../../../shared/bridge/library.ts';
-import { FILE_CATEGORIES, type FileCategory } from '../../../shared/file-categories.ts';
+import { FILE_CATEGORIES, type FileCategory } from '../../../shared/file-formats.ts';
 import { keptAt } from '../../../shared/maps.ts';
 
 interface Share {

@@ -1,6 +1,6 @@
 /** Making a new document from a template: first one is chosen, then its variables are filled in. */
 import type { FmTemplate } from '../../../shared/bridge/library.ts';
-import { categoryOf } from '../../../shared/file-categories.ts';
+import { categoryOf } from '../../../shared/file-formats.ts';
 import { scanZip } from '../../../shared/office/template.ts';
 import { API } from '../../state.ts';
 import { answered } from '../../ui/answered.ts';

@@ -1,6 +1,6 @@
 /** The right pane: a colleague's file, with what can be done about it. */
 import type { RemoteJob } from '../../../shared/bridge/shares.ts';
-import { categoryOf } from '../../../shared/file-categories.ts';
+import { categoryOf } from '../../../shared/file-formats.ts';
 import { action } from '../../documents/pane/head.ts';
 import { canSend } from '../../documents/send.ts';
 import { emptyState } from '../../ui/empty.ts';

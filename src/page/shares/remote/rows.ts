@@ -1,6 +1,6 @@
 /** The entries of the open folder, of which only the rows in view are in the page. */
 import type { RemoteEntry } from '../../../shared/bridge/shares.ts';
-import { categoryOf } from '../../../shared/file-categories.ts';
+import { categoryOf } from '../../../shared/file-formats.ts';
 import { emptyState } from '../../ui/empty.ts';
 import { fileBadge } from '../../ui/file-badge.ts';
 import { fmtBytes, fmtDate } from '../../ui/format.ts';

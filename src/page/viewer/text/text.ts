@@ -1,4 +1,4 @@
-import { formatOf } from '../../../shared/file-categories.ts';
+import { formatOf } from '../../../shared/file-formats.ts';
 import { segments } from '../../ui/controls.ts';
 import { html } from '../../ui/html.ts';
 import { type IconName, icon } from '../../ui/icons.ts';

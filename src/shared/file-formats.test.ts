@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { categoryOf } from './file-categories.ts';
+import { categoryOf } from './file-formats.ts';
 
 for (const [name, category] of [
   ['Report.DOCX', 'doc'],

@@ -28,9 +28,9 @@ setInterval(() => {
 export const guardProcess = ({ mostBytes = Infinity } = {}): Worker =>
   new Worker(GUARD, { eval: true, workerData: { mostBytes } });
 
-/** What a program of the system says; nothing when it is missing, fails or takes too long. */
+/** What a program of the system says; nothing when it is missing, forbidden, fails or takes too long. */
 export const outputOf = (program: string, args: string[], timeout = 0, env = process.env): Promise<string> =>
-  new Promise(resolve => {
+  new Promise<string>(resolve => {
     const options = { timeout, env, windowsHide: true };
     execFile(program, args, options, (error, output) => resolve(error ? '' : output));
-  });
+  }).catch(() => ''); // what the system doesn't let begin, such as by an office's rules, fails at once

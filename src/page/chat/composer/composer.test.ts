@@ -63,6 +63,8 @@ test('what is being written outlives the message it was for, and a reload', { sk
   await page.keyboard.type('later');
   await choose(own, 'Edit');
   await page.keyboard.press('Enter');
+  await page.click('#sendBtn'); // some press it after the Enter key, too
+  assert.equal(await text(page), 'later', 'only the edit was meant');
   assert.deepEqual(await page.evaluate(() => calls), [], 'nothing was changed');
   await choose(own, 'Edit');
   await page.fill('#msgInput', 'first, but better');

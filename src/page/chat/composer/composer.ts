@@ -62,9 +62,9 @@ export function setUpComposer() {
     '#taskBtn': thenWrite(() => openTaskModal()),
     '#composeAiBtn': button => assistance.compose?.open(button),
     '#sendBtn': thenWrite(() => {
+      if (performance.now() - sentAt < SAME_PRESS_MS) return;
       if (composerText().trim() || writing.edit) return send();
-      const isSamePress = performance.now() - sentAt < SAME_PRESS_MS;
-      if (!isSamePress && canRecordVoice()) return isDemo ? tellDemo() : startVoiceRecording();
+      if (canRecordVoice()) return isDemo ? tellDemo() : startVoiceRecording();
     }),
     '[data-mention]': ({ dataset }) => {
       insertAtEnd(`@${dataset.mention} `, unfinishedMention(field().value).length);
@@ -74,6 +74,7 @@ export function setUpComposer() {
     '#voiceSendBtn': () => stopVoiceRecording(false),
   });
   field().addEventListener('input', () => {
+    sentAt = Number.NEGATIVE_INFINITY;
     textChanged();
     signalTyping();
   });
@@ -111,7 +112,7 @@ function writeOn({ key, ctrlKey, metaKey, target }: KeyboardEvent) {
   focusComposer();
 }
 
-/** Many press Enter and then the button, too: it isn't meant to record. */
+/** Many press Enter and then the button, too: that is neither to record nor to send the draft behind an edit. */
 const SAME_PRESS_MS = 1500;
 let sentAt = Number.NEGATIVE_INFINITY;
 
@@ -144,6 +145,7 @@ function isSendKey(event: KeyboardEvent): boolean {
 /** Before another chat opens: keeps what is being written, and ends reply, edit, recording and mention list. */
 export function leaveComposer(chatId: string) {
   keepDraft(chatId);
+  sentAt = Number.NEGATIVE_INFINITY; // the draft of the next chat is another text
   writing.reply = null;
   writing.edit = null;
   stopVoiceRecording(true);

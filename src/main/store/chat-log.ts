@@ -12,7 +12,8 @@ import { firstWhere } from '../../shared/sorted.ts';
 import type { Run } from '../disk/json-reader.ts';
 import { hasAcknowledged, isUnsent } from './waiting.ts';
 
-export const BLOCK_BYTES = 65_536;
+/** As a text they take up to twice as much. Beyond 128 KiB the engine gives each a place of its own, which takes longer. */
+export const BLOCK_BYTES = 49_152;
 const BLOCK_MESSAGES = 64;
 /** Late messages make a block grow; beyond this it is cut in two. */
 const MAX_BLOCK_MESSAGES = 512;

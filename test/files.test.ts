@@ -33,7 +33,8 @@ test('a download goes on after a power cut', { skip: withoutNetwork }, async t =
   await begun;
   an.computer.pullCable();
   const saved = join(binh.home, '.config/Talvero/data.json');
-  while (!readFileSync(saved, 'utf8').match(/"received":[1-9]/)) await pause(20);
+  const isCounted = () => existsSync(saved) && /"received":[1-9]/.test(readFileSync(saved, 'utf8'));
+  while (!isCounted()) await pause(20);
   const partial = join(binh.home, 'Downloads/Talvero/An/Bản vẽ.zip.part');
   while (!existsSync(partial) || !statSync(partial).size) await pause(20);
   await binh.kill();

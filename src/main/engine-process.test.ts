@@ -10,9 +10,10 @@ import { createEngineProcess, createIdleEngine, ProcessEnded, performTasks } fro
 
 type Task = { isLong?: boolean };
 
-/** Says who it is, or is at work and hears nothing. */
-const ENGINE = `process.on('message', task => {
-  while (task.isLong);
+/** Says who it is, or is at work and hears nothing as long as its parent lives. */
+const ENGINE = `const parent = process.ppid;
+process.on('message', task => {
+  while (task.isLong && process.ppid === parent);
   process.send({ value: process.pid });
 });
 process.on('disconnect', () => process.exit());`;

@@ -1,3 +1,4 @@
+import { transcode } from 'node:buffer';
 import { fstatSync, readSync } from 'node:fs';
 
 const QUOTE = 0x22;
@@ -101,23 +102,15 @@ export class JsonReader {
   #leap(bytes: number): Run | undefined {
     while (!this.#isAll && this.#bytes.length - this.#at < 2 * bytes) this.#more();
     const end = this.#bytes.subarray(0, this.#at + 2 * bytes).indexOf(NEXT_RECORD, this.#at + bytes);
-    const hasNeighbours = end > 0 && this.#at > 0;
-    if (!hasNeighbours) return;
+    if (end < 0) return;
     const json = this.#bytes.subarray(this.#at, end);
-    // Its neighbours become the list's brackets for a moment: to add some would copy the text once more.
-    const list = this.#bytes.subarray(this.#at - 1, end + 1);
-    const before = list[0]!;
-    list[0] = OPEN_LIST;
-    list[list.length - 1] = CLOSE_LIST;
     try {
-      const items = JSON.parse(list.toString());
+      // `toString()` takes five times as long for a text with accents, but reads a damaged one, too.
+      const items = JSON.parse(`[${transcode(json, 'utf8', 'utf16le').toString('utf16le')}]`);
       this.#at = end;
       return { json, items };
     } catch {
       return;
-    } finally {
-      list[0] = before;
-      list[list.length - 1] = COMMA;
     }
   }
 

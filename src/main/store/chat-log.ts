@@ -26,6 +26,7 @@ export class Block {
   oldest = Number.POSITIVE_INFINITY;
 
   constructor(
+    readonly chat: ChatLog,
     /** The items of a JSON list, without its brackets. */
     public json?: Buffer,
     public entries: Entry[] = [],
@@ -44,7 +45,6 @@ export class Block {
 /** A message's place in its chat. */
 export interface Entry {
   readonly message: StoredMessage;
-  readonly chat: ChatLog;
   block: Block;
 }
 
@@ -118,7 +118,7 @@ export class ChatLog {
   }
 
   #addBlock(json?: Buffer): Block {
-    const block = new Block(json);
+    const block = new Block(this, json);
     block.place = (this.blocks.at(-1)?.place ?? 0) + 1;
     this.blocks.push(block);
     return block;
@@ -128,7 +128,7 @@ export class ChatLog {
     block.json = undefined;
     const entry = this.#put(message, block, at);
     if (block.entries.length > MAX_BLOCK_MESSAGES) {
-      const rest = new Block(undefined, block.entries.splice(MAX_BLOCK_MESSAGES / 2));
+      const rest = new Block(this, undefined, block.entries.splice(MAX_BLOCK_MESSAGES / 2));
       rest.oldest = block.oldest;
       for (const moved of rest.entries) moved.block = rest;
       this.blocks.splice(this.blocks.indexOf(block) + 1, 0, rest);
@@ -139,7 +139,7 @@ export class ChatLog {
 
   /** Without a place in its block, the message stands last in the chat. */
   #put(message: StoredMessage, block: Block, at?: number): Entry {
-    const entry: Entry = { message, chat: this, block };
+    const entry: Entry = { message, block };
     this.hasOwn ||= message.out || (message.kind === 'call-log' && message.callLog?.status === 'ended');
     const isLast = at === undefined;
     if (isLast) block.entries.push(entry);
@@ -315,8 +315,9 @@ export class ChatLog {
   }
 
   #countAcknowledged(delivery: Record<string, boolean>, change: number): void {
-    for (const [deviceId, has] of Object.entries(delivery))
-      if (has) this.#acknowledged.set(deviceId, (this.#acknowledged.get(deviceId) ?? 0) + change);
+    for (const deviceId in delivery)
+      if (delivery[deviceId])
+        this.#acknowledged.set(deviceId, (this.#acknowledged.get(deviceId) ?? 0) + change);
   }
 }
 

@@ -7,11 +7,11 @@ import { EntryIndex } from './entry-index.ts';
 test('every entry is found by its id, whatever came and went', () => {
   const index = new EntryIndex();
   const known = new Map<string, Entry>();
-  const [chat, block] = [new ChatLog('an'), new Block()];
+  const block = new Block(new ChatLog('an'));
   for (let step = 0; step < 20_000; step++) {
     const id = `${(step * 7919) % 3_001}`;
     if (step % 3) {
-      const entry = { message: { id } as StoredMessage, chat, block };
+      const entry = { message: { id } as StoredMessage, block };
       index.set(entry);
       known.set(id, entry);
     } else assert.equal(index.delete(id), known.delete(id));

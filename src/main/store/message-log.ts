@@ -28,7 +28,7 @@ export class MessageLog implements Section {
     const entry = this.#byId.get(id);
     if (value === null) this.remove(id);
     else if (Array.isArray(value)) this.removeChat(id);
-    else if (entry) entry.chat.replace(entry, value as StoredMessage);
+    else if (entry) entry.block.chat.replace(entry, value as StoredMessage);
     else this.add(value as StoredMessage);
   }
 
@@ -63,12 +63,12 @@ export class MessageLog implements Section {
   /** After a message was changed in place. */
   changed(message: StoredMessage): void {
     const entry = this.#byId.get(message.id);
-    entry?.chat.changed(entry);
+    entry?.block.chat.changed(entry);
   }
 
   acknowledge(message: StoredMessage, deviceId: string): void {
     const entry = this.#byId.get(message.id);
-    entry?.chat.acknowledge(entry, deviceId);
+    entry?.block.chat.acknowledge(entry, deviceId);
   }
 
   /** The chat stays, also without messages. */
@@ -76,7 +76,7 @@ export class MessageLog implements Section {
     const entry = this.#byId.get(id);
     if (!entry) return false;
     this.#tasks?.remove(entry.message);
-    entry.chat.remove(entry);
+    entry.block.chat.remove(entry);
     return this.#byId.delete(id);
   }
 
@@ -98,7 +98,7 @@ export class MessageLog implements Section {
   page(chatId: string, before: string | undefined, limit: number) {
     const entry = before === undefined ? undefined : this.#byId.get(before);
     // One that is gone, or of another chat, has nothing before it.
-    if (before !== undefined && entry?.chat.id !== chatId) return { items: [], hasMore: false };
+    if (before !== undefined && entry?.block.chat.id !== chatId) return { items: [], hasMore: false };
     return this.chat(chatId).page(entry, limit);
   }
 

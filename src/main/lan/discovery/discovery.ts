@@ -74,6 +74,8 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
   /** Tells its own echo, which comes back over other cards and networks, from another computer. */
   readonly #run = randomUUID();
   #socket: Socket | null = null;
+  /** To each HELLO, until this device announces itself again: its name may have changed. */
+  #answer: Buffer | undefined;
   /** The last one of the socket: each is told once, and not with every attempt. */
   #fault = '';
 
@@ -236,9 +238,10 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
   }
 
   /** Sends to one address, or to everyone who can hear it. */
-  sendHello(type: DatagramType, ip?: string, port?: number): void {
+  sendHello(type: DatagramType, ip?: string): void {
+    this.#answer = undefined;
     const datagram = this.packet(type);
-    for (const address of ip ? [ip] : this.broadcastAddrs()) this.#send(datagram, address, port);
+    for (const address of ip ? [ip] : this.broadcastAddrs()) this.#send(datagram, address);
   }
 
   onMessage(datagram: Buffer, source: Pick<RemoteInfo, 'address' | 'port'>): void {
@@ -269,7 +272,8 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
     this.peers.set(deviceId, peer);
     if (isNews) this.emit('peer', { ...peer });
     // Both know each other now, without waiting for the next announcement.
-    if (type === 'HELLO') this.sendHello('HELLO_ACK', source.address, source.port);
+    if (type === 'HELLO')
+      this.#send((this.#answer ??= this.packet('HELLO_ACK')), source.address, source.port);
   }
 
   /**

@@ -272,8 +272,9 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
     this.peers.set(deviceId, peer);
     if (isNews) this.emit('peer', { ...peer });
     // Both know each other now, without waiting for the next announcement.
-    if (type === 'HELLO')
-      this.#send((this.#answer ??= this.packet('HELLO_ACK')), source.address, source.port);
+    if (type !== 'HELLO') return;
+    this.#answer ??= this.packet('HELLO_ACK');
+    this.#send(this.#answer, source.address, source.port);
   }
 
   /**

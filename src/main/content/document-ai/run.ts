@@ -2,10 +2,10 @@ import { AI_LANG_NAMES, type WorkItem } from '../../../shared/assistant.ts';
 import type { AiMode } from '../../../shared/bridge/assistant.ts';
 import type { DocAiKind } from '../../../shared/bridge/content.ts';
 import { isLocale } from '../../../shared/texts.ts';
+import { addItem, MOST_ITEMS, parseWorkItems } from '../../../shared/work-items.ts';
 import type { Ai } from '../../assistant/client.ts';
 import { limitsFor, planDocAi } from './parts.ts';
 import { summarySystem, tasksSystem, translateSystem } from './prompts.ts';
-import { addItem, MOST_ITEMS, parseWorkItems } from './work-items.ts';
 
 /** For a server of the office the client has a longer limit. */
 const TIMEOUT = 90_000;

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import '../../../../test/kit/page-texts.ts';
 
-const { looksLikeWork, workOf } = await import('./work.ts');
+const { looksLikeWork } = await import('./work.ts');
 
 test('only what may tell of work is shown to the AI', () => {
   for (const [text, isWork] of [
@@ -16,17 +16,4 @@ test('only what may tell of work is shown to the AI', () => {
     [`họp ${'a'.repeat(2_000)}`, false],
   ] as const)
     assert.equal(looksLikeWork(text), isWork, text.slice(0, 40));
-});
-
-test('an answer is taken only when it is a task or an event', () => {
-  const task = { type: 'task', title: 'Nộp báo cáo', at: '2026-10-17T09:00', assignee: null };
-  for (const [answer, work] of [
-    [JSON.stringify({ ...task, title: ' Nộp báo cáo ' }), task],
-    [`\`\`\`json\n${JSON.stringify(task)}\n\`\`\``, task],
-    [JSON.stringify({ ...task, at: 5, assignee: {} }), { ...task, at: null }],
-    ['{"type":"none","title":"x"}', null],
-    ['{"type":"task","title":" "}', null],
-    ['Không có gì', null],
-  ] as const)
-    assert.deepEqual(workOf(answer), work, answer);
 });

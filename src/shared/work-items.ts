@@ -1,5 +1,5 @@
-import type { WorkItem } from '../../../shared/assistant.ts';
-import { fields, parsedJson, plainText } from '../../../shared/fields.ts';
+import type { WorkItem } from './assistant.ts';
+import { fields, parsedJson, plainText } from './fields.ts';
 
 const LONGEST_TITLE = 200;
 const LONGEST_NAME = 80;
@@ -28,7 +28,9 @@ function listIn(answer: string): unknown[] {
   const untilCut = `${between(text, '[', '}')}]`; // a long list may lack its end
   for (const json of [text, between(text, '{', '}'), between(text, '[', ']'), untilCut]) {
     const value = parsedJson(json);
-    const list = Array.isArray(value) ? value : fields(value).items;
+    if (value === undefined) continue;
+    const { items = [value] } = fields(value); // a single one may stand there alone
+    const list = Array.isArray(value) ? value : items;
     if (Array.isArray(list)) return list;
   }
   return [];

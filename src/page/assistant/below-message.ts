@@ -14,20 +14,17 @@ export const belowMessage = (sign: IconName, label: string, buttons: Html, conte
     ${content}
   </section>`;
 
-/** Shows what was made of messages, by their ids, until their texts change. `others` forget it then, too. */
+/** Shows what was made of messages, by their ids, until their texts change. */
 export function keepBelow<T>(
   block: Parameters<typeof addBlock>[0],
   made: Map<string, T>,
-  draw: (one: T) => Html,
-  ...others: Map<string, unknown>[]
+  draw: (one: NonNullable<T>) => Html | false,
 ) {
   addBlock(block, ({ id }) => {
     const one = made.get(id);
     return one && draw(one);
   });
-  textGone.on(id => {
-    for (const known of [made, ...others]) known.delete(id);
-  });
+  textGone.on(id => void made.delete(id));
 }
 
 /** The message in whose bubble a control stands. */

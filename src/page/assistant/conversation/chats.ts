@@ -2,7 +2,7 @@
 import { closeChat, openChat } from '../../chat/open.ts';
 import { followAiChats } from '../../chat/own-chats.ts';
 import { lastActivity } from '../../people.ts';
-import { addScreen, screenOf, shownNow } from '../../shell/modes.ts';
+import { addScreen, screenOf } from '../../shell/modes.ts';
 import { clearSearch } from '../../shell/sidebar.ts';
 import { API, activeChat, type ChatRecord, findChat, isDemo, state } from '../../state.ts';
 import { askModal, confirmModal } from '../../ui/dialogs.ts';
@@ -51,7 +51,7 @@ export function setUpAiChats() {
 async function openNewest() {
   if (isDemo || activeChat()?.kind === 'assistant') return;
   followAiChats(await API.listAiChats());
-  if (shownNow() !== 'assistant' || activeChat()?.kind === 'assistant') return;
+  if (state.railMode !== 'assistant' || activeChat()?.kind === 'assistant') return;
   const chats = state.chats.filter(({ kind }) => kind === 'assistant');
   const [newest] = chats.sort((a, b) => lastActivity(b) - lastActivity(a));
   if (newest) await openChat(newest.id);

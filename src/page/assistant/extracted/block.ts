@@ -17,6 +17,8 @@ export interface Extracted {
   /** Its second look at the picture, until that has given a text. */
   vision?: Written;
   translation?: Written;
+  /** The user has closed it, and may ask for it again. */
+  isHidden?: boolean;
 }
 
 /** Below it, what was read is often wrong. */
@@ -35,8 +37,9 @@ const TEXTS = {
 const button = (action: string, text: string) =>
   html`<button class="button small soft" data-extracted="${action}">${text}${aiCloudBadge()}</button>`;
 
-export function extractedHtml(extracted: Extracted): Html {
-  const { of, text, isByAi } = extracted;
+export function extractedHtml(extracted: Extracted): Html | false {
+  const { of, text, isByAi, isHidden } = extracted;
+  if (isHidden) return false;
   const texts = TEXTS[of];
   const small = { look: 'small', size: 14 } as const;
   return belowMessage(

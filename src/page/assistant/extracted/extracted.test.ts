@@ -45,7 +45,10 @@ function receivePicture() {
   talvero.getMessages = async () => ({ items: [letter, picture], hasMore: false });
   talvero.ai.getConfig = async () => ({ mode: 'local', localUrl: 'http://ai.local/v1' });
   talvero.ai.modelStatus = async () => [];
-  talvero.ai.chatStream = async () => ({ ok: true, text: 'Translated' });
+  talvero.ai.chatStream = async (_: string, { messages }: any) => {
+    calls.push(messages[0].content.slice(0, 4));
+    return { ok: true, text: 'Translated' };
+  };
   talvero.ocr.image = (id: string) => {
     calls.push(id);
     return new Promise(resolve => waiting.push(text => resolve({ ok: true, text, confidence: 50 })));
@@ -82,11 +85,20 @@ test('a picture is read once, and what comes after it was hidden stays hidden', 
   await eventually(async () => assert.equal(await block.count(), 0));
   await read();
   await block.getByText('Seen', { exact: true }).waitFor();
-  assert.deepEqual(await page.evaluate(() => calls), ['p', 'p']);
+  assert.deepEqual(await page.evaluate(() => calls), ['p', 'p', 'Read']);
 
-  await page.locator('[data-id="l"]').click({ button: 'right', position: { x: 40, y: 40 } });
-  await page.getByRole('menuitem', { name: 'Translate' }).click();
-  const end = () =>
-    page.locator('[data-id="l"] .below').evaluate(block => block.getBoundingClientRect().bottom);
+  const translation = page.locator('[data-id="l"] .below');
+  const translate = async () => {
+    await page.locator('[data-id="l"]').click({ button: 'right', position: { x: 40, y: 40 } });
+    await page.getByRole('menuitem', { name: 'Translate' }).click();
+    await translation.locator('.below-text').waitFor();
+  };
+  await translate();
+  const end = () => translation.evaluate(block => block.getBoundingClientRect().bottom);
   await eventually(async () => assert((await end()) < 800, 'what was asked for is out of sight'));
+  await translation.getByRole('button', { name: 'Hide' }).click();
+  await eventually(async () => assert.equal(await translation.count(), 0));
+  await page.evaluate(() => calls.splice(0));
+  await translate();
+  assert.deepEqual(await page.evaluate(() => calls), []);
 });

@@ -17,24 +17,20 @@ import { type Extracted, extractedHtml } from './block.ts';
 import { decodeToPcm16k } from './samples.ts';
 import { voiceLength } from './voice-length.ts';
 
-const MAX_KEPT = 300;
+const MOST_KEPT = 300;
 
-/** What is on display, by message. */
-const shown = new Map<string, Extracted>();
-/** What was read, also when it is hidden now. */
-const kept = new Map<string, Pick<Extracted, 'text' | 'isByAi'>>();
-
-const keepText = (id: string, { text, isByAi }: Extracted) => keep(kept, id, { text, isByAi }, MAX_KEPT);
+/** By message. */
+const extracts = new Map<string, Extracted>();
 
 export function setUpExtracted(timeline: HTMLElement) {
-  keepBelow('extracted', shown, extractedHtml, kept);
+  keepBelow('extracted', extracts, extractedHtml);
   assistance.readPicture = message => extract(message, 'picture', () => API.ocr.image(message.id));
   assistance.transcribe = message => extract(message, 'voice', () => transcribe(message));
   /** For a button of a block, as long as that is there. */
   const pressed =
     (act: (message: StoredMessage, extracted: Extracted) => unknown) => (button: HTMLElement) => {
       const message = messageAt(button);
-      const extracted = message && shown.get(message.id);
+      const extracted = message && extracts.get(message.id);
       if (extracted) act(message, extracted);
     };
   // The only button that stays: a mouse leaves the focus in the composer, a key on the button.
@@ -42,9 +38,11 @@ export function setUpExtracted(timeline: HTMLElement) {
   on(timeline, 'click', {
     '[data-extracted="copy"]': pressed((_, extracted) => copyText(extracted.text.text)),
     '[data-extracted="hide"]': thenWrite(
-      pressed((message, { translation }) => {
+      pressed((message, { of, text, isByAi, translation }) => {
         translation?.stop?.();
-        shown.delete(message.id);
+        // Another one, so that what is still on its way comes too late.
+        if (text.isWriting) extracts.delete(message.id);
+        else extracts.set(message.id, { of, text, isByAi, isHidden: true });
         redraw(message);
       }),
     ),
@@ -54,7 +52,7 @@ export function setUpExtracted(timeline: HTMLElement) {
 }
 
 const redraw = ({ peerId, id }: StoredMessage) => refreshBubble(peerId, id);
-const isShown = ({ id }: StoredMessage, extracted: Extracted) => shown.get(id) === extracted;
+const isShown = ({ id }: StoredMessage, extracted: Extracted) => extracts.get(id) === extracted;
 
 async function extract(
   message: StoredMessage,
@@ -62,9 +60,11 @@ async function extract(
   read: () => Promise<AiResult<{ text: string; confidence?: number }>>,
 ) {
   const { id } = message;
-  if (shown.get(id)?.text.isWriting) return;
-  const extracted: Extracted = { of, text: nothingYet(), ...kept.get(id) };
-  shown.set(id, extracted);
+  const known = extracts.get(id);
+  if (known?.text.isWriting) return;
+  const extracted: Extracted = known && !known.text.error ? known : { of, text: nothingYet() };
+  extracted.isHidden = false;
+  keep(extracts, id, extracted, MOST_KEPT);
   redraw(message);
   showBelow(id);
   if (!extracted.text.isWriting) return;
@@ -73,7 +73,6 @@ async function extract(
   if (answer?.ok) {
     extracted.text = { text: answer.text, isWriting: false };
     extracted.confidence = answer.confidence;
-    keepText(id, extracted);
   } else
     extracted.text = notWritten(answer?.error ?? (of === 'picture' ? 'ai.err.ocrFail' : 'ai.err.network'));
   redraw(message);
@@ -102,7 +101,6 @@ async function look(message: StoredMessage, extracted: Extracted) {
     extracted.isByAi = true;
     extracted.vision = undefined;
     extracted.translation = undefined; // It was made of the old text.
-    keepText(message.id, extracted);
   } else extracted.vision = notWritten(answer?.error ?? 'ai.err.ocrFail');
   redraw(message);
 }

@@ -14,43 +14,44 @@ import { belowMessage, keepBelow, messageAt, showBelow } from '../below-message.
 import { nothingYet, type Written, write, writtenHtml } from '../written.ts';
 import { toTranslate } from './language.ts';
 
-const MAX_KEPT = 500;
+const MOST_KEPT = 500;
 
-/** What is on display, by message. */
-const shown = new Map<string, Written>();
-/** Finished ones, also when they are hidden now. */
-const kept = new Map<string, Written>();
+/** By message. */
+const translations = new Map<string, Written>();
 
 export function setUpTranslation(timeline: HTMLElement) {
-  keepBelow('translation', shown, translationHtml, kept);
+  keepBelow('translation', translations, translationHtml);
   assistance.translate = message => void translate(message);
   on(timeline, 'click', {
     '.translation-hide': thenWrite(button => {
       const { peerId, id } = messageAt(button)!;
-      shown.get(id)?.stop?.();
-      shown.delete(id);
+      const translation = translations.get(id)!;
+      translation.stop?.();
+      if (translation.isWriting) translations.delete(id);
+      else translation.isHidden = true;
       refreshBubble(peerId, id);
     }),
   });
 }
 
 async function translate({ id, peerId, text }: StoredMessage) {
-  if (shown.get(id)?.isWriting) return;
-  const translation = kept.get(id) ?? nothingYet();
+  const known = translations.get(id);
+  if (known?.isWriting) return;
+  const translation = known && !known.error ? known : nothingYet();
+  translation.isHidden = false;
+  keep(translations, id, translation, MOST_KEPT);
   const redraw = () => refreshBubble(peerId, id);
-  shown.set(id, translation);
   redraw();
   showBelow(id);
   if (!translation.isWriting) return;
   // Not when it was hidden meanwhile, or the message has another text by now.
-  const isShown = () => shown.get(id) === translation;
-  await write(translation, toTranslate(text), everyFrame(redraw), isShown);
-  if (!isShown()) return;
-  if (!translation.error) keep(kept, id, translation, MAX_KEPT);
+  const isWanted = () => translations.get(id) === translation;
+  await write(translation, toTranslate(text), everyFrame(redraw), isWanted);
   redraw();
 }
 
-function translationHtml(translation: Written): Html {
+function translationHtml(translation: Written): Html | false {
+  if (translation.isHidden) return false;
   const hide = iconButton('x', t('translate.hide'), html``, { look: 'small translation-hide', size: 14 });
   return belowMessage(
     'languages',

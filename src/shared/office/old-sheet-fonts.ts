@@ -20,15 +20,14 @@ export async function oldFontsOfXlsx(zip: ZipPackage): Promise<OldFonts> {
     const entry = path && zip.entry(path);
     return entry ? zip.text(entry, UNPACKED.main) : '';
   };
-  const ofKind = (kind: string) => (rel: { type: string }) => rel.type.endsWith(`/${kind}`);
   const main = (await mainPart(zip)) ?? '';
   const rels = await readRelationships(zip, main);
-  const styles = fontsOfStyles(await textOf(rels.find(ofKind('styles'))?.target));
+  const styles = fontsOfStyles(await textOf(rels.find(({ kind }) => kind === 'styles')?.path));
   if (!styles.some(Boolean)) return fonts;
   let sheet = 0;
   for (const { name, attrs } of startTags(await textOf(main))) {
     if (name !== 'sheet') continue;
-    const path = rels.find(({ id }) => id === attrs.get('r:id'))?.target;
+    const path = rels.find(({ id }) => id === attrs.get('r:id'))?.path;
     for (const { name, attrs } of startTags(await textOf(path)))
       if (name === 'c') put(fonts, sheet, attrs.get('r') ?? '', styles[Number(attrs.get('s') ?? 0)]);
     sheet++;

@@ -1,6 +1,6 @@
 /** How the parts of an Office package refer to each other. */
 import { UNPACKED } from './limits.ts';
-import { startTags } from './xml-scanner.ts';
+import { findAll, parseTree, type XmlElement } from './xml-tree.ts';
 import type { ZipPackage } from './zip.ts';
 
 /** The folder of a part, without a slash at its end. */
@@ -24,34 +24,35 @@ export function resolvePart(dir: string, target: string): string {
 
 export interface Relationship {
   id: string;
-  /** An address whose end tells the kind, such as ".../officeDocument". */
-  type: string;
-  /** The path of a part, or what an external one says. */
-  target: string;
-  external: boolean;
+  /** What it is for the part that refers to it, such as "worksheet". */
+  kind: string;
+  /** Of another part. */
+  path?: string;
+  /** Of what lies outside the package. */
+  address?: string;
 }
 
 /** What a part refers to, in the order of the file. None when the part has no relationships. */
 export async function readRelationships(zip: ZipPackage, path: string): Promise<Relationship[]> {
   const entry = zip.entry(relsPathFor(path));
-  const found: Relationship[] = [];
-  if (!entry) return found;
-  for (const { name, attrs } of startTags(await zip.text(entry, UNPACKED.part))) {
-    if (name !== 'Relationship') continue;
-    const external = attrs.get('TargetMode') === 'External';
-    const target = attrs.get('Target') ?? '';
-    found.push({
-      id: attrs.get('Id') ?? '',
-      type: attrs.get('Type') ?? '',
-      target: external ? target : resolvePart(dirOf(path), target),
-      external,
-    });
-  }
-  return found;
+  return entry ? relationshipsIn(parseTree(await zip.text(entry, UNPACKED.part)), path) : [];
 }
+
+/** The same of a tree that was read already. */
+export const relationshipsIn = (tree: XmlElement | undefined, path: string): Relationship[] =>
+  Array.from(findAll(tree, 'Relationship'), ({ a }) => {
+    const target = a.get('Target') ?? '';
+    return {
+      id: a.get('Id') ?? '',
+      kind: (a.get('Type') ?? '').split('/').at(-1)!,
+      ...(a.get('TargetMode') === 'External'
+        ? { address: target }
+        : { path: resolvePart(dirOf(path), target) }),
+    };
+  });
 
 /** The path of the part that all others belong to, as the package names it. */
 export async function mainPart(zip: ZipPackage): Promise<string | undefined> {
   const relationships = await readRelationships(zip, '');
-  return relationships.find(({ type, external }) => type.endsWith('/officeDocument') && !external)?.target;
+  return relationships.find(({ kind, path }) => kind === 'officeDocument' && path)?.path;
 }

@@ -49,12 +49,12 @@ async function slideOrder(zip: ZipPackage): Promise<string[]> {
   const path = (await mainPart(zip)) ?? 'ppt/presentation.xml';
   const entry = zip.entry(path);
   if (!entry) return [];
-  const rels = new Map((await readRelationships(zip, path)).map(rel => [rel.id, rel]));
+  const slides = new Map((await readRelationships(zip, path)).map(rel => [rel.id, rel.path]));
   const order: string[] = [];
   for (const node of all(parseNodes(await zip.text(entry, UNPACKED.part)), 'sldId')) {
     const id = [...attrMap(node.attrs)].find(([name]) => name.endsWith(':id'))?.[1];
-    const slide = rels.get(id ?? '');
-    if (slide && !slide.external) order.push(slide.target);
+    const slide = slides.get(id ?? '');
+    if (slide) order.push(slide);
   }
   return order;
 }

@@ -3,7 +3,7 @@
 import { bool, find, findAll, int, kid, kids, type XmlElement } from '../../../shared/office/xml-tree.ts';
 import type { Link, Range, Sheet, Table, Validation } from '../types.ts';
 import { LIM } from './limits.ts';
-import type { Relationship } from './package.ts';
+import type { Relationships } from './package.ts';
 import { cellCount, cellKey, cellOf, decodeRange, sqrefRanges } from './references.ts';
 import { textOfRuns } from './rich-text.ts';
 
@@ -12,14 +12,13 @@ const rangeOf = (node: Node): Range | null => decodeRange(node?.a.get('ref') ?? 
 
 const MOST_LINKED_CELLS = 10_000;
 
-export function readLinks(worksheet: Node, rels: Map<string, Relationship>): Map<number, Link> {
+export function readLinks(worksheet: Node, rels: Relationships): Map<number, Link> {
   const links = new Map<number, Link>();
   for (const node of kids(kid(worksheet, 'hyperlinks'), 'hyperlink')) {
     const { a } = node;
     const range = rangeOf(node);
-    const rel = rels.get(a.get('id') ?? '');
     const link = {
-      target: rel?.external ? rel.target : '',
+      target: rels.get(a.get('id') ?? '')?.address ?? '',
       location: a.get('location') ?? '',
       tooltip: a.get('tooltip') ?? '',
     };

@@ -7,7 +7,7 @@ import { CellTexts } from './cell-texts.ts';
 import { INDEXED } from './colors.ts';
 import { readLargePart } from './large-part.ts';
 import { LIM, XrError } from './limits.ts';
-import { Pkg, type Relationship } from './package.ts';
+import { Pkg, type Relationships } from './package.ts';
 import { TextPacker } from './packed-texts.ts';
 import { compileXf, parseStyles, type Styles } from './styles.ts';
 import { loadSheet } from './worksheet.ts';
@@ -25,8 +25,8 @@ export interface OpenBook extends Book {
 export async function openBook(bytes: Uint8Array, { locale = 'en' } = {}): Promise<OpenBook> {
   if (isEncrypted(bytes)) throw new ZipError('encrypted');
   const pkg = new Pkg(bytes);
-  const main = [...(await pkg.rels('')).values()].find(({ type }) => type === 'officeDocument');
-  const path = main?.target ?? 'xl/workbook.xml';
+  const main = [...(await pkg.rels('')).values()].find(({ kind }) => kind === 'officeDocument');
+  const path = main?.path ?? 'xl/workbook.xml';
   const workbook = await pkg.tree(path);
   if (!workbook) throw new XrError('notXlsx');
   const rels = await pkg.rels(path);
@@ -34,8 +34,8 @@ export async function openBook(bytes: Uint8Array, { locale = 'en' } = {}): Promi
   if (!entries.length) throw new XrError('noSheets');
 
   /** Empty when the workbook has no such part. */
-  const pathOf = (type: string) =>
-    [...rels.values()].findLast(rel => rel.type === type && !rel.external)?.target ?? '';
+  const pathOf = (wanted: string) =>
+    [...rels.values()].findLast(({ kind, path }) => kind === wanted && path)?.path ?? '';
   // A workbook without its theme is better than none.
   const theme = parseTheme(await pkg.tree(pathOf('theme')).catch(() => undefined));
   const env: BookEnv = {
@@ -69,10 +69,7 @@ export async function openBook(bytes: Uint8Array, { locale = 'en' } = {}): Promi
     styles,
     sst,
     sheets: entries.map((entry, index) => sheetEntry(entry, index, rels)),
-    paths: entries.map(entry => {
-      const rel = rels.get(relationOf(entry));
-      return rel && !rel.external ? rel.target : null;
-    }),
+    paths: entries.map(entry => rels.get(relationOf(entry))?.path ?? null),
     definedNames: findSome(find(workbook, 'definedNames'), 'definedName', LIM.names).map(({ a, t }) => ({
       name: a.get('name') ?? '',
       local: int(a.get('localSheetId'), -1),
@@ -105,12 +102,12 @@ const SHEET_TYPES = new Map<string, SheetType>([
   ['dialogsheet', 'dialog'],
 ]);
 
-function sheetEntry(entry: XmlElement, index: number, rels: Map<string, Relationship>): SheetEntry {
-  const type = rels.get(relationOf(entry))?.type;
-  const other = type && (/macrosheet/i.test(type) ? 'macro' : 'other');
+function sheetEntry(entry: XmlElement, index: number, rels: Relationships): SheetEntry {
+  const kind = rels.get(relationOf(entry))?.kind;
+  const other = kind && (/macrosheet/i.test(kind) ? 'macro' : 'other');
   return {
     name: entry.a.get('name') ?? `Sheet${index + 1}`,
     state: entry.a.get('state') ?? 'visible',
-    type: SHEET_TYPES.get(type ?? '') ?? (other || 'missing'),
+    type: SHEET_TYPES.get(kind ?? '') ?? (other || 'missing'),
   };
 }

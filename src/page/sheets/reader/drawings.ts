@@ -6,11 +6,10 @@ import { formatNumber } from '../numbers/format.ts';
 import type { Anchor, AnchorCell, Drawing } from '../types.ts';
 import type { OpenBook } from './book.ts';
 import { LIM } from './limits.ts';
-import type { Relationship } from './package.ts';
+import type { Relationships } from './package.ts';
 import { pictureSource } from './pictures.ts';
 
 type Node = XmlElement | undefined;
-type Rels = Map<string, Relationship>;
 
 /** EMU, the unit of drawings. */
 const EMU_PX = 9525;
@@ -32,8 +31,8 @@ export async function loadDrawing(book: OpenBook, path: string): Promise<Drawing
 
 export async function loadChartsheet(book: OpenBook, path: string): Promise<Drawing[]> {
   const drawing = find(await book.pkg.tree(path), 'drawing');
-  const rel = drawing && (await book.pkg.rels(path)).get(drawing.a.get('id') ?? '');
-  return rel && !rel.external ? loadDrawing(book, rel.target) : [];
+  const own = drawing && (await book.pkg.rels(path)).get(drawing.a.get('id') ?? '')?.path;
+  return own ? loadDrawing(book, own) : [];
 }
 
 function anchorPos(node: XmlElement): Anchor | null {
@@ -70,7 +69,7 @@ interface Surroundings {
   anchor: Anchor;
   group: Group | null;
   found: Drawing[];
-  rels: Rels;
+  rels: Relationships;
   book: OpenBook;
 }
 
@@ -90,9 +89,8 @@ async function collectShape(item: XmlElement, around: Surroundings): Promise<voi
   const placed = sub ? { anchor, sub } : { anchor };
   const name = about?.get('name') ?? '';
   if (item.n === 'pic') {
-    const rel = rels.get(find(item, 'blip')?.a.get('embed') ?? '');
-    const src =
-      rel && !rel.external ? await pictureSource(book.pkg, rel.target, sizeOf(kid(item, 'spPr'))) : null;
+    const path = rels.get(find(item, 'blip')?.a.get('embed') ?? '')?.path;
+    const src = path ? await pictureSource(book.pkg, path, sizeOf(kid(item, 'spPr'))) : null;
     around.found.push({ ...placed, kind: 'pic', name: about?.get('descr') || name, src });
   } else if (item.n === 'graphicFrame') {
     const chart = find(item, 'chart');
@@ -146,11 +144,10 @@ function placeInGroup(transform: Node, group: Group | null) {
   };
 }
 
-async function chartOf(chart: XmlElement, rels: Rels, book: OpenBook) {
-  const rel = rels.get(chart.a.get('id') ?? '');
+async function chartOf(chart: XmlElement, rels: Relationships, book: OpenBook) {
+  const path = rels.get(chart.a.get('id') ?? '')?.path ?? '';
   // A frame without its chart still shows where one is.
-  const part =
-    rel && !rel.external ? await book.pkg.tree(rel.target, LIM.chart).catch(() => undefined) : undefined;
+  const part = await book.pkg.tree(path, LIM.chart).catch(() => undefined);
   const { env } = book;
   const asText = (value: number, code: string) => formatNumber(value, chartFmt(code, env.locale), env);
   return part ? readChart(part, env.theme, asText) : NO_CHART;

@@ -1,18 +1,12 @@
-import { dirOf, relsPathFor, resolvePart } from '../../../shared/office/relationships.ts';
-import { findAll, parseLongTree, type XmlElement } from '../../../shared/office/xml-tree.ts';
+import { type Relationship, relationshipsIn, relsPathFor } from '../../../shared/office/relationships.ts';
+import { parseLongTree, type XmlElement } from '../../../shared/office/xml-tree.ts';
 import { openZip, type ZipPackage } from '../../../shared/office/zip.ts';
 import { TextDecoder } from '../../../shared/web.ts';
 import { LIM } from './limits.ts';
 import { makeCtl } from './pace.ts';
 import { asUtf8 } from './utf8.ts';
 
-export interface Relationship {
-  /** The last word of its address, such as "worksheet". */
-  type: string;
-  external: boolean;
-  /** The path of a part, or an address outside. */
-  target: string;
-}
+export type Relationships = ReadonlyMap<string, Relationship>;
 
 /** The parts of a workbook's package. All that is read of one book counts together against its limit. */
 export class Pkg {
@@ -40,19 +34,9 @@ export class Pkg {
   }
 
   /** What a part refers to, by id, in the order of the file; the package's own relationships have the empty path. */
-  async rels(path: string): Promise<Map<string, Relationship>> {
-    const found = new Map<string, Relationship>();
+  async rels(path: string): Promise<Relationships> {
     // A workbook without some of its parts is better than none.
     const tree = await this.tree(relsPathFor(path)).catch(() => undefined);
-    for (const { a } of findAll(tree, 'Relationship')) {
-      const external = a.get('TargetMode') === 'External';
-      const target = a.get('Target') ?? '';
-      found.set(a.get('Id') ?? '', {
-        type: (a.get('Type') ?? '').split('/').at(-1)!,
-        external,
-        target: external ? target : resolvePart(dirOf(path), target),
-      });
-    }
-    return found;
+    return new Map(relationshipsIn(tree, path).map(rel => [rel.id, rel]));
   }
 }

@@ -10,7 +10,7 @@ import { readFrame, readView } from './frame.ts';
 import { readLargePart } from './large-part.ts';
 import { XrError } from './limits.ts';
 import { makeCtl, type Tick } from './pace.ts';
-import type { Relationship } from './package.ts';
+import type { Relationships } from './package.ts';
 import { DisjointRanges } from './range-index.ts';
 import { decodeRange } from './references.ts';
 import { RowTable, rowListsOf } from './row-table.ts';
@@ -88,17 +88,12 @@ const RELATED = new Map([
 ]);
 
 /** Comments, tables and drawings have parts of their own. A sheet without one of them is better than none. */
-async function readRelated(
-  worksheet: XmlElement,
-  rels: Map<string, Relationship>,
-  sheet: Sheet,
-  book: OpenBook,
-) {
-  for (const { type, external, target } of rels.values()) {
-    const read = external ? undefined : RELATED.get(type);
-    const part = read && (await book.pkg.tree(target).catch(() => undefined));
+async function readRelated(worksheet: XmlElement, rels: Relationships, sheet: Sheet, book: OpenBook) {
+  for (const { kind, path = '' } of rels.values()) {
+    const read = RELATED.get(kind);
+    const part = read && (await book.pkg.tree(path).catch(() => undefined));
     if (part) read!(part, sheet);
   }
-  const drawing = rels.get(kid(worksheet, 'drawing')?.a.get('id') ?? '');
-  if (drawing && !drawing.external) sheet.drawings = await loadDrawing(book, drawing.target).catch(() => []);
+  const drawing = rels.get(kid(worksheet, 'drawing')?.a.get('id') ?? '')?.path;
+  if (drawing) sheet.drawings = await loadDrawing(book, drawing).catch(() => []);
 }

@@ -38,16 +38,15 @@ export async function readXlsxPackage(zip: ZipPackage): Promise<SheetsPackage> {
   if (!xml) throw new Error('workbook not found');
   const rels = await readRelationships(zip, workbook);
   const found: SheetsPackage = { workbook, sheets: [], calcChains: [] };
-  for (const { type, external, target } of rels)
-    if (type.endsWith('/calcChain') && !external) found.calcChains.push(target);
+  for (const { kind, path } of rels) if (kind === 'calcChain' && path) found.calcChains.push(path);
   for (const { name, attrs } of startTags(xml)) {
     if (name !== 'sheet') continue;
     const id = attrs.get('r:id') ?? [...attrs].find(([key]) => key.endsWith(':id'))?.[1];
     const rel = rels.find(rel => rel.id === id);
     found.sheets.push({
       name: attrs.get('name') ?? '',
-      path: rel && !rel.external ? rel.target : null,
-      isWorksheet: !!rel?.type.endsWith('/worksheet'),
+      path: rel?.path ?? null,
+      isWorksheet: rel?.kind === 'worksheet',
     });
   }
   return found;
@@ -62,12 +61,12 @@ export function checkPackageMatches({ sheets }: SheetsPackage, names: readonly s
 const PIVOT = { rows: 5000, cols: 500 };
 
 /** Heads and totals of tables, and whole pivot tables: another part says the same, and would no longer match. */
-export async function lockedCellsForSheet(zip: ZipPackage, path: string): Promise<Range[]> {
+export async function lockedCellsForSheet(zip: ZipPackage, sheet: string): Promise<Range[]> {
   const locked: Range[] = [];
-  for (const { type, external, target } of await readRelationships(zip, path)) {
-    const isTable = type.endsWith('/table');
-    if (external || !(isTable || type.endsWith('/pivotTable'))) continue;
-    const xml = await textOfPart(zip, target);
+  for (const { kind, path } of await readRelationships(zip, sheet)) {
+    const isTable = kind === 'table';
+    if (!path || !(isTable || kind === 'pivotTable')) continue;
+    const xml = await textOfPart(zip, path);
     if (!xml) continue;
     const tags = startTags(xml);
     const root = tags.next().value?.attrs as Map<string, string> | undefined;

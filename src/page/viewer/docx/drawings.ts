@@ -16,7 +16,7 @@ import type { Drawing, Placement, Shape, TextBox } from './drawing/shape.ts';
 import { readVml } from './drawing/vml.ts';
 import { Xml } from './drawing/xml.ts';
 import { MARK } from './marks.ts';
-import { type DocxPart, kindOf } from './parts.ts';
+import type { DocxPart } from './parts.ts';
 import { rubyText } from './ruby.ts';
 
 const TEXT_PARTS = /^(header|footer|footnotes|endnotes)?$/;
@@ -125,13 +125,14 @@ export class Drawings {
     for (const { drawing, part } of this.found)
       for (const shape of drawing.shapes) {
         const rel = shape.picture && part.rels.find(({ id }) => id === shape.picture!.id);
-        const entry = rel && !this.contents.has(rel.target) && this.zip.entry(rel.target);
+        const path = rel?.path ?? '';
+        const entry = !this.contents.has(path) && this.zip.entry(path);
         if (!entry) continue;
         const content =
-          kindOf(rel) === 'chart'
+          rel?.kind === 'chart'
             ? await this.chart(entry, shape)
             : await imageAddress(await this.zip.bytes(entry, UNPACKED.part), shape);
-        this.contents.set(rel.target, content);
+        this.contents.set(path, content);
       }
   }
   /** One that is left out gets a frame. */
@@ -146,8 +147,7 @@ export class Drawings {
     const number = NUMBER.exec(text)?.[1];
     const found = this.found[Number(number ?? -1)];
     if (!found) return null;
-    const content = (id: string) =>
-      this.contents.get(found.part.rels.find(rel => rel.id === id)?.target ?? '');
+    const content = (id: string) => this.contents.get(found.part.rels.find(rel => rel.id === id)?.path ?? '');
     const element = paint(page, found.drawing, content, (frame, box) => {
       const content = found.boxes.get(box);
       if (content !== undefined) frame.classList.add(boxClass(content), ...(box.grows ? [] : [FIXED_BOX]));

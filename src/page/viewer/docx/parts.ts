@@ -15,8 +15,6 @@ export interface DocxPart {
   rels: Relationship[];
 }
 
-/** The last word of a relationship's type, which is the same in both forms of the format. */
-export const kindOf = ({ type }: Relationship) => type.slice(type.lastIndexOf('/') + 1);
 const LAID_OUT = /^(styles|numbering|theme|settings|footnotes|endnotes|header|footer)$/;
 const BULLET = /\.(png|jpe?g|gif)$/i;
 
@@ -46,9 +44,9 @@ export async function readParts(bytes: Uint8Array): Promise<{ zip: ZipPackage; p
   const main = await read((await mainPart(zip)) ?? 'word/document.xml', '');
   if (!main) throw new Error('document.xml missing');
   const parts = new Map([[main.path, main]]);
-  for (const rel of main.rels) {
-    if (rel.external || parts.has(rel.target) || !LAID_OUT.test(kindOf(rel))) continue;
-    const part = await read(rel.target, kindOf(rel));
+  for (const { kind, path } of main.rels) {
+    if (!path || parts.has(path) || !LAID_OUT.test(kind)) continue;
+    const part = await read(path, kind);
     if (part) parts.set(part.path, part);
   }
   checkLists([...parts.values()]);
@@ -66,11 +64,11 @@ function checkLists(parts: readonly DocxPart[]) {
 }
 
 const RELS = 'http://schemas.openxmlformats.org';
-const relsXml = (rels: { id: string; kind: string; target: string; external?: boolean }[]) =>
+const relsXml = (rels: { id: string; kind: string; target: string; isOutside?: boolean }[]) =>
   `<Relationships>${rels
     .map(
-      ({ id, kind, target, external }) =>
-        `<Relationship Id="${esc(id)}" Type="${RELS}/officeDocument/2006/relationships/${kind}" Target="${esc(target)}"${external ? ' TargetMode="External"' : ''}/>`,
+      ({ id, kind, target, isOutside }) =>
+        `<Relationship Id="${esc(id)}" Type="${RELS}/officeDocument/2006/relationships/${kind}" Target="${esc(target)}"${isOutside ? ' TargetMode="External"' : ''}/>`,
     )
     .join('')}</Relationships>`;
 
@@ -89,16 +87,15 @@ export async function packParts(zip: ZipPackage, parts: readonly DocxPart[]): Pr
   const names = new Map(parts.map(({ path }, i) => [path, `${i}.xml`]));
   for (const part of parts) {
     const rels: Parameters<typeof relsXml>[0] = [];
-    for (const rel of part.rels) {
-      const kind = kindOf(rel);
-      let target = rel.external ? (kind === 'hyperlink' ? rel.target : undefined) : names.get(rel.target);
-      const ending = part.kind === 'numbering' && kind === 'image' && BULLET.exec(rel.target)?.[0];
-      const bullet = ending && !rel.external && zip.entry(rel.target);
+    for (const { id, kind, path = '', address } of part.rels) {
+      let target = kind === 'hyperlink' && address ? address : names.get(path);
+      const ending = part.kind === 'numbering' && kind === 'image' && BULLET.exec(path)?.[0];
+      const bullet = ending && zip.entry(path);
       if (bullet) {
         target = `${files.size}${ending.toLowerCase()}`;
         files.set(target, await zip.bytes(bullet, UNPACKED.part));
       }
-      if (target !== undefined) rels.push({ ...rel, kind, target });
+      if (target !== undefined) rels.push({ id, kind, target, isOutside: target === address });
     }
     const name = names.get(part.path)!;
     files.set(name, part.xml);

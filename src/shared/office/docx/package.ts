@@ -54,10 +54,8 @@ export async function openDocx(bytes: Uint8Array, known?: OpenedDocx | null): Pr
   if (!entry) throw new Error('document.xml missing');
   const docPath = entry.name;
   const relationships = await readRelationships(zip, docPath);
-  const partsOf = (kind: string) =>
-    relationships.flatMap(({ type, target, external }) =>
-      type.endsWith(`/${kind}`) && !external ? (zip.entry(target) ?? []) : [],
-    );
+  const partsOf = (wanted: string) =>
+    relationships.flatMap(({ kind, path }) => (kind === wanted && path && zip.entry(path)) || []);
   let xml: string | null = null;
   let analysis = unsupported();
   try {

@@ -1,7 +1,7 @@
 import { xmlEsc } from '../../../../shared/office/text.ts';
 import type { ZipPackage } from '../../../../shared/office/zip.ts';
 import { MIB } from '../../../../shared/units.ts';
-import { type DocxPart, kindOf } from '../parts.ts';
+import type { DocxPart } from '../parts.ts';
 import { Xml } from './xml.ts';
 
 const MOST_BYTES = 8 * MIB;
@@ -13,10 +13,10 @@ export async function readDiagrams(zip: ZipPackage, { rels }: DocxPart): Promise
     return entry ? zip.text(entry, MOST_BYTES) : '';
   };
   const found = new Map<string, Xml>();
-  for (const { id, target } of rels.filter(rel => kindOf(rel) === 'diagramData'))
+  for (const { id, path } of rels.filter(({ kind }) => kind === 'diagramData'))
     try {
-      const [, picture] = /dataModelExt\b[^>]* relId="([^"]+)"/.exec(await read(target)) ?? [];
-      const tree = Xml.parse(await read(rels.find(rel => rel.id === picture)?.target))?.kid('spTree');
+      const [, picture] = /dataModelExt\b[^>]* relId="([^"]+)"/.exec(await read(path)) ?? [];
+      const tree = Xml.parse(await read(rels.find(rel => rel.id === picture)?.path))?.kid('spTree');
       if (tree) found.set(id, tree);
     } catch (error) {
       console.warn('[FileViewer] diagram', error); // its place gets a frame

@@ -35,7 +35,8 @@ import {
   taskAssigneeName,
 } from './hub-task.ts';
 import { jiraDetailHtml, setUpJiraDetail } from './jira/detail.ts';
-import { ensureJiraDetail, jiraDetailOf } from './jira/details.ts';
+import { ensureJiraDetail } from './jira/details.ts';
+import { jiraLeft } from './jira/issues.ts';
 import { assigneeAvatar, priorityLabel } from './rows.ts';
 import { chatTaskAt, LANES, selectedTask } from './shown.ts';
 import { saveText, TEXT_FIELDS, takeBack, takeBackButton } from './texts.ts';
@@ -117,13 +118,14 @@ async function cancelTask(button: HTMLElement) {
  * passes.
  */
 let readFor: string | undefined;
-hubChanged.on(() => {
-  readFor = undefined;
-});
+for (const changed of [hubChanged, jiraLeft])
+  changed.on(() => {
+    readFor = undefined;
+  });
 
 function readDetails({ key, jira: { updated } }: JiraTask) {
   const issue = `${key} ${updated}`;
-  if (issue === readFor && jiraDetailOf(key)) return;
+  if (issue === readFor) return;
   readFor = issue;
   void ensureJiraDetail(key);
 }

@@ -37,7 +37,7 @@ export function setUpJiraDetail(panel: HTMLElement) {
   on(panel, 'click', {
     '[data-issue] [data-step]': button => {
       const key = keyAt(button);
-      const step = jiraDetailOf(key)?.data?.transitions.find(({ id }) => id === button.dataset.step);
+      const step = jiraDetailOf(key)?.answer?.transitions.find(({ id }) => id === button.dataset.step);
       if (step) void jiraDoTransition(key, step);
     },
     '[data-open-project]': ({ dataset }) =>
@@ -77,7 +77,7 @@ async function sendComment(control: HTMLElement) {
 
 export function jiraDetailHtml(task: JiraTask): Html {
   const { key, jira: issue } = task;
-  const { data, error } = jiraDetailOf(key) ?? {};
+  const { answer, error } = jiraDetailOf(key) ?? {};
   const { parent } = issue;
   return html`
     <div class="task-sheet" data-key="${task.taskId}" data-issue="${key}" data-drafts="${draftsOf(key)}">
@@ -91,9 +91,9 @@ export function jiraDetailHtml(task: JiraTask): Html {
         <textarea id="jiraTitle" data-draft rows="1" maxlength="${MAX_SUMMARY}" aria-label="${t('taskhub.titleLabel')}" spellcheck="false">${draftOf(key, 'jiraTitle') ?? issue.summary}</textarea>
         <p class="task-state">${jiraStatusChip(issue)}${prioChip(task)}${dueChip(task)}</p>
         ${error && html`<p class="jira-failed" role="alert">${icon('triangle-alert', 16)}${t(`jira.err.${error}`)}</p>`}
-        ${(data || !error) && section(t('jira.changeStatus'), stepsHtml(key, data?.transitions))}
+        ${(answer || !error) && section(t('jira.changeStatus'), stepsHtml(key, answer?.transitions))}
         ${subtasksHtml(issue)}
-        ${data && (issue.time || data.worklogs.length > 0) && worklogHtml(issue, data.worklogs)}
+        ${answer && (issue.time || answer.worklogs.length > 0) && worklogHtml(issue, answer.worklogs)}
         ${assigneeHtml(issue)}
         ${dueSection(html`type="date" min="1970-01-02" max="9999-12-31" value="${momentText(issue.due).slice(0, 10)}"`, !!issue.due)}
         ${infoHtml(issue)}
@@ -103,7 +103,7 @@ export function jiraDetailHtml(task: JiraTask): Html {
             placeholder="${t('jira.noDescription')}" aria-label="${t('taskhub.description')}">${draftOf(key, 'jiraText') ?? issue.description}</textarea>
             ${!isWhole(issue) && html`<p class="meta">${t('jira.textTooLong')}</p>`}`,
         )}
-        ${commentsHtml(key, data?.comments)}
+        ${commentsHtml(key, answer?.comments)}
       </div>
       <footer>
         <button class="button" id="jiraOpen">${icon('external-link', 16)}${t('jira.open')}</button>

@@ -1,11 +1,12 @@
 /** The page's copy of the document library. It is changed only here, and only by what the back end tells. */
 import type { FmDuplicates, FmFile, FmRoot } from '../../shared/bridge/library.ts';
+import { takeRests } from '../../shared/rests.ts';
 import { modeChanged } from '../shell/modes.ts';
 import { state } from '../state.ts';
 import { everyFrame } from '../ui/on.ts';
 import { passFocusOn } from '../ui/rows.ts';
 import { type signal as Signal, signal } from '../ui/signal.ts';
-import { eachInSteps, takeRests } from './rests.ts';
+import { eachInSteps, WORK_MS } from './rests.ts';
 
 export const library = {
   roots: [] as FmRoot[],
@@ -39,7 +40,7 @@ export const keepKeyboard = (redraw: () => void) =>
 
 const due = new Set<() => void>();
 async function drawDue() {
-  const rest = takeRests();
+  const rest = takeRests(WORK_MS);
   for (const draw of due) {
     due.delete(draw);
     if (isShown()) keepKeyboard(draw);

@@ -1,12 +1,6 @@
 /** Packs and unpacks piece by piece, so that long data is never whole in memory and the page goes on meanwhile. */
-import {
-  CompressionStream,
-  DecompressionStream,
-  performance,
-  TextEncoder,
-  type Transformer,
-  yieldNow,
-} from '../web.ts';
+import { takeRests } from '../rests.ts';
+import { CompressionStream, DecompressionStream, TextEncoder, type Transformer } from '../web.ts';
 
 /** Texts are encoded as UTF-8. Pieces are asked for one after the other, so a long part is never whole in memory. */
 export type Content = string | Uint8Array | Iterable<string | Uint8Array>;
@@ -14,7 +8,6 @@ export type Content = string | Uint8Array | Iterable<string | Uint8Array>;
 const SLICE = 256 * 1024;
 /** So many times as long does packed data become at most. */
 export const MOST_GROWTH = 1032;
-const WORK_MS = 14;
 
 export function* slicesOf(content: Content): Generator<Uint8Array> {
   const encoder = new TextEncoder();
@@ -67,12 +60,9 @@ async function* transform(
   const writer = writable.getWriter();
   const reader = readable.getReader();
   const feed = async () => {
-    let since = performance.now();
+    const rest = takeRests();
     for (const slice of input) {
-      if (performance.now() - since > WORK_MS) {
-        await yieldNow();
-        since = performance.now();
-      }
+      if (rest.isDue()) await rest();
       await writer.write(slice);
     }
     await writer.close();
@@ -81,12 +71,10 @@ async function* transform(
   fed.catch(() => writer.abort()).catch(() => {}); // the reader fails then, too
   let isDone = false;
   try {
-    let since = performance.now();
+    const rest = takeRests();
     for (let { done, value } = await reader.read(); !done; { done, value } = await reader.read()) {
       yield value!;
-      if (performance.now() - since <= WORK_MS) continue;
-      await yieldNow();
-      since = performance.now();
+      if (rest.isDue()) await rest();
     }
     await fed;
     isDone = true;

@@ -1,11 +1,12 @@
 /** Brings the documents into the order that the user has chosen, finds what was searched for, and lays out the rows. */
 import type { FmFile } from '../../../shared/bridge/library.ts';
+import { takeRests } from '../../../shared/rests.ts';
 import { signal } from '../../ui/signal.ts';
 import { currentLocale } from '../../ui/texts.ts';
 import { drawWith, filesChanged, library } from '../library.ts';
 import { listing, listingChanged } from '../listing.ts';
 import { marks, marksChanged } from '../marks.ts';
-import { AT_ONCE, eachInSteps, takeRests } from '../rests.ts';
+import { AT_ONCE, eachInSteps, WORK_MS } from '../rests.ts';
 import { Entry } from './entry.ts';
 import { type Counts, find, NO_COUNTS } from './find.ts';
 import { collation, comparison, merge, roughly, sortInSteps } from './order.ts';
@@ -112,7 +113,7 @@ const isSame = (a: FmFile, b: FmFile): boolean =>
 
 /** So that the first letter of a search has nothing to wait for. It stops as soon as something else is asked for. */
 async function prepareSearch() {
-  const rest = takeRests();
+  const rest = takeRests(WORK_MS);
   let looked = 0;
   for (const { text } of entries.values()) {
     if (++looked % AT_ONCE || !text || !rest.isDue()) continue;

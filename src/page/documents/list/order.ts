@@ -1,6 +1,7 @@
 /** Keeps tens of thousands of documents in order, without ever holding up the window. */
+import { takeRests } from '../../../shared/rests.ts';
 import type { Sort } from '../listing.ts';
-import { AT_ONCE, eachInSteps, takeRests, WORK_MS } from '../rests.ts';
+import { AT_ONCE, eachInSteps, WORK_MS } from '../rests.ts';
 import type { Entry } from './entry.ts';
 
 type Compare<T> = (a: T, b: T) => number;
@@ -53,7 +54,7 @@ export async function roughly(
  * shown to sort in a moment.
  */
 export async function sortInSteps<T>(items: readonly T[], compare: Compare<T>): Promise<T[]> {
-  const rest = takeRests();
+  const rest = takeRests(WORK_MS);
   let runs: T[][] = [];
   let length = AT_ONCE;
   for (let from = 0; from < items.length; ) {
@@ -77,7 +78,7 @@ export async function merge<T>(
   first: readonly T[],
   second: readonly T[],
   compare: Compare<T>,
-  rest = takeRests(),
+  rest = takeRests(WORK_MS),
 ): Promise<T[]> {
   if (!first.length || !second.length || compare(first.at(-1)!, second[0]!) <= 0) return first.concat(second);
   const all: T[] = [];

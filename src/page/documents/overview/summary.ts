@@ -1,11 +1,12 @@
 /** What the whole library holds, whatever the list shows. */
+import { takeRests } from '../../../shared/rests.ts';
 import { signal } from '../../ui/signal.ts';
 import { candidateTest, equalFiles, LIST_TABS, spareBytes, type Uses } from '../cleanup/candidates.ts';
 import { CLEAN_TABS, type CleanTab, USUAL_THRESHOLDS } from '../cleanup/cleaning.ts';
 import { drawWith, library, libraryChanged } from '../library.ts';
 import { marksChanged } from '../marks.ts';
 import { recentFiles } from '../recent-files.ts';
-import { AT_ONCE, takeRests } from '../rests.ts';
+import { AT_ONCE, WORK_MS } from '../rests.ts';
 import { countStats, type OverviewStats } from './stats.ts';
 
 export const summary = {
@@ -44,7 +45,7 @@ async function summarize() {
   const tests = LIST_TABS.map(
     tab => [tab, candidateTest(tab, USUAL_THRESHOLDS, uses[tab] ?? new Map())] as const,
   );
-  const rest = takeRests();
+  const rest = takeRests(WORK_MS);
   let looked = 0;
   for (const file of files.values()) {
     if (++looked % AT_ONCE === 0 && rest.isDue()) await rest();

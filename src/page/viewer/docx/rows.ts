@@ -1,10 +1,9 @@
-import { yieldNow } from '../../../shared/web.ts';
+import { takeRests } from '../../../shared/rests.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { append } from '../../ui/render.ts';
 
 /** So many come into the page at a time, and are passed over together while they are out of view. */
 const AT_ONCE = 50;
-const SLICE_MS = 14;
 
 /**
  * Fills `root` row by row, so that the user already works with the first ones of a long document. `next` answers up to
@@ -16,14 +15,12 @@ export async function addRows<T>(
   draw: (item: T) => Html,
   added?: (item: T, row: HTMLElement) => void,
 ) {
-  let since = performance.now();
+  const rest = takeRests();
   for (let items = next(AT_ONCE); items.length; items = next(AT_ONCE)) {
     append(root, html`<div class="fv-rows" role="presentation">${items.map(draw)}</div>`);
     if (added)
       for (const [i, row] of [...root.lastElementChild!.children].entries())
         added(items[i]!, row as HTMLElement);
-    if (performance.now() - since < SLICE_MS) continue;
-    await yieldNow();
-    since = performance.now();
+    if (rest.isDue()) await rest();
   }
 }

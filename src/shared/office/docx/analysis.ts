@@ -2,7 +2,7 @@
  * Reads the main part of a DOCX file as paragraphs that can be edited without touching the rest of it. Whatever isn't
  * surely plain text is kept or locked, and a document of unusual structure is only shown.
  */
-import { performance, yieldNow } from '../../web.ts';
+import { takeRests } from '../../rests.ts';
 import { elems, isElement, type XmlNode, XmlReader } from '../xml-nodes.ts';
 import { attrMap, XmlError } from '../xml-scanner.ts';
 import type { StyleFonts } from './fonts.ts';
@@ -85,15 +85,13 @@ function isRedeclared(text: string, prefix: string): boolean {
 }
 
 type BlockLock = 'sdt' | null;
-/** So long may one piece of the work keep the window from answering. */
-const SLICE_MS = 14;
 
 /** Goes through the blocks of a document in order and collects the paragraphs. */
 class BlockWalk {
   readonly paragraphs: DocxPara[] = [];
   private readonly content: ContentReader;
   private containers = 0;
-  private since = performance.now();
+  private readonly rest = takeRests();
   constructor(
     private readonly reader: XmlReader,
     text: string,
@@ -127,9 +125,7 @@ class BlockWalk {
       if (name === 'p') last = this.paragraph(this.reader.readContent(node), container, lock, inTable);
       else if (name === 'tbl') await this.table(node, lock);
       else await this.wrapped(node, name, inside => this.blocks(inside, 'sdt', inTable));
-      if (performance.now() - this.since < SLICE_MS) continue;
-      await yieldNow();
-      this.since = performance.now();
+      if (this.rest.isDue()) await this.rest();
     }
     if (last) last.deletable = false;
   }

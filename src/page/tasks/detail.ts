@@ -36,7 +36,7 @@ import {
 } from './hub-task.ts';
 import { jiraDetailHtml, setUpJiraDetail } from './jira/detail.ts';
 import { ensureJiraDetail } from './jira/details.ts';
-import { jiraLeft } from './jira/issues.ts';
+import { jiraLeft } from './jira/jira.ts';
 import { assigneeAvatar, priorityLabel } from './rows.ts';
 import { chatTaskAt, LANES, selectedTask } from './shown.ts';
 import { saveText, TEXT_FIELDS, takeBack, takeBackButton } from './texts.ts';

@@ -4,7 +4,7 @@ import { allTasksCache, tasksChanged } from './all-tasks.ts';
 import { hub } from './hub.ts';
 import { type ChatTask, type HubTask, hubTasks, isJiraTask, jiraAsTask, jiraKeyOf } from './hub-task.ts';
 import { jiraIssueOf } from './jira/details.ts';
-import { jiraState } from './jira/issues.ts';
+import { jiraIssues } from './jira/issues.ts';
 import {
   type Bucket,
   bucketsOf,
@@ -36,7 +36,7 @@ export const shown = {
 
 /** The view that this was worked out for; nothing once the tasks or the time have changed. */
 let arrangedFor = '';
-let issues = jiraState.issues;
+let issues = jiraIssues();
 tasksChanged.on(() => {
   arrangedFor = '';
 });
@@ -50,9 +50,9 @@ export function chosenView(): string {
 function arrange() {
   const { mode, project } = hub;
   const view = chosenView();
-  if (view === arrangedFor && issues === jiraState.issues) return;
+  if (view === arrangedFor && issues === jiraIssues()) return;
   arrangedFor = view;
-  issues = jiraState.issues;
+  issues = jiraIssues();
   const times = timesAt(Date.now());
   shown.all = hubTasks(issues);
   shown.projects = [...new Set(issues.map(issue => issue.project))].sort();

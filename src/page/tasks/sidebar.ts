@@ -9,7 +9,8 @@ import { asTab } from '../ui/tabs.ts';
 import { t } from '../ui/texts.ts';
 import { changeHub, type Filter, hub, type Page, type Source } from './hub.ts';
 import { openConnection } from './jira/connect.ts';
-import { isJiraOn, jiraState, loadOldIssues } from './jira/issues.ts';
+import { jiraIssues, loadOldIssues } from './jira/issues.ts';
+import { isJiraOn } from './jira/jira.ts';
 import { isJiraPage } from './jira/pages.ts';
 import { type ProjectGroup, projectGroups, projectState } from './jira/project-list.ts';
 import { shown } from './shown.ts';
@@ -70,7 +71,7 @@ export function drawSidebar() {
   const open = counts.all - counts.done;
   const percent = Math.round((counts.done / (counts.all || 1)) * 100);
   const create = t('taskhub.create');
-  const issues = jiraState.issues.length;
+  const issues = jiraIssues().length;
   render(
     document.getElementById('tasksColumn')!,
     html`

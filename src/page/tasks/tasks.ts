@@ -8,7 +8,8 @@ import { followTasks, refreshTasks, tasksChanged } from './all-tasks.ts';
 import { type Field, isTyped } from './fields.ts';
 import { hubChanged } from './hub.ts';
 import { hubTasks, isOverdue, isWaitingForMe } from './hub-task.ts';
-import { applyIssues, jiraState, loadJiraConfig, loadOldIssues } from './jira/issues.ts';
+import { applyIssues, jiraIssues, loadOldIssues, ownIssues } from './jira/issues.ts';
+import { loadJiraConfig } from './jira/jira.ts';
 import { setUpKeys } from './keys.ts';
 import { drawTasks, setUpScreen } from './screen.ts';
 import { TEXT_FIELDS, textsSent } from './texts.ts';
@@ -21,7 +22,7 @@ export function setUpTasks() {
   setUpKeys();
   addScreen('tasks', { badge: waiting, show, hide });
   listen(API.onOpenTasks, openTasks);
-  listen(API.onJiraUpdated, list => applyIssues(list));
+  listen(API.onJiraUpdated, applyIssues);
   // Keys of issues stand in messages, and wherever else their text is shown.
   on(document, 'click', { '[data-jira-key]': ({ dataset }) => openJiraIssue(dataset.jiraKey!) });
   addEventListener('pagehide', hide);
@@ -31,7 +32,7 @@ export function setUpTasks() {
   followTasks();
   // The back end reads the list every few minutes. When it grows old all the same, the user is told why.
   tasksChanged.on(() => {
-    if (state.railMode === 'tasks' && !jiraState.error) void loadOldIssues(MISSED_MS);
+    if (state.railMode === 'tasks' && !ownIssues.error) void loadOldIssues(MISSED_MS);
   });
   void loadJiraConfig();
 }
@@ -66,6 +67,6 @@ function tellUnsent(value: boolean) {
 
 /** The user's own open tasks; late as soon as one of them is overdue. */
 function waiting(): Badge {
-  const mine = hubTasks(jiraState.issues).filter(isWaitingForMe);
+  const mine = hubTasks(jiraIssues()).filter(isWaitingForMe);
   return { count: String(mine.length || ''), isLate: mine.some(task => isOverdue(task)) };
 }

@@ -8,7 +8,7 @@ import { refreshTasks, tasksRead } from './all-tasks.ts';
 import { hub, hubChanged } from './hub.ts';
 import { hubTasks, jiraAsTask, jiraKeyOf } from './hub-task.ts';
 import { jiraIssueOf, reloadJiraDetail } from './jira/details.ts';
-import { jiraState } from './jira/issues.ts';
+import { jiraIssues } from './jira/issues.ts';
 import { tasksForHub, timesAt } from './views.ts';
 
 /** Lists everything, so that whatever is looked for is there. What the user has chosen is back after a restart. */
@@ -70,7 +70,7 @@ export const createTask = () =>
     const { taskId } = message.task;
     await tasksRead();
     hub.page = 'tasks';
-    const listed = tasksForHub(hubTasks(jiraState.issues), hub, timesAt(Date.now()));
+    const listed = tasksForHub(hubTasks(jiraIssues()), hub, timesAt(Date.now()));
     if (!listed.some(task => task.taskId === taskId)) listAll();
     goTo(taskId);
   });

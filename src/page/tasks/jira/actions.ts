@@ -8,7 +8,7 @@ import { appToast } from '../../ui/toast.ts';
 import { confirmOverwrite } from '../edits.ts';
 import { addComment, jiraIssueOf, reloadJiraDetail } from './details.ts';
 import { durationText } from './durations.ts';
-import { issueChanged, jiraAnswer, jiraChanged, jiraErrText } from './issues.ts';
+import { issueChanged, jiraAnswer, jiraChanged, jiraErrText } from './jira.ts';
 
 /** Answers whether Jira took the change. */
 async function send<T>(

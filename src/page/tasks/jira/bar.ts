@@ -3,17 +3,20 @@ import { fmtCount, relTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
-import { jiraHost, jiraState } from './issues.ts';
+import { ownIssues } from './issues.ts';
+import { jiraHost } from './jira.ts';
 
 export function jiraBarHtml(): Html {
-  const { error, busy, updatedAt, issues, total } = jiraState;
+  const { answer, error, busy, at } = ownIssues;
   const state = error
     ? t(`jira.err.${error}`)
     : busy
       ? t('jira.loading')
-      : updatedAt > 0 && t('jira.syncedAt', { when: relTime(updatedAt) });
+      : at > 0 && t('jira.syncedAt', { when: relTime(at) });
   const part =
-    total > issues.length && t('jira.showingPart', { n: fmtCount(issues.length), total: fmtCount(total) });
+    answer &&
+    answer.total > answer.issues.length &&
+    t('jira.showingPart', { n: fmtCount(answer.issues.length), total: fmtCount(answer.total) });
   // In a small window only the beginning is read.
   const about = error ? [state, jiraHost()] : [jiraHost(), state];
   const text = ['Jira', ...about, part].filter(Boolean).join(' · ');

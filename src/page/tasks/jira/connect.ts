@@ -7,11 +7,11 @@ import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { changeHub, hub } from '../hub.ts';
-import { isJiraOn, jiraAnswer, jiraState, loadJiraConfig, setJiraConfig } from './issues.ts';
+import { isJiraOn, jiraAnswer, jiraConfig, loadJiraConfig, setJiraConfig } from './jira.ts';
 import { messageLine, tellInLine } from './message-line.ts';
 
 export function openConnection() {
-  const { baseUrl = '', auth = 'pat', username = '' } = jiraState.config ?? {};
+  const { baseUrl = '', auth = 'pat', username = '' } = jiraConfig ?? {};
   const dialog = openDialog({
     title: t('jira.connect'),
     body: html`

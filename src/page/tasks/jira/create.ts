@@ -10,7 +10,7 @@ import { appToast } from '../../ui/toast.ts';
 import { typed } from '../../ui/typed.ts';
 import { typedLine } from '../fields.ts';
 import { openJiraIssue } from '../visit.ts';
-import { issueChanged, jiraAnswer, jiraErrText } from './issues.ts';
+import { issueChanged, jiraAnswer, jiraErrText } from './jira.ts';
 import { messageLine, tellInLine } from './message-line.ts';
 
 export async function openJiraIssueModal(projectKey: string) {

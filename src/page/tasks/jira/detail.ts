@@ -27,7 +27,7 @@ import { takeBackButton } from '../texts.ts';
 import { isSending, jiraAddSubtask, jiraDoTransition, jiraEditIssue, jiraSendComment } from './actions.ts';
 import { jiraDetailOf } from './details.ts';
 import { draftOf, draftsOf, fieldAt, keyAt } from './fields.ts';
-import { jiraHost, jiraState } from './issues.ts';
+import { jiraConfig, jiraHost } from './jira.ts';
 import { projectName } from './project-list.ts';
 import { chooseSprint, sprintData } from './sprint.ts';
 import { WORKLOG_KEYS, WORKLOG_PRESSES, worklogHtml } from './worklog.ts';
@@ -182,7 +182,7 @@ const subtaskHtml = (subtask: JiraSubtask): Html => html`
   </button>`;
 
 function assigneeHtml({ assignee }: JiraIssue): Html {
-  const isMine = !!assignee && assignee === jiraState.config?.user;
+  const isMine = !!assignee && assignee === jiraConfig?.user;
   return section(
     t('taskhub.assignee'),
     html`<div class="jira-assignee">${jiraAvatar(assignee)}<span class="ellipsis">${assignee ?? t('taskhub.unassigned')}</span>

@@ -4,7 +4,8 @@ import type { JiraComment, JiraDetail, JiraIssue } from '../../../shared/jira.ts
 import { keptAt } from '../../../shared/maps.ts';
 import { createReload } from '../../../shared/turns.ts';
 import { API } from '../../state.ts';
-import { jiraChanged, jiraLeft, jiraState } from './issues.ts';
+import { jiraIssues } from './issues.ts';
+import { jiraChanged, jiraLeft } from './jira.ts';
 import { createReading } from './reading.ts';
 
 const FRESH_MS = 60_000;
@@ -25,7 +26,7 @@ export const jiraDetailOf = (key: string) => details.get(key);
 
 /** An issue as Jira told it last, whether in its details or in a list: a text from before would undo a colleague's. */
 export function jiraIssueOf(key: string): JiraIssue | undefined {
-  const own = jiraState.issues.find(issue => issue.key === key);
+  const own = jiraIssues().find(issue => issue.key === key);
   const told = [details.get(key)?.answer?.issue, own, listed.get(key)];
   return told.filter(issue => !!issue).sort((a, b) => b.updated - a.updated)[0];
 }

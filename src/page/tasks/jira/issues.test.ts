@@ -5,9 +5,8 @@ import '../../../../test/kit/page-texts.ts';
 import type { JiraConfig, JiraDetail, JiraResult } from '../../../shared/jira.ts';
 
 const { API } = await import('../../state.ts');
-const { applyIssues, jiraErrText, jiraState, loadJiraIssues, loadOldIssues, setJiraConfig } = await import(
-  './issues.ts'
-);
+const { jiraErrText, setJiraConfig } = await import('./jira.ts');
+const { applyIssues, jiraIssues, loadJiraIssues, loadOldIssues, ownIssues } = await import('./issues.ts');
 const { ensureJiraDetail, jiraDetailOf, jiraIssueOf, reloadJiraDetail } = await import('./details.ts');
 
 /** A Jira that answers when the test says so. */
@@ -20,7 +19,10 @@ function asked<A extends unknown[], T>() {
 }
 const turn = () => new Promise(setImmediate);
 const connected = (baseUrl: string): JiraConfig => ({ configured: true, baseUrl, auth: 'pat', username: '' });
-const keys = () => jiraState.issues.map(({ key }) => key).join();
+const keys = () =>
+  jiraIssues()
+    .map(({ key }) => key)
+    .join();
 
 test('issues stay through a failure, and go with their Jira', async () => {
   const lists = asked<[], { issues: ReturnType<typeof jiraIssue>[]; total: number }>();
@@ -30,12 +32,12 @@ test('issues stay through a failure, and go with their Jira', async () => {
   assert.equal(lists.open.length, 1, 'a second load while one runs');
   lists.open[0]!.answer({ ok: true, issues: [jiraIssue({ key: 'OLD-1' })], total: 250 });
   await turn();
-  assert.deepEqual([keys(), jiraState.total, jiraState.busy], ['OLD-1', 250, false]);
+  assert.deepEqual([keys(), ownIssues.answer?.total, ownIssues.busy], ['OLD-1', 250, false]);
 
   void loadJiraIssues();
   lists.open[1]!.answer({ ok: false, error: 'timeout' });
   await turn();
-  assert.deepEqual([keys(), jiraState.error], ['OLD-1', 'timeout']);
+  assert.deepEqual([keys(), ownIssues.error], ['OLD-1', 'timeout']);
 
   void loadJiraIssues();
   setJiraConfig(connected('https://new'));
@@ -43,7 +45,7 @@ test('issues stay through a failure, and go with their Jira', async () => {
   lists.open[3]!.answer({ ok: true, issues: [jiraIssue({ key: 'NEW-1' })], total: 1 });
   lists.open[2]!.answer({ ok: true, issues: [jiraIssue({ key: 'OLD-2' })], total: 1 });
   await turn();
-  assert.deepEqual([keys(), jiraState.error], ['NEW-1', null]);
+  assert.deepEqual([keys(), ownIssues.error], ['NEW-1', null]);
 });
 
 test('whoever comes to see old issues has them read anew, and hears why it fails', async t => {
@@ -61,7 +63,7 @@ test('whoever comes to see old issues has them read anew, and hears why it fails
     void loadOldIssues();
     lists.open[i + 1]!.answer({ ok: false, error });
     await turn();
-    assert.equal(jiraState.error, error);
+    assert.equal(ownIssues.error, error);
   }
 });
 

@@ -5,7 +5,7 @@ import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
 import { jiraAvatar } from '../rows.ts';
-import { jiraHost } from './issues.ts';
+import { jiraHost } from './jira.ts';
 import './page-parts.css';
 
 export const pageHead = (title: string, about: string): Html => html`

@@ -3,7 +3,7 @@ import { modeChanged } from '../../shell/modes.ts';
 import type { Html } from '../../ui/html.ts';
 import { render } from '../../ui/render.ts';
 import { hub, type Page } from '../hub.ts';
-import { isJiraOn } from './issues.ts';
+import { isJiraOn } from './jira.ts';
 import { visitProject } from './project.ts';
 import { loadProjects } from './project-list.ts';
 import { drawIssues, projectPage, setUpProject } from './project-page.ts';

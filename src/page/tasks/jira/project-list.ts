@@ -2,7 +2,8 @@
 import type { JiraProject } from '../../../shared/jira.ts';
 import { API } from '../../state.ts';
 import { recallValue, remember } from '../../ui/storage.ts';
-import { isJiraOn, jiraChanged, jiraState } from './issues.ts';
+import { jiraIssues } from './issues.ts';
+import { isJiraOn, jiraChanged } from './jira.ts';
 import { createReading } from './reading.ts';
 
 const FRESH_MS = 120_000;
@@ -49,7 +50,7 @@ export function projectGroups(): ProjectGroup[] {
   const list = projectState.answer?.projects;
   if (!list) void loadProjects();
   const counts = new Map<string, number>();
-  for (const { project } of jiraState.issues) counts.set(project, (counts.get(project) ?? 0) + 1);
+  for (const { project } of jiraIssues()) counts.set(project, (counts.get(project) ?? 0) + 1);
   const projects = list ?? [...counts.keys()].map(key => ({ key, name: key }));
   return projects
     .map(({ key, name }) => ({ key, name, count: counts.get(key) ?? 0, isPinned: isPinned(key) }))

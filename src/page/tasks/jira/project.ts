@@ -3,7 +3,7 @@ import { JIRA_PAGE, type JiraIssue, type JiraResult, type ProjectOverview } from
 import { API } from '../../state.ts';
 import { changeHub, hub } from '../hub.ts';
 import { keepListed } from './details.ts';
-import { isJiraOn, issueChanged } from './issues.ts';
+import { isJiraOn, issueChanged } from './jira.ts';
 import { createReading } from './reading.ts';
 
 const FRESH_MS = 60_000;

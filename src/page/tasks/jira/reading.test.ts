@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import '../../../../test/kit/page-texts.ts';
 import type { JiraResult } from '../../../shared/jira.ts';
 
-const { jiraLeft } = await import('./issues.ts');
+const { jiraLeft } = await import('./jira.ts');
 const { createReading } = await import('./reading.ts');
 
 test('an answer is shown only while nothing else was asked for', async () => {

@@ -1,6 +1,6 @@
 /** What a page has read from Jira. */
 import type { JiraError, JiraResult } from '../../../shared/jira.ts';
-import { jiraAnswer, jiraChanged, jiraLeft } from './issues.ts';
+import { jiraAnswer, jiraChanged, jiraLeft } from './jira.ts';
 
 /** After a failure nobody is asked again for so long, unless the user wants it. */
 const FAILED_MS = 30_000;
@@ -32,6 +32,11 @@ export function createReading<T>() {
       Object.assign(reading, { busy: false, at: Date.now() }, news);
       jiraChanged();
       return result.ok ? result : null;
+    },
+    /** For what comes without being asked for. */
+    take(answer: T) {
+      Object.assign(reading, { answer, error: null, at: Date.now() });
+      jiraChanged();
     },
     forget() {
       turn++;

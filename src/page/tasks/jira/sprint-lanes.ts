@@ -9,7 +9,7 @@ import { isOverdue, jiraAsTask } from '../hub-task.ts';
 import { setUpLanes } from '../lanes.ts';
 import { jiraAvatar, prioChip, rowAttributes } from '../rows.ts';
 import { taskDayText } from '../times.ts';
-import { jiraState } from './issues.ts';
+import { jiraConfig } from './jira.ts';
 import { isMoving, sprintData, sprintMoveIssue } from './sprint.ts';
 import { columnize } from './sprint-figures.ts';
 
@@ -28,7 +28,7 @@ interface Lane {
 let lanes: Lane[] = [];
 
 function lanesOf({ columns, issues }: SprintData): Lane[] {
-  const user = jiraState.config?.user;
+  const user = jiraConfig?.user;
   const wanted = hub.sprintMine && user ? issues.filter(({ assignee }) => assignee === user) : issues;
   const board = columnize(columns, wanted);
   const found = board.columns.map(({ name, statusIds, issues }) => ({

@@ -7,7 +7,7 @@ import { changeHub, hub } from '../hub.ts';
 import { jiraKeyOf } from '../hub-task.ts';
 import { jiraDoTransition } from './actions.ts';
 import { keepListed } from './details.ts';
-import { isJiraOn, issueChanged, jiraAnswer, jiraChanged, jiraErrText, jiraLeft } from './issues.ts';
+import { isJiraOn, issueChanged, jiraAnswer, jiraChanged, jiraErrText, jiraLeft } from './jira.ts';
 import { createReading } from './reading.ts';
 
 const FRESH_MS = 60_000;

@@ -14,7 +14,7 @@ import { jiraAvatar } from '../rows.ts';
 import { isSending, jiraLogWork, jiraRemoveWorklog } from './actions.ts';
 import { durationText, parseDuration } from './durations.ts';
 import { draftOf, fieldAt, keyAt } from './fields.ts';
-import { jiraState } from './issues.ts';
+import { jiraConfig } from './jira.ts';
 import { spentHtml } from './spent.ts';
 
 const SHOWN_WORKLOGS = 10;
@@ -95,5 +95,5 @@ const entryHtml = ({ id, author, seconds, started, comment }: JiraWorklog): Html
     ${jiraAvatar(author)}
     <div><b>${durationText(seconds)}</b> <span class="meta">${started > 0 && fmtDateTime(started)}</span>
       ${comment && html`<p class="selectable">${comment}</p>`}</div>
-    ${author === jiraState.config?.user && iconButton('x', t('jira.logDelete'), html`data-drop-log="${id}"`, { look: 'small', size: 14 })}
+    ${author === jiraConfig?.user && iconButton('x', t('jira.logDelete'), html`data-drop-log="${id}"`, { look: 'small', size: 14 })}
   </li>`;

@@ -1,6 +1,7 @@
 /** Packs and unpacks piece by piece, so that long data is never whole in memory and the page goes on meanwhile. */
 import { takeRests } from '../rests.ts';
 import { CompressionStream, DecompressionStream, TextEncoder, type Transformer } from '../web.ts';
+import { grown } from './grown.ts';
 
 /** Texts are encoded as UTF-8. Pieces are asked for one after the other, so a long part is never whole in memory. */
 export type Content = string | Uint8Array | Iterable<string | Uint8Array>;
@@ -89,11 +90,7 @@ export async function joined(pieces: AsyncIterable<Uint8Array>, size = 0): Promi
   let length = 0;
   for await (const piece of pieces) {
     const end = length + piece.length;
-    if (end > whole.length) {
-      const larger = new Uint8Array(Math.max(end, whole.length * 2));
-      larger.set(whole.subarray(0, length));
-      whole = larger;
-    }
+    if (end > whole.length) whole = grown(whole, end);
     whole.set(piece, length);
     length = end;
   }

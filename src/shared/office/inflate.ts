@@ -3,6 +3,7 @@
  * Each block has codes of its own and refers to the 32 KB before it at most, so it can be copied to wherever the same
  * text stands before it.
  */
+import { grown } from './grown.ts';
 
 export interface Block {
   /** Where it begins, in bits. */
@@ -80,9 +81,7 @@ class Inflater {
 
   private grow() {
     if (this.buffer.length > this.most + LONGEST) throw damaged();
-    const larger = new Uint8Array(this.buffer.length * 2 + 65_536);
-    larger.set(this.buffer);
-    this.buffer = larger;
+    this.buffer = grown(this.buffer, this.buffer.length + 65_536); // as much as a stored block holds
   }
 
   private take(count: number): number {

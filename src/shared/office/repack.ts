@@ -1,5 +1,6 @@
 /** Changes little of a large part without compressing all of it again, which would take seconds. */
 import { crc32 } from './crc32.ts';
+import { grown } from './grown.ts';
 import { type Block, bitsAt, HEAD, type Inflated, inflate, REACH, wholeByte } from './inflate.ts';
 import { DEFLATED, type PackedPart, pack, type ZipEntry, ZipError } from './zip.ts';
 
@@ -136,11 +137,7 @@ class BlockWriter {
 
   private copyBits(source: Uint8Array, from: number, to: number) {
     const needed = wholeByte(this.bit + to - from) >> 3;
-    if (needed > this.buffer.length) {
-      const larger = new Uint8Array(needed + SPARE);
-      larger.set(this.buffer);
-      this.buffer = larger;
-    }
+    if (needed > this.buffer.length) this.buffer = grown(this.buffer, needed);
     const { buffer } = this;
     let { bit } = this;
     let at = from;

@@ -1,8 +1,7 @@
+import { grown, type Numbers } from '../../../shared/office/grown.ts';
 import type { CellRef, CellType, Range } from '../types.ts';
-import { grown, type PackedTexts, TextPacker } from './packed-texts.ts';
+import { type PackedTexts, TextPacker } from './packed-texts.ts';
 import { COLS } from './references.ts';
-
-type Numbers = Uint8Array | Uint16Array | Uint32Array | Float64Array;
 
 /** The cells of a sheet in a few long lists, about 20 bytes for each cell. `CellTable` reads them. */
 export interface CellLists {

@@ -1,9 +1,9 @@
+import { grown } from '../../../shared/office/grown.ts';
 import { COLON } from '../../../shared/office/xml-signs.ts';
 import { TextDecoder } from '../../../shared/web.ts';
 import type { Range } from '../types.ts';
 import { LIM } from './limits.ts';
 import type { Tick } from './pace.ts';
-import { grown } from './packed-texts.ts';
 import { decodeRange } from './references.ts';
 import { TagScanner } from './tag-scanner.ts';
 

@@ -1,3 +1,4 @@
+import { grown } from '../../../shared/office/grown.ts';
 import { COLON, GT, SLASH } from '../../../shared/office/xml-signs.ts';
 import { ZipError } from '../../../shared/office/zip.ts';
 import { LIM } from './limits.ts';
@@ -16,11 +17,7 @@ export async function* rowWindows(pieces: AsyncIterable<Uint8Array>): AsyncGener
   let length = 0;
   let wanted = WINDOW;
   for await (const piece of pieces) {
-    if (length + piece.length > buffer.length) {
-      const larger = new Uint8Array(Math.max(buffer.length * 2, length + piece.length));
-      larger.set(buffer.subarray(0, length));
-      buffer = larger;
-    }
+    if (length + piece.length > buffer.length) buffer = grown(buffer, length + piece.length);
     buffer.set(piece, length);
     length += piece.length;
     if (length < wanted) continue;

@@ -53,8 +53,8 @@ async function measure(t: TestContext) {
         for (let round = 0; round < rounds; round++)
           for (const [i, name] of names.entries()) {
             const start = performance.now();
-            await (globalThis as any).works[name]();
-            times[i] = Math.min(times[i]!, performance.now() - start);
+            const own: unknown = await (globalThis as any).works[name]();
+            times[i] = Math.min(times[i]!, typeof own === 'number' ? own : performance.now() - start);
           }
         return times;
       },
@@ -62,9 +62,17 @@ async function measure(t: TestContext) {
     );
   await page.evaluate(() => {
     const painted = () => new Promise<void>(done => requestAnimationFrame(() => setTimeout(done)));
+    /** Answers how long the page is at work, without its wait for the screen. */
     const press = async (change: () => void) => {
+      let frame = 0;
+      requestAnimationFrame(() => {
+        frame = performance.now();
+      });
+      const start = performance.now();
       change();
+      const changed = performance.now();
       await painted();
+      return changed - start + performance.now() - frame;
     };
     const type = () => {
       const field = document.querySelector('.fv-text')!;
@@ -130,7 +138,7 @@ async function measure(t: TestContext) {
           box.dispatchEvent(new InputEvent('input', { bubbles: true }));
           box.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
         }),
-      frame: painted,
+      frame: () => press(() => {}),
     };
     Object.assign(globalThis, { works });
   });

@@ -58,9 +58,11 @@ let hasModel = true;
 const index = createDocIndex({
   dataDir,
   throttleMs: 0,
-  listFiles: async () => listed,
-  roots: async () => [root],
-  check: async real => ({ real, rootId: root.id }),
+  library: {
+    scan: async () => listed,
+    getRoots: async () => [root],
+    locate: async path => listed.find(file => file.path === path) ?? null,
+  },
   embedder: () =>
     hasModel
       ? { key, kind: 'builtin', embed: async texts => ({ ok: true, vectors: texts.map(() => vector) }) }

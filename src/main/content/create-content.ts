@@ -20,15 +20,10 @@ export function createContent(deps: {
   assistant: { ai: Ai; consent: DocConsentRule; docEmbedder: DocIndexDeps['embedder'] };
   toPage: Pick<ToPage, 'fm'>;
 }) {
-  const { library, assistant, toPage } = deps;
+  const { assistant, toPage } = deps;
   const index = createDocIndex({
     dataDir: deps.dataDir,
-    listFiles: () => library.scan(),
-    roots: library.getRoots,
-    async check(path) {
-      const file = await library.locate(path);
-      return file && { real: file.path, rootId: file.rootId };
-    },
+    library: deps.library,
     embedder: assistant.docEmbedder,
     onStatus: toPage.fm.index.onProgress,
     extractWorker: join(deps.application, 'main/text-worker.js'),

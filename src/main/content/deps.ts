@@ -25,11 +25,12 @@ export type IndexedFile = Pick<FmFile, 'id' | 'path' | 'name' | 'ext' | 'size' |
 export interface DocIndexDeps {
   /** The user-data folder; the index has a folder of its own in it. */
   dataDir: string;
-  /** The library's documents. */
-  listFiles: () => Promise<Iterable<IndexedFile>>;
-  roots: () => Promise<Pick<FmRoot, 'id' | 'path' | 'enabled'>[]>;
-  /** The real path of a document that the user may see, and the root that holds it; else null. */
-  check: (path: string) => Promise<{ real: string; rootId: string } | null>;
+  library: {
+    scan: () => Promise<Iterable<IndexedFile>>;
+    getRoots: () => Promise<Pick<FmRoot, 'id' | 'path' | 'enabled'>[]>;
+    /** A document that the user may see, by its real path; else null. */
+    locate: (path: unknown) => Promise<Pick<FmFile, 'path' | 'name' | 'ext' | 'rootId'> | null>;
+  };
   /** Asked again before each file and each search, since the settings may change at any time. */
   embedder: () => DocEmbedder | NoEmbedder;
   onStatus: (status: DocIndexStatus) => void;

@@ -39,14 +39,9 @@ async function openIndex(
       const { library, dataDir } = desk;
       desk.index = createDocIndex({
         dataDir,
+        library,
         throttleMs: 0,
         onStatus: status => desk.heard.push(status),
-        listFiles: () => library.scan(),
-        roots: library.getRoots,
-        async check(path) {
-          const file = await library.locate(path);
-          return file && { real: file.path, rootId: file.rootId };
-        },
         embedder: () => desk.embedder(),
         extractWorker: join(process.env.TALVERO_BUILD!, 'main/text-worker.js'),
         ...more,
@@ -410,7 +405,10 @@ test('after a small change only the passages with other words are embedded, also
 });
 
 test('a document that can never be read doesn’t have the index saved each time', async t => {
-  const desk = await openIndex(t, { 'a.txt': 'alpha' }, { check: async () => null });
+  const desk = await openIndex(t, {});
+  desk.library.locate = async () => null;
+  desk.put('a.txt', 'alpha');
+  await desk.refresh();
   assert.deepEqual(desk.index.status().problems, [{ name: 'a.txt', reason: 'denied' }]);
   const saved = () => readFileSync(join(desk.dataDir, 'fm-index/index.json'), 'utf8');
   const before = saved();

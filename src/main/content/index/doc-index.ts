@@ -1,9 +1,8 @@
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import type { DocIndexStatus, DocSearchResult, IndexChanged } from '../../../shared/bridge/content.ts';
 import { createTurns } from '../../../shared/turns.ts';
 import { realFolder } from '../../disk/far-folder.ts';
 import type { DocumentsChange } from '../../library/deps.ts';
-import { extOf } from '../../library/paths.ts';
 import { DEFAULT_LIMITS, type DocIndexDeps } from '../deps.ts';
 import { createExtractor } from '../extract/extract-file.ts';
 import { INDEX_EXTS } from '../extract/formats.ts';
@@ -23,8 +22,6 @@ import { createDocumentIndexer } from './index-document.ts';
 import { createRunner } from './runner.ts';
 import { createStatusPush } from './status-push.ts';
 
-const MAX_PATH = 1024;
-
 const FIRST_MS = 300;
 const ROOTS_MS = 500;
 /** A document is often saved several times in a row. */
@@ -32,7 +29,7 @@ const CHANGED_MS = 3000;
 
 /** Finds passages of the user's documents by what they mean. Off until the user turns it on. */
 export function createDocIndex(deps: DocIndexDeps) {
-  const { throttleMs = 60, retryMs = 60_000, saveDelayMs = 8000 } = deps;
+  const { library, throttleMs = 60, retryMs = 60_000, saveDelayMs = 8000 } = deps;
   const limits = { ...DEFAULT_LIMITS, ...deps.limits };
   const folder = join(deps.dataDir, 'fm-index');
   let settings = readSettings(folder);
@@ -44,9 +41,8 @@ export function createDocIndex(deps: DocIndexDeps) {
   /** Another one, so that nobody waits for the index who has a document summed up. */
   const reader = createExtractor(deps.extractWorker, limits);
   const { push, stop: stopPushes } = createStatusPush(() => deps.onStatus(status()));
-  const check: DocIndexDeps['check'] = path => deps.check(path).catch(() => null);
   const runner = createRunner({
-    documents: deps,
+    ...deps,
     activeRoots,
     isEnabled,
     store,
@@ -54,17 +50,17 @@ export function createDocIndex(deps: DocIndexDeps) {
     retryMs,
     onProgress: push,
     compare: createComparison({ store, isThere, limits }),
-    indexDocument: createDocumentIndexer({ check, isThere, extractor, store, limits }),
+    indexDocument: createDocumentIndexer({ library, isThere, extractor, store, limits }),
   });
 
   /** Chosen for the index, and switched on in the library. */
   async function activeRoots(): Promise<Set<string>> {
-    const enabled = (await deps.roots()).filter(root => root.enabled).map(root => root.id);
+    const enabled = (await library.getRoots()).filter(root => root.enabled).map(root => root.id);
     return new Set(settings.roots.filter(id => enabled.includes(id)));
   }
 
   async function isThere(rootId: string): Promise<boolean> {
-    const root = (await deps.roots()).find(({ id }) => id === rootId);
+    const root = (await library.getRoots()).find(({ id }) => id === rootId);
     return !!root && !!(await realFolder(root.path));
   }
 
@@ -116,7 +112,7 @@ export function createDocIndex(deps: DocIndexDeps) {
       inTurn(async () => {
         if (!Array.isArray(rootIds) || rootIds.length > MAX_ROOTS || !rootIds.every(isRootId))
           return refuse('invalid');
-        const known = (await deps.roots()).map(({ id }) => id);
+        const known = (await library.getRoots()).map(({ id }) => id);
         const roots = [...new Set(rootIds)].filter(id => known.includes(id));
         change({ roots });
         const records = (await store.records()).all();
@@ -168,14 +164,11 @@ export function createDocIndex(deps: DocIndexDeps) {
       path: unknown,
       { signal, maxChars = 400_000 }: { signal?: AbortSignal; maxChars?: number } = {},
     ): Promise<FileText> {
-      const isPath = typeof path === 'string' && path !== '' && path.length <= MAX_PATH;
-      const checked = isPath ? await check(path) : null;
-      if (!checked) return { ok: false, error: 'denied' };
-      const { real } = checked;
-      const ext = extOf(real);
-      if (!INDEX_EXTS.has(ext)) return { ok: false, error: 'unsupported' };
-      const text = await reader.read(real, ext, maxChars, signal);
-      return text.ok ? { name: basename(real), ...text } : text;
+      const file = await library.locate(path);
+      if (!file) return { ok: false, error: 'denied' };
+      if (!INDEX_EXTS.has(file.ext)) return { ok: false, error: 'unsupported' };
+      const text = await reader.read(file.path, file.ext, maxChars, signal);
+      return text.ok ? { name: file.name, ...text } : text;
     },
 
     /** Hears of each change of the library. */

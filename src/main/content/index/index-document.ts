@@ -1,5 +1,4 @@
 import { isDiskFull } from '../../disk/room.ts';
-import { extOf } from '../../library/paths.ts';
 import type { DocEmbedder, DocIndexDeps, IndexedFile, IndexLimits } from '../deps.ts';
 import type { Extractor } from '../extract/extract-file.ts';
 import { INDEX_EXTS } from '../extract/formats.ts';
@@ -30,7 +29,7 @@ const STATUS_OF: Partial<Record<ExtractError, FileStatus>> = {
 
 /** Brings what the index knows of one document up to date. */
 export function createDocumentIndexer(deps: {
-  check: DocIndexDeps['check'];
+  library: Pick<DocIndexDeps['library'], 'locate'>;
   /** Whether the folder of a root can be reached now. */
   isThere: (rootId: string) => Promise<boolean>;
   extractor: Extractor;
@@ -55,18 +54,18 @@ export function createDocumentIndexer(deps: {
       return 'done';
     };
 
-    const checked = await deps.check(path);
+    const found = await deps.library.locate(path);
     signal.throwIfAborted();
-    if (!checked || !roots.has(checked.rootId))
+    if (!found || !roots.has(found.rootId))
       return (await deps.isThere(rootId)) ? record('skip', 'denied') : 'away';
-    Object.assign(about, { path: checked.real, rootId: checked.rootId, ext: extOf(checked.real) });
-    if (!INDEX_EXTS.has(about.ext)) return record('skip', 'unsupported');
+    Object.assign(about, { path: found.path, rootId: found.rootId, ext: found.ext });
+    if (!INDEX_EXTS.has(found.ext)) return record('skip', 'unsupported');
     const room = maxTotalChunks - records.chunks + (before?.n ?? 0);
     if (room <= 0) return record('skip', 'limit');
-    if (await isOnlyInCloud(checked.real).catch(() => false)) return record('skip', 'cloud');
+    if (await isOnlyInCloud(found.path).catch(() => false)) return record('skip', 'cloud');
 
     const maxChunks = Math.min(maxChunksPerFile, room);
-    const text = await extractor.readPassages(checked.real, about.ext, maxChunks, signal);
+    const text = await extractor.readPassages(found.path, found.ext, maxChunks, signal);
     signal.throwIfAborted();
     if (!text.ok) return record(STATUS_OF[text.error] ?? 'error', text.error);
     const { chunks } = text;
@@ -78,14 +77,14 @@ export function createDocumentIndexer(deps: {
     if (unknown.length) {
       // With the document's name, which a question often mentions.
       const named = unknown.map(text => `${name}\n${text}`);
-      const found = await embedAll(named, embedder, { batch: embedBatch, signal });
+      const made = await embedAll(named, embedder, { batch: embedBatch, signal });
       // One document must not keep all others waiting.
-      if (!found) return (await isAnswering(embedder, signal)) ? record('error', 'failed') : 'embedFail';
-      const dim = found[0]!.length;
+      if (!made) return (await isAnswering(embedder, signal)) ? record('error', 'failed') : 'embedFail';
+      const dim = made[0]!.length;
       // A server may have got another model under the same name.
       if (records.dim && records.dim !== dim) return 'otherModel';
       records.dim = dim;
-      for (const [i, text] of unknown.entries()) vectors.set(text, quantize(found[i]!));
+      for (const [i, text] of unknown.entries()) vectors.set(text, quantize(made[i]!));
     }
     const at = Date.now();
     try {

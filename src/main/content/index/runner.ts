@@ -31,7 +31,8 @@ const BEFORE_NEWS = 30;
 
 /** Goes through the library's documents and indexes those that are new or have changed, one at a time. */
 export function createRunner(deps: {
-  documents: Pick<DocIndexDeps, 'listFiles' | 'embedder'>;
+  library: Pick<DocIndexDeps['library'], 'scan'>;
+  embedder: DocIndexDeps['embedder'];
   activeRoots: () => Promise<Set<string>>;
   isEnabled: () => boolean;
   compare: ReturnType<typeof createComparison>;
@@ -43,7 +44,7 @@ export function createRunner(deps: {
   /** Hears of each step; of those that are `important` at once. */
   onProgress: (isImportant: boolean) => void;
 }) {
-  const { documents, store, onProgress } = deps;
+  const { store, onProgress } = deps;
   const progress = { ...NOTHING_DONE };
   let running: Promise<void> | undefined;
   let isWanted = false;
@@ -91,7 +92,7 @@ export function createRunner(deps: {
 
   /** Null while there is none, of which the status tells. */
   function findEmbedder(): DocEmbedder | null {
-    const embedder = documents.embedder();
+    const embedder = deps.embedder();
     const isThere = 'embed' in embedder;
     progress.paused = isThere ? null : embedder.error;
     progress.embedder = isThere ? embedder.kind : null;
@@ -114,7 +115,7 @@ export function createRunner(deps: {
     }
 
     const pass = { records, roots: await deps.activeRoots(), signal };
-    const files = await documents.listFiles().catch(error => console.error('[doc-index] no list:', error));
+    const files = await deps.library.scan().catch(error => console.error('[doc-index] no list:', error));
     signal.throwIfAborted();
     if (!files) return wait('scanFailed');
     // Also without a model, or whatever is deleted meanwhile would be found for ever.

@@ -28,6 +28,7 @@ const LOOK_AGAIN_MS = HOUR_MS;
  * program writes all the time don't keep the others waiting.
  */
 const BEFORE_NEWS = 30;
+const SOON_MS = 1_000;
 
 /** Goes through the library's documents and indexes those that are new or have changed, one at a time. */
 export function createRunner(deps: {
@@ -50,21 +51,18 @@ export function createRunner(deps: {
   let isWanted = false;
   let ending = new AbortController();
   let timer: NodeJS.Timeout | undefined;
-  /** When it fires. */
-  let due = 0;
-  let retryTimer: NodeJS.Timeout | undefined;
+  /** When the next run begins. */
+  let due = Infinity;
   /** How often it has waited since a document last came into the index. */
   let waits = 0;
 
-  function run(): Promise<void> {
+  function run(): void {
     isWanted = true;
-    clearTimeout(retryTimer);
     running ??= runAll().finally(() => {
       running = undefined;
       Object.assign(progress, { running: false, current: null });
       onProgress(true);
     });
-    return running;
   }
 
   async function runAll(): Promise<void> {
@@ -81,13 +79,9 @@ export function createRunner(deps: {
     }
   }
 
-  function runAgainAfter(delayMs: number): void {
-    clearTimeout(retryTimer);
-    retryTimer = setTimeout(() => void run(), delayMs).unref();
-  }
   function wait(paused: IndexPause): void {
     progress.paused = paused;
-    runAgainAfter(Math.min(deps.retryMs * 2 ** waits++, LOOK_AGAIN_MS));
+    kick(Math.min(deps.retryMs * 2 ** waits++, LOOK_AGAIN_MS));
   }
 
   /** Null while there is none, of which the status tells. */
@@ -129,7 +123,7 @@ export function createRunner(deps: {
       signal.throwIfAborted();
     }
     progress.lastRunAt = Date.now();
-    if (!progress.paused && records.all().some(isPassing)) runAgainAfter(LOOK_AGAIN_MS);
+    if (!progress.paused && records.all().some(isPassing)) kick(LOOK_AGAIN_MS);
   }
 
   async function indexAll(pending: IndexedFile[], pass: Pass): Promise<void> {
@@ -161,20 +155,19 @@ export function createRunner(deps: {
   /** Later calls don't put it off, or a folder that changes all the time would never be looked at. */
   function kick(delayMs = 0): void {
     const wanted = performance.now() + delayMs;
-    if (!deps.isEnabled() || (timer && due <= wanted)) return;
+    if (!deps.isEnabled() || due <= wanted) return;
     clearTimeout(timer);
     due = wanted;
     timer = setTimeout(() => {
-      timer = undefined;
-      void run();
+      due = Infinity;
+      run();
     }, delayMs).unref();
   }
 
   /** Ends what runs without keeping what it is at, until the next kick. Resolves when it has stopped. */
   async function stop(): Promise<void> {
     clearTimeout(timer);
-    clearTimeout(retryTimer);
-    timer = undefined;
+    due = Infinity;
     isWanted = false;
     ending.abort();
     await running;
@@ -188,7 +181,7 @@ export function createRunner(deps: {
     isRunning: () => !!running,
     /** Resolves when nothing runs, and nothing will soon. */
     async idle(): Promise<void> {
-      while (running || timer) await (running ?? pause(20));
+      while (running || due < performance.now() + SOON_MS) await (running ?? pause(20));
     },
   };
 }

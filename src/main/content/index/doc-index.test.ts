@@ -8,7 +8,7 @@ import { openLibrary } from '../../../../test/kit/library.ts';
 import type { DocIndexStatus, DocSearchHit } from '../../../shared/bridge/content.ts';
 import { buildStructuredDocx } from '../../../shared/office/write-docx.ts';
 import type { DocEmbedder, DocIndexDeps, NoEmbedder } from '../deps.ts';
-import { createDocIndex } from './doc-index.ts';
+import { createDocIndex, type DocIndex } from './doc-index.ts';
 
 /** An index over the root "documents" of a real library. Its embedder knows common words. */
 async function openIndex(
@@ -34,8 +34,8 @@ async function openIndex(
         return desk.embed(texts);
       },
     }),
-    index: undefined as unknown as ReturnType<typeof createDocIndex>,
-    start() {
+    index: undefined as unknown as DocIndex,
+    start(): DocIndex {
       const { library, dataDir } = desk;
       desk.index = createDocIndex({
         dataDir,

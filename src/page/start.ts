@@ -1,5 +1,4 @@
 /** The page's start: listens first, then reads what there is, then applies what has happened meanwhile. */
-import { isNoteChat } from '../shared/messages/chats.ts';
 import { followMessages } from './chat/live/messages.ts';
 import { followPeople } from './chat/live/people.ts';
 import { closeChat, openChat } from './chat/open.ts';
@@ -8,7 +7,7 @@ import { aiChatOf, announceChat, groupToChat, peerToChat } from './people.ts';
 import { askFirstName } from './settings/me.ts';
 import { applyEvents, listen } from './shell/events.ts';
 import { leaveScreen, setRail, setRailNow } from './shell/modes.ts';
-import { API, activeChat, findChat, quietly, state, stateChanged } from './state.ts';
+import { API, activeChat, quietly, state, stateChanged } from './state.ts';
 
 export async function initReal() {
   setRailNow('today');
@@ -51,11 +50,7 @@ export async function initReal() {
 
 /** What a clicked notice, the quick-capture key or the end of the program asks of the window. */
 function followRequests() {
-  listen(API.onOpenChat, async id => {
-    // Behind another screen the chat would count as read unseen. A note has no record before it is opened.
-    const isNote = isNoteChat(id);
-    if ((isNote || findChat(id)) && (await setRail(isNote ? 'notes' : 'chat'))) await openChat(id);
-  });
+  listen(API.onOpenChat, id => openChat(id));
   listen(API.onOpenToday, () => setRail('today'));
   let isAsking = false;
   listen(API.onQuitting, async () => {

@@ -50,7 +50,7 @@ export const quietly = <T>(asked: Promise<T>): Promise<T | null> =>
     return null;
   });
 
-export type WindowMode = 'today' | 'chat' | 'tasks' | 'calendar' | 'notes' | 'files';
+export type WindowMode = 'today' | 'chat' | 'tasks' | 'calendar' | 'notes' | 'assistant' | 'files';
 
 /** With one colleague or a group, the bulletin of the office, or a chat of this device only. */
 export type ChatKind = 'person' | 'group' | 'announce' | 'assistant' | 'note';
@@ -104,8 +104,6 @@ export const state = {
   activeId: null as string | null,
   me: null as MeInfo | null,
   railMode: 'chat' as WindowMode,
-  /** The chat list shows only assistant chats. */
-  listAiOnly: false,
   chatFilterMode: 'all' as 'all' | 'group' | 'unread',
 };
 

@@ -1,7 +1,7 @@
 /** What can be done in the calendar, by click, key or menu. */
 
 import { openEventModal } from '../chat/dialogs/event.ts';
-import { openChat, openChatAtMessage } from '../chat/open.ts';
+import { openChatAtMessage } from '../chat/open.ts';
 import { setRail } from '../shell/modes.ts';
 import { API, findChat } from '../state.ts';
 import { askModal, confirmModal } from '../ui/dialogs.ts';
@@ -43,11 +43,6 @@ export function calShift(direction: -1 | 1) {
 const MORNING = 9;
 export const calOpenCreate = (day = view.calSelected) =>
   openEventModal({ pickChat: true, at: startOf(day).setHours(MORNING) });
-
-/** The chat of somebody whose name was pressed; the user has none with themselves. */
-export async function openChatOf(id: string) {
-  if (findChat(id) && (await setRail('chat'))) await openChat(id);
-}
 
 /** An event that only the user has; those of a conversation are taken back there. */
 export async function removeEvent(msgId: string) {

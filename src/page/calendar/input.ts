@@ -1,19 +1,11 @@
 /** Clicks and keys in the calendar. */
 
 import { answerEvent } from '../chat/event-answers.ts';
-import { openChatAtMessage } from '../chat/open.ts';
+import { openChat, openChatAtMessage } from '../chat/open.ts';
 import { on } from '../ui/on.ts';
 import { walkRows } from '../ui/rows.ts';
 import { typed } from '../ui/typed.ts';
-import {
-  calOpenContextMenu,
-  calOpenCreate,
-  calShift,
-  editPlan,
-  openChatOf,
-  removeEvent,
-  showDay,
-} from './actions.ts';
+import { calOpenContextMenu, calOpenCreate, calShift, editPlan, removeEvent, showDay } from './actions.ts';
 import { type Day, dayAfter, dayOf, dayOfKey, weekdayOf } from './days.ts';
 import { areDetailsOpen, showDetails } from './details.ts';
 import { eventsOnDay } from './events.ts';
@@ -41,7 +33,7 @@ export function bindCalMain(region: HTMLElement) {
   on(region, 'click', {
     '[data-do]': button => DEEDS[button.dataset.do!]!(button),
     '[data-mode]': ({ dataset }) => changeView({ calMode: dataset.mode as CalMode }),
-    '[data-person]': ({ dataset }) => openChatOf(dataset.person!),
+    '[data-person]': ({ dataset }) => openChat(dataset.person!),
     '.event-rsvp-act': ({ dataset }) => {
       const event = eventsOnDay(view.calSelected).find(({ eventId }) => eventId === dataset.event);
       if (event) void answerEvent(event, dataset.status!);

@@ -7,7 +7,6 @@ import { openChat, seeChat } from '../chat/open.ts';
 import { pushSentMessages } from '../chat/sent.ts';
 import { isPerson } from '../people.ts';
 import { listen } from '../shell/events.ts';
-import { setRail } from '../shell/modes.ts';
 import {
   API,
   activeChat,
@@ -96,11 +95,7 @@ function show(call: Call | null) {
   seeChat(); // its pictures may have covered the messages
 }
 
-async function openCallChat() {
-  const call = calls.current();
-  // Behind another screen the chat would open unseen.
-  if (call && (await setRail('chat'))) await openChat(call.peerId);
-}
+const openCallChat = () => openChat(calls.current()!.peerId);
 
 const tellFailed = (peerId: string, why: TextKey) =>
   tellModal({ title: t('call.peerOfflineTitle'), desc: t(why, { name: findChat(peerId)?.name }) });

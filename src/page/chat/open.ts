@@ -1,7 +1,16 @@
 /** Opening a conversation. */
-import { isNoteChat } from '../../shared/messages/chats.ts';
-import { setRail, setRailNow, shownNow } from '../shell/modes.ts';
-import { API, activeChat, answerOf, type ChatRecord, findChat, state, stateChanged } from '../state.ts';
+import { isAiPeer, isNoteChat } from '../../shared/messages/chats.ts';
+import { setRail } from '../shell/modes.ts';
+import {
+  API,
+  activeChat,
+  answerOf,
+  type ChatRecord,
+  findChat,
+  state,
+  stateChanged,
+  type WindowMode,
+} from '../state.ts';
 import { everyFrame } from '../ui/on.ts';
 import { leaveComposer } from './composer/composer.ts';
 import { focusComposer, restoreDraft } from './composer/writing.ts';
@@ -16,24 +25,28 @@ import { closeMsgSearch } from './timeline/search-in-chat.ts';
 import { fillTimeline, renderMessages } from './timeline/timeline.ts';
 
 /** Notes and the assistant's chats have screens of their own, beside the one of the chats with colleagues. */
-const isApart = (chat: ChatRecord | undefined) => chat?.kind === 'note' || chat?.kind === 'assistant';
+const homeOf = (chatId: string | null): WindowMode =>
+  isNoteChat(chatId) ? 'notes' : isAiPeer(chatId) ? 'assistant' : 'chat';
 /** What was open before one of those; whoever comes back to the chats finds it again, where they were reading. */
 let before: { chatId: string | null; place: Place | null } = { chatId: null, place: null };
 
-/** Opens a conversation; settles when its newest messages are drawn. An id without a conversation changes nothing. */
+/**
+ * Opens a conversation on its screen; settles when its newest messages are drawn. Nothing changes for an id without a
+ * conversation, and when the user stays because of unsaved work.
+ */
 export async function openChat(chatId: string, place: Place | null = null): Promise<void> {
   if (isNoteChat(chatId) && !findChat(chatId)) await refreshNotes();
   const chat = findChat(chatId);
   if (!chat) return;
+  const home = homeOf(chatId);
+  if (home !== state.railMode && !(await setRail(home))) return;
   const isOther = chat.id !== state.activeId;
   if (isOther) {
-    if (isApart(chat) && !isApart(activeChat())) before = { chatId: state.activeId, place: placeNow() };
+    if (home !== 'chat' && homeOf(state.activeId) === 'chat')
+      before = { chatId: state.activeId, place: placeNow() };
     leaveChat();
     state.activeId = chat.id;
   }
-  const isAssistant = chat.kind === 'assistant';
-  const isElsewhere = state.railMode === 'chat' && chat.kind !== 'note' && state.listAiOnly !== isAssistant;
-  if (state.railMode === 'today' || isElsewhere) setRailNow('chat', isAssistant);
   showView(chat);
   if (isOther) restoreDraft();
   stateChanged();
@@ -51,11 +64,9 @@ export async function openChat(chatId: string, place: Place | null = null): Prom
 
 /** Opens a chat and goes to one of its messages, loading older pages until it is there. */
 export async function openChatAtMessage(chatId: string, messageId: string) {
-  const chat = findChat(chatId);
-  const mode = chat?.kind === 'note' ? 'notes' : 'chat';
-  if (!chat || !(await setRail(mode, chat.kind === 'assistant'))) return;
   await openChat(chatId);
-  await findMessage(chat, messageId);
+  const chat = activeChat();
+  if (chat?.id === chatId) await findMessage(chat, messageId);
 }
 
 /** Closes the open conversation, when it no longer exists. */
@@ -96,7 +107,7 @@ async function loadNewest(chat: ChatRecord): Promise<boolean> {
  */
 export const seeChat = everyFrame(() => {
   const chat = activeChat();
-  if (isApart(chat) && shownNow() === 'chat')
+  if (homeOf(state.activeId) !== 'chat' && state.railMode === 'chat')
     return void (findChat(before.chatId) ? openChat(before.chatId!, before.place) : closeChat());
   if (!chat?.unread) return;
   markSeen(chat);

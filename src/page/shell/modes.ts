@@ -1,14 +1,11 @@
-/** What the window shows: one of its modes, or the chats with the assistant alone. */
+/** What the window shows: one of its modes. */
 import type { TextKey } from '../../shared/texts.ts';
 import { state, stateChanged, type WindowMode } from '../state.ts';
 import type { IconName } from '../ui/icons.ts';
 import { signal } from '../ui/signal.ts';
 
-/** A window mode, or the assistant: the chat mode with assistant chats only. */
-export type Shown = WindowMode | 'assistant';
-
 /** The rail's buttons, in their order. */
-export const MODES: Record<Shown, { id: string; icon: IconName; title: TextKey }> = {
+export const MODES: Record<WindowMode, { id: string; icon: IconName; title: TextKey }> = {
   today: { id: 'railToday', icon: 'sun', title: 'rail.todayTitle' },
   chat: { id: 'railChat', icon: 'message-square-text', title: 'rail.chatTitle' },
   tasks: { id: 'railTasks', icon: 'list-todo', title: 'rail.tasksTitle' },
@@ -49,11 +46,10 @@ interface Screen {
   list?: SidebarList;
 }
 
-const screens = new Map<Shown, Screen>();
+const screens = new Map<WindowMode, Screen>();
 
-export const addScreen = (shown: Shown, screen: Screen) => void screens.set(shown, screen);
-export const screenOf = (shown: Shown): Screen | undefined => screens.get(shown);
-export const shownNow = (): Shown => (state.listAiOnly ? 'assistant' : state.railMode);
+export const addScreen = (mode: WindowMode, screen: Screen) => void screens.set(mode, screen);
+export const screenOf = (mode: WindowMode): Screen | undefined => screens.get(mode);
 
 /** The window shows another mode. */
 export const modeChanged = signal();
@@ -62,10 +58,10 @@ export const modeChanged = signal();
  * Switches what the window shows; every caller uses this one. Answers false when the user stays, because of unsaved
  * changes in a document.
  */
-export async function setRail(mode: WindowMode, aiOnly = false): Promise<boolean> {
+export async function setRail(mode: WindowMode): Promise<boolean> {
   const { mayLeave } = screens.get(state.railMode) ?? {};
   if (mode !== state.railMode && mayLeave && !(await mayLeave())) return false;
-  setRailNow(mode, aiOnly);
+  setRailNow(mode);
   return true;
 }
 
@@ -77,21 +73,18 @@ export async function leaveScreen(): Promise<boolean> {
   return true;
 }
 
-/** Switches at once, without asking; `aiOnly` limits the chat list to assistant chats. */
-export function setRailNow(mode: WindowMode, aiOnly = false) {
+/** Switches at once, without asking. */
+export function setRailNow(mode: WindowMode) {
   const before = state.railMode;
   state.railMode = mode;
-  state.listAiOnly = mode === 'chat' && aiOnly;
   if (before !== mode) screens.get(before)?.hide?.();
 
-  const app = document.getElementById('app')!;
-  app.dataset.mode = mode;
-  app.toggleAttribute('data-ai-only', state.listAiOnly);
+  document.getElementById('app')!.dataset.mode = mode;
   modeChanged();
   stateChanged();
-  screens.get(shownNow())?.show?.();
+  screens.get(mode)?.show?.();
   // What opened this screen may have gone with the one before it.
   const focused = document.activeElement;
   if (focused !== document.body && !focused?.checkVisibility())
-    document.getElementById(MODES[shownNow()].id)!.focus();
+    document.getElementById(MODES[mode].id)!.focus();
 }

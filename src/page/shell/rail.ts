@@ -7,7 +7,7 @@ import { icon } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
-import { MODES, type Shown, screenOf, setRail, shownNow } from './modes.ts';
+import { MODES, screenOf, setRail } from './modes.ts';
 import { toggleNight } from './theme.ts';
 import './rail.css';
 
@@ -15,8 +15,7 @@ export function setUpRail() {
   draw();
   drawWithState(draw);
   on(document.getElementById('rail')!, 'click', {
-    '[data-shows]': ({ dataset }) =>
-      dataset.shows === 'assistant' ? setRail('chat', true) : setRail(dataset.shows as WindowMode),
+    '[data-shows]': ({ dataset }) => setRail(dataset.shows as WindowMode),
     '#railNight': toggleNight,
   });
 }
@@ -37,13 +36,13 @@ function draw() {
   );
 }
 
-function modeButton(shows: Shown): Html {
+function modeButton(shows: WindowMode): Html {
   const { id, icon: name, title } = MODES[shows];
   const badge = screenOf(shows)?.badge?.();
   const label = badge?.count ? `${t(title)} (${badge.count})` : t(title);
   return html`
     <button class="rail-button" id="${id}" data-shows="${shows}" title="${t(title)}" aria-label="${label}"
-      aria-current="${shows === shownNow() ? 'true' : 'false'}">
+      aria-current="${shows === state.railMode ? 'true' : 'false'}">
       ${icon(name)}${badge?.count && html`<span class="badge ${badge.isLate && 'seal'}">${badge.count}</span>`}
     </button>`;
 }

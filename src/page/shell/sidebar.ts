@@ -1,15 +1,16 @@
 /** The head of the second column: the search field of the list below it, and the button for something new. */
+import { state, type WindowMode } from '../state.ts';
 import { searchWell } from '../ui/controls.ts';
 import { html } from '../ui/html.ts';
 import { iconButton } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { typed } from '../ui/typed.ts';
-import { modeChanged, type Shown, type SidebarList, screenOf, shownNow } from './modes.ts';
+import { modeChanged, type SidebarList, screenOf } from './modes.ts';
 
 /** Each list keeps its own search text. */
-const searched = new Map<Shown, string>();
-const side = (): Shown => (screenOf(shownNow())?.list ? shownNow() : 'chat');
+const searched = new Map<WindowMode, string>();
+const side = (): WindowMode => (screenOf(state.railMode)?.list ? state.railMode : 'chat');
 const list = (): SidebarList => screenOf(side())!.list!;
 const searchText = () => searched.get(side()) ?? '';
 

@@ -37,12 +37,13 @@ const FILTERS = {
 /** What the list shows for a search text, within its tab; the assistant's chats have none. */
 export function shownChats(text: string): ChatRecord[] {
   const wanted = fold(text);
+  const isAssistant = state.railMode === 'assistant';
   return sortedChats().filter(
     chat =>
       chat.kind !== 'note' &&
-      (chat.kind === 'assistant') === state.listAiOnly &&
+      (chat.kind === 'assistant') === isAssistant &&
       (!wanted || fold(chat.name).includes(wanted)) &&
-      (state.listAiOnly || FILTERS[state.chatFilterMode](chat)),
+      (isAssistant || FILTERS[state.chatFilterMode](chat)),
   );
 }
 
@@ -116,7 +117,7 @@ function keepPlaces(chats: ChatRecord[], list: Element, isSameChoice: boolean): 
 function draw() {
   const list = document.getElementById('chatList')!;
   if (!state.isListed) return drawSkeleton(list);
-  const choice = [state.chatFilterMode, state.listAiOnly, searched].join();
+  const choice = [state.chatFilterMode, state.railMode === 'assistant', searched].join();
   const wanted = shownChats(searched);
   const chats = isAimedAt() ? keepPlaces(wanted, list, choice === chosenBy) : wanted;
   chosenBy = choice;
@@ -128,7 +129,7 @@ function draw() {
 }
 
 /** Behind other screens it isn't drawn: whoever comes back to it changes the state. */
-export const isListShown = (): boolean => state.railMode === 'chat' || state.railMode === 'today';
+export const isListShown = (): boolean => ['today', 'chat', 'assistant'].includes(state.railMode);
 
 /** Shows only chats whose name holds the text. */
 export function searchChats(text: string) {

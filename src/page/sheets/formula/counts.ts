@@ -1,4 +1,3 @@
-import { critMatch } from './criteria.ts';
 import { LongWork } from './long-work.ts';
 import type { RangeValue } from './sheet-values.ts';
 import { type Scalar, toNumber } from './values.ts';
@@ -36,27 +35,19 @@ export class Counts {
   private readonly asked = new Map<string, number | LongWork<Counted>>();
   private kept = 0;
 
-  of(range: RangeValue, criterion: Scalar): number {
+  /** Undefined where looking through the range is less work, or the only way. */
+  of(range: RangeValue, criterion: Scalar): number | undefined {
     const key = keyOfPlain(criterion);
-    if (key === null) return this.scan(range, criterion);
+    if (key === null) return undefined;
     const { place, width, length } = range;
     const name = `${place.r},${place.c},${width},${length}`;
     const known = this.asked.get(name) ?? 0;
     if (typeof known === 'number' && known < OFTEN) {
       this.asked.set(name, known + 1);
-      return this.scan(range, criterion);
+      return undefined;
     }
     const counted = typeof known === 'number' ? this.countAll(name, range) : known;
     return counted.value.get(key) ?? 0;
-  }
-
-  private scan(range: RangeValue, criterion: Scalar): number {
-    const isWanted = critMatch(criterion);
-    let found = 0;
-    range.each(value => {
-      if (isWanted(value)) found++;
-    });
-    return found;
   }
 
   private countAll(name: string, range: RangeValue): LongWork<Counted> {
@@ -73,7 +64,7 @@ export class Counts {
 
 /** Null for a criterion that isn't one value: with an operator, with wildcards, or for blank cells. */
 function keyOfPlain(criterion: Scalar): Scalar {
-  if (typeof criterion === 'number') return criterion;
+  if (typeof criterion === 'number' || criterion === null) return criterion ?? 0;
   if (typeof criterion !== 'string' || !criterion.trim() || /^[<>=]|[*?]/.test(criterion)) return null;
   const number = toNumber(criterion);
   return valueKey(Number.isNaN(number) ? criterion : number);

@@ -16,7 +16,7 @@ const textTest = (wanted: string): Test =>
     : value => hasText(toText(value), wanted);
 
 /** What COUNTIF and SUMIF look for: a number, a text, or one with an operator before it, such as ">5" or "<>An*". */
-export function critMatch(criterion: Scalar): Test {
+function critMatch(criterion: Scalar): Test {
   if (typeof criterion === 'number') return value => value === criterion;
   const { operator, rest, asksForEqual } = partsOf(toText(criterion));
   const number = rest.trim() ? toNumber(rest) : Number.NaN;
@@ -39,7 +39,7 @@ export const isUnclear = (text: string): boolean => UNCLEAR.test(text);
 /** The same, as far as all programs agree on it. */
 function exactTest(criterion: Scalar): Test {
   if (typeof criterion === 'boolean' || criterion instanceof CellError) return refuse();
-  const text = String(criterion ?? 0); // a blank cell asks for 0
+  const text = String(criterion);
   const { operator, rest, asksForEqual } = partsOf(text);
   const number = Number(rest);
   if (!asksForEqual)
@@ -74,7 +74,7 @@ function equalText(wanted: string): Test {
 function findAll(pairs: readonly unknown[], { isExact }: Context) {
   const wanted = Array.from({ length: pairs.length / 2 }, (_, i) => ({
     range: pairs[2 * i] as RangeValue,
-    test: (isExact ? exactTest : critMatch)(pairs[2 * i + 1] as Scalar),
+    test: (isExact ? exactTest : critMatch)((pairs[2 * i + 1] as Scalar) ?? 0), // a blank cell asks for 0
   }));
   const [{ range, test }, ...others] = wanted as [(typeof wanted)[0], ...typeof wanted];
   if (isExact && !others.every(other => other.range.isAlike(range))) refuse();

@@ -108,7 +108,7 @@ test('formulas calculate as spreadsheets do', async () => {
   // Asked again for another cell, a whole column is looked up instead of counted.
   assert.deepEqual(
     ['D1', 'D2', 'D3', 'D4'].map(at => evaluate('COUNTIF($A:$A,$A1)', at)),
-    [2, 2, 1, 1],
+    [2, 2, 1, 0], // for a blank cell, those that hold 0
   );
 });
 

@@ -3,7 +3,7 @@
 import { bdayToday, parseBday } from '../shared/birthday.ts';
 import { two } from '../shared/clock.ts';
 import { addTo } from '../shared/maps.ts';
-import { ANNOUNCE_CHAT_ID, isAiPeer, SELF_CHAT_ID } from '../shared/messages/chats.ts';
+import { SELF_CHAT_ID } from '../shared/messages/chats.ts';
 import { type StoredMessage, traitsOf } from '../shared/messages/kinds.ts';
 import { placeTs } from '../shared/messages/log.ts';
 import type { AiChatInfo, NoteSummary } from '../shared/messages/views.ts';
@@ -60,13 +60,9 @@ export const hasColleagues = (chat: ChatRecord): boolean => isPerson(chat) || ch
 /** Where documents, tasks and events can be given to others: not the bulletin, a note or a group that was left. */
 export const takesWork = (chat: ChatRecord): boolean => hasColleagues(chat) && !chat.left;
 
-/** People, groups and notes; not the bulletin, the assistant or a group that was left. */
-export const takesFiles = (chatId: string | null): chatId is string =>
-  !!chatId &&
-  chatId !== SELF_CHAT_ID &&
-  chatId !== ANNOUNCE_CHAT_ID &&
-  !isAiPeer(chatId) &&
-  !findChat(chatId)?.left;
+/** The same and notes: where files, voices and copies of messages can go. */
+export const takesFiles = (chat: ChatRecord | undefined): chat is ChatRecord =>
+  !!chat && (takesWork(chat) || chat.kind === 'note');
 
 /**
  * The whole avatar: round for people, with a dot while they are online. `--size` around it sets its size. The name

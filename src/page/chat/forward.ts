@@ -1,6 +1,6 @@
 /** Choosing chats, and sending copies of a message to them. */
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { avatar, codesOfNamesakes } from '../people.ts';
+import { avatar, codesOfNamesakes, takesFiles } from '../people.ts';
 import { API, type ChatRecord, quietly } from '../state.ts';
 import { askDialog } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
@@ -11,15 +11,12 @@ import { pushSentMessages } from './sent.ts';
 import { standingOf } from './standing.ts';
 import './forward.css';
 
-/** Notes take copies too, and so does the chat that the message is from. */
-const takesCopies = (chat: ChatRecord) => chat.kind !== 'announce' && chat.kind !== 'assistant' && !chat.left;
-
 export async function openForwardModal(message: StoredMessage) {
   const chatIds = await pickChats({
     title: t('forward.modalTitle'),
     hint: t('forward.selectChats'),
     action: t('forward.send'),
-    chats: sortedChats().filter(takesCopies),
+    chats: sortedChats().filter(takesFiles),
   });
   if (!chatIds?.length) return;
   const copies = await quietly(API.forwardMessage(message.id, chatIds));

@@ -1,5 +1,5 @@
 /** The head of the open chat: who it is, how they are, and what can be done. */
-import { avatar, nameWithCake } from '../people.ts';
+import { avatar, hasColleagues, nameWithCake } from '../people.ts';
 import { activeChat, drawWithState } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { iconButton } from '../ui/icons.ts';
@@ -7,7 +7,6 @@ import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { openChatMenu } from './menus/chat.ts';
-import { hasChatMenu } from './menus/rules.ts';
 import { isPanelOpen, toggleRightPanel } from './panel/panel.ts';
 import { statusNow } from './standing.ts';
 import { toggleMsgSearch } from './timeline/search-in-chat.ts';
@@ -47,5 +46,5 @@ function draw() {
         <p class="chat-status ellipsis ${look}" id="chStatus" title="${text}">${text}</p>
       </div>`,
   );
-  element('chatMenuBtn').hidden = !hasChatMenu(chat);
+  element('chatMenuBtn').hidden = !hasColleagues(chat);
 }

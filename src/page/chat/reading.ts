@@ -1,4 +1,5 @@
 /** What is on the screen counts as read. */
+import { hasColleagues } from '../people.ts';
 import { isWindowShown } from '../shell/window.ts';
 import { API, type ChatRecord, quietly } from '../state.ts';
 
@@ -20,5 +21,5 @@ export function markSeen(chat: ChatRecord) {
   chat.unread = 0;
   chat.mentionFlag = false;
   if (chat.kind === 'announce') void quietly(API.markAnnounceRead());
-  else if (chat.kind === 'person' || chat.kind === 'group') void quietly(API.markRead(chat.id));
+  else if (hasColleagues(chat)) void quietly(API.markRead(chat.id));
 }

@@ -3,7 +3,7 @@ import { WITH_FOLDER } from '../../../shared/bridge/drop.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import type { TextKey } from '../../../shared/texts.ts';
 import { takesFiles } from '../../people.ts';
-import { API, findChat, quietly, state } from '../../state.ts';
+import { API, activeChat, type ChatRecord, quietly } from '../../state.ts';
 import { html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { render } from '../../ui/render.ts';
@@ -34,8 +34,9 @@ async function show(
 
 /** The system's file dialog, for the open chat. */
 export async function attachFiles() {
-  if (!takesFiles(state.activeId)) return;
-  const sending = API.pickFiles(state.activeId);
+  const chat = activeChat();
+  if (!takesFiles(chat)) return;
+  const sending = API.pickFiles(chat.id);
   // The window is back when the user has chosen.
   addEventListener('focus', () => void quietly(toastWhile(t('composer.preparing'), sending)), { once: true });
   await show(sending);
@@ -46,13 +47,13 @@ export async function attachFiles() {
  * Everything else is pasted as text, also cells, which bring a picture of them.
  */
 export async function pasteFiles(event: ClipboardEvent) {
-  const chatId = state.activeId;
+  const chat = activeChat();
   const files = [...(event.clipboardData?.files ?? [])];
-  if (!files.length || !takesFiles(chatId) || event.clipboardData!.getData('text/plain').trim()) return;
+  if (!files.length || !takesFiles(chat) || event.clipboardData!.getData('text/plain').trim()) return;
   event.preventDefault();
   const pictures = files.filter(({ type }) => type.startsWith('image/'));
   if (pictures.length < files.length) appToast(t('composer.pasteFiles'));
-  if (pictures.length) await show(sendPictures(chatId, pictures));
+  if (pictures.length) await show(sendPictures(chat.id, pictures));
 }
 
 async function sendPictures(chatId: string, pictures: File[]) {
@@ -65,7 +66,10 @@ async function sendPictures(chatId: string, pictures: File[]) {
 }
 
 /** Where dropped files go. A chat that lies behind another screen doesn't get them: nobody would notice. */
-const dropChat = (): string | null => (isChatSeen() && takesFiles(state.activeId) ? state.activeId : null);
+function dropChat(): ChatRecord | undefined {
+  const chat = activeChat();
+  return isChatSeen() && takesFiles(chat) ? chat : undefined;
+}
 
 /** Files dropped anywhere on the window go to the open chat. */
 export function setUpFileDrop() {
@@ -88,7 +92,7 @@ export function setUpFileDrop() {
   });
   document.addEventListener('dragenter', event => {
     if (fromPage || !overlay.hidden || !event.dataTransfer?.types.includes('Files')) return;
-    const chat = findChat(dropChat());
+    const chat = dropChat();
     // The overlay hides the chat, and nothing is harder to take back than a file that went to somebody else.
     render(
       overlay,
@@ -109,8 +113,8 @@ export function setUpFileDrop() {
   document.addEventListener('drop', event => {
     event.preventDefault();
     hide();
-    const chatId = dropChat();
-    if (!fromPage && chatId) void sendDropped(chatId, event.dataTransfer);
+    const chat = dropChat();
+    if (!fromPage && chat) void sendDropped(chat.id, event.dataTransfer);
     fromPage = false; // its end isn't told when the picture was redrawn meanwhile
   });
 }

@@ -1,4 +1,5 @@
 /** The strip under the timeline: what is written, and the buttons that add to it, send or record. */
+import { takesFiles } from '../../people.ts';
 import { listen } from '../../shell/events.ts';
 import { modeChanged } from '../../shell/modes.ts';
 import { API, activeChat, drawWithState, isDemo, state } from '../../state.ts';
@@ -19,7 +20,6 @@ import { unfinishedMention } from './mentions.ts';
 import { sendMessage } from './send.ts';
 import { interruptVoice, startVoiceRecording, stopVoiceRecording } from './voice-recorder.ts';
 import {
-  canRecordVoice,
   clearEdit,
   clearReply,
   composerText,
@@ -64,7 +64,7 @@ export function setUpComposer() {
     '#sendBtn': thenWrite(() => {
       if (performance.now() - sentAt < SAME_PRESS_MS) return;
       if (composerText().trim() || writing.edit) return send();
-      if (canRecordVoice()) return isDemo ? tellDemo() : startVoiceRecording();
+      if (takesFiles(activeChat())) return isDemo ? tellDemo() : startVoiceRecording();
     }),
     '[data-mention]': ({ dataset }) => {
       insertAtEnd(`@${dataset.mention} `, unfinishedMention(field().value).length);

@@ -7,7 +7,7 @@ import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { assistance } from '../assistance.ts';
 import { isAttaching } from './attachments.ts';
-import { canRecordVoice, composerText, field, writing } from './writing.ts';
+import { composerText, field, writing } from './writing.ts';
 
 const canWrite = (chat: ChatRecord | undefined) => !!chat && !chat.left;
 
@@ -16,7 +16,7 @@ export function drawControls() {
   const chat = activeChat();
   const note = chat?.kind === 'note';
   document.getElementById('chatComposer')!.classList.toggle('note-mode', note);
-  const closed = !!chat && !canWrite(chat);
+  const closed = !!chat?.left;
   const placeholder = t(
     closed ? 'composer.closedPlaceholder' : note ? 'notes.composerPlaceholder' : 'composer.msgPlaceholder',
   );
@@ -60,7 +60,7 @@ function drawBars(chat: ChatRecord | undefined) {
 
 function drawTools(chat: ChatRecord | undefined) {
   const note = chat?.kind === 'note';
-  const withFiles = canWrite(chat) && takesFiles(chat!.id);
+  const withFiles = takesFiles(chat);
   render(
     document.getElementById('composerTools')!,
     html`
@@ -97,7 +97,7 @@ function sendButtonTitle(chat: ChatRecord | undefined, records: boolean): string
 /** Sends the text; without any it records, where that is possible. */
 function drawSendButton(chat: ChatRecord | undefined) {
   const hasText = composerText().trim() !== '';
-  const records = !hasText && !writing.edit && canRecordVoice();
+  const records = !hasText && !writing.edit && takesFiles(chat);
   const title = sendButtonTitle(chat, records);
   render(
     document.getElementById('composerSend')!,

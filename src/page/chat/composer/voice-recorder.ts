@@ -1,5 +1,6 @@
 /** The one recorder of the page. */
-import { API, activeChat, state } from '../../state.ts';
+import { takesFiles } from '../../people.ts';
+import { API, activeChat } from '../../state.ts';
 import { openMicrophone } from '../../ui/devices.ts';
 import { fmtCallDur } from '../../ui/format.ts';
 import { html } from '../../ui/html.ts';
@@ -11,7 +12,7 @@ import { t } from '../../ui/texts.ts';
 import { stopVoicePlayback } from '../files/voice-player.ts';
 import { isChatSeen } from '../reading.ts';
 import { showSent } from '../sent.ts';
-import { canRecordVoice, composerText, field } from './writing.ts';
+import { composerText, field } from './writing.ts';
 
 interface Recording {
   recorder: MediaRecorder;
@@ -24,12 +25,13 @@ let isOpening = false;
 const CLOCK_EVERY_MS = 500;
 
 export async function startVoiceRecording() {
-  if (recording || isOpening || !canRecordVoice() || !('MediaRecorder' in globalThis)) return;
-  const chatId = state.activeId!; // it never goes to the chat that happens to be open at its end
+  const chat = activeChat();
+  if (recording || isOpening || !takesFiles(chat) || !('MediaRecorder' in globalThis)) return;
+  const { id } = chat; // it never goes to the chat that happens to be open at its end
   isOpening = true; // who presses twice is told once that there is no microphone
   const stream = await openMicrophone();
   // Who has gone elsewhere, writes or is called isn't speaking.
-  const isWanted = isOpening && state.activeId === chatId && isChatSeen() && !composerText();
+  const isWanted = isOpening && activeChat() === chat && isChatSeen() && !composerText();
   isOpening = false;
   if (!stream) return;
   if (recording || !isWanted) return stopStream(stream);
@@ -60,7 +62,7 @@ export async function startVoiceRecording() {
     await ended;
     if (!chunks.length || duration < 1) return;
     const bytes = new Uint8Array(await new Blob(chunks, { type: 'audio/webm' }).arrayBuffer());
-    await showSent(API.sendVoice(chatId, bytes, duration), 'voice.sendFailed');
+    await showSent(API.sendVoice(id, bytes, duration), 'voice.sendFailed');
   }
   recording = { recorder, send };
   recorder.start();

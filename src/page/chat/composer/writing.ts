@@ -41,9 +41,6 @@ export const thenWrite = (press: (button: HTMLElement) => unknown) => (button: H
   void press(button);
 };
 
-/** Without a text, the button records one. */
-export const canRecordVoice = (): boolean => !!activeChat() && takesFiles(state.activeId);
-
 export function textChanged() {
   writingChanged();
   updateMentions(composerText());
@@ -53,10 +50,10 @@ const TYPING_EVERY_MS = 2500;
 let lastTypingSent = 0;
 
 export function signalTyping() {
-  const chatId = state.activeId;
-  if (!chatId || !takesFiles(chatId) || Date.now() - lastTypingSent <= TYPING_EVERY_MS) return;
+  const chat = activeChat();
+  if (!takesFiles(chat) || Date.now() - lastTypingSent <= TYPING_EVERY_MS) return;
   lastTypingSent = Date.now();
-  void quietly(API.sendTyping(chatId)); // only a passing sign; the next keystroke sends another
+  void quietly(API.sendTyping(chat.id)); // only a passing sign; the next keystroke sends another
 }
 
 /** A changed message that isn't saved yet is kept behind its id, beside the draft of the next one. */

@@ -10,12 +10,11 @@ import { openPollModal } from '../dialogs/poll.ts';
 import { leaveGroup } from '../groups/change.ts';
 import { openGroupModal } from '../groups/members.ts';
 import { openGroupSettings } from '../groups/settings.ts';
-import { CHAT_MENU, type ChatEntry, hasChatMenu, shownEntries } from './rules.ts';
+import { CHAT_MENU, type ChatEntry, shownEntries } from './rules.ts';
 
 /** The header's "more" menu of the open chat, below its button. */
 export function openChatMenu(button: HTMLElement) {
-  const chat = activeChat();
-  if (!hasChatMenu(chat)) return;
+  const chat = activeChat()!;
   const items: Record<ChatEntry, MenuItem> = {
     summary: {
       icon: 'sparkles',

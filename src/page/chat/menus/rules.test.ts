@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import '../../../../test/kit/page-texts.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import type { ChatRecord } from '../../state.ts';
-import { CHAT_MENU, hasChatMenu, MEMBER_MENU, MESSAGE_MENU, shownEntries } from './rules.ts';
+import { CHAT_MENU, MEMBER_MENU, MESSAGE_MENU, shownEntries } from './rules.ts';
+
+const { hasColleagues } = await import('../../people.ts');
 
 const peer = { id: 'binh', kind: 'person', name: 'Bình' } as ChatRecord;
 const assistant = { id: 'ai:chat:1', kind: 'assistant' } as ChatRecord;
@@ -92,5 +95,5 @@ test('the menu of a chat offers what the user may do there', () => {
   assert.equal(entries(group), 'summary poll event leave');
   assert.equal(entries(group, 'binh'), 'summary poll event addMembers settings leave');
   assert.equal(entries({ ...group, left: true }, 'an'), 'summary');
-  assert.ok(!hasChatMenu(assistant));
+  assert.ok(!hasColleagues(assistant));
 });

@@ -72,8 +72,6 @@ export const CHAT_MENU = {
   leave: isMember,
 } satisfies Rules<Role, string>;
 export type ChatEntry = keyof typeof CHAT_MENU;
-export const hasChatMenu = (chat: ChatRecord | undefined): chat is ChatRecord =>
-  chat?.kind === 'person' || chat?.kind === 'group';
 
 interface MemberOf extends Role {
   memberId: string;

@@ -24,8 +24,11 @@ export const bulk = {
   changing: 0,
 };
 
+/** The board has no choice, and the list has its own again afterwards. */
+export const isChoosing = (): boolean => bulk.isOn && hub.mode === 'list';
+
 /** The task that the arrow keys go on from. */
-export const taskAtCursor = (): string | null => (bulk.isOn && bulk.anchor) || hub.selected;
+export const taskAtCursor = (): string | null => (isChoosing() && bulk.anchor) || hub.selected;
 
 export function endBulk() {
   bulk.isOn = false;

@@ -1,6 +1,6 @@
 /** Single keys for the tasks, unless something is typed or a dialog is open. */
 import { state } from '../state.ts';
-import { bulk, endBulk, taskAtCursor, toggleBulk } from './bulk.ts';
+import { bulk, endBulk, isChoosing, taskAtCursor, toggleBulk } from './bulk.ts';
 import { toggleDone } from './edits.ts';
 import { changeHub, hub, hubChanged } from './hub.ts';
 import { isJiraPage, issuesInPage } from './jira/pages.ts';
@@ -63,6 +63,6 @@ function move(step: 1 | -1) {
   const { taskId } = tasks[next]!;
   if (!isAmongTasks()) shownList()?.focus({ preventScroll: true });
   hub.isSought = true;
-  if (hub.mode === 'list' && bulk.isOn && chatTaskOf(taskId)) toggleBulk(taskId);
+  if (isChoosing() && chatTaskOf(taskId)) toggleBulk(taskId);
   else changeHub({ selected: taskId });
 }

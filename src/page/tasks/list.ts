@@ -3,7 +3,7 @@ import { fmtCount } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { drawInView, HEAD_HEIGHT, type Stretch, scrollTo, topOfRow } from '../ui/long-list.ts';
 import { t } from '../ui/texts.ts';
-import { bulk, taskAtCursor } from './bulk.ts';
+import { bulk, isChoosing, taskAtCursor } from './bulk.ts';
 import { hub } from './hub.ts';
 import type { HubTask } from './hub-task.ts';
 import { ROW_HEIGHT, type RowLook, taskHubRow } from './rows.ts';
@@ -40,7 +40,7 @@ export function drawList() {
 
 const lookOf = ({ taskId, source }: HubTask): RowLook => ({
   isSelected: taskId === taskAtCursor(),
-  isChosen: bulk.isOn && source !== 'jira' ? bulk.chosen.has(taskId) : null,
+  isChosen: isChoosing() && source !== 'jira' ? bulk.chosen.has(taskId) : null,
 });
 
 function drawRows() {

@@ -14,7 +14,16 @@ import { t } from '../ui/texts.ts';
 import { typed } from '../ui/typed.ts';
 import { tasksChanged } from './all-tasks.ts';
 import { drawBoard, revealCard, setUpBoard } from './board.ts';
-import { BULK_PRESSES, bulk, bulkBarHtml, dropGone, endBulk, taskAtCursor, toggleBulk } from './bulk.ts';
+import {
+  BULK_PRESSES,
+  bulk,
+  bulkBarHtml,
+  dropGone,
+  endBulk,
+  isChoosing,
+  taskAtCursor,
+  toggleBulk,
+} from './bulk.ts';
 import { drawDetail, isWriting, setUpDetail } from './detail.ts';
 import { toggleDone } from './edits.ts';
 import { changeHub, hub, hubChanged, SORTS, type Sort } from './hub.ts';
@@ -100,8 +109,8 @@ const idAt = (control: HTMLElement): string => control.closest<HTMLElement>('[da
 
 /** Opens a task, or chooses it among those to be changed together. */
 function pressTask(taskId: string, { ctrlKey, metaKey, shiftKey }: MouseEvent | KeyboardEvent) {
-  const isChosen = hub.mode === 'list' && (bulk.isOn || ctrlKey || metaKey || shiftKey);
-  if (isChosen && chatTaskOf(taskId)) toggleBulk(taskId, shiftKey);
+  const choosesMore = hub.mode === 'list' && (ctrlKey || metaKey || shiftKey);
+  if ((isChoosing() || choosesMore) && chatTaskOf(taskId)) toggleBulk(taskId, shiftKey);
   else {
     changeHub({ selected: taskId, hasDetails: true });
     // Drawn by then. In a small window they stand below the list, where nobody would see that they have come.
@@ -110,7 +119,7 @@ function pressTask(taskId: string, { ctrlKey, metaKey, shiftKey }: MouseEvent | 
 }
 
 function pressCheck(taskId: string, isRange: boolean) {
-  if (hub.mode === 'list' && bulk.isOn) return toggleBulk(taskId, isRange);
+  if (isChoosing()) return toggleBulk(taskId, isRange);
   const task = chatTaskOf(taskId);
   if (task) void toggleDone(task);
 }
@@ -232,12 +241,11 @@ function drawTools() {
 function drawResults() {
   const isEmpty = !shown.tasks.length;
   const isBoard = hub.mode === 'board' && !isEmpty;
-  const isChoosing = hub.mode === 'list' && bulk.isOn;
   element('taskResults').hidden = isBoard;
   element('taskBoard').hidden = !isBoard;
   element('taskList').hidden = isEmpty;
   element('taskNone').hidden = !isEmpty;
-  element('taskBulkBar').hidden = !isChoosing;
+  element('taskBulkBar').hidden = !isChoosing();
   const source = { all: '', chat: t('taskhub.talveroSource'), jira: 'Jira' }[hub.source];
   const place = hub.chat ? chatNameOf(hub.chat) : shown.project || source;
   render(
@@ -246,7 +254,7 @@ function drawResults() {
       <span class="meta">${t('taskhub.items', { n: fmtCount(shown.tasks.length) })}</span>`,
   );
   if (isEmpty) render(element('taskNone'), hub.source === 'jira' && !isJiraOn() ? noJira() : noTasks());
-  if (isChoosing) render(element('taskBulkBar'), bulkBarHtml());
+  if (isChoosing()) render(element('taskBulkBar'), bulkBarHtml());
   beginAtTop();
   if (isBoard) drawBoard();
   else if (!isEmpty) drawList();

@@ -237,4 +237,18 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
       third,
     );
   });
+
+  await t.test('on the board the arrows go from card to card, whatever was chosen in the list', async () => {
+    await page
+      .locator('.task-row:has(.check)')
+      .first()
+      .click({ modifiers: ['Control'] });
+    await page.click('[data-mode="board"]');
+    await page.locator('.task-card').first().click();
+    const cards = page.locator('.task-card');
+    for (const index of [1, 2]) {
+      await page.keyboard.press('ArrowDown');
+      await cards.nth(index).and(page.locator('[aria-current]')).waitFor();
+    }
+  });
 });

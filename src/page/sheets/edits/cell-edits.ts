@@ -1,6 +1,6 @@
 import { keptAt } from '../../../shared/maps.ts';
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
-import { cellAt, cellKey } from '../reader/references.ts';
+import { cellAt, cellKey, inRange } from '../reader/references.ts';
 import type { CellRef, CellSource, Range } from '../types.ts';
 import {
   type CellEdit,
@@ -27,14 +27,12 @@ interface Deps {
   changed(): void;
 }
 
-/**
- * What was typed into cells, in layers: on what was read lie the edits that are written already, those of the save at
- * work, and those since. So an edit that is taken back while the file is being written is still an edit.
- */
+/** What was typed into cells: on what was read lie the edits that are written already, and on those the pending ones. */
 export class CellEdits {
-  private pending: EditsBySheet = new Map();
-  private writing: EditsBySheet = new Map();
+  private readonly pending: EditsBySheet = new Map();
   private written: EditsBySheet = new Map();
+  /** What the newest save has taken of the pending ones. */
+  private writing: EditsBySheet = new Map();
   constructor(private readonly deps: Deps) {}
 
   private get env() {
@@ -42,33 +40,30 @@ export class CellEdits {
   }
 
   isDirty(): boolean {
-    return this.pending.size > 0 || this.writing.size > 0;
+    return this.pending.size > 0;
   }
 
   canEdit(sheet: number, r: number, c: number): boolean {
     const source = this.deps.source(sheet);
-    const isLocked = ({ r0, c0, r1, c1 }: Range) => r >= r0 && r <= r1 && c >= c0 && c <= c1;
     const isFree = !!source && !source.isLocked?.(r, c) && !source.arrayRange(r, c);
-    return isFree && !this.deps.locked(sheet).some(isLocked);
+    return isFree && !this.deps.locked(sheet).some(range => inRange(range, r, c));
   }
   /** Takes back what was typed into cells before it was known that they mustn't be edited. Answers where. */
   dropLocked(sheet: number): CellRef[] {
     const dropped: CellRef[] = [];
-    for (const layer of [this.pending, this.writing])
-      for (const key of [...(layer.get(sheet)?.keys() ?? [])]) {
-        const cell = cellAt(key);
-        if (this.canEdit(sheet, cell.r, cell.c)) continue;
-        remove(layer, sheet, key);
-        dropped.push(cell);
-      }
+    for (const key of [...(this.pending.get(sheet)?.keys() ?? [])]) {
+      const cell = cellAt(key);
+      if (this.canEdit(sheet, cell.r, cell.c)) continue;
+      remove(this.pending, sheet, key);
+      dropped.push(cell);
+    }
     if (dropped.length) this.deps.changed();
     return dropped;
   }
 
   /** The typed text of a cell that isn't written yet. */
   pendingText(sheet: number, r: number, c: number): string | undefined {
-    const key = cellKey(r, c);
-    return (this.pending.get(sheet)?.get(key) ?? this.writing.get(sheet)?.get(key))?.raw;
+    return this.pending.get(sheet)?.get(cellKey(r, c))?.raw;
   }
   /** The typed text of a cell that differs from what was read. */
   override(sheet: number, r: number, c: number): string | undefined {
@@ -77,19 +72,19 @@ export class CellEdits {
   /** What a cell is to hold in place of what was read. */
   at(sheet: number, r: number, c: number): CellEdit | undefined {
     const key = cellKey(r, c);
-    return this.pending.get(sheet)?.get(key) ?? this.below(sheet, key);
+    return this.pending.get(sheet)?.get(key) ?? this.written.get(sheet)?.get(key);
   }
   /** The same for all cells. */
   all(): EditsBySheet {
     const all: EditsBySheet = new Map();
-    for (const layer of [this.written, this.writing, this.pending])
+    for (const layer of [this.written, this.pending])
       for (const [sheet, edits] of layer) for (const [key, edit] of edits) put(all, sheet, key, edit);
     return all;
   }
   /** The last row and column with an edit. */
   reach(sheet: number): CellRef {
     const last = { r: 0, c: 0 };
-    for (const layer of [this.written, this.writing, this.pending])
+    for (const layer of [this.written, this.pending])
       for (const key of layer.get(sheet)?.keys() ?? []) {
         const { r, c } = cellAt(key);
         last.r = Math.max(last.r, r);
@@ -97,14 +92,11 @@ export class CellEdits {
       }
     return last;
   }
-  private below(sheet: number, key: number): CellEdit | undefined {
-    return this.writing.get(sheet)?.get(key) ?? this.written.get(sheet)?.get(key);
-  }
-  /** What a cell holds without the edits that are yet to be written. */
+  /** What a cell holds in the file. */
   private base(sheet: number, r: number, c: number): CellEdit {
     const source = this.deps.source(sheet);
     return (
-      this.below(sheet, cellKey(r, c)) ??
+      this.written.get(sheet)?.get(cellKey(r, c)) ??
       (source ? storedEdit(source, r, c, this.env) : { t: 'clear', raw: '' })
     );
   }
@@ -136,7 +128,9 @@ export class CellEdits {
   hold(sheet: number, r: number, c: number, edit: CellEdit) {
     if (!this.canEdit(sheet, r, c)) return;
     const key = cellKey(r, c);
-    if (holdsSame(edit, this.base(sheet, r, c))) remove(this.pending, sheet, key);
+    // What is taken back while it's being written is an edit of the next file.
+    const isInFile = !this.writing.get(sheet)?.has(key) && holdsSame(edit, this.base(sheet, r, c));
+    if (isInFile) remove(this.pending, sheet, key);
     else {
       const font = edit.t === 's' && this.deps.source(sheet)?.typedFont?.(r, c);
       put(this.pending, sheet, key, font ? { ...edit, font } : edit);
@@ -144,25 +138,25 @@ export class CellEdits {
     this.deps.changed();
   }
 
-  /** All that is to be written now. What an earlier save could not write is among it, unless it was taken back. */
+  /** All that is to be written now. */
   beginWrite(): EditsBySheet {
-    const failed = this.writing;
-    this.writing = new Map();
-    for (const [sheet, edits] of failed)
-      for (const [key, edit] of edits) {
-        const newest = this.pending.get(sheet)?.get(key) ?? edit;
+    // The last save may have failed: what was taken back since isn't in the file.
+    for (const [sheet, edits] of this.writing)
+      for (const key of edits.keys()) {
         const { r, c } = cellAt(key);
-        if (this.deps.source(sheet) && holdsSame(newest, this.base(sheet, r, c)))
+        if (this.deps.source(sheet) && holdsSame(this.held(sheet, r, c), this.base(sheet, r, c)))
           remove(this.pending, sheet, key);
-        else put(this.pending, sheet, key, newest);
       }
-    this.writing = this.pending;
-    this.pending = new Map();
+    this.writing = new Map([...this.pending].map(([sheet, edits]) => [sheet, new Map(edits)]));
     return this.writing;
   }
   endWrite() {
     for (const [sheet, edits] of this.writing)
-      for (const [key, edit] of edits) put(this.written, sheet, key, edit);
+      for (const [key, edit] of edits) {
+        put(this.written, sheet, key, edit);
+        const now = this.pending.get(sheet)?.get(key);
+        if (now && holdsSame(now, edit)) remove(this.pending, sheet, key);
+      }
     this.writing = new Map();
     this.deps.changed();
   }

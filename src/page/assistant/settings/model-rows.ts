@@ -1,7 +1,7 @@
 /** The models that can be fetched, each with what can be done about it now. */
 import type { GenCatalog, GenModel, HardwareInfo, ModelKind } from '../../../shared/bridge/assistant.ts';
 import type { TextKey } from '../../../shared/texts.ts';
-import { downloadText, percentOf } from '../../chat/cards/file.ts';
+import { modelProgress } from '../../content/model-progress.ts';
 import { type Coming, keyOf, modelInUse, models } from '../../shell/ai-models.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { t, textOf } from '../../ui/texts.ts';
@@ -32,18 +32,10 @@ function modelRow({ kind, genId, name, tags, facts, warning, damaged, isInUse, i
         <small class="meta">${facts}</small>
         ${warning && html`<small class="meta ai-warning">${warning}</small>`}
         ${failure && html`<small class="error" role="alert">${textOf(failure)}</small>`}
-        ${coming && progressOf(coming, name)}
+        ${coming && modelProgress(coming, name)}
       </span>
       <span class="ai-buttons">${ready || buttons(kind, name, coming, isNext)}</span>
     </li>`;
-}
-
-function progressOf(coming: Coming, name: string): Html {
-  const isKnown = coming !== 'copied' && coming.total > 0;
-  const file = isKnown && { received: coming.received, size: coming.total };
-  return html`
-    <progress class="progress" aria-label="${name}" max="100" value="${file ? percentOf(file) : 0}"></progress>
-    <small class="meta">${file ? downloadText(file) : t(coming === 'copied' ? 'ai.copying' : 'ai.downloadWaits')}</small>`;
 }
 
 function buttons(kind: ModelKind, name: string, coming: Coming | undefined, isNext?: boolean): Html | false {

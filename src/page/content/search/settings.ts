@@ -1,7 +1,6 @@
 /** Which folders the index of the documents' text covers, and how far it has come. */
 import type { DocIndexStatus } from '../../../shared/bridge/content.ts';
 import type { FmRoot } from '../../../shared/bridge/library.ts';
-import { downloadText, percentOf } from '../../chat/cards/file.ts';
 import { rootLabel } from '../../documents/facts.ts';
 import { library } from '../../documents/library.ts';
 import { loadRoots } from '../../documents/roots.ts';
@@ -17,6 +16,7 @@ import { render } from '../../ui/render.ts';
 import { switchRow, undoFields } from '../../ui/setting-row.ts';
 import { t, textOf } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
+import { modelProgress } from '../model-progress.ts';
 import { getSearchModel, lacksModel } from './model.ts';
 import { found, search } from './search.ts';
 import {
@@ -179,8 +179,6 @@ function modelOffer(): Html {
   const coming = models.coming.get('embed');
   const error = models.failures.get('embed');
   const mb = models.status.find(({ kind }) => kind === 'embed')?.sizeMB ?? 0;
-  const file =
-    coming && coming !== 'copied' && coming.total ? { received: coming.received, size: coming.total } : null;
   if (!coming)
     return html`
       <div class="index-model">
@@ -192,8 +190,7 @@ function modelOffer(): Html {
     <div class="index-model">
       <span role="status">${t('fm.idx.gettingModel')}</span>
       <button class="button small" id="indexModelStop">${t('modal.cancel')}</button>
-      <progress class="progress" max="100" value="${file ? percentOf(file) : 0}"></progress>
-      <small class="meta">${file && downloadText(file)}</small>
+      ${modelProgress(coming, t('settings.aiModelEmbed'))}
     </div>`;
 }
 

@@ -23,14 +23,14 @@ export const createDocEmbedder = (deps: {
     }
     if (!localUrl) return { error: 'noUrl' };
     if (!isPrivateAiUrl(localUrl)) return { error: 'localNotPrivate' };
+    const key = `local:${localUrl}#${localModel}`;
     return {
-      key: `local:${localUrl}#${localModel}`,
+      key,
       kind: 'local',
       async embed(texts, options) {
         // The user may have chosen another AI since. `ai.embed` takes its server before anything else can run.
-        const now = ai.getConfig();
-        const isSame = now.mode === 'local' && now.localUrl === localUrl && now.localModel === localModel;
-        return isSame ? ai.embed(texts, options) : failed('off');
+        const now = docEmbedder();
+        return 'key' in now && now.key === key ? ai.embed(texts, options) : failed('off');
       },
     };
   };

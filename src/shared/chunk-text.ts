@@ -1,3 +1,5 @@
+import { cut } from './cut.ts';
+
 /**
  * UTF-16 units of a text that a model translates at once: the built-in one writes no longer answers, and a server has to be
  * done in half a minute.
@@ -21,10 +23,10 @@ export function chunkText(text: string, maxChars: number): string[] {
   for (const line of text.split(/[\r\n]+/)) {
     let rest = line.trim();
     while (rest.length > maxChars) {
-      const cut = cutIn(rest, maxChars);
-      add(rest.slice(0, cut));
+      const end = lengthOfPart(rest, maxChars);
+      add(rest.slice(0, end));
       close();
-      rest = rest.slice(cut).trim();
+      rest = rest.slice(end).trim();
     }
     if (rest) add(rest);
   }
@@ -33,9 +35,9 @@ export function chunkText(text: string, maxChars: number): string[] {
 }
 
 /** After the last sentence or word that fits, unless that leaves half of the room; then within a word. */
-function cutIn(line: string, maxChars: number): number {
+function lengthOfPart(line: string, maxChars: number): number {
   const breaks = [...line.slice(0, maxChars).matchAll(/\s(?=.)|[.;](?=\s)/g)];
   const last = breaks.at(-1)?.index ?? -1;
   if (last >= maxChars / 2) return last + 1;
-  return /[\uD800-\uDBFF]/.test(line[maxChars - 1]!) ? maxChars - 1 : maxChars; // an emoji stays whole
+  return cut(line, maxChars).length;
 }

@@ -1,6 +1,7 @@
 /** Which passages of documents an answer may rest on, and how the model and the user see them. */
 import type { AiSource, DocLoc } from '../../../shared/assistant.ts';
 import type { DocSearchHit } from '../../../shared/bridge/content.ts';
+import { cut } from '../../../shared/cut.ts';
 import { subjectTokens } from '../../content/search/question.ts';
 import { ENOUGH } from '../../content/search/ranking.ts';
 import { makeSnippet } from '../../content/search/snippet.ts';
@@ -60,7 +61,7 @@ export function docContextLine(hit: DocSearchHit, n: number, count: number, ques
   return `[${n}] (${place.filter(Boolean).join(', ')}) ${quoted(text, text.length)}`;
 }
 
-export const snippetOf = (text: string) => text.slice(0, SNIPPET_CHARS);
+export const snippetOf = (text: string) => cut(text, SNIPPET_CHARS);
 
 export const docSourceRef = ({ fileId, path, name, loc, snippet }: DocSearchHit): AiSource => ({
   msgId: `doc:${fileId}`,

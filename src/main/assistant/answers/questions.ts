@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { AiTurn, AssistantAnswer } from '../../../shared/bridge/assistant.ts';
 import type { ToPage } from '../../../shared/bridge/index.ts';
+import { cut } from '../../../shared/cut.ts';
 import { AI_ASSISTANT_PEER, isAiPeer, isLocalChat } from '../../../shared/messages/chats.ts';
 import type { Message } from '../../../shared/messages/kinds.ts';
 import type { DocIndex } from '../../content/index/doc-index.ts';
@@ -53,7 +54,7 @@ export function createQuestions(deps: {
   function addQuestion(chatId: string, text: string): Text {
     const question = add({ peerId: chatId, out: true, text });
     if (!store.aiChatHasName(chatId)) {
-      store.renameAiChat(chatId, text.replace(/\s+/g, ' ').slice(0, MAX_CHAT_NAME));
+      store.renameAiChat(chatId, cut(text.replace(/\s+/g, ' '), MAX_CHAT_NAME));
       toPage.onAiChatsChanged(store.getAiChats());
     }
     toPage.onMessageNew(question);

@@ -7,7 +7,7 @@ import { listen } from '../shell/events.ts';
 import { API, messageChanged, quietly, stateChanged } from '../state.ts';
 import { signal } from '../ui/signal.ts';
 
-/** Each reading of the tasks makes another list. */
+/** In the order of their deadlines. Each reading of the tasks makes another list. */
 export let allTasksCache: readonly TaskView[] = [];
 /** They were read anew, or time has made others late. */
 export const tasksChanged = signal();
@@ -21,11 +21,10 @@ export const tasksRead = createReload(async () => {
   changed = new Set();
   if (only?.size === 0) return;
   const read = await quietly(API.getTasks(only ? [...only] : undefined));
-  const tasks = (read ?? []).map(withDay);
-  if (!read) changed = null;
-  else if (!only) allTasksCache = tasks;
-  else
-    allTasksCache = [...allTasksCache.filter(({ taskId }) => !only.has(taskId)), ...tasks].sort(inDueOrder);
+  if (read) {
+    const others = only ? allTasksCache.filter(({ taskId }) => !only.has(taskId)) : [];
+    allTasksCache = [...others, ...read.map(withDay)].sort(inDueOrder);
+  } else changed = null;
   tell();
 });
 

@@ -3,6 +3,7 @@
 import { fold, foldedOnce } from '../../shared/fold.ts';
 import { keysOf } from '../../shared/keys.ts';
 import type { TaskPriority } from '../../shared/messages/kinds.ts';
+import { inDueOrder } from '../../shared/messages/views.ts';
 import { chatNameOf } from '../people.ts';
 import { findChat } from '../state.ts';
 import type { Filter, hub, Sort } from './hub.ts';
@@ -48,12 +49,11 @@ const taskInScope = (task: HubTask, { source, project, chat }: View): boolean =>
   (!chat || task.chatId === chat);
 
 const PRIORITY_RANK: Record<TaskPriority, number> = { urgent: 0, high: 1, normal: 2, low: 3 };
-const dueOf = ({ deadline }: HubTask) => deadline || Number.MAX_VALUE;
 
 /** Those that are alike stay in the order in which the back end gave them. */
 const ORDERS: Record<Sort, (a: HubTask, b: HubTask) => number> = {
-  deadline: (a, b) => dueOf(a) - dueOf(b) || b.ts - a.ts,
-  priority: (a, b) => PRIORITY_RANK[prioOf(a)] - PRIORITY_RANK[prioOf(b)] || ORDERS.deadline(a, b),
+  deadline: inDueOrder,
+  priority: (a, b) => PRIORITY_RANK[prioOf(a)] - PRIORITY_RANK[prioOf(b)] || inDueOrder(a, b),
   newest: (a, b) => b.ts - a.ts,
 };
 

@@ -16,9 +16,7 @@ export type Overview = ReturnType<typeof overviewAt>;
 
 export function overviewAt(now: number) {
   const today = dayOf(now);
-  const tasks = allTasksCache
-    .filter(isWaitingForMe)
-    .sort((a, b) => (a.deadline || Number.MAX_VALUE) - (b.deadline || Number.MAX_VALUE));
+  const tasks = allTasksCache.filter(isWaitingForMe);
   const inbox = unreadChats();
   return {
     now,

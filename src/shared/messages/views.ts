@@ -93,10 +93,9 @@ const originOf = (message: Message<'task' | 'event'>): Origin => ({
 });
 
 /** By deadline, those without one last; then the newest first. */
-export const inDueOrder = (a: TaskView, b: TaskView): number => {
-  const due = (task: TaskView) => task.deadline || Number.POSITIVE_INFINITY;
-  return due(a) === due(b) ? b.ts - a.ts : due(a) - due(b);
-};
+export const inDueOrder = (a: Dated, b: Dated): number => dueOf(a) - dueOf(b) || b.ts - a.ts;
+type Dated = Pick<TaskView, 'deadline' | 'ts'>;
+const dueOf = ({ deadline }: Dated) => deadline || Number.MAX_VALUE;
 
 /** In the order of their deadlines. An update counts in whatever chat it stands. */
 export function tasksOf(log: Log): TaskView[] {

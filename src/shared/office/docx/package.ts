@@ -45,14 +45,16 @@ function checkUtf8(bytes: Uint8Array) {
 }
 
 /**
- * Rejects when it is no package, or one without a main part. A text that was analysed before needn't be again: `known` is
- * what the same file gave earlier.
+ * Rejects when it is no package, or one without a main part. A text that was read before needn't be again: `known` is what
+ * the same file gave earlier.
  */
 export async function openDocx(bytes: Uint8Array, known?: OpenedDocx | null): Promise<OpenedDocx> {
   const zip = openZip(bytes, UNPACKED.total);
   const entry = zip.entry((await mainPart(zip)) ?? 'word/document.xml');
   if (!entry) throw new Error('document.xml missing');
   const docPath = entry.name;
+  const before = known?.zip.entry(docPath);
+  if (known && before && isSame(before, entry)) return { ...known, zip };
   const relationships = await readRelationships(zip, docPath);
   const partsOf = (wanted: string) =>
     relationships.flatMap(({ kind, path }) => (kind === wanted && path && zip.entry(path)) || []);
@@ -61,8 +63,8 @@ export async function openDocx(bytes: Uint8Array, known?: OpenedDocx | null): Pr
   try {
     xml = await readUtf8(zip, entry);
     const [styles] = partsOf('styles');
-    const readFonts = async () => styles && new StyleFonts(await zip.text(styles, UNPACKED.part));
-    analysis = known?.xml === xml ? { ...known.analysis } : await analyzeDocument(xml, await readFonts());
+    const fonts = styles && new StyleFonts(await zip.text(styles, UNPACKED.part));
+    analysis = await analyzeDocument(xml, fonts);
   } catch (error) {
     if (!(error instanceof XmlError || error instanceof EncodingError)) throw error;
   }

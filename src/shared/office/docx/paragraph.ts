@@ -255,7 +255,7 @@ export class ContentReader {
     }
     const old = this.oldFont(rPr);
     if (old && old.decode(text) !== text) return null;
-    return { open: this.openTag(run), rPr: this.forTyping(rPr), text, start: run.start, end: run.end };
+    return { open: this.openTag(run), rPr: this.forTyping(rPr, old), text, start: run.start, end: run.end };
   }
 
   private propertiesOf = (run: XmlNode): XmlNode | null =>
@@ -273,9 +273,8 @@ export class ContentReader {
   }
 
   /** The properties of a run as what is typed needs them: an old Vietnamese font would show other letters. */
-  forTyping(rPr: XmlNode | null): string {
+  forTyping(rPr: XmlNode | null, old = this.oldFont(rPr)): string {
     const source = rPr ? this.str(rPr) : '';
-    const old = this.oldFont(rPr);
     if (!old) return source;
     const { prefix } = this;
     const names = ['ascii', 'hAnsi', 'cs'].map(name => `${prefix}${name}="${old.family}"`);

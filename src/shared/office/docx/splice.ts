@@ -91,7 +91,8 @@ function withTexts(para: DocxPara, texts: readonly string[]): ParaPart[] {
   let isChanged = false;
   const parts = para.parts.map(part => {
     if (part.type === 'atom') return part;
-    const text = cleanTyped(texts[at++]);
+    const typed = texts[at++];
+    const text = typed === part.text ? typed : cleanTyped(typed);
     if (text === part.text) return part;
     isChanged = true;
     return { ...part, text };

@@ -119,13 +119,17 @@ test('a Word text in the fonts from before Unicode is read as it looks', async (
     `<w:r><w:rPr>${font && `<w:rFonts w:hAnsi="${font}"/>`}</w:rPr><w:t>${text}</w:t></w:r>`;
   const normal =
     '<w:style w:type="paragraph" w:default="1"><w:rPr><w:rFonts w:ascii=".VnTime"/></w:rPr></w:style>';
-  const body = `<w:p>${run('Céng hßa n</w:t><w:softHyphen/><w:t>íc ')}${run('nhà</w:t><w:softHyphen/><w:t> ', 'Arial')}${run('SÖÏ', 'VNI-Times')}</w:p><w:p><w:pPr><w:pStyle w:val="a"/></w:pPr>${run('é')}</w:p>`;
+  const heading = '<w:style w:styleId="h"><w:rPr><w:rFonts w:ascii=".VnArialH"/></w:rPr></w:style>';
+  const other = '<w:style w:styleId="o"><w:rPr><w:rFonts w:ascii="Arial"/></w:rPr></w:style>';
+  const styled = (style: string, text: string) =>
+    `<w:p><w:pPr><w:pStyle w:val="${style}"/></w:pPr>${run(text)}</w:p>`;
+  const body = `<w:p>${run('Céng hßa n</w:t><w:softHyphen/><w:t>íc ')}${run('nhà</w:t><w:softHyphen/><w:t> ', 'Arial')}${run('SÖÏ', 'VNI-Times')}</w:p>${styled('h', 'céng ty')}${styled('o', 'é')}`;
   const bytes = await zip(
     ['word/document.xml', `<w:document><w:body>${body}</w:body></w:document>`],
-    ['word/styles.xml', `<w:styles>${normal}</w:styles>`],
+    ['word/styles.xml', `<w:styles>${normal}${heading}${other}</w:styles>`],
   );
   const text = await extractText(bytes, 'docx');
-  assert.equal(text.ok && text.segs[0]!.text, 'Cộng hòa nước nhà SỰ\né');
+  assert.equal(text.ok && text.segs[0]!.text, 'Cộng hòa nước nhà SỰ\nCỘNG TY\né');
 });
 
 test('what can’t be read has its reason', async () => {

@@ -39,8 +39,8 @@ export async function readDocx(bytes: Buffer, text: TextCollector): Promise<void
   const main = await mainPart(zip);
   const name = main && zip.entry(main) ? main : 'word/document.xml';
   const styles = zip.entry('word/styles.xml');
-  const font = styles && new StyleFonts(await zip.text(styles, UNPACKED.part)).usual;
-  text.add(docxXmlParas(await partOf(zip, name), font).join('\n'));
+  const fonts = styles && new StyleFonts(await zip.text(styles, UNPACKED.part));
+  text.add(docxXmlParas(await partOf(zip, name), fonts).join('\n'));
 }
 
 export async function readPptx(bytes: Buffer, text: TextCollector): Promise<void> {

@@ -1,4 +1,5 @@
 /** The text of Word and OpenDocument files, paragraph by paragraph, in the order in which they are read. */
+import type { StyleFonts } from '../../../shared/office/docx/fonts.ts';
 import { attrMap, decodeEntities, XmlScanner } from '../../../shared/office/xml-scanner.ts';
 import { WordFonts } from './word-fonts.ts';
 
@@ -42,9 +43,8 @@ const OPEN_DOCUMENT: Rules = {
   left: new Set(['text:tracked-changes', 'office:annotation']),
 };
 
-/** `usualFont` is that of text without a style. */
-export const docxXmlParas = (xml: string, usualFont?: string): string[] => [
-  ...paragraphs(xml, WORD, { fonts: new WordFonts(usualFont) }),
+export const docxXmlParas = (xml: string, styles?: StyleFonts): string[] => [
+  ...paragraphs(xml, WORD, { fonts: new WordFonts(styles) }),
 ];
 export const odfXmlParas = (xml: string): string[] => [...paragraphs(xml, OPEN_DOCUMENT)];
 

@@ -2,7 +2,7 @@ import { DAY_MS } from '../../../shared/units.ts';
 import type { JiraRefresh } from '../../jira/refresh.ts';
 import type { Store } from '../../store/store.ts';
 import { createAlarm } from './alarm.ts';
-import { isOpenFor } from './due.ts';
+import { openWork } from './due.ts';
 import type { Announcer } from './notices.ts';
 
 const FROM_MINUTE = 8 * 60 + 30;
@@ -22,7 +22,7 @@ export function createBriefing(
   function arm() {
     const now = deps.now();
     const next = new Date(now);
-    next.setHours(8, 30, 0, 0);
+    next.setHours(0, FROM_MINUTE, 0, 0);
     if (next.getTime() <= now) next.setDate(next.getDate() + 1);
     alarm.set(next.getTime(), () => {
       fire();
@@ -53,15 +53,9 @@ export function createBriefing(
     const start = new Date(now).setHours(0, 0, 0, 0);
     const end = start + DAY_MS;
     const { store, jira, getSelf } = deps;
-    const me = getSelf().deviceId;
     const events = store.getEvents().filter(({ at }) => at >= start && at < end);
-    const tasks = store
-      .getTasks()
-      .filter(task => isOpenFor(me, task) && !!task.deadline && task.deadline < end);
-    const issues = jira
-      .issues()
-      .filter(issue => issue.statusCat !== 'done' && !!issue.due && issue.due < end);
-    return { events: events.length, tasks: tasks.length + issues.length };
+    const work = openWork(store.getTasks(), jira.issues(), getSelf().deviceId);
+    return { events: events.length, tasks: work.filter(({ deadline }) => deadline < end).length };
   }
 
   return { arm, fire, stop: alarm.stop };

@@ -9,17 +9,20 @@ const STALE_OVERDUE_MS = DAY_MS;
 
 type DuePhase = 'soon' | 'over';
 
-/** Work to announce now. Storing its deadline under its flag keeps it from being announced again. */
-interface DueItem {
+interface Work {
   /** Of a task; of an issue in Jira, "jira:" and its key. */
   id: string;
-  flag: string;
-  deadline: number;
-  phase: DuePhase;
   title: string;
-  quiet: boolean;
+  deadline: number;
   /** Where a task stands. */
   chatId?: string;
+}
+
+/** Work to announce now. Storing its deadline under its flag keeps it from being announced again. */
+interface DueItem extends Work {
+  flag: string;
+  phase: DuePhase;
+  quiet: boolean;
 }
 
 function phaseOf(deadline: number, now: number): DuePhase | '' {
@@ -27,10 +30,20 @@ function phaseOf(deadline: number, now: number): DuePhase | '' {
   return deadline - now <= TASK_SOON_MS ? 'soon' : '';
 }
 
-export const isOpenFor = (deviceId: string, task: TaskView): boolean =>
-  task.assignee === deviceId && isOpenTask(task);
+/** What this device's user has still to do by some time: tasks of chats, then issues in Jira. */
+export function openWork(tasks: readonly TaskView[], jira: readonly JiraIssue[], myId: string): Work[] {
+  const work: Work[] = [];
+  for (const task of tasks) {
+    const { taskId: id, title, chatId, deadline } = task;
+    if (deadline && task.assignee === myId && isOpenTask(task)) work.push({ id, title, chatId, deadline });
+  }
+  for (const { key, summary, due, statusCat } of jira)
+    if (due && statusCat !== 'done')
+      work.push({ id: `jira:${key}`, title: `${key} · ${summary}`, deadline: due });
+  return work;
+}
 
-/** My open tasks and issues that just came due, and whose deadline wasn't announced in this phase yet. */
+/** What of it just came due, and whose deadline wasn't announced in this phase yet. */
 export function collectDue(
   tasks: readonly TaskView[],
   jira: readonly JiraIssue[],
@@ -38,20 +51,11 @@ export function collectDue(
   now: number,
   getFlag: (key: string) => string | undefined,
 ): DueItem[] {
-  const items: DueItem[] = [];
-  const add = (id: string, deadline: number, title: string, chatId?: string) => {
+  return openWork(tasks, jira, myId).flatMap(work => {
+    const { id, deadline } = work;
     const phase = phaseOf(deadline, now);
-    if (!phase) return;
     const flag = `taskdue.${phase}.${id}`;
-    if (getFlag(flag) === String(deadline)) return;
-    const quiet = phase === 'over' && now - deadline > STALE_OVERDUE_MS;
-    items.push({ id, flag, deadline, phase, title, quiet, chatId });
-  };
-  for (const task of tasks) {
-    const { taskId, title, chatId, deadline } = task;
-    if (deadline && isOpenFor(myId, task)) add(taskId, deadline, title, chatId);
-  }
-  for (const { key, summary, due, statusCat } of jira)
-    if (due && statusCat !== 'done') add(`jira:${key}`, due, `${key} · ${summary}`);
-  return items;
+    if (!phase || getFlag(flag) === String(deadline)) return [];
+    return { ...work, flag, phase, quiet: phase === 'over' && now - deadline > STALE_OVERDUE_MS };
+  });
 }

@@ -6,6 +6,7 @@
 import type { ChartData } from '../../shared/office/chart/data.ts';
 import type { VietnameseFont } from '../../shared/office/old-vietnamese.ts';
 import type { CellRef, Range } from '../viewer/grid/cells.ts';
+import type { Rule } from './reader/conditional/rule.ts';
 
 export type { CellRef, Range };
 
@@ -39,14 +40,12 @@ export interface DefinedName {
   /** The sheet that it belongs to, or −1 for the whole workbook. */
   local: number;
   ref: string;
-  hidden: boolean;
 }
 /** What colours and number formats depend on. */
 export interface BookEnv {
   /** Light 1, dark 1, light 2, dark 2, accents 1 to 6, two link colours; six digits without "#". */
   theme: string[];
   indexed: string[];
-  themeFonts: { major: string; minor: string };
   defaultFont: { name: string; sz: number; color: string | null };
   date1904: boolean;
   /** The language of the interface, such as "vi". */
@@ -59,7 +58,6 @@ export interface BookEnv {
 
 export interface Sheet {
   index: number;
-  name: string;
   /** Only a "sheet" has cells; a "chart" has drawings. */
   type: SheetType;
   cells: Cells;
@@ -84,7 +82,8 @@ export interface Sheet {
   /** By `cellKey`. */
   links: Map<number, Link>;
   comments: Map<number, { author: string; text: string }>;
-  cf: ConditionalRule[];
+  /** `ConditionalFormats` applies them. */
+  cf: Rule[];
   dv: Validation[];
   drawings: Drawing[];
   tables: Table[];
@@ -235,7 +234,6 @@ export interface FontRecord {
 export interface Fill {
   /** One colour that stands for the whole, also for a pattern or gradient. */
   bg: string;
-  pattern?: string;
   /** A gradient, as CSS writes it. */
   css?: string;
 }
@@ -243,7 +241,6 @@ export interface BorderSide {
   /** In pixels at 100 %. */
   w: number;
   css: 'solid' | 'dotted' | 'dashed' | 'double';
-  style: string;
   color: string;
 }
 export interface Border {
@@ -284,7 +281,6 @@ export interface CellStyle {
   indent: number;
   /** 0 to 90 upwards, 91 to 180 downwards, 255 stacked. */
   rot: number;
-  numFmtId: number;
   fmt: string;
   isDate: boolean;
   quotePrefix: boolean;
@@ -294,14 +290,7 @@ export interface CellStyle {
   hasBox: boolean;
 }
 
-// --- Conditional formats
-
-/** `ConditionalFormats` applies them. */
-export interface ConditionalRule {
-  ranges: Range[];
-  type: string;
-  priority: number;
-}
+/** What conditional formats make of a cell. */
 export interface ConditionalLook {
   font?: Pick<FontRecord, 'b' | 'i' | 'strike' | 'u' | 'color'>;
   fill?: Fill;
@@ -350,9 +339,6 @@ export interface Geometry {
   rowY: Float64Array;
   defRowPx: number;
   defColPx: number;
-  /** The last row and column that anything reaches. */
-  dataR: number;
-  dataC: number;
 }
 export interface CellInfo {
   /** Nothing, number, text, boolean or error. */

@@ -13,15 +13,12 @@ export const THEME_DEFAULT = [
 
 interface Theme {
   colors: string[];
-  /** Fonts of headings and of the text. */
-  major: string;
-  minor: string;
+  /** Of the text; empty where it names none. */
+  font: string;
 }
 
 export function parseTheme(root: XmlElement | undefined): Theme {
   const scheme = find(root, 'clrScheme');
-  const fonts = find(root, 'fontScheme');
-  const typeface = (name: string) => kid(kid(fonts, name), 'latin')?.a.get('typeface') ?? '';
   return {
     colors: THEME_SLOTS.map((name, index) => {
       const slot = kid(scheme, name);
@@ -30,8 +27,7 @@ export function parseTheme(root: XmlElement | undefined): Theme {
         system && (rgbHex(system.get('lastClr')) ?? (system.get('val') === 'window' ? 'FFFFFF' : '000000'));
       return rgbHex(kid(slot, 'srgbClr')?.a.get('val')) ?? ofSystem ?? THEME_DEFAULT[index]!;
     }),
-    major: typeface('majorFont'),
-    minor: typeface('minorFont'),
+    font: kid(find(root, 'minorFont'), 'latin')?.a.get('typeface') ?? '',
   };
 }
 

@@ -36,7 +36,7 @@ test('a workbook is found by its relationships, else in its usual place', async 
     ]);
     assert.deepEqual(book.paths, ['xl/a.xml', 'xl/c.xml', null]);
     assert.deepEqual([book.activeTab, book.env.date1904], [1, true]);
-    assert.deepEqual(book.definedNames, [{ name: 'N', local: 2, ref: 'Sheet3!$A$1:$B$9', hidden: false }]);
+    assert.deepEqual(book.definedNames, [{ name: 'N', local: 2, ref: 'Sheet3!$A$1:$B$9' }]);
     assert.equal((await book.loadSheet(2)).cells.count, 0);
     await assert.rejects(book.loadSheet(0), { code: 'noSheet' });
     await assert.rejects(book.loadSheet(3), { code: 'noSheet' });

@@ -40,9 +40,8 @@ export async function openBook(bytes: Uint8Array, { locale = 'en' } = {}): Promi
   const theme = parseTheme(await pkg.tree(pathOf('theme')).catch(() => undefined));
   const env: BookEnv = {
     theme: theme.colors,
-    themeFonts: { major: theme.major, minor: theme.minor },
     indexed: INDEXED,
-    defaultFont: { name: 'Calibri', sz: 11, color: null },
+    defaultFont: { name: theme.font || 'Calibri', sz: 11, color: null },
     date1904: bool(find(workbook, 'workbookPr')?.a.get('date1904'), false),
     locale,
     tableStyles: new Map(),
@@ -74,7 +73,6 @@ export async function openBook(bytes: Uint8Array, { locale = 'en' } = {}): Promi
       name: a.get('name') ?? '',
       local: int(a.get('localSheetId'), -1),
       ref: t.trim(),
-      hidden: bool(a.get('hidden'), false),
     })),
     activeTab: int(find(workbook, 'workbookView')?.a.get('activeTab'), 0),
     xf: index => keptAt(looks, index, () => compileXf(styles, env, index)),

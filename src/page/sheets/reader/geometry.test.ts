@@ -44,7 +44,7 @@ test('sizes of the file hold, and hidden rows and columns have none', async () =
   });
   assert.deepEqual(sizes(geometry.colX, 7), [78, 140, 0, 0, 35, 35, 78]);
   assert.deepEqual(sizes(geometry.rowY, 6), [20, 40, 0, 20, 80, 20]);
-  assert.deepEqual([geometry.R, geometry.C, geometry.dataR], [130, 11, 89]);
+  assert.deepEqual([geometry.R, geometry.C], [130, 11]);
 });
 
 test('where unused rows are hidden, the written ones are seen', async () => {

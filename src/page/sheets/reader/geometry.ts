@@ -47,7 +47,7 @@ export function sheetGeom(sheet: Sheet, book: Book, extent: Extent): Geometry {
         heights[r] = hidden ? 0 : ht === undefined ? ownPx : ptToPx(ht);
       }
   });
-  return { R, C, colX, rowY, defRowPx, defColPx, dataR, dataC };
+  return { R, C, colX, rowY, defRowPx, defColPx };
 }
 
 /** Where so many columns begin, and the last one ends. */

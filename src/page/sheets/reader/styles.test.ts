@@ -39,7 +39,7 @@ test('a theme fills only the slots that it names', () => {
     ),
   );
   assert.deepEqual(theme.colors.slice(0, 5), ['FFFFFF', '010203', 'E7E6E6', '44546A', '123456']);
-  assert.deepEqual([theme.major, theme.minor], ['', 'Aptos']);
+  assert.equal(theme.font, 'Aptos');
 });
 
 const STYLES = `
@@ -81,9 +81,9 @@ test('a cell format says all about the look of its cells', async () => {
   });
   assert.deepEqual(fill, { bg: '#ED7D31' });
   assert.deepEqual(border, {
-    l: { w: 2, css: 'dashed', style: 'slantDashDot', color: '#000000' },
-    t: { w: 3, css: 'double', style: 'double', color: '#0000FF' },
-    d: { w: 1, css: 'solid', style: 'thin', color: '#000000' },
+    l: { w: 2, css: 'dashed', color: '#000000' },
+    t: { w: 3, css: 'double', color: '#0000FF' },
+    d: { w: 1, css: 'solid', color: '#000000' },
     du: true,
     dd: false,
   });
@@ -94,7 +94,6 @@ test('a cell format says all about the look of its cells', async () => {
     shrink: false,
     indent: 2,
     rot: 45,
-    numFmtId: 170,
     fmt: '0.0%',
     isDate: false,
     quotePrefix: true,
@@ -104,7 +103,7 @@ test('a cell format says all about the look of its cells', async () => {
   });
   const date = book.xf(2);
   assert.deepEqual([date.fmt, date.isDate, date.border], ['dd/mm/yyyy', true, null]);
-  assert.deepEqual(date.fill, { bg: '#DFDFDF', pattern: 'gray125' });
+  assert.deepEqual(date.fill, { bg: '#DFDFDF' });
   assert.equal(book.xf(3).fill?.css, 'linear-gradient(180deg, #FFFFFF 0%, #4472C4 100%)');
   assert.equal(book.xf(3).fmt, 'General');
   assert.deepEqual(book.xf(999), book.xf(0));

@@ -70,10 +70,7 @@ function parseFillNode(node: Node, env: BookEnv, isDifferential = false): Fill |
   const foreground = resolveColor(front, env);
   const background = resolveColor(kid(pattern, 'bgColor'), env);
   if (type !== 'solid')
-    return {
-      bg: mix(foreground ?? '#000000', background ?? '#FFFFFF', DENSITY.get(type) ?? 0.5),
-      pattern: type,
-    };
+    return { bg: mix(foreground ?? '#000000', background ?? '#FFFFFF', DENSITY.get(type) ?? 0.5) };
   // Differential formats name the visible colour as the background.
   const bg = isDifferential ? (background ?? foreground) : front ? foreground : background;
   return bg ? { bg } : front?.a.get('indexed') === '64' ? { bg: '#FFFFFF' } : null;
@@ -96,11 +93,8 @@ function parseBorderNode(node: Node, env: BookEnv): Border | null {
   if (!node) return null;
   const side = (...names: string[]): BorderSide | undefined => {
     const found = names.map(name => kid(node, name)).find(Boolean);
-    const style = found?.a.get('style') ?? '';
-    const line = LINES.get(style);
-    return (
-      line && { w: line[0], css: line[1], style, color: resolveColor(kid(found, 'color'), env) ?? '#000000' }
-    );
+    const line = LINES.get(found?.a.get('style') ?? '');
+    return line && { w: line[0], css: line[1], color: resolveColor(kid(found, 'color'), env) ?? '#000000' };
   };
   const border: Border = {};
   const sides = { l: side('left', 'start'), r: side('right', 'end'), t: side('top'), b: side('bottom') };
@@ -190,7 +184,7 @@ export function parseStyles(part: XmlElement | undefined, env: BookEnv): Styles 
   }
   const first = styles.fonts[0];
   env.defaultFont = {
-    name: first?.name || env.themeFonts.minor || 'Calibri',
+    name: first?.name || env.defaultFont.name,
     sz: first?.sz ?? 11,
     color: first?.color ?? null,
   };
@@ -226,7 +220,6 @@ export function compileXf(styles: Styles, env: BookEnv, index: number): CellStyl
     shrink: bool(al?.get('shrinkToFit'), false),
     indent: int(al?.get('indent'), 0),
     rot: int(al?.get('textRotation'), 0),
-    numFmtId,
     fmt,
     isDate: isDateFmt(fmt),
     quotePrefix: xf?.quotePrefix ?? false,

@@ -60,7 +60,6 @@ async function mergesOf(list: Uint32Array, tick: Tick): Promise<DisjointRanges<R
 
 const emptySheet = (book: OpenBook, index: number): Sheet => ({
   index,
-  name: book.sheets[index]!.name,
   type: book.sheets[index]!.type,
   cells: new CellTable(new CellListBuilder(0), book.sst, book.env),
   maxR: -1,

@@ -57,7 +57,7 @@ export class Looks {
   }
 }
 
-const thin = (color: string): BorderSide => ({ w: 1, css: 'solid', style: 'thin', color });
+const thin = (color: string): BorderSide => ({ w: 1, css: 'solid', color });
 
 /** Of two cells' lines along one edge the wider one is seen. */
 export const stronger = (first: BorderSide | undefined, second: BorderSide | undefined) =>

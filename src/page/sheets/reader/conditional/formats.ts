@@ -5,7 +5,6 @@ import { NOT_YET } from '../../formula/long-work.ts';
 import { type Changed, SheetValues } from '../../formula/sheet-values.ts';
 import type { ConditionalLook, Range, Sheet } from '../../types.ts';
 import { cellKey, inRange, touches } from '../references.ts';
-import type { Rule } from './rule.ts';
 import { RuleOnSheet } from './rule-on-sheet.ts';
 import { Statistics } from './statistics.ts';
 
@@ -39,11 +38,11 @@ export class ConditionalFormats {
   constructor(sheet: Sheet, changed?: Changed, before?: ConditionalFormats | null) {
     this.last = (before?.known.size ? before.known : before?.last) ?? new Map();
     this.values = new SheetValues(sheet, changed);
-    this.hasBorders = (sheet.cf as Rule[]).some(({ dxf }) => dxf?.border);
+    this.hasBorders = sheet.cf.some(({ dxf }) => dxf?.border);
     const counts = new Counts();
     // Rules over the same cells have the same list of ranges.
     const statistics = new Map<Range[], Statistics>();
-    this.rules = (sheet.cf as Rule[]).map(rule => {
+    this.rules = sheet.cf.map(rule => {
       const { ranges } = rule;
       const stats = keptAt(statistics, ranges, () => new Statistics(ranges, this.values));
       return { on: new RuleOnSheet(rule, this.values, counts, stats), ranges };

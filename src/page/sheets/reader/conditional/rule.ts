@@ -1,6 +1,6 @@
 import { bool, int, kid, kids, type XmlElement } from '../../../../shared/office/xml-tree.ts';
 import { type Ast, parseFormula } from '../../formula/parse.ts';
-import type { CellRef, ConditionalRule, DiffStyle, Range } from '../../types.ts';
+import type { CellRef, DiffStyle, Range } from '../../types.ts';
 import type { OpenBook } from '../book.ts';
 import { resolveColor } from '../colors.ts';
 
@@ -12,7 +12,10 @@ export interface Threshold {
   gte: boolean;
 }
 
-export interface Rule extends ConditionalRule {
+export interface Rule {
+  ranges: Range[];
+  type: string;
+  priority: number;
   stop: boolean;
   dxf: DiffStyle | null;
   op: string;

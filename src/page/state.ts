@@ -93,8 +93,6 @@ export interface ChatRecord {
   typingUntil?: number;
   typingName?: string | null;
   keyChanged?: boolean;
-  /** A fixed status line, only in the demo. */
-  status?: string;
 }
 
 export const state = {

@@ -29,10 +29,10 @@ export function standingOf(chat: ChatRecord): Status {
   if (chat.kicked) return { text: t('group.kickedStatus') };
   if (chat.left) return { text: t('header.leftGroup') };
   if (chat.members?.length) return { text: t('header.members', { count: chat.members.length }) };
-  if (chat.kind === 'group') return { text: chat.status ?? t('header.group') };
+  if (chat.kind === 'group') return { text: t('header.group') };
   if (chat.online) return { text: t('header.online'), look: 'online' };
   if (chat.lastSeen) return { text: fmtSince(chat.lastSeen, 'header.lastSeen', 'header.seenNow') };
-  return { text: chat.status ?? t('header.offline') };
+  return { text: t('header.offline') };
 }
 
 /** What was said just now about a chat, in place of its status line. */

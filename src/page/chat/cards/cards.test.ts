@@ -127,7 +127,7 @@ test('an event counts its answers, and marks the own one', () => {
 });
 
 for (const [shown, act, out, state] of [
-  ['2.0 KB · ✓ received', 'open', true, { remoteDone: true }],
+  ['2.0 KB · ✓ received', 'open', true, { fstate: 'done', remoteDone: true }],
   ['2.0 KB · click to download', 'accept', false, {}],
   ['1.0 KB / 2.0 KB · 50%', undefined, false, { fstate: 'downloading', received: 1024 }],
   ['2.0 KB · error — click to retry', 'accept', false, { fstate: 'failed' }],

@@ -20,15 +20,9 @@ interface Stage {
   text: string;
 }
 
-/** What a file's card says and does. An own file can always be opened. */
+/** What a file's card says and does. An own file is complete from the start. */
 function stageOf(file: StoredFile, isOwn: boolean): Stage {
   const size = fmtBytes(file.size);
-  if (isOwn)
-    return {
-      icon: 'file',
-      act: 'open',
-      text: file.remoteDone ? `${size} · ${t('file.receivedByPeer')}` : size,
-    };
   switch (file.fstate) {
     case 'offered':
       return { icon: 'download', act: 'accept', text: `${size} · ${t('file.clickToDownload')}` };
@@ -36,8 +30,10 @@ function stageOf(file: StoredFile, isOwn: boolean): Stage {
       return { icon: 'file', text: downloadText(file) };
     case 'failed':
       return { icon: 'rotate-cw', act: 'accept', text: `${size} · ${t('file.errorRetry')}` };
-    case 'done':
-      return { icon: 'file', act: 'open', text: `${size} · ${t('file.downloaded')}` };
+    case 'done': {
+      const end = isOwn ? file.remoteDone && t('file.receivedByPeer') : t('file.downloaded');
+      return { icon: 'file', act: 'open', text: [size, end].filter(Boolean).join(' · ') };
+    }
   }
   return { icon: 'file', text: size };
 }
@@ -56,10 +52,9 @@ export function fileCardHtml(message: Message<'file'>, meta: Html): Html {
       ? html`<button class="file-main file-act" data-act="${stage.act}">${facts}</button>`
       : html`<div class="file-main">${facts}</div>`
   }${!text && meta}${
-    (out || file.fstate === 'done') &&
+    file.fstate === 'done' &&
     iconButton('folder', t('file.openFolderTitle'), html`data-act="folder"`, { look: 'file-act', size: 18 })
   }</div>${
-    !out &&
     file.fstate === 'downloading' &&
     html`<progress class="progress" max="100" value="${percentOf(file)}"></progress>`
   }${captionHtml(text, meta)}`;
@@ -91,9 +86,8 @@ export function keepRoom(picture: HTMLImageElement, messageId: string) {
   picture.style.cssText = room;
 }
 
-/** A colleague's picture that isn't here yet. */
-export const isWaiting = ({ file, out }: Message<'image'>): boolean =>
-  !out && !!file && file.fstate !== 'done';
+/** It isn't here yet. */
+export const isWaiting = ({ file }: Message<'image'>): boolean => !!file && file.fstate !== 'done';
 
 /** A picture in its frame, with what can be done about one that isn't here yet. */
 export function photoHtml(message: Message<'image'>, extra?: Html | false, room?: string): Html {

@@ -12,8 +12,8 @@ export const voiceCardHtml = (message: Message<'voice'>, meta: Html): Html =>
     Math.round(message.file?.duration ?? 0),
   )}</span>${!message.text && meta}</div>${captionHtml(message.text, meta)}`;
 
-function playButton({ id, file, out }: Message<'voice'>): Html {
-  if (out || file?.fstate === 'done')
+function playButton({ id, file }: Message<'voice'>): Html {
+  if (file?.fstate === 'done')
     return html`<button class="voice-play" data-voice-msg="${id}" aria-label="${t('voice.playTitle')}">${icon(
       isVoicePlaying(id) ? 'pause' : 'play',
       18,

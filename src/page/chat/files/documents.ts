@@ -5,11 +5,8 @@ import type { Message, StoredMessage } from '../../../shared/messages/kinds.ts';
 import { canView } from '../../viewer/formats.ts';
 
 /** A file that lies on this computer. The demo has none. */
-export const isHere = (message: StoredMessage | undefined): message is Message<'file'> =>
-  message?.kind === 'file' &&
-  !message.deleted &&
-  !!message.file?.path &&
-  (message.out || message.file.fstate === 'done');
+const isHere = (message: StoredMessage | undefined): message is Message<'file'> =>
+  message?.kind === 'file' && !message.deleted && !!message.file?.path && message.file.fstate === 'done';
 
 /** It can be read beside the conversation. */
 export const isViewable = (message: StoredMessage | undefined): message is Message<'file'> =>

@@ -84,14 +84,14 @@ export function filesTab(chat: ChatRecord, view: View): Html {
 }
 
 function fileRow(message: WithFile<'file'>): Html {
-  const { id, file, out } = message;
+  const { id, file } = message;
   const name = file.name || t('file.defaultName');
   const size = fmtBytes(file.size);
   const isSheet = isViewable(message);
   return html`<div class="panel-pair">${panelRow(isSheet ? toSheet(id) : toMessage(id), 'file', fileNameHtml(name), size)}${
     isSheet && iconButton('message-square-text', t('rp.fileJumpTitle'), html`data-goto="${id}"`, { size: 18 })
   }${
-    (out || file.fstate === 'done') &&
+    file.fstate === 'done' &&
     iconButton('folder', t('file.openFolderTitle'), html`data-folder="${id}"`, { size: 18 })
   }</div>`;
 }

@@ -2,10 +2,8 @@ import type { DocLoc } from '../../shared/assistant.ts';
 import { yieldNow } from '../../shared/web.ts';
 import { currentLocale, t } from '../ui/texts.ts';
 import type { FormatCtx, FormatHandle, Place } from '../viewer/contract.ts';
-import type { CopiedCell } from '../viewer/grid/copied-cells.ts';
 import { CellEdits } from './edits/cell-edits.ts';
 import { Locks } from './edits/locks.ts';
-import type { CellEdit } from './edits/typed.ts';
 import { Totals } from './formula/totals.ts';
 import { openBook } from './reader/book.ts';
 import { sourceOf } from './reader/cell-info.ts';
@@ -63,45 +61,24 @@ class Reading implements CellEditor {
     this.totals.destroy();
   }
 
-  private get sheet(): number {
-    return this.view.current;
+  cellsOf(sheet: number) {
+    return {
+      ...this.edits.cellsOf(sheet),
+      canEdit: (r: number, c: number) => !this.locks.isRefused && this.edits.canEdit(sheet, r, c),
+      faultOf: (r: number, c: number, text: string) => {
+        const fault = this.edits.faultOf(sheet, r, c, text);
+        return fault && t(`fm.xr.fault.${fault}`);
+      },
+    };
   }
-  canEdit(r: number, c: number) {
-    return !this.locks.isRefused && this.edits.canEdit(this.sheet, r, c);
-  }
-  editValue(r: number, c: number) {
-    return this.edits.editValue(this.sheet, r, c);
-  }
-  commit(r: number, c: number, text: string) {
-    this.edits.commit(this.sheet, r, c, text);
-    this.calculate(r, c);
-  }
-  paste(r: number, c: number, cell: CopiedCell) {
-    this.edits.paste(this.sheet, r, c, cell);
-    this.calculate(r, c);
-  }
-  held(r: number, c: number) {
-    return this.edits.held(this.sheet, r, c);
-  }
-  hold(r: number, c: number, held: CellEdit) {
-    this.edits.hold(this.sheet, r, c, held);
-    this.calculate(r, c);
-  }
-  private calculate(r: number, c: number) {
-    this.totals.edited(this.sheet, cellKey(r, c), this.edits.at(this.sheet, r, c));
-  }
-  typed(r: number, c: number) {
-    return this.isOld ? this.edits.override(this.sheet, r, c) : this.edits.pendingText(this.sheet, r, c);
+  typed(sheet: number, r: number, c: number) {
+    return this.isOld ? this.edits.override(sheet, r, c) : this.edits.pendingText(sheet, r, c);
   }
   changed(sheet: number) {
     return this.totals.inSheet(sheet);
   }
   reach(sheet: number) {
     return this.edits.reach(sheet);
-  }
-  faultOf(r: number, c: number, text: string) {
-    const fault = this.edits.faultOf(this.sheet, r, c, text);
-    return fault && t(`fm.xr.fault.${fault}`);
   }
 }
 
@@ -123,6 +100,7 @@ class Workbook implements FormatHandle {
     source: sheet => this.current.sources.get(sheet) ?? null,
     locked: sheet => this.locks.of(sheet),
     changed: () => this.ctx.setDirty(this.edits.isDirty()),
+    edited: (sheet, key, edit) => this.current.totals.edited(sheet, key, edit),
   });
   private current: Reading;
 

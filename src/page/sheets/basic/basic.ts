@@ -77,7 +77,7 @@ export async function buildBasic(
         const isNumber = book.cell(index, r, c)?.t === 'n';
         return `${isNumber ? 'fv-num' : ''}${isEditing && !canEdit(r, c) ? ' fv-ro' : ''}`;
       },
-      editValue: (r, c) => edits.editValue(index, r, c),
+      ...edits.cellsOf(index),
       copied(r, c) {
         const typed = edits.override(index, r, c);
         const { v, format = 'General' } = book.cell(index, r, c) ?? {};
@@ -85,9 +85,6 @@ export async function buildBasic(
         return { text, ...(typed === undefined && typeof v === 'number' && { number: v, format }) };
       },
       canEdit,
-      commit: (r, c, text) => edits.commit(index, r, c, text),
-      held: (r, c) => edits.held(index, r, c),
-      hold: (r, c, held) => edits.hold(index, r, c, held),
       colW: c => sheet.widths[c],
       rowH: r => (hidden.has(r) ? 0 : undefined),
       mergeAt: (r, c) => merges.at(r, c),
@@ -161,7 +158,7 @@ export async function buildBasic(
   if (legacy) return { readOnly: true, place, destroy };
   return {
     readOnly: false,
-    binary: true,
+    warnKey: 'fm.edit.xlsxWarn',
     setEditing(on) {
       grid?.commitEdit();
       isEditing = on;

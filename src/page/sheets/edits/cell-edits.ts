@@ -24,7 +24,10 @@ interface Deps {
   source(sheet: number): CellSource | null;
   /** Cells that other parts of the workbook rely on; empty until that is known. */
   locked(sheet: number): readonly Range[];
+  /** Other edits are pending than before. */
   changed(): void;
+  /** A cell is to hold this; nothing when its edit was taken back. */
+  edited?(sheet: number, key: number, edit: CellEdit | undefined): void;
 }
 
 /** What was typed into cells: on what was read lie the edits that are written already, and on those the pending ones. */
@@ -43,6 +46,17 @@ export class CellEdits {
     return this.pending.size > 0;
   }
 
+  /** The cells of one sheet, as a grid edits them. */
+  cellsOf(sheet: number) {
+    return {
+      canEdit: (r: number, c: number) => this.canEdit(sheet, r, c),
+      editValue: (r: number, c: number) => this.editValue(sheet, r, c),
+      commit: (r: number, c: number, raw: string) => this.commit(sheet, r, c, raw),
+      paste: (r: number, c: number, copied: CopiedCell) => this.paste(sheet, r, c, copied),
+      held: (r: number, c: number) => this.held(sheet, r, c),
+      hold: (r: number, c: number, edit: CellEdit) => this.hold(sheet, r, c, edit),
+    };
+  }
   canEdit(sheet: number, r: number, c: number): boolean {
     const source = this.deps.source(sheet);
     const isFree = !!source && !source.isLocked?.(r, c) && !source.arrayRange(r, c);
@@ -67,11 +81,10 @@ export class CellEdits {
   }
   /** The typed text of a cell that differs from what was read. */
   override(sheet: number, r: number, c: number): string | undefined {
-    return this.at(sheet, r, c)?.raw;
+    return this.at(sheet, cellKey(r, c))?.raw;
   }
   /** What a cell is to hold in place of what was read. */
-  at(sheet: number, r: number, c: number): CellEdit | undefined {
-    const key = cellKey(r, c);
+  private at(sheet: number, key: number): CellEdit | undefined {
     return this.pending.get(sheet)?.get(key) ?? this.written.get(sheet)?.get(key);
   }
   /** The same for all cells. */
@@ -135,6 +148,7 @@ export class CellEdits {
       const font = edit.t === 's' && this.deps.source(sheet)?.typedFont?.(r, c);
       put(this.pending, sheet, key, font ? { ...edit, font } : edit);
     }
+    this.deps.edited?.(sheet, key, this.at(sheet, key));
     this.deps.changed();
   }
 

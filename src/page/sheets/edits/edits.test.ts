@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { Changes, type EditableCells } from '../../viewer/grid/changes.ts';
+import { Changes } from '../../viewer/grid/changes.ts';
 import { formulaFault } from '../formula/fault.ts';
 import { asStored, asWritten } from '../formula/texts.ts';
 import { dateSerial, typedText } from '../numbers/typed.ts';
@@ -373,13 +373,7 @@ test('a cell gets back what it held, also when a save has been read again since'
     locked: () => [],
     changed: () => {},
   });
-  const cells: EditableCells<CellEdit> = {
-    canEdit: (r, c) => model.canEdit(0, r, c),
-    editValue: (r, c) => model.editValue(0, r, c),
-    commit: (r, c, text) => model.commit(0, r, c, text),
-    held: (r, c) => model.held(0, r, c),
-    hold: (r, c, held) => model.hold(0, r, c, held),
-  };
+  const cells = model.cellsOf(0);
   const changes = new Changes();
   const type = () =>
     changes.make(

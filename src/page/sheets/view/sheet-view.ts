@@ -12,7 +12,7 @@ import { makeCtl } from '../reader/pace.ts';
 import { COLS, cellCount, inRange, ROWS } from '../reader/references.ts';
 import { sheetTabs } from '../tabs.ts';
 import type { Book, CellRef, Range, Sheet } from '../types.ts';
-import type { CellEditor } from './cell-editor.ts';
+import type { CellEditor, SheetCells } from './cell-editor.ts';
 import { ChartValues } from './chart-values.ts';
 import { copiedRange, MOST_COPIED } from './copying.ts';
 import { figuresOf, grouped } from './figures.ts';
@@ -142,9 +142,9 @@ export class SheetView {
   }
 
   /** Null while nothing can be edited. While another sheet is being read, that is so for both. */
-  get editor(): CellEditor | null {
+  get editor(): SheetCells | null {
     const isReady = this.isEditing && this.shown?.sheet.index === this.current;
-    return isReady ? this.cells : null;
+    return isReady ? this.cells.cellsOf(this.current) : null;
   }
 
   // --- Sheets
@@ -223,7 +223,7 @@ export class SheetView {
     this.showMessage('');
     this.clear();
     const { book, cells, charts } = this;
-    const typed = (r: number, c: number) => cells.typed(r, c);
+    const typed = (r: number, c: number) => cells.typed(sheet.index, r, c);
     const changed = () => cells.changed(sheet.index);
     const last = () => {
       const { r, c } = cells.reach(sheet.index);

@@ -69,14 +69,19 @@ function arrange() {
   shown.tasks = shown.parts.flatMap(([, tasks]) => tasks);
 }
 
+/** Whether a task is among those that are shown now. */
+export function isListed(taskId: string | null): boolean {
+  arrange();
+  return shown.tasks.some(task => task.taskId === taskId);
+}
+
 /**
  * Brings all this up to date. The details go on to another task when theirs leaves the list, but not while the user is
  * writing about it.
  */
 export function arrangeTasks(isWriting: boolean) {
-  arrange();
-  if (isWriting || hub.page !== 'tasks') return;
-  if (shown.tasks.some(({ taskId }) => taskId === hub.selected) || isFromElsewhere(hub.selected)) return;
+  const isShown = isListed(hub.selected) || isFromElsewhere(hub.selected);
+  if (isShown || isWriting || hub.page !== 'tasks') return;
   const next = shown.tasks.find(({ status }) => status !== 'done') ?? shown.tasks[0];
   hub.selected = next?.taskId ?? null;
 }

@@ -6,10 +6,9 @@ import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 import { refreshTasks, tasksRead } from './all-tasks.ts';
 import { hub, hubChanged } from './hub.ts';
-import { hubTasks, jiraAsTask, jiraKeyOf } from './hub-task.ts';
+import { jiraAsTask, jiraKeyOf } from './hub-task.ts';
 import { jiraIssueOf, reloadJiraDetail } from './jira/details.ts';
-import { jiraIssues } from './jira/issues.ts';
-import { tasksForHub, timesAt } from './views.ts';
+import { isListed } from './shown.ts';
 
 /** Lists everything, so that whatever is looked for is there. What the user has chosen is back after a restart. */
 const listAll = () =>
@@ -70,7 +69,6 @@ export const createTask = () =>
     const { taskId } = message.task;
     await tasksRead();
     hub.page = 'tasks';
-    const listed = tasksForHub(hubTasks(jiraIssues()), hub, timesAt(Date.now()));
-    if (!listed.some(task => task.taskId === taskId)) listAll();
+    if (!isListed(taskId)) listAll();
     goTo(taskId);
   });

@@ -46,12 +46,10 @@ export interface Rule {
   showValue: boolean;
 }
 
-export function parseCfRule(
-  node: XmlElement,
-  ranges: Range[],
-  { env, styles }: OpenBook,
-  autoPriority: number,
-): Rule {
+/** Rules without a priority come after all others, in their order. */
+const LAST = 100_000;
+
+export function parseCfRule(node: XmlElement, ranges: Range[], { env, styles }: OpenBook): Rule {
   const { a } = node;
   const type = a.get('type') ?? '';
   const ast = parseAll(kids(node, 'formula').map(({ t }) => t.trim()));
@@ -61,7 +59,7 @@ export function parseCfRule(
   return {
     ranges,
     type,
-    priority: int(a.get('priority'), autoPriority),
+    priority: int(a.get('priority'), LAST),
     stop: bool(a.get('stopIfTrue'), false),
     dxf: styles.dxfs[int(a.get('dxfId'), -1)] ?? null,
     op: a.get('operator') ?? '',

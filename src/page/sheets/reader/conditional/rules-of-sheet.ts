@@ -8,22 +8,18 @@ import { LIM } from '../limits.ts';
 import { sqrefRanges } from '../references.ts';
 import { parseCfRule, type Rule, readThresholds } from './rule.ts';
 
-/** Rules without a priority come after all others, in their order. */
-const WITHOUT_PRIORITY = 100_000;
-
 /** The tables of the sheet must be known, since thresholds may name their columns. */
 export function readConditionalFormats(worksheet: XmlElement, sheet: Sheet, book: OpenBook): Rule[] {
   const rules: Rule[] = [];
   const lists = new Map<string, Range[]>();
   const extended = extendedRules(worksheet);
-  let priority = WITHOUT_PRIORITY;
   for (const block of kids(worksheet, 'conditionalFormatting')) {
     // Blocks over the same cells share their list, and with it what is found out about these cells.
     const sqref = block.a.get('sqref') ?? '';
     const ranges = keptAt(lists, sqref, () => sqrefRanges(sqref));
     if (!ranges.length) continue;
     for (const node of kids(block, 'cfRule').slice(0, LIM.cfRules - rules.length)) {
-      const rule = parseCfRule(node, ranges, book, node.a.has('priority') ? 0 : priority++);
+      const rule = parseCfRule(node, ranges, book);
       const bar = rule.bar && find(extended.get(find(node, 'id')?.t ?? ''), 'dataBar');
       if (bar) extendBar(rule, bar, book);
       for (const threshold of rule.cfvo)

@@ -10,6 +10,7 @@ import type {
   DocText,
   FmResult,
 } from '../../shared/bridge/library.ts';
+import type { TextKey } from '../../shared/texts.ts';
 import type { IconName } from '../ui/icons.ts';
 import type { Scrolled } from './scroll-back.ts';
 
@@ -113,11 +114,10 @@ export interface FormatCtx {
     sub?: string,
   ): Promise<T | null>;
   errText(failure: unknown): string;
-  openExternal(): void;
+  /** Says why the file can't be edited here, unless that stands there already. */
+  refuseEditing(reason: string): void;
   /** Where the view of this file was read that this one takes the place of. */
   place?: Place;
-  trackBlobUrl(address: string): void;
-  showBar(): void;
 }
 /** Where a view is read: what each format needs to begin there again. */
 export interface Place {
@@ -142,10 +142,9 @@ export interface BannerAction {
 export interface FormatHandle {
   /** May change while the view is open. */
   readonly readOnly: boolean;
-  binary?: boolean;
   /** Texts of the question whether saving may cost formatting. */
-  warnKey?: string;
-  warnConfirm?: string;
+  warnKey?: TextKey;
+  warnConfirm?: TextKey;
   setEditing?(on: boolean): void;
   /** Takes over what is still being typed, such as an open cell. Asked before each save. */
   settle?(): void;

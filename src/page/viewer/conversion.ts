@@ -3,7 +3,7 @@ import { answered } from '../ui/answered.ts';
 import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
-import { append, render } from '../ui/render.ts';
+import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import type { ConvertApi, FormatCtx, ViewerApi, ViewerFile } from './contract.ts';
 import { buildBinary, convTarget, editAs } from './formats.ts';
@@ -56,13 +56,10 @@ export function createConversion(frame: Frame, load: () => Promise<void>) {
     }
     banners.note('refresh-cw', t('fm.convert.engineUsing', { name: engine.label }), { title });
     frame.body.querySelector('[data-advice]')?.remove(); // to install such a program
-    append(
-      frame.barLeft,
-      html`<button class="button small solid" data-full-view>${icon('eye', 16)}${t('fm.convert.fullView')}</button>`,
-      'start',
+    frame.addButton(
+      html`<button class="button small solid">${icon('eye', 16)}${t('fm.convert.fullView')}</button>`,
+      () => showFull(ctx),
     );
-    on(frame.barLeft, 'click', { '[data-full-view]': () => showFull(ctx) });
-    frame.showBar();
     if (preferBasic) return;
     const cached = await answered(convert.preview(frame.file.path, undefined, { cacheOnly: true }));
     if (cached.ok && !ctx.stale()) await showFull(ctx, cached);
@@ -121,17 +118,13 @@ export function createConversion(frame: Frame, load: () => Promise<void>) {
     }
     const name = engine?.label ?? (engineId === 'libreoffice' ? 'LibreOffice' : 'Microsoft Office');
     banners.note('eye', t('fm.convert.fullNote', { ext, name }));
-    render(
-      frame.barLeft,
-      html`<button class="button small" data-quick-view>${icon('file-text', 16)}${t('fm.convert.basicView')}</button>`,
-    );
-    on(frame.barLeft, 'click', {
-      '[data-quick-view]': () => {
+    frame.addButton(
+      html`<button class="button small">${icon('file-text', 16)}${t('fm.convert.basicView')}</button>`,
+      () => {
         preferBasic = true;
         return load();
       },
-    });
-    frame.showBar();
+    );
   }
 
   function tellFailure(failure: Partial<FmFailure>) {

@@ -1,6 +1,6 @@
-import { html } from '../ui/html.ts';
+import { type Html, html } from '../ui/html.ts';
 import { on } from '../ui/on.ts';
-import { render } from '../ui/render.ts';
+import { append, render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { createBanners } from './banners.ts';
 import { type CardKind, errorCard, failureText, fileCard } from './cards.ts';
@@ -60,7 +60,6 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
   /** Where the file was read last: its own view, and the one that is converted. */
   const places = new Map<boolean, Place | undefined>();
   let isConverted = false;
-  const addresses: string[] = [];
 
   /** Whatever the host does with the news, the viewer goes on. */
   function tellHost<K extends Extract<keyof ViewerOptions, `on${string}`>>(
@@ -157,6 +156,7 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
       }
       bar.hidden = false;
       render(body, loadingSign());
+      let refusal: HTMLElement | undefined;
       ctx = {
         file: frame.file,
         body,
@@ -167,12 +167,13 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
         notice: (...about) => (stale() ? document.createElement('div') : banners.notice(...about)),
         ask: (...about) => (stale() ? Promise.resolve(null) : banners.ask(...about)),
         errText: frame.errText,
-        openExternal,
-        place: places.get(viewOnly),
-        trackBlobUrl: address => void addresses.push(address),
-        showBar: () => {
-          if (!viewOnly && !stale()) bar.hidden = false;
+        refuseEditing(reason) {
+          if (refusal?.isConnected) return;
+          refusal = ctx.notice('warn', reason, 0, [
+            { label: t('fm.edit.openExternal'), icon: 'external-link', run: openExternal },
+          ]);
         },
+        place: places.get(viewOnly),
       };
       return ctx;
     },
@@ -199,13 +200,14 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
     hideBar() {
       bar.hidden = true;
     },
-    get barLeft() {
-      return part('fv-bar-l');
-    },
     get body() {
       return part('fv-body');
     },
-    showBar() {
+    /** Puts a button of the frame's own before those of the view. */
+    addButton(button: Html, press: () => unknown) {
+      const controls = part('fv-bar-l');
+      append(controls, button, 'start');
+      controls.firstElementChild!.addEventListener('click', press);
       bar.hidden = false;
     },
 
@@ -224,7 +226,6 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
       paneKeys.abort();
       generation++;
       endView();
-      for (const address of addresses) URL.revokeObjectURL(address);
       root.remove();
     },
   };

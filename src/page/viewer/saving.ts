@@ -1,4 +1,4 @@
-import { t, textOf } from '../ui/texts.ts';
+import { t } from '../ui/texts.ts';
 import type { FormatHandle } from './contract.ts';
 import type { Frame } from './frame.ts';
 
@@ -57,12 +57,14 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
   }
 
   /** Formats that may suffer ask before the first save of a file. */
-  async function mayLoseFormatting(view: FormatHandle, path: string): Promise<boolean> {
-    const warnKey = view.warnKey ?? (view.binary ? 'fm.edit.xlsxWarn' : null);
+  async function mayLoseFormatting(
+    { warnKey, warnConfirm = 'fm.edit.xlsxWarnConfirm' }: FormatHandle,
+    path: string,
+  ): Promise<boolean> {
     const mark = `${warnKey}|${path}`;
     if (!warnKey || accepted.has(mark)) return true;
-    const answer = await banners.ask('saveWarn', 'warn', textOf(warnKey), [
-      { value: 'save', label: textOf(view.warnConfirm ?? 'fm.edit.xlsxWarnConfirm'), primary: true },
+    const answer = await banners.ask('saveWarn', 'warn', t(warnKey), [
+      { value: 'save', label: t(warnConfirm), primary: true },
       { value: 'close', label: t('fm.action.close') },
     ]);
     if (answer !== 'save') return false;

@@ -149,7 +149,6 @@ export function buildDocText(ctx: FormatCtx, doc: DocText, api: ViewerApi): Form
     ctx.barLeft,
     html`<button class="button small" data-open-external>${icon('external-link', 16)}${t('fm.action.open')}</button>`,
   );
-  ctx.showBar();
   showPage();
   if (ctx.isEditing()) setEditing(true);
 

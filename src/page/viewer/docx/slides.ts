@@ -31,7 +31,6 @@ export async function buildPptx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
     ctx.barLeft,
     html`<button class="button small" data-open-external>${icon('external-link', 16)}${t('fm.edit.openExternal')}</button>`,
   );
-  ctx.showBar();
   return {
     readOnly: true,
     isDirty: () => false,

@@ -60,7 +60,6 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
   let newest = 0;
   let pages: DocxViewHandle | null = null;
   let editor: ParaEditor | null = null;
-  let notice: HTMLElement | null = null;
   let place = ctx.place ?? {};
   /** The pages come back as they were when editing ends. */
   function readPlace(): Place {
@@ -88,7 +87,6 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
         }
         ${iconButton('external-link', t('fm.edit.openExternal'), html`data-open-external`, SMALL)}`,
     );
-    ctx.showBar();
   }
   on(ctx.barLeft, 'click', {
     '[data-zoom="1"]': () => pages?.zoomIn(),
@@ -152,17 +150,9 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
     showWithNote(ctx.body, t('fm.edit.docxNote'), editor.el);
   }
 
-  /** Why the document can't be edited, unless it's already said. */
-  function tellReadOnly(reason: ReadOnlyReason) {
-    if (notice?.isConnected) return;
-    notice = ctx.notice('warn', t(REASONS[reason]), 0, [
-      { label: t('fm.edit.openExternal'), icon: 'external-link', run: ctx.openExternal },
-    ]);
-  }
-
   function setEditing(on: boolean) {
     const reason = readOnly();
-    if (on && reason) tellReadOnly(reason);
+    if (on && reason) ctx.refuseEditing(t(REASONS[reason]));
     if (on && !reason) {
       if (!editor) showEditor();
     } else if (editor)
@@ -191,7 +181,6 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
     get readOnly() {
       return readOnly() !== null;
     },
-    binary: true,
     warnKey: 'fm.edit.docxWarn',
     setEditing,
     isDirty: () => !!editor?.isDirty(),

@@ -109,14 +109,7 @@ export function buildText(
     if (ctx.barLeft.contains(document.activeElement)) view.focus({ preventScroll: true });
   }
 
-  let notice: HTMLElement | undefined;
-  /** Why the text can't be edited, unless it's already said. */
-  function tellReadOnly() {
-    if (notice?.isConnected) return;
-    notice = ctx.notice('warn', t('fm.viewer.readOnlyEncoding'), 0, [
-      { label: t('fm.edit.openExternal'), icon: 'external-link', run: ctx.openExternal },
-    ]);
-  }
+  const tellReadOnly = () => ctx.refuseEditing(t('fm.viewer.readOnlyEncoding'));
   if (readOnly) tellReadOnly();
   on(ctx.barLeft, 'click', { '[data-mode]': ({ dataset }) => setMode(dataset.mode as Mode) });
   const { place } = ctx;

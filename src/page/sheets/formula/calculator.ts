@@ -10,7 +10,7 @@ import { refuse } from './exact.ts';
 import { Families, type Family, type Formula } from './families.ts';
 import { NOT_YET } from './long-work.ts';
 import { RangeValue, SheetValues } from './sheet-values.ts';
-import { CellError, isUnknown, type Scalar, typedValue, UNKNOWN } from './values.ts';
+import { CellError, heldAfter, isUnknown, type Scalar, UNKNOWN } from './values.ts';
 
 /** What cells hold in place of what was read: by sheet, and by `cellKey`. */
 export type Results = Map<number, Map<number, Scalar>>;
@@ -146,7 +146,7 @@ class Calculation {
       for (const [key, edit] of cells) {
         const family = edit.t === 'f' ? this.families.typed(edit.v, sheet, key) : null;
         if (family) this.typed.push(family);
-        this.add({ sheet, key, family, isTyped: true }, family ? UNKNOWN : typedValue(edit));
+        this.add({ sheet, key, family, isTyped: true }, heldAfter(edit));
       }
     if (await this.findAll(edits.size > 0)) await this.settleAll();
     return this.isCurrent() ? this.results : null;

@@ -2,7 +2,7 @@ import type { CellRef } from '../types.ts';
 import { apply, type Kind, kindAt, unwrap } from './arguments.ts';
 import type { Counts } from './counts.ts';
 import { exactOperation, finite, refuse } from './exact.ts';
-import type { Ast, Corner, Operator } from './parse.ts';
+import type { Ast, Corner, Operator, Reference } from './parse.ts';
 import { RangeValue, type SheetValues } from './sheet-values.ts';
 import { CellError, cmpVals, type Scalar, toNumber, toText } from './values.ts';
 
@@ -75,7 +75,6 @@ const moved = (corner: Corner, { cell, origin }: Context): CellRef => ({
   c: corner.fixedColumn ? corner.c : corner.c + cell.c - origin.c,
 });
 
-type Reference = Extract<Ast, { kind: 'ref' }>;
 const sheetOf = ({ sheet }: Reference, context: Context) =>
   sheet === undefined ? context.sheet : context.sheetAt!(sheet);
 

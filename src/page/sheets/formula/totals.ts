@@ -6,7 +6,7 @@ import type { CellRef } from '../types.ts';
 import { type Packed, PackedCells } from './packed.ts';
 import type { Changed } from './sheet-values.ts';
 import type { TotalsAnswer, TotalsOrder } from './totals-worker.ts';
-import { type Scalar, typedValue, UNKNOWN } from './values.ts';
+import { heldAfter, type Scalar, UNKNOWN } from './values.ts';
 
 /** A save doesn't wait longer; other programs calculate then. */
 const LONGEST_MS = 30_000;
@@ -38,7 +38,6 @@ const noResults = (isFormula: (key: number) => boolean): Changed => ({
   [Symbol.iterator]: () => [].values(),
 });
 
-const heldAfter = (edit: CellEdit) => (edit.t === 'f' ? UNKNOWN : typedValue(edit));
 const hasFormula = (edits: ReadonlyMap<number, CellEdit>) => [...edits.values()].some(({ t }) => t === 'f');
 
 /** What cells of a workbook hold since some were edited. A worker finds out what hangs on them. */
@@ -60,9 +59,11 @@ export class Totals {
     private readonly isFormula: (sheet: number, cell: CellRef) => boolean,
   ) {}
 
-  /** Somebody is about to edit cells, and reading the workbook takes a while. */
-  prepare() {
-    if (!this.worker && this.hasFormulas()) this.update();
+  /** Somebody is about to edit cells, and reading the workbook takes a while. Answers whether that begins now. */
+  prepare(): boolean {
+    const isNew = !this.worker && this.hasFormulas();
+    if (isNew) this.update();
+    return isNew;
   }
 
   inSheet(sheet: number): Changed {

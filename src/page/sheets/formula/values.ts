@@ -12,8 +12,9 @@ export type Scalar = number | string | boolean | null | CellError;
 export const UNKNOWN = new CellError(NO_RESULT_YET);
 export const isUnknown = (value: Scalar | undefined): boolean =>
   value instanceof CellError && value.text === NO_RESULT_YET;
-/** Of a formula its text. */
-export const typedValue = (edit: CellEdit): Scalar => (edit.t === 'clear' ? null : edit.v);
+/** What a cell holds since it was edited. What a formula gives isn't known yet. */
+export const heldAfter = (edit: CellEdit): Scalar =>
+  edit.t === 'f' ? UNKNOWN : edit.t === 'clear' ? null : edit.v;
 
 export const isBlank = (value: Scalar): value is null | '' => value === null || value === '';
 

@@ -28,9 +28,23 @@ setInterval(() => {
 export const guardProcess = ({ mostBytes = Infinity } = {}): Worker =>
   new Worker(GUARD, { eval: true, workerData: { mostBytes } });
 
-/** What a program of the system says; nothing when it is missing, forbidden, fails or takes too long. */
-export const outputOf = (program: string, args: string[], timeout = 0, env = process.env): Promise<string> =>
-  new Promise<string>(resolve => {
-    const options = { timeout, env, windowsHide: true };
-    execFile(program, args, options, (error, output) => resolve(error ? '' : output));
-  }).catch(() => ''); // what the system doesn't let begin, such as by an office's rules, fails at once
+/**
+ * What a program of the system says: nothing when it ends with a plain "no", as one that finds nothing does. Null when it
+ * couldn't do its work: it is missing, forbidden, fails or takes too long.
+ */
+export const askProgram = (
+  program: string,
+  args: string[],
+  timeout = 0,
+  env = process.env,
+): Promise<string | null> =>
+  new Promise<string | null>(resolve => {
+    execFile(program, args, { timeout, env, windowsHide: true }, (error, output) => {
+      if (error) resolve(error.code === 1 ? '' : null);
+      else resolve(output);
+    });
+  }).catch(() => null); // what the system doesn't let begin, such as by an office's rules, fails at once
+
+/** The same for whoever does without it, whatever the reason. */
+export const outputOf = async (...asked: Parameters<typeof askProgram>): Promise<string> =>
+  (await askProgram(...asked)) ?? '';

@@ -2,7 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { shellParts } from '../../../test/kit/shell-parts.ts';
 import type { PeerInfo } from '../../shared/people.ts';
-import { diagnose, type Run } from './diagnosis.ts';
+import type { askProgram } from '../programs.ts';
+import { diagnose } from './diagnosis.ts';
 
 const peer = (deviceId: string, online = false) => ({ deviceId, online }) as PeerInfo;
 const network = {
@@ -17,7 +18,7 @@ const network = {
   },
 };
 const answers =
-  (outputs: Record<string, string | null>): Run =>
+  (outputs: Record<string, string | null>): typeof askProgram =>
   async file =>
     outputs[file] ?? null;
 

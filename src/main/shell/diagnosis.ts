@@ -1,21 +1,9 @@
-import { execFile } from 'node:child_process';
 import type { DiagnosisItem } from '../../shared/bridge/shell.ts';
 import { ownAddresses } from '../lan/connection/addresses.ts';
 import type { Discovery } from '../lan/discovery/discovery.ts';
+import { askProgram } from '../programs.ts';
 import type { Store } from '../store/store.ts';
 import type { Translate } from './localizer.ts';
-
-/** The output of a command: empty when it ended with a plain "no", null when it could not do its work. */
-export type Run = (file: string, args: string[], timeoutMs: number) => Promise<string | null>;
-
-const run: Run = (file, args, timeout) =>
-  new Promise(done => {
-    execFile(file, args, { timeout, windowsHide: true }, (error, output) => {
-      // ping without an answer and netsh without a match both end with 1.
-      if (error) done(error.code === 1 ? '' : null);
-      else done(output);
-    });
-  });
 
 interface Commands {
   firewall: string[] | null;
@@ -50,15 +38,15 @@ export async function diagnose(deps: {
   discovery: Pick<Discovery, 'peers' | 'isListening'>;
   localIPs?: string[];
   system?: NodeJS.Platform;
-  run?: Run;
+  run?: typeof askProgram;
 }): Promise<DiagnosisItem[]> {
-  const { t, store, discovery, system = process.platform } = deps;
+  const { t, store, discovery, system = process.platform, run = askProgram } = deps;
   const ports = { chatPort: deps.chatPort, filePort: deps.filePort };
   const localIPs = deps.localIPs ?? ownAddresses().map(({ address }) => address);
   const online = [...discovery.peers.values()].filter(peer => peer.online).length;
   const total = new Set([...store.getPeers().map(peer => peer.deviceId), ...discovery.peers.keys()]).size;
   const commands = system === 'win32' ? WINDOWS : LINUX;
-  const ask = ([file, ...args]: string[], timeoutMs: number) => (deps.run ?? run)(file!, args, timeoutMs);
+  const ask = ([file, ...args]: string[], timeoutMs: number) => run(file!, args, timeoutMs);
 
   async function firewall(): Promise<DiagnosisItem> {
     const label = t('diag.firewall.label');

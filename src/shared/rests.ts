@@ -3,15 +3,24 @@ import { performance, yieldNow } from './web.ts';
 /** Shorter than a frame. */
 const WORK_MS = 14;
 
+/** Since when everything else has been waiting; null once it had its turn. */
+let since: number | null = null;
+function begin(): number {
+  void yieldNow().then(() => {
+    since = null;
+  });
+  since = performance.now();
+  return since;
+}
+
 /**
  * Lengthy work goes on in steps, so that it never holds up the window or the network. This lets them go on whenever the work
- * has taken its share: `if (rest.isDue()) await rest()`.
+ * has taken its share: `if (rest.isDue()) await rest()`. What it did before counts, too, since one work leads to the next.
  */
 export function takeRests(workMs = WORK_MS) {
-  let since = performance.now();
   const rest = async () => {
     await yieldNow();
-    since = performance.now();
+    begin();
   };
-  return Object.assign(rest, { isDue: () => performance.now() - since > workMs });
+  return Object.assign(rest, { isDue: () => performance.now() - (since ?? begin()) > workMs });
 }

@@ -6,7 +6,7 @@ import { state } from '../state.ts';
 import { everyFrame } from '../ui/on.ts';
 import { passFocusOn } from '../ui/rows.ts';
 import { type signal as Signal, signal } from '../ui/signal.ts';
-import { eachInSteps, WORK_MS } from './rests.ts';
+import { eachInSteps } from './rests.ts';
 
 export const library = {
   roots: [] as FmRoot[],
@@ -40,7 +40,7 @@ export const keepKeyboard = (redraw: () => void) =>
 
 const due = new Set<() => void>();
 async function drawDue() {
-  const rest = takeRests(WORK_MS);
+  const rest = takeRests();
   for (const draw of due) {
     due.delete(draw);
     if (isShown()) keepKeyboard(draw);

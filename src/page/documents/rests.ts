@@ -1,13 +1,11 @@
 import { takeRests } from '../../shared/rests.ts';
 
-/** Drawing the list wants its share of each frame, too. */
-export const WORK_MS = 8;
 /** So few things are dealt with in a moment; after as many it's time to look at the clock. */
 export const AT_ONCE = 512;
 
 /** Does something with each of many things. Browsers make only plain functions fast, not the loops around a wait. */
 export async function eachInSteps<T>(things: Iterable<T>, work: (thing: T) => void) {
-  const rest = takeRests(WORK_MS);
+  const rest = takeRests();
   let count = 0;
   for (const thing of things) {
     work(thing);

@@ -6,7 +6,7 @@ import { currentLocale } from '../../ui/texts.ts';
 import { drawWith, filesChanged, library } from '../library.ts';
 import { listing, listingChanged } from '../listing.ts';
 import { marks, marksChanged } from '../marks.ts';
-import { AT_ONCE, eachInSteps, WORK_MS } from '../rests.ts';
+import { AT_ONCE, eachInSteps } from '../rests.ts';
 import { Entry } from './entry.ts';
 import { type Counts, find, NO_COUNTS } from './find.ts';
 import { collation, comparison, merge, roughly, sortInSteps } from './order.ts';
@@ -113,7 +113,7 @@ const isSame = (a: FmFile, b: FmFile): boolean =>
 
 /** So that the first letter of a search has nothing to wait for. It stops as soon as something else is asked for. */
 async function prepareSearch() {
-  const rest = takeRests(WORK_MS);
+  const rest = takeRests();
   let looked = 0;
   for (const { text } of entries.values()) {
     if (++looked % AT_ONCE || !text || !rest.isDue()) continue;

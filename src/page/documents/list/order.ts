@@ -1,7 +1,7 @@
 /** Keeps tens of thousands of documents in order, without ever holding up the window. */
 import { takeRests } from '../../../shared/rests.ts';
 import type { Sort } from '../listing.ts';
-import { AT_ONCE, eachInSteps, WORK_MS } from '../rests.ts';
+import { AT_ONCE, eachInSteps } from '../rests.ts';
 import type { Entry } from './entry.ts';
 
 type Compare<T> = (a: T, b: T) => number;
@@ -49,37 +49,35 @@ export async function roughly(
   return Array.from(numbers.sort(), number => entries[((number % PLACES) + PLACES) % PLACES]!);
 }
 
+const MOMENT_MS = 2;
+
 /**
  * The browser sorts faster than anything written here, but can't be interrupted: it gets as much at a time as it has
  * shown to sort in a moment.
  */
 export async function sortInSteps<T>(items: readonly T[], compare: Compare<T>): Promise<T[]> {
-  const rest = takeRests(WORK_MS);
+  const rest = takeRests();
   let runs: T[][] = [];
   let length = AT_ONCE;
   for (let from = 0; from < items.length; ) {
     const start = performance.now();
     runs.push(items.slice(from, from + length).sort(compare));
     from += length;
-    if (performance.now() - start < WORK_MS / 4) length *= 2;
+    if (performance.now() - start < MOMENT_MS) length *= 2;
     if (rest.isDue()) await rest();
   }
   while (runs.length > 1) {
     const longer: T[][] = [];
     for (let i = 0; i < runs.length; i += 2)
-      longer.push(runs[i + 1] ? await merge(runs[i]!, runs[i + 1]!, compare, rest) : runs[i]!);
+      longer.push(runs[i + 1] ? await merge(runs[i]!, runs[i + 1]!, compare) : runs[i]!);
     runs = longer;
   }
   return runs[0] ?? [];
 }
 
 /** Makes one sorted list of two; of equal items those of the first come first. */
-export async function merge<T>(
-  first: readonly T[],
-  second: readonly T[],
-  compare: Compare<T>,
-  rest = takeRests(WORK_MS),
-): Promise<T[]> {
+export async function merge<T>(first: readonly T[], second: readonly T[], compare: Compare<T>): Promise<T[]> {
+  const rest = takeRests();
   if (!first.length || !second.length || compare(first.at(-1)!, second[0]!) <= 0) return first.concat(second);
   const all: T[] = [];
   let [i, k] = [0, 0];

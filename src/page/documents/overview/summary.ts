@@ -6,7 +6,7 @@ import { CLEAN_TABS, type CleanTab, USUAL_THRESHOLDS } from '../cleanup/cleaning
 import { drawWith, library, libraryChanged } from '../library.ts';
 import { marksChanged } from '../marks.ts';
 import { recentFiles } from '../recent-files.ts';
-import { AT_ONCE, WORK_MS } from '../rests.ts';
+import { AT_ONCE } from '../rests.ts';
 import { countStats, type OverviewStats } from './stats.ts';
 
 export const summary = {
@@ -45,7 +45,7 @@ async function summarize() {
   const tests = LIST_TABS.map(
     tab => [tab, candidateTest(tab, USUAL_THRESHOLDS, uses[tab] ?? new Map())] as const,
   );
-  const rest = takeRests(WORK_MS);
+  const rest = takeRests();
   let looked = 0;
   for (const file of files.values()) {
     if (++looked % AT_ONCE === 0 && rest.isDue()) await rest();

@@ -102,16 +102,6 @@ export function createLegacyConverter(deps: LegacyConverterDeps) {
   const engineFor = async (target: ConvTarget) =>
     (await engines()).find(engine => engine.targets.includes(target));
 
-  /** Looks for a result without making one. */
-  async function cached(real: string, target: ConvTarget): Promise<ConvResult> {
-    const engine = await engineFor(target);
-    if (!engine) return refused('noEngine');
-    const stats = await stat(real).catch(() => null);
-    if (!stats) return refused('notFound');
-    const path = await results.find({ path: real, ...pick(stats), target, engine: engine.id });
-    return path ? { ok: true, path, engine: engine.id, cached: true } : refused('notCached');
-  }
-
   async function convert(
     real: string,
     target: ConvTarget,
@@ -123,19 +113,22 @@ export function createLegacyConverter(deps: LegacyConverterDeps) {
     const id = typeof jobId === 'string' && JOB_ID_RE.test(jobId) ? jobId : `j${hex(6)}`;
     if (jobs.has(id)) return refused('invalid');
     // Taken before the first wait: no second job gets this id, and the job can be cancelled from here on.
-    const { signal } = addJob(id);
+    const abort = new AbortController();
+    jobs.set(id, abort);
     try {
       const stats = await stat(real).catch(() => null);
       if (!stats) return refused('notFound');
       if (!stats.isFile()) return refused('invalid');
       if (stats.size > maxInputBytes) return refused('tooBig');
-      const known = await cached(real, target);
-      if (known.ok || cacheOnly || known.code !== 'notCached') return known;
       const engine = await engineFor(target);
       if (!engine) return refused('noEngine');
-      if (signal.aborted) return refused('cancelled');
-      const source = { path: real, ...pick(stats), target, engine: engine.id };
-      const job: Job = { id, signal, source, engine, since: now() };
+      const { size, mtimeMs } = stats;
+      const source = { path: real, size, mtimeMs, target, engine: engine.id };
+      const known = await results.find(source);
+      if (known) return { ok: true, path: known, engine: engine.id, cached: true };
+      if (cacheOnly) return refused('notCached');
+      if (abort.signal.aborted) return refused('cancelled');
+      const job: Job = { id, signal: abort.signal, source, engine, since: now() };
       tell(job, 'queued');
       const result = await inTurn(engine.id, () => runJob(job));
       void cleanup();
@@ -143,12 +136,6 @@ export function createLegacyConverter(deps: LegacyConverterDeps) {
     } finally {
       jobs.delete(id);
     }
-  }
-
-  function addJob(id: string): AbortController {
-    const abort = new AbortController();
-    jobs.set(id, abort);
-    return abort;
   }
 
   function tell({ id, engine, since }: Job, phase: ConvProgress['phase']): void {
@@ -211,7 +198,8 @@ export function createLegacyConverter(deps: LegacyConverterDeps) {
     engineFor,
     checkedAt: () => checkedAt,
     convert,
-    cached,
+    /** Looks for a result without making one. */
+    cached: (real: string, target: ConvTarget) => convert(real, target, { cacheOnly: true }),
     /** False when there is no such job. */
     cancel(jobId: string): boolean {
       jobs.get(jobId)?.abort();
@@ -225,5 +213,3 @@ export function createLegacyConverter(deps: LegacyConverterDeps) {
     running: () => jobs.size,
   };
 }
-
-const pick = ({ size, mtimeMs }: { size: number; mtimeMs: number }) => ({ size, mtimeMs });

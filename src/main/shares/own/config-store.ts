@@ -62,12 +62,14 @@ export function createShareConfig(deps: {
     deps.onChange?.(config);
   }
 
-  const forbidden = {
-    userData: realSync(deps.dataDir),
-    home: realSync(deps.home),
-    extra: (deps.extraForbidden ?? []).map(realSync),
-  };
-  const isForbidden = (real: string) => forbiddenShare(real, forbidden);
+  const home = realSync(deps.home);
+  const guarded = [deps.dataDir, ...(deps.extraForbidden ?? [])].map(realSync);
+  /** System folders, whole drives, the user's whole home, and whatever holds this program or its private key. */
+  const isForbidden = (real: string): boolean =>
+    !isAbsolute(real) ||
+    forbiddenRoot(real) ||
+    isInside(real, home) ||
+    guarded.some(folder => isInside(folder, real) || isInside(real, folder));
 
   return {
     /** As it is now, to be read anew for each use and never changed. */
@@ -193,17 +195,4 @@ function realSync(path: string): string {
   } catch {
     return resolve(path);
   }
-}
-
-/** System folders, whole drives, the user's whole home, and whatever holds this program or its private key. */
-function forbiddenShare(
-  real: string,
-  { userData, extra, home }: { userData: string; extra: string[]; home: string },
-): boolean {
-  return (
-    !isAbsolute(real) ||
-    forbiddenRoot(real) ||
-    isInside(real, home) ||
-    [userData, ...extra].some(guarded => isInside(guarded, real) || isInside(real, guarded))
-  );
 }

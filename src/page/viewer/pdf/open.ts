@@ -1,5 +1,6 @@
 import * as pdfjs from 'pdfjs-dist';
 import { t } from '../../ui/texts.ts';
+import { inTime } from '../in-time.ts';
 
 /** Where the build puts what the renderer loads by itself. */
 const FOLDER = '/pdf';
@@ -30,18 +31,14 @@ export async function openPdf(data: Uint8Array) {
     task.destroy().catch(ignore);
     port.terminate();
   };
-  let limit: ReturnType<typeof setTimeout>;
   const failed = new Promise<never>((_, reject) => {
     port.addEventListener('error', event => reject(new Error(event.message)));
-    limit = setTimeout(() => reject(new Error('timeout')), OPENING_LIMIT_MS);
   });
   try {
-    return { pdf: await Promise.race([task.promise, failed]), close };
+    return { pdf: await inTime(OPENING_LIMIT_MS, Promise.race([task.promise, failed])), close };
   } catch (error) {
     close();
     throw error;
-  } finally {
-    clearTimeout(limit!);
   }
 }
 

@@ -1,34 +1,22 @@
 /** Shows the pages of a DOCX file: they scroll, zoom and tell which one is read. */
 import './pages.css';
+import { firstWhere } from '../../../shared/sorted.ts';
 import { MIB } from '../../../shared/units.ts';
 import { html } from '../../ui/html.ts';
-import { on } from '../../ui/on.ts';
+import { everyFrame, on } from '../../ui/on.ts';
 import { append } from '../../ui/render.ts';
+import type { Place } from '../contract.ts';
+import { inTime } from '../in-time.ts';
+import { scrollBack, scrolled } from '../scroll-back.ts';
 import { layOut, type Pages } from './layout.ts';
 
-export interface DocxViewHandle {
-  el: HTMLElement;
-  destroy(): void;
-  /** A factor, or as wide as the view. */
-  setZoom(zoom: number | 'fit'): void;
-  zoomIn(): void;
-  zoomOut(): void;
-  fit(): void;
-  getZoom(): number;
-  isFit(): boolean;
-  pageCount(): number;
-  /** Counted from 1. */
-  currentPage(): number;
-  /** How much of the document stands before that page, from 0 to 1; also while further ones are still made. */
-  readShare(): number;
-  goToPage(page: number): void;
-  /** Settles when the last page is there, or nobody waits for it any more. */
-  whole: Promise<void>;
-}
-export interface PagesOptions {
+export type PagesView = Awaited<ReturnType<typeof renderPages>>;
+interface Options {
   title?: string;
-  onZoom?(zoom: number, isFit: boolean): void;
-  onPage?(page: number, count: number): void;
+  /** Where the document was read last. */
+  place?: Place;
+  /** Another page is read, there are more of them, or they have another size. */
+  onChange?(): void;
   /** The rest of a long document couldn't be laid out. */
   onFailure?(error: unknown): void;
 }
@@ -42,15 +30,11 @@ const LAYOUT_MS = 30_000;
 const LOAD_MS = 8000;
 
 /** Rejects when the file can't be laid out; the container is as it was then. Long documents go on growing afterwards. */
-export async function renderPages(
-  container: HTMLElement,
-  bytes: Uint8Array,
-  options: PagesOptions = {},
-): Promise<DocxViewHandle> {
+export async function renderPages(container: HTMLElement, bytes: Uint8Array, options: Options = {}) {
   if (!bytes.length) throw new Error('empty');
   if (bytes.length > MAX_BYTES) throw new Error('too large');
   const runs = layOut(bytes);
-  const first = await within(LAYOUT_MS, runs.next()).catch(error => {
+  const first = await inTime(LAYOUT_MS, runs.next()).catch(error => {
     void runs.return(undefined);
     throw error;
   });
@@ -58,19 +42,11 @@ export async function renderPages(
   const view = createView(container, options);
   await view.add(first.value);
   view.show();
-  return { ...view.handle, whole: view.addAll(runs) };
-}
-
-async function within<T>(ms: number, work: Promise<T>): Promise<T> {
-  let timer = 0;
-  const late = new Promise<never>((_, reject) => {
-    timer = window.setTimeout(() => reject(new Error('timeout')), ms);
-  });
-  try {
-    return await Promise.race([work, late]);
-  } finally {
-    clearTimeout(timer);
-  }
+  return {
+    ...view.handle,
+    /** Settles when the last page is there, or nobody waits for it any more. */
+    whole: view.addAll(runs),
+  };
 }
 
 /** Settles when the frame shows the document, or doesn't say so for too long. */
@@ -84,7 +60,7 @@ function load(frame: HTMLIFrameElement, markup: Blob): Promise<void> {
   return loaded.finally(() => URL.revokeObjectURL(address));
 }
 
-function createView(container: HTMLElement, { title = 'docx', onZoom, onPage, onFailure }: PagesOptions) {
+function createView(container: HTMLElement, { title = 'docx', place, onChange, onFailure }: Options) {
   const el = document.createElement('div');
   el.className = 'dxr-scroll';
   el.tabIndex = 0;
@@ -99,8 +75,8 @@ function createView(container: HTMLElement, { title = 'docx', onZoom, onPage, on
   const pages = { width: 0, height: 0, tops: [] as number[], places: new Map<string, number>() };
   let zoom = 1;
   let isFit = true;
-  let page = 0;
-  let pending = 0;
+  /** Counted from 1. */
+  let page = 1;
   let progress = 1;
   const gone = new AbortController();
   const { signal } = gone;
@@ -109,13 +85,17 @@ function createView(container: HTMLElement, { title = 'docx', onZoom, onPage, on
   const fitZoom = () => bounded(Math.min(1, Math.max(120, el.clientWidth - 2) / pages.width));
 
   /** The page at the line where one reads. */
-  function updatePage() {
+  function readPage(): number {
     const line = (el.scrollTop + Math.min(el.clientHeight * 0.35, 240)) / zoom;
-    let now = 1;
-    while (now < pages.tops.length && pages.tops[now]! <= line + 1) now++;
-    if (now === page) return;
-    page = now;
-    onPage?.(page, pages.tops.length);
+    return Math.max(
+      1,
+      firstWhere(pages.tops.length, i => pages.tops[i]! > line + 1),
+    );
+  }
+  function updatePage() {
+    const before = page;
+    page = readPage();
+    if (page !== before) onChange?.();
   }
   function apply(next: number) {
     // What stands at the top left stays there.
@@ -125,8 +105,8 @@ function createView(container: HTMLElement, { title = 'docx', onZoom, onPage, on
     sizer.style.height = `${Math.round(pages.height * zoom)}px`;
     sheets.style.transform = `scale(${zoom})`;
     el.scrollTo({ left: left * zoom, top: top * zoom, behavior: 'instant' });
-    onZoom?.(zoom, isFit);
-    updatePage();
+    page = readPage();
+    onChange?.();
   }
   function setZoom(value: number | 'fit') {
     if (signal.aborted) return;
@@ -136,25 +116,13 @@ function createView(container: HTMLElement, { title = 'docx', onZoom, onPage, on
   const step = (up: boolean) =>
     setZoom((up ? STEPS.find(at => at > zoom + 0.005) : STEPS.findLast(at => at < zoom - 0.005)) ?? zoom);
 
-  const scrollTo = (top: number) => {
-    el.scrollTop = Math.max(0, top * zoom - 12);
-  };
   on(sheets, 'click', {
     '.dxr-link': link => {
       const top = pages.places.get(link.dataset.to!);
-      if (top !== undefined) scrollTo(top);
+      if (top !== undefined) el.scrollTop = top * zoom - 12;
     },
   });
-  el.addEventListener(
-    'scroll',
-    () => {
-      pending ||= requestAnimationFrame(() => {
-        pending = 0;
-        updatePage();
-      });
-    },
-    { signal },
-  );
+  el.addEventListener('scroll', everyFrame(updatePage));
   el.addEventListener(
     'wheel',
     event => {
@@ -162,20 +130,16 @@ function createView(container: HTMLElement, { title = 'docx', onZoom, onPage, on
       event.preventDefault();
       setZoom(event.deltaY < 0 ? zoom * WHEEL : zoom / WHEEL);
     },
-    { signal, passive: false },
+    { passive: false },
   );
-  el.addEventListener(
-    'keydown',
-    event => {
-      if (!(event.ctrlKey || event.metaKey) || event.altKey) return;
-      if ('+='.includes(event.key)) step(true);
-      else if ('-_'.includes(event.key)) step(false);
-      else if (event.key === '0') setZoom('fit');
-      else return;
-      event.preventDefault();
-    },
-    { signal },
-  );
+  el.addEventListener('keydown', event => {
+    if (!(event.ctrlKey || event.metaKey) || event.altKey) return;
+    if ('+='.includes(event.key)) step(true);
+    else if ('-_'.includes(event.key)) step(false);
+    else if (event.key === '0') setZoom('fit');
+    else return;
+    event.preventDefault();
+  });
   // With Control held the wheel must reach this page instead of the frame.
   const reachFrame = (reach: boolean) => sheets.classList.toggle('dxr-through', !reach);
   addEventListener('keydown', event => event.key === 'Control' && reachFrame(false), {
@@ -226,7 +190,6 @@ function createView(container: HTMLElement, { title = 'docx', onZoom, onPage, on
       for await (const run of runs) {
         if (signal.aborted) return;
         const frame = await add(run);
-        onPage?.(Math.max(1, page), pages.tops.length);
         if (run.namesTotal) naming.push([frame, run, Math.round(pages.tops.length / run.progress)]);
       }
       for (const [frame, run, guess] of naming)
@@ -236,28 +199,32 @@ function createView(container: HTMLElement, { title = 'docx', onZoom, onPage, on
     }
   }
 
-  const handle: Omit<DocxViewHandle, 'whole'> = {
-    el,
-    destroy() {
-      if (signal.aborted) return;
-      gone.abort();
-      cancelAnimationFrame(pending);
-      resized.disconnect();
-      el.remove();
+  return {
+    add,
+    addAll,
+    show() {
+      sheets.classList.add('dxr-on');
+      if (place?.zoom) setZoom(place.zoom);
+      scrollBack(el, place?.scrolled);
     },
-    setZoom,
-    zoomIn: () => step(true),
-    zoomOut: () => step(false),
-    fit: () => setZoom('fit'),
-    getZoom: () => zoom,
-    isFit: () => isFit,
-    pageCount: () => pages.tops.length,
-    currentPage: () => Math.max(1, page),
-    readShare: () => (progress * Math.max(0, page - 1)) / pages.tops.length,
-    goToPage(number) {
-      const index = Math.min(pages.tops.length, Math.max(1, Math.round(number) || 1)) - 1;
-      scrollTo(pages.tops[index]!);
+    handle: {
+      destroy() {
+        gone.abort();
+        resized.disconnect();
+        el.remove();
+      },
+      /** A factor, or as wide as the view. */
+      setZoom,
+      zoomIn: () => step(true),
+      zoomOut: () => step(false),
+      getZoom: () => zoom,
+      pageCount: () => pages.tops.length,
+      currentPage: () => page,
+      place: (): Place => ({
+        scrolled: scrolled(el),
+        zoom: isFit ? 'fit' : zoom,
+        share: (progress * (page - 1)) / pages.tops.length, // also while further ones are still made
+      }),
     },
   };
-  return { handle, add, addAll, show: () => sheets.classList.add('dxr-on') };
 }

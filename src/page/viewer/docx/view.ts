@@ -10,10 +10,9 @@ import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import type { FormatCtx, FormatHandle, Place } from '../contract.ts';
 import { loadingSign } from '../loading-sign.ts';
-import { scrollBack, scrolled } from '../scroll-back.ts';
 import { checkXml } from './check-xml.ts';
 import { createParaEditor, type ParaEditor } from './editor.ts';
-import type { DocxViewHandle } from './pages.ts';
+import type { PagesView } from './pages.ts';
 
 const REASONS: Record<ReadOnlyReason, TextKey> = {
   track: 'fm.edit.docxRoTrack',
@@ -58,15 +57,13 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
   const readOnly = (): ReadOnlyReason | null => (opened ? opened.analysis.readOnly : 'unsupported');
   /** Of the newest view; one that comes too late is given up. */
   let newest = 0;
-  let pages: DocxViewHandle | null = null;
+  let pages: PagesView | null = null;
   let editor: ParaEditor | null = null;
   let place = ctx.place ?? {};
   /** The pages come back as they were when editing ends. */
   function readPlace(): Place {
-    if (pages) {
-      const zoom = pages.isFit() ? 'fit' : pages.getZoom();
-      place = { scrolled: scrolled(pages.el), zoom, share: pages.readShare() };
-    } else if (editor) place = { ...place, share: editor.el.scrollTop / editor.el.scrollHeight || 0 };
+    if (pages) place = pages.place();
+    else if (editor) place = { ...place, share: editor.el.scrollTop / editor.el.scrollHeight || 0 };
     return place;
   }
 
@@ -91,7 +88,7 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
   on(ctx.barLeft, 'click', {
     '[data-zoom="1"]': () => pages?.zoomIn(),
     '[data-zoom="-1"]': () => pages?.zoomOut(),
-    '[data-zoom="0"]': () => pages?.fit(),
+    '[data-zoom="0"]': () => pages?.setZoom('fit'),
   });
 
   /** Makes room for another view; answers whether that one is still wanted. */
@@ -124,19 +121,16 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
     try {
       const { renderPages } = await import('./pages.ts');
       if (!isWanted()) return;
-      const redraw = () => pages && drawBar();
       const shown = await renderPages(host, source, {
         title: ctx.file.name,
-        onZoom: redraw,
-        onPage: redraw,
+        place,
+        onChange: () => pages && drawBar(),
         onFailure: error => {
           showPlain(error).catch(() => ctx.notice('error', ctx.errText({ error: 'tooBig' })));
         },
       });
       if (!isWanted()) return shown.destroy();
       pages = shown;
-      if (place.zoom) shown.setZoom(place.zoom);
-      scrollBack(shown.el, place.scrolled);
       host.querySelector('.fv-loading')?.remove();
       drawBar();
     } catch (error) {
@@ -176,7 +170,7 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
     return undefined;
   }
 
-  let saved = opened as OpenedDocx | null;
+  let written: Awaited<ReturnType<typeof saveDocx>>;
   return {
     get readOnly() {
       return readOnly() !== null;
@@ -189,19 +183,17 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
       if (!editor) throw new Error('not editing');
       editor.beginWrite();
       try {
-        const result = await saveDocx(source, editor.editItems(), { known: opened, validateXml: checkXml });
-        saved = result.opened;
-        return result.bytes;
+        written = await saveDocx(source, editor.editItems(), { known: opened, validateXml: checkXml });
+        return written.bytes;
       } catch (error) {
         console.warn('[FileViewer] docx save verify', error);
         const msg = error instanceof Error ? error.message : '';
         throw { fvMessage: t('fm.edit.docxVerifyFail', { msg }) };
       }
     },
-    committed(bytes) {
-      if (editor && !editor.endWrite(saved!.analysis.paragraphs)) return;
-      source = bytes as Uint8Array;
-      opened = saved;
+    committed() {
+      if (editor?.endWrite(written.opened.analysis.paragraphs) === false) return;
+      ({ bytes: source, opened } = written);
     },
     destroy() {
       newest++;

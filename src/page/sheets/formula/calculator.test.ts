@@ -148,6 +148,11 @@ test('a result that cannot be sure is none', async () => {
   );
 });
 
+test('a formula that says it fills a whole sheet ends the work, not the program', async () => {
+  const filled = '<f t="array" ref="B1:XFD1048576">A1*2</f>';
+  await assert.rejects(calculated({ A1: '2' }, { A1: 1, B1: [filled, 2] }), /too many cells/);
+});
+
 test('a formula without a result gets one, and takes none from others', async () => {
   const cells: Cells = {
     A1: 1,

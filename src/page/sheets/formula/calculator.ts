@@ -17,6 +17,8 @@ export type Results = Map<number, Map<number, Scalar>>;
 
 /** Nobody waits longer for a save. What isn't calculated by then is left to other programs. */
 const LONGEST_MS = 8000;
+/** Nor would memory hold more cells: a small file may say that one formula fills billions. */
+const MOST_CELLS = 1_000_000;
 
 /** A cell that was typed into, or whose formula reads one that has changed. */
 interface ChangedCell {
@@ -153,6 +155,7 @@ class Calculation {
   }
 
   private add(cell: Pick<ChangedCell, 'sheet' | 'key' | 'family' | 'isTyped'>, value: Scalar): ChangedCell {
+    if (this.cells.length === MOST_CELLS) throw new Error('too many cells');
     const changed = { ...cell, waits: 0, isDoubtful: false };
     this.all.set(idOf(cell.sheet, cell.key), changed);
     this.cells.push(changed);

@@ -3,10 +3,16 @@ import { answered } from '../ui/answered.ts';
 import { appToast } from '../ui/toast.ts';
 import { refusalText } from '../viewer/refusals.ts';
 
-/** The answer; after a refusal the user is told, and it is null: `if (!(await done(API.fm.open(path)))) return;` */
-export async function done<T>(asked: Promise<FmResult<T>>): Promise<({ ok: true } & T) | null> {
+/**
+ * The answer; after a refusal the user is told, and it is null: `if (!(await done(API.fm.open(path)))) return;` Whoever
+ * knows better words gives them, as to `refusalText`.
+ */
+export async function done<T>(
+  asked: Promise<FmResult<T>>,
+  own?: Parameters<typeof refusalText>[1],
+): Promise<({ ok: true } & T) | null> {
   const answer = await answered(asked);
   if (answer.ok) return answer;
-  appToast(refusalText(answer));
+  appToast(refusalText(answer, own));
   return null;
 }

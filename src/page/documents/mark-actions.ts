@@ -8,6 +8,7 @@ import { fmtCount } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 import { refusalText } from '../viewer/refusals.ts';
+import { done } from './answers.ts';
 import { pathKey } from './library.ts';
 import { holdMarks, isStarred, marks, tagsOf } from './marks.ts';
 
@@ -85,8 +86,8 @@ const askName = (question: { title: string; value?: string; act: string }) =>
 export async function newCollection(files: readonly FmFile[] = []) {
   const name = await askName({ title: t('fm.coll.new'), act: t('modal.create') });
   if (!name) return;
-  const made = await answered(API.fm.collCreate(name));
-  if (!made.ok) return appToast(refusalText(made, NAME_REFUSALS));
+  const made = await done(API.fm.collCreate(name), NAME_REFUSALS);
+  if (!made) return;
   holdMarks(made.meta);
   await markAll(files, COLLECTED_AT_ONCE, paths => API.fm.collAdd(made.id, paths));
 }
@@ -104,9 +105,8 @@ export async function toggleCollection(id: string, files: readonly FmFile[]) {
 export async function renameCollection(id: string, before: string) {
   const name = await askName({ title: t('fm.coll.rename'), value: before, act: t('modal.save') });
   if (!name || name === before) return;
-  const answer = await answered(API.fm.collRename(id, name));
-  if (answer.ok) holdMarks(answer.meta);
-  else appToast(refusalText(answer, NAME_REFUSALS));
+  const answer = await done(API.fm.collRename(id, name), NAME_REFUSALS);
+  if (answer) holdMarks(answer.meta);
 }
 
 export async function deleteCollection(id: string, name: string) {
@@ -117,7 +117,6 @@ export async function deleteCollection(id: string, name: string) {
     destroys: true,
   });
   if (!sure) return;
-  const answer = await answered(API.fm.collRemove(id));
-  if (answer.ok) holdMarks(answer.meta);
-  else appToast(refusalText(answer));
+  const answer = await done(API.fm.collRemove(id));
+  if (answer) holdMarks(answer.meta);
 }

@@ -1,9 +1,7 @@
 /** The folders whose documents the library lists. After any change of them it is scanned again. */
 import type { FmRoot } from '../../shared/bridge/library.ts';
 import { API, quietly } from '../state.ts';
-import { answered } from '../ui/answered.ts';
-import { appToast } from '../ui/toast.ts';
-import { refusalText } from '../viewer/refusals.ts';
+import { done } from './answers.ts';
 import { library, libraryChanged } from './library.ts';
 import { scan } from './scanning.ts';
 
@@ -24,9 +22,8 @@ function changed(roots: FmRoot[]) {
 
 /** The back end asks which folder. */
 export async function addRoot() {
-  const answer = await answered(API.fm.addRoot());
-  if (answer.ok) changed(answer.roots);
-  else appToast(refusalText(answer, { invalid: 'fm.err.denied' }));
+  const answer = await done(API.fm.addRoot(), { invalid: 'fm.err.denied' });
+  if (answer) changed(answer.roots);
 }
 export const removeRoot = async (id: string) => changed(await API.fm.removeRoot(id));
 export const setRootEnabled = async (id: string, on: boolean) => changed(await API.fm.setRootEnabled(id, on));

@@ -2,7 +2,6 @@
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { openChatAtMessage } from '../../chat/open.ts';
 import { API, isDemo } from '../../state.ts';
-import { answered } from '../../ui/answered.ts';
 import { copyText } from '../../ui/copy.ts';
 import { askModal } from '../../ui/dialogs.ts';
 import { fileBadge } from '../../ui/file-badge.ts';
@@ -13,8 +12,6 @@ import { openMenu } from '../../ui/menu.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
-import { appToast } from '../../ui/toast.ts';
-import { refusalText } from '../../viewer/refusals.ts';
 import { FileViewer } from '../../viewer/viewer.ts';
 import { done } from '../answers.ts';
 import { originText, typeLabel } from '../facts.ts';
@@ -178,8 +175,8 @@ async function renameFile() {
     act: t('fm.action.rename'),
   });
   if (!name || name === file.name) return;
-  const answer = await answered(API.fm.rename(file.path, name));
-  if (!answer.ok) return appToast(refusalText(answer, { invalid: 'fm.rename.invalid' }));
+  const answer = await done(API.fm.rename(file.path, name), { invalid: 'fm.rename.invalid' });
+  if (!answer) return;
   const renamed = { ...answer.file, ...(file.source && { source: file.source }) };
   if (selected.has(file.id)) selected.add(renamed.id);
   changeFiles({ put: [renamed], gone: renamed.id === file.id ? [] : [file.id] });

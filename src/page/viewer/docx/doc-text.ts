@@ -7,6 +7,7 @@ import { t } from '../../ui/texts.ts';
 import type { FormatCtx, FormatHandle, ViewerApi, ViewerFile } from '../contract.ts';
 import { scrollBack, scrolled } from '../scroll-back.ts';
 import { createParaEditor, type ParaEditor } from './editor.ts';
+import { onlyText } from './paragraph-row.ts';
 import { addRows } from './rows.ts';
 import { showWithNote } from './view.ts';
 
@@ -114,14 +115,8 @@ export function buildDocText(ctx: FormatCtx, doc: DocText, api: ViewerApi): Form
   }
   const parasOf = (items: readonly TextItem[]) =>
     items.map(({ text, container, style }, idx) => ({
+      ...onlyText(text),
       idx,
-      parts: [
-        { type: 'text' as const, text, link: false, seg: { start: 0, end: 0, text, runs: [], markers: [] } },
-      ],
-      locked: null,
-      deletable: true,
-      canInsertAfter: true,
-      canSplit: true,
       container,
       inTable: container !== BODY,
       style,

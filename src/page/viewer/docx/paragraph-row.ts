@@ -1,16 +1,24 @@
 import { shorten } from '../../../shared/cut.ts';
 import type { Para } from '../../../shared/office/docx/analysis.ts';
-import type { AtomKind } from '../../../shared/office/docx/paragraph.ts';
+import type { AtomKind, ParaPart } from '../../../shared/office/docx/paragraph.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { type IconName, icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
 import { displayed } from './span-text.ts';
 
 /** What the editor needs of a paragraph, whatever file it is from. */
-export type EditedPara = Pick<
-  Para,
-  'idx' | 'parts' | 'locked' | 'deletable' | 'canInsertAfter' | 'canSplit' | 'container' | 'inTable' | 'style'
->;
+export interface EditedPara extends Omit<Para, 'parts'> {
+  parts: readonly (Exclude<ParaPart, { type: 'text' }> | { type: 'text'; text: string; link: boolean })[];
+}
+
+/** Of a paragraph that holds nothing but text. */
+export const onlyText = (text: string) => ({
+  parts: [{ type: 'text' as const, text, link: false }],
+  locked: null,
+  deletable: true,
+  canInsertAfter: true,
+  canSplit: true,
+});
 
 export interface ParaEntry {
   /** The paragraph's number in the document; null for a new one. */

@@ -3,7 +3,7 @@ import { commonEnds } from '../../../shared/office/docx/splice.ts';
 import { replace } from '../../ui/render.ts';
 import { enter } from './caret-way.ts';
 import { createWrites, editItems, loaded, renew, structItems } from './hand-over.ts';
-import { type EditedPara, type ParaEntry, rowOf } from './paragraph-row.ts';
+import { type EditedPara, onlyText, type ParaEntry, rowOf } from './paragraph-row.ts';
 import { caretOffset, displayed, readSpan } from './span-text.ts';
 import type { createSteps, Step } from './steps.ts';
 
@@ -98,15 +98,7 @@ export function createParagraphs(
       const added: ParaEntry = {
         src: null,
         ref,
-        para: {
-          ...para,
-          idx: -1,
-          parts: [{ type: 'text', text: '', link: false, seg: NO_SEGMENT }],
-          locked: null,
-          deletable: true,
-          canInsertAfter: true,
-          canSplit: true,
-        },
+        para: { ...para, ...onlyText('') },
         texts: [text],
         orig: [''],
         deleted: false,
@@ -146,6 +138,3 @@ export function createParagraphs(
     },
   };
 }
-
-/** New paragraphs have no place in the source. */
-const NO_SEGMENT = { start: 0, end: 0, text: '', runs: [], markers: [] };

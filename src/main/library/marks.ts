@@ -3,8 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { join, relative, sep } from 'node:path';
 import type { FmCollection, FmMeta, FmRecent, FmRefusal, FmResult } from '../../shared/bridge/library.ts';
 import { type Fields, fields, list } from '../../shared/fields.ts';
-import { runsOf } from '../../shared/runs.ts';
-import { yieldNow } from '../../shared/web.ts';
+import { takeRests } from '../../shared/rests.ts';
 import { answer, Refusal } from './answer.ts';
 import { createExistence } from './existence.ts';
 import type { Gate } from './gate.ts';
@@ -25,8 +24,6 @@ const MAX_ADD_BATCH = 500;
 /** No more can be starred or tagged anyway. */
 const MAX_MARKED = 5_000;
 const MAX_STORED_TEXT = 1_023;
-/** Between two turns of the event loop. */
-const KEYS_AT_ONCE = 1_000;
 
 type MetaResult<T = unknown> = Promise<FmResult<T & { meta: FmMeta }>>;
 type MarkedResult = MetaResult<{ refused?: FmRefusal }>;
@@ -124,9 +121,10 @@ export function createMarks(deps: { dataDir: string; check: Gate }) {
         const keys = keysOf(readMeta(await file.read()));
         if (!keys.size) return;
         // Most are in the list, and only the rest is looked for on the disk.
-        for (const run of runsOf(list ?? [], KEYS_AT_ONCE)) {
-          for (const { path } of run) keys.delete(path.toLowerCase());
-          await yieldNow();
+        const rest = takeRests();
+        for (const { path } of list ?? []) {
+          keys.delete(path.toLowerCase());
+          if (rest.isDue()) await rest();
         }
         // To look there could take a minute, and tell nothing.
         const absent = absentRoots.map(metaKey);

@@ -7,9 +7,9 @@
 import { symbolAt } from '../../../shared/office/symbols.ts';
 import { xmlEsc } from '../../../shared/office/text.ts';
 import { attrMap, XmlScanner } from '../../../shared/office/xml-scanner.ts';
-import { Xml } from './drawing/xml.ts';
 import { frameText } from './frames.ts';
 import { MARK } from './marks.ts';
+import { Xml } from './xml.ts';
 
 /** These go with all they hold. */
 const DROP = new Set(

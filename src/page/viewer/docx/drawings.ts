@@ -14,10 +14,10 @@ import { FIXED_BOX } from './drawing/fit-text.ts';
 import { paint } from './drawing/paint.ts';
 import type { Drawing, Placement, Shape, TextBox } from './drawing/shape.ts';
 import { readVml } from './drawing/vml.ts';
-import { Xml } from './drawing/xml.ts';
 import { MARK } from './marks.ts';
 import type { DocxPart } from './parts.ts';
 import { rubyText } from './ruby.ts';
+import { Xml } from './xml.ts';
 
 const TEXT_PARTS = /^(header|footer|footnotes|endnotes)?$/;
 

@@ -1,5 +1,5 @@
 /** The border that a section draws around its pages, as most title pages have one. */
-import { Xml } from './drawing/xml.ts';
+import { Xml } from './xml.ts';
 
 export interface PageBorder {
   /** In pixels: how far each side is from the page's edge, or from its text. */

@@ -1,7 +1,7 @@
 /** Small letters above others that tell how these are read. */
 import { xmlEsc } from '../../../shared/office/text.ts';
-import type { Xml } from './drawing/xml.ts';
 import { MARK } from './marks.ts';
+import type { Xml } from './xml.ts';
 
 const RUBY = new RegExp(`^${MARK.ruby}(\\d*)${MARK.ruby}(.*)${MARK.ruby}(.*)$`, 's');
 

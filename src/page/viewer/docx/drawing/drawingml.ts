@@ -1,3 +1,4 @@
+import type { Xml } from '../xml.ts';
 import { diagramText } from './diagram.ts';
 import {
   type Box,
@@ -10,7 +11,6 @@ import {
   rounded,
   type Shape,
 } from './shape.ts';
-import type { Xml } from './xml.ts';
 
 const EMU = 9525;
 const px = (value: number | undefined) => (value ?? 0) / EMU;

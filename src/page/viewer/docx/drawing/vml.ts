@@ -1,3 +1,4 @@
+import type { Xml } from '../xml.ts';
 import {
   type Box,
   type Drawing,
@@ -8,7 +9,6 @@ import {
   type Shape,
   type TextBox,
 } from './shape.ts';
-import type { Xml } from './xml.ts';
 
 const UNITS: Record<string, number> = {
   pt: 4 / 3,

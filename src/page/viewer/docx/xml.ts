@@ -1,5 +1,5 @@
-import { isElement, parseNodes, textOf, type XmlNode } from '../../../../shared/office/xml-nodes.ts';
-import { attrMap } from '../../../../shared/office/xml-scanner.ts';
+import { isElement, parseNodes, textOf, type XmlNode } from '../../../shared/office/xml-nodes.ts';
+import { attrMap } from '../../../shared/office/xml-scanner.ts';
 
 /** An element by local names, whatever prefixes a file has for them. */
 export class Xml {

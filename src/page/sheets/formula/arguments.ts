@@ -1,7 +1,7 @@
 /** What functions take, and how their arguments are read. */
 import { asKept } from '../numbers/rounded.ts';
 import type { Context, Value } from './evaluate.ts';
-import { finite, hasExponent, isNumeric, isSureDay, refuse } from './exact.ts';
+import { fitting, hasExponent, isNumeric, isSureDay, refuse } from './exact.ts';
 import type { Ast } from './parse.ts';
 import { RangeValue } from './sheet-values.ts';
 import { CellError, isYes, type Scalar, toNumber, toText } from './values.ts';
@@ -177,7 +177,7 @@ export function apply(fn: Fn, values: readonly unknown[], context: Context): Sca
   const read = context.isExact ? exactly : loosely;
   try {
     const args = values.map((value, i) => read[kindAt(fn, i)!](value as Value));
-    return context.isExact && fn.differs?.(args) ? refuse() : finite(fn.calculate(args, context), context);
+    return context.isExact && fn.differs?.(args) ? refuse() : fitting(fn.calculate(args, context), context);
   } catch (error) {
     if (error instanceof CellError) return error;
     throw error;

@@ -189,6 +189,7 @@ test('a typed formula gives what other programs give, or nothing', async () => {
     ['MIN(VLOOKUP("Bình",B3:C3,2,0),1)', '…'],
     ['MID(B1,0,2)', '…'],
     ['B1<B3', '…'],
+    ['SUBSTITUTE(REPT("a",99),"a",REPT("b",999))', '…'], // longer than a cell can be
     ['B2*2', 14],
     ['B1*2', '…'],
     ['AND(A1>0,A5)', true],

@@ -1,7 +1,7 @@
 import type { CellRef } from '../types.ts';
 import { apply, type Kind, kindAt, unwrap } from './arguments.ts';
 import type { Counts } from './counts.ts';
-import { exactOperation, finite, refuse } from './exact.ts';
+import { exactOperation, fitting, refuse } from './exact.ts';
 import type { Ast, Corner, Operator, Reference } from './parse.ts';
 import { RangeValue, type SheetValues } from './sheet-values.ts';
 import { CellError, cmpVals, type Scalar, toNumber, toText } from './values.ts';
@@ -115,7 +115,7 @@ function valueByValue<T>(
 function binary(operator: Operator, left: Value, right: Value, context: Context): Value {
   const calculate = (a: Scalar, b: Scalar) => {
     const exact = context.isExact ? exactOperation(operator, a, b) : undefined;
-    return exact === undefined ? finite(operation(operator, a, b), context) : exact;
+    return exact === undefined ? fitting(operation(operator, a, b), context) : exact;
   };
   const ranges = [left, right].filter(isRange);
   // Lists that the formula itself holds are calculated value by value everywhere.

@@ -4,6 +4,7 @@
  */
 import { isComparison } from '../numbers/compare.ts';
 import { asKept } from '../numbers/rounded.ts';
+import { LONGEST_TEXT } from '../types.ts';
 import type { Operator } from './parse.ts';
 import { CellError, cmpVals, type Scalar } from './values.ts';
 
@@ -12,8 +13,14 @@ export const refuse = (): never => {
   throw NO_RESULT;
 };
 
-export const finite = (value: Scalar, { isExact }: { isExact?: boolean }): Scalar =>
-  isExact && typeof value === 'number' && !Number.isFinite(value) ? refuse() : value;
+/** What formulas make, as far as a cell can hold it. */
+export function fitting(value: Scalar, { isExact }: { isExact?: boolean }): Scalar {
+  const isBeyond =
+    typeof value === 'number'
+      ? !Number.isFinite(value)
+      : typeof value === 'string' && value.length > LONGEST_TEXT;
+  return isExact && isBeyond ? refuse() : value;
+}
 
 export const isNumeric = (text: string): boolean => /^\s*[-+]?\d+(?:\.\d+)?\s*$/.test(text);
 const kept = (value: Scalar) => (typeof value === 'number' ? asKept(value) : value);

@@ -1,9 +1,6 @@
 import { kid, parseTree, unesc, unx, type XmlElement } from '../../../shared/office/xml-tree.ts';
-import type { BookEnv, TextRun } from '../types.ts';
+import { type BookEnv, LONGEST_TEXT, type TextRun } from '../types.ts';
 import { parseFontNode } from './styles.ts';
-
-/** Longer texts exist in no spreadsheet program, only in hostile files. */
-const LONGEST = 32_767;
 
 export interface RichText {
   text: string;
@@ -11,7 +8,7 @@ export interface RichText {
   runs: TextRun[] | null;
 }
 
-const plain = (raw: string) => unx(raw).replace(/\r\n?/g, '\n').slice(0, LONGEST);
+const plain = (raw: string) => unx(raw).replace(/\r\n?/g, '\n').slice(0, LONGEST_TEXT);
 const SIMPLE = /^\s*<(?:[\w.-]+:)?t(?:\s[^<>]*)?>([^<]*)<\/[^<>]*>\s*$/;
 
 /** Reads what stands between the tags of a shared text, an inline text or a value. Phonetic readings are left out. */

@@ -1,5 +1,6 @@
 import type { ThemeChoice } from '../../shared/bridge/shell.ts';
 import { LOCALES } from '../../shared/texts.ts';
+import { nearestZoom } from '../../shared/zoom.ts';
 import { leaveScreen } from '../shell/modes.ts';
 import { applyThemeChoice, currentTheme } from '../shell/theme.ts';
 import { API, isDemo } from '../state.ts';
@@ -30,9 +31,9 @@ export async function interfaceSection(root: HTMLElement) {
       draw();
     },
     '[data-zoom]': async ({ dataset }) => {
-      settings.zoom += Number(dataset.zoom); // the next press goes on from here
-      settings.zoom = await API.setZoom(settings.zoom);
+      settings.zoom = nearestZoom(settings.zoom + Number(dataset.zoom)); // the next press goes on from here
       draw();
+      await API.setZoom(settings.zoom);
     },
     '#settingsLanguage': chooseLanguage,
     '#settingsFolder': async () => {

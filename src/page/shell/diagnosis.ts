@@ -1,5 +1,6 @@
 /** The network check, and the sweep that greets every address of the own range. */
 import type { DiagnosisItem } from '../../shared/bridge/shell.ts';
+import type { PeerEntry } from '../../shared/people.ts';
 import { API, isDemo, quietly } from '../state.ts';
 import { type Dialog, openDialog } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
@@ -15,8 +16,6 @@ const LOOK_MS = 1_000;
 let dialog: Dialog | null = null;
 let rows: DiagnosisItem[] | null = null;
 let status = '';
-/** The devices heard since a sweep began; null while none runs. */
-let swept: Set<string> | null = null;
 
 /** Checks the network and shows what it found; with `sweep` it also greets every address of the own range. */
 export async function openDiagnosis(options: { sweep?: boolean } = {}) {
@@ -49,34 +48,28 @@ export async function openDiagnosis(options: { sweep?: boolean } = {}) {
   else say(t('app.failed'));
 }
 
+let isSweeping = false;
+
 async function sweep() {
   if (isDemo) return say(t('diag.demoDetail'));
-  const found = new Set<string>();
+  if (isSweeping) return;
+  isSweeping = true;
   const begun = Date.now();
-  swept = found;
-  say(t('diag.sweeping', { n: 0 }));
-  if ((await quietly(API.sweepNetwork())) === null) {
-    swept = null;
-    return say(t('app.failed'));
+  let found = 0;
+  say(t('diag.sweeping', { n: found }));
+  const isOut = (await quietly(API.sweepNetwork())) !== null;
+  while (isOut && Date.now() < begun + SWEEP_MS) {
+    found = (await heardSince(begun)).length;
+    say(t('diag.sweeping', { n: found }));
   }
-  // A device that was online before answers too, but that is no news, and no event tells of it.
-  const looking = setInterval(async () => {
-    for (const { deviceId, lastSeen } of (await quietly(API.getPeers())) ?? [])
-      if (lastSeen >= begun) countSweptPeer(deviceId);
-  }, LOOK_MS);
-  setTimeout(() => {
-    clearInterval(looking);
-    if (swept !== found) return; // another one has begun
-    swept = null;
-    say(t('diag.swept', { n: found.size }));
-  }, SWEEP_MS);
+  isSweeping = false;
+  say(isOut ? t('diag.swept', { n: found }) : t('app.failed'));
 }
 
-/** Counts a device that is heard while a sweep runs. */
-export function countSweptPeer(deviceId: string) {
-  if (!swept) return;
-  swept.add(deviceId);
-  say(t('diag.sweeping', { n: swept.size }));
+/** Who has answered since then, a moment from now. Of a device that was online before, no event tells. */
+export async function heardSince(time: number): Promise<PeerEntry[]> {
+  await new Promise(resolve => setTimeout(resolve, LOOK_MS));
+  return ((await quietly(API.getPeers())) ?? []).filter(({ lastSeen }) => lastSeen >= time);
 }
 
 function say(text: string) {

@@ -1,12 +1,12 @@
 /** For networks that block the broadcasts by which devices find each other. */
-import { API, quietly } from '../../state.ts';
+import { heardSince } from '../../shell/diagnosis.ts';
+import { API } from '../../state.ts';
 import { askModal } from '../../ui/dialogs.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 
 /** A device that is there answers in much less. */
 const ANSWERS_WITHIN_MS = 4_000;
-const LOOK_MS = 500;
 
 const isAddress = (text: string) =>
   /^\d{1,3}(\.\d{1,3}){3}$/.test(text) && text.split('.').every(part => Number(part) < 256);
@@ -24,12 +24,9 @@ export async function connectByIp() {
   appToast(name ? t('scan.found', { name }) : t('scan.noAnswer', { ip }));
 }
 
-/** Of a device that was online before, no event tells. */
 async function whoAnswers(ip: string, since: number): Promise<string | undefined> {
   while (Date.now() < since + ANSWERS_WITHIN_MS) {
-    await new Promise(resolve => setTimeout(resolve, LOOK_MS));
-    const peers = await quietly(API.getPeers());
-    const found = peers?.find(peer => peer.ip === ip && peer.online && peer.lastSeen >= since);
+    const found = (await heardSince(since)).find(peer => peer.ip === ip && peer.online);
     if (found) return found.name;
   }
 }

@@ -1,7 +1,6 @@
 /** Keeps colleagues and groups current: who they are, whether they are there, and what they do. */
 import type { GroupInfo, PeerEntry } from '../../../shared/people.ts';
 import { groupToChat, nameNow, peerToChat, syncGroupFields } from '../../people.ts';
-import { countSweptPeer } from '../../shell/diagnosis.ts';
 import { listen } from '../../shell/events.ts';
 import {
   API,
@@ -39,7 +38,6 @@ function timePassed() {
 }
 
 function peerUpdated(peer: PeerEntry) {
-  countSweptPeer(peer.deviceId);
   const fresh = peerToChat(peer);
   const chat = findChat(peer.deviceId);
   if (!chat) state.chats.push(fresh);

@@ -1,7 +1,7 @@
 /** The menu of a message in the timeline. */
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { aiCloudBadge, aiNeeded, aiState, aiUsable, aiVisionUsable } from '../../shell/ai-readiness.ts';
-import { API, activeChat, type ChatRecord, messageChanged, stateChanged } from '../../state.ts';
+import { API, activeChat, type ChatRecord, messageChanged, quietly, stateChanged } from '../../state.ts';
 import { copyText } from '../../ui/copy.ts';
 import { type MenuItem, openMenu } from '../../ui/menu.ts';
 import { on } from '../../ui/on.ts';
@@ -120,12 +120,12 @@ export function openMessageMenu(
 
 /** Takes an own message back from everyone who has it. This page learns of it the way the others do. */
 async function recall(message: StoredMessage) {
-  if (!(await isDone(API.recall(message.id)))) appToast(t('ctx.recallFailed'));
+  if (!(await quietly(API.recall(message.id)))) appToast(t('ctx.recallFailed'));
 }
 
 /** Removes a message from this device alone. */
 async function deleteForMe(chat: ChatRecord, message: StoredMessage) {
-  if (!(await isDone(API.deleteForMe(message.id)))) return appToast(t('ctx.deleteFailed'));
+  if (!(await quietly(API.deleteForMe(message.id)))) return appToast(t('ctx.deleteFailed'));
   const at = chat.messages?.indexOf(message) ?? -1;
   if (at >= 0) chat.messages!.splice(at, 1);
   // The list must not go on showing what was deleted.
@@ -138,9 +138,3 @@ async function deleteForMe(chat: ChatRecord, message: StoredMessage) {
   messageChanged(message);
   if (message.pinned) await updatePinBar(chat);
 }
-
-const isDone = (asked: Promise<unknown>) =>
-  asked.then(
-    () => true,
-    () => false,
-  );

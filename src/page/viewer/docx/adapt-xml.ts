@@ -6,10 +6,10 @@
 
 import { symbolAt } from '../../../shared/office/symbols.ts';
 import { xmlEsc } from '../../../shared/office/text.ts';
-import { attrMap, XmlScanner } from '../../../shared/office/xml-scanner.ts';
+import { XmlScanner } from '../../../shared/office/xml-scanner.ts';
 import { frameText } from './frames.ts';
 import { MARK } from './marks.ts';
-import { Xml } from './xml.ts';
+import { attrOf, localOf, Xml } from './xml.ts';
 
 /** These go with all they hold. */
 const DROP = new Set(
@@ -36,12 +36,6 @@ const INSTEAD: Record<string, string> = {
 export interface Replacement {
   inside: string;
   before?: string;
-}
-
-const localOf = (name: string) => name.slice(name.indexOf(':') + 1);
-function attrOf(attrs: string, wanted: string): string {
-  for (const [name, value] of attrMap(attrs)) if (localOf(name) === wanted) return value;
-  return '';
 }
 
 /** `replaceDrawing` gets the source of each drawing. */
@@ -85,7 +79,11 @@ export function adaptXml(xml: string, replaceDrawing: (source: string) => Replac
     else if (local === 'sym')
       put(
         start,
-        text(xmlEsc(symbolAt(attrOf(attrs, 'font'), Number.parseInt(attrOf(attrs, 'char'), 16) || 0x20))),
+        text(
+          xmlEsc(
+            symbolAt(attrOf(attrs, 'font') ?? '', Number.parseInt(attrOf(attrs, 'char') ?? '', 16) || 0x20),
+          ),
+        ),
       );
     else if (local === 'fldSimple') put(start, fieldStart(attrs) + (self ? fieldMark('end') : ''));
     else if (local === 'fldChar' && !self) formField = readFormField(readElement());
@@ -144,7 +142,7 @@ const EMPTY = '\u2002'.repeat(5);
 /** A field of one element becomes one that begins, separates and ends, like all others. */
 const fieldMark = (type: string) => `<r><fldChar fldCharType="${type}"/></r>`;
 const fieldStart = (attrs: string) =>
-  `${fieldMark('begin')}<r><instrText>${xmlEsc(attrOf(attrs, 'instr'))}</instrText></r>${fieldMark('separate')}`;
+  `${fieldMark('begin')}<r><instrText>${xmlEsc(attrOf(attrs, 'instr') ?? '')}</instrText></r>${fieldMark('separate')}`;
 
 /**
  * Word parts a text wherever somebody has worked on it. Pieces that look alike become one again, which can spare most of

@@ -3,6 +3,7 @@
 import { type XmlNode, XmlReader } from '../../../shared/office/xml-nodes.ts';
 import { XmlScanner } from '../../../shared/office/xml-scanner.ts';
 import { ZipError } from '../../../shared/office/zip.ts';
+import { localOf } from './xml.ts';
 
 /** So many characters are laid out at a time; a page has about ten thousand. */
 const FIRST = 120_000;
@@ -41,13 +42,11 @@ function checkLength(xml: string, prefix: string) {
       throw new ZipError('tooBig');
 }
 
-const localOf = ({ name }: XmlNode) => name.slice(name.indexOf(':') + 1);
-
 export function readBody(xml: string): Body {
   const reader = new XmlReader(xml);
   const root = reader.nextChild(reader.root);
   let body = root && reader.nextChild(root);
-  while (body && localOf(body) !== 'body') body = reader.nextChild(root!);
+  while (body && localOf(body.name) !== 'body') body = reader.nextChild(root!);
   if (!root || !body) throw new Error('no body');
   // Only the first one is text, but the sections of all would be measured.
   if (xml.includes(`<${body.name}`, body.openEnd)) throw new ZipError('damaged');
@@ -93,10 +92,10 @@ function* pieces(xml: string, reader: XmlReader, body: XmlNode) {
   };
   for (let block = reader.nextChild(body); block; block = reader.nextChild(body)) {
     if (block.start - from > most) yield piece(block.start);
-    if (localOf(block) !== 'tbl') continue;
+    if (localOf(block.name) !== 'tbl') continue;
     let table = '';
     for (let row = reader.nextChild(block); row; row = reader.nextChild(block)) {
-      if (localOf(row) !== 'tr') continue;
+      if (localOf(row.name) !== 'tr') continue;
       table ||= xml.slice(block.start, row.start);
       if (row.start - from <= most || row.start - block.start < table.length + 1) continue;
       yield piece(row.start, `</${block.name}>`);

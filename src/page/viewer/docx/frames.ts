@@ -1,6 +1,6 @@
 /** Framed paragraphs, which stand beside the others: the page numbers of most older documents are such. */
-import { attrMap } from '../../../shared/office/xml-scanner.ts';
 import { MARK } from './marks.ts';
+import { attrOf } from './xml.ts';
 
 /** What the paragraph's properties say of its frame, as a text that `readFrame` knows; the layout library passes it over. */
 export const frameText = (properties: string): string | undefined => {
@@ -15,18 +15,15 @@ export const ON_PAGE = 'dx-on-page';
 export const PLACE = '--place';
 
 export function readFrame(text: string): { style: Record<string, string>; className?: string } | null {
-  const attrs = new Map(
-    [...attrMap(text.slice(1))].map(([name, value]) => [name.slice(name.indexOf(':') + 1), value]),
-  );
-  if (attrs.has('dropCap')) return null;
-  const points = (name: string) => Number.parseInt(attrs.get(name) ?? '', 10) / 20;
+  const attr = (name: string) => attrOf(text.slice(1), name);
+  if (attr('dropCap') !== undefined) return null;
+  const points = (name: string) => Number.parseInt(attr(name) ?? '', 10) / 20;
   const [width, height, space] = [points('w'), points('h'), points('hSpace') || 0];
   const style: Record<string, string> = { width: width ? `${width}pt` : 'fit-content' };
-  const align = attrs.get('xAlign');
-  if (attrs.get('vAnchor') !== 'text') {
-    const down = attrs.get('yAlign') ?? points('y');
-    if (attrs.get('yAlign') === 'inline' || (!attrs.has('vAnchor') && !attrs.has('yAlign'))) return null;
-    const place = [attrs.get('hAnchor'), align ?? (points('x') || 0), attrs.get('vAnchor') ?? 'margin', down];
+  const [align, level, anchor] = ['xAlign', 'yAlign', 'vAnchor'].map(attr);
+  if (anchor !== 'text') {
+    if (level === 'inline' || (!anchor && !level)) return null;
+    const place = [attr('hAnchor'), align ?? (points('x') || 0), anchor ?? 'margin', level ?? points('y')];
     return { style: { ...(width && style), [PLACE]: place.join(' ') }, className: ON_PAGE };
   }
   if (height) style['min-height'] = `${height}pt`;

@@ -1,8 +1,9 @@
 /** Gives tables the width and the place that Word gives them; the browser would fit them between the margins. */
-import { attrMap } from '../../../shared/office/xml-scanner.ts';
+import { boxOf } from './breaks.ts';
 import { besideText, fillsColumn } from './drawing/place.ts';
 import { PLACE } from './frames.ts';
 import { addClass, type DocNode } from './nodes.ts';
+import { attrOf } from './xml.ts';
 
 /** What the cells keep free beside their text, in points. */
 interface Padding {
@@ -76,15 +77,11 @@ const BESIDE_TEXT = 'dx-beside-text';
 
 /** From the attributes: what it counts from, the distance or the side, and how far below the text before it. */
 function readPlace(source: string): string {
-  const attrs = new Map(
-    [...attrMap(source)].map(([name, value]) => [name.slice(name.indexOf(':') + 1), value]),
-  );
-  const px = (name: string) => (Number.parseInt(attrs.get(name) ?? '', 10) || 0) / 15;
-  const down = attrs.get('vertAnchor') === 'text' ? px('tblpY') : 0;
-  return [attrs.get('horzAnchor') ?? 'text', attrs.get('tblpXSpec') ?? px('tblpX'), down].join(' ');
+  const attr = (name: string) => attrOf(source, name);
+  const px = (name: string) => (Number.parseInt(attr(name) ?? '', 10) || 0) / 15;
+  const down = attr('vertAnchor') === 'text' ? px('tblpY') : 0;
+  return [attr('horzAnchor') ?? 'text', attr('tblpXSpec') ?? px('tblpX'), down].join(' ');
 }
-
-const boxOf = (element: Element) => element.getBoundingClientRect();
 
 /** Puts tables with text around them to their sides. One that takes the whole width stays between the paragraphs. */
 export function standBesideText(root: ParentNode) {

@@ -1,26 +1,31 @@
 import { isElement, parseNodes, textOf, type XmlNode } from '../../../shared/office/xml-nodes.ts';
 import { attrMap } from '../../../shared/office/xml-scanner.ts';
 
-/** An element by local names, whatever prefixes a file has for them. */
+/** A name without its prefix, for which each file has its own. */
+export const localOf = (name: string) => name.slice(name.indexOf(':') + 1);
+
+/** The attribute of this local name among those of a start tag. */
+export function attrOf(attrs: string, wanted: string): string | undefined {
+  for (const [name, value] of attrMap(attrs)) if (localOf(name) === wanted) return value;
+  return undefined;
+}
+
+/** An element by local names. */
 export class Xml {
-  private readonly attrs: Map<string, string>;
   constructor(
     private readonly node: XmlNode,
     private readonly source: string,
-  ) {
-    this.attrs = attrMap(node.attrs);
-  }
+  ) {}
   static parse(source: string): Xml | undefined {
     const root = parseNodes(source).children.find(isElement);
     return root && new Xml(root, source);
   }
 
   get name(): string {
-    return this.node.name.slice(this.node.name.indexOf(':') + 1);
+    return localOf(this.node.name);
   }
   attr(name: string): string | undefined {
-    for (const [full, value] of this.attrs) if (full.slice(full.indexOf(':') + 1) === name) return value;
-    return undefined;
+    return attrOf(this.node.attrs, name);
   }
   num(name: string): number | undefined {
     const value = Number.parseFloat(this.attr(name) ?? '');
@@ -34,14 +39,6 @@ export class Xml {
     let found: Xml | undefined = this;
     for (const name of path.split('/')) found = found?.kids().find(kid => kid.name === name);
     return found;
-  }
-  /** The first element of this name anywhere inside. */
-  find(name: string): Xml | undefined {
-    for (const kid of this.kids()) {
-      const found = kid.name === name ? kid : kid.find(name);
-      if (found) return found;
-    }
-    return undefined;
   }
   get text(): string {
     return textOf(this.node, this.source);

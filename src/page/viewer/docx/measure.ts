@@ -105,11 +105,16 @@ export class Stage {
     this.paginator.prepareMargins(samples);
     for (const sample of samples) drawings.fillBoxes(sample);
     document.body.append(this.area);
-    makeRoom(drawings.placed(wrapper));
-    standBesideText(wrapper);
-    layOutTabs(wrapper, model);
+    this.makeRoom();
     this.paginator.measureMargins(samples);
     wrapper.replaceChildren();
+  }
+
+  /** For all that takes its room from the text. */
+  private makeRoom() {
+    makeRoom(this.drawings.placed(this.wrapper));
+    standBesideText(this.wrapper);
+    layOutTabs(this.wrapper, this.model);
   }
 
   /** Null while no page is full. */
@@ -120,9 +125,7 @@ export class Stage {
       drawings.fillBoxes(long);
       paginator.add(long, goesOn);
     }
-    makeRoom(drawings.placed(wrapper));
-    standBesideText(wrapper);
-    layOutTabs(wrapper, this.model);
+    this.makeRoom();
     paginator.plan(isLast);
     const pages = paginator.cut(isLast);
     if (!pages.length) return null;

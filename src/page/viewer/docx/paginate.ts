@@ -67,6 +67,44 @@ function wordsBreak(marks: Element[], from: number, limit: number) {
     .find(block => block && boxOf(block).top > from + 1);
   return block && boxOf(block).top < limit ? { cut: before(block), top: boxOf(block).top } : null;
 }
+
+/**
+ * Where the text of a page ends, since its notes take their room from it. A note that finds none goes on with the line that
+ * refers to it.
+ */
+function aboveNotes(
+  from: number,
+  room: number,
+  gap: number,
+  refs: readonly DOMRect[],
+  heights: readonly number[],
+): number {
+  let limit = from + room;
+  let notes = gap;
+  for (const [i, ref] of refs.entries()) {
+    if (ref.top >= limit) break;
+    notes += heights[i] ?? 0;
+    const left = from + room - notes;
+    if (ref.bottom > left) {
+      const mayWait = i || ref.top > from + room * 0.3;
+      return mayWait ? Math.min(limit, ref.top) : Math.max(left, ref.bottom);
+    }
+    limit = left;
+  }
+  return limit;
+}
+
+/** What stands beside the text and would hang out of the page goes to the next one, with its paragraph. */
+function aboveDrawings(from: number, limit: number, beside: readonly { top: number; bottom: number }[]) {
+  let end = limit;
+  for (let i = firstWhere(beside.length, i => beside[i]!.top > from + 1); beside[i]; i++) {
+    const { top, bottom } = beside[i]!;
+    if (top >= end) break;
+    if (bottom > end + 1) end = top;
+  }
+  return end;
+}
+
 function isBlank(from: Cut, to: Cut) {
   if ('row' in from || 'row' in to) return false;
   const range = document.createRange();
@@ -226,29 +264,10 @@ export class Paginator {
     for (let from = boxOf(article).top; ; ) {
       const page = this.pages.at(-1)!;
       const room = Math.max(40, (page.margins.room - page.used) * columns);
-      let limit = from + room;
-      // The notes of a page take their room from the text. What finds none goes on with the line that refers to it.
-      let notes = page.notes.length ? 0 : NOTES_GAP;
-      for (const [i, ref] of refs.entries()) {
-        if (ref.top >= limit) break;
-        notes += noteHeights[i] ?? 0;
-        const left = from + room - notes;
-        if (ref.bottom <= left) {
-          limit = left;
-          continue;
-        }
-        const mayWait = i || ref.top > from + room * 0.3;
-        limit = mayWait ? Math.min(limit, ref.top) : Math.max(left, ref.bottom);
-        break;
-      }
+      let limit = aboveNotes(from, room, page.notes.length ? 0 : NOTES_GAP, refs, noteHeights);
       const near = usual.findLast(top => top > limit - room * SHORTER && top < limit + room * LONGER);
       if (near !== undefined && near < end - 1) limit = near;
-      // What stands beside the text and would hang out of the page goes to the next one, with its paragraph.
-      for (let i = firstWhere(beside.length, i => beside[i]!.top > from + 1); beside[i]; i++) {
-        const { top, bottom } = beside[i]!;
-        if (top >= limit) break;
-        if (bottom > limit + 1) limit = top;
-      }
+      limit = aboveDrawings(from, limit, beside);
       const asked = this.forcedBreak(forced, from, limit, page.used);
       const begin = flowed && (asked ?? wordsBreak(marks, from, limit));
       if (flowed && begin && isBlank(flowed, begin.cut)) {

@@ -24,12 +24,13 @@ function apply(code: string, value: number | string, { date1904 }: Env): string 
 }
 
 export function formatNumber(value: number, code: string, env: Env): string {
-  if (isGeneral(code)) return apply('General', value, env) ?? fmtGeneral(value);
-  return formatDigits(value, code) ?? apply(code, withoutRest(value, code), env) ?? fmtGeneral(value);
+  const own = isGeneral(code) ? null : formatDigits(value, code);
+  return own ?? apply(code || 'General', withoutRest(value, code), env) ?? fmtGeneral(value);
 }
 
-/** The library rounds an exponent's digits as a processor holds them. */
+/** The library cuts off decimals behind eleven digits, and rounds those of an exponent as a processor holds them. */
 function withoutRest(value: number, code: string): number {
+  if (isGeneral(code)) return Math.abs(value) >= 1e10 ? rounded(value, 0) : value;
   const places = /(?<![0#?.])[0#?](?:\.([0#?]*))?E[+-]/i.exec(code);
   return places && value
     ? rounded(value, (places[1]?.length ?? 0) - Math.floor(Math.log10(Math.abs(value))))

@@ -2,6 +2,7 @@
 import { ListCounter, type ListDefinitions } from '../../../shared/office/list-numbers.ts';
 import { oldVietnameseFont } from '../../../shared/office/old-vietnamese.ts';
 import { inSymbolFont, isSymbolFont } from '../../../shared/office/symbols.ts';
+import { Fields } from './fields.ts';
 import { readFrame } from './frames.ts';
 import { isMark, MARK } from './marks.ts';
 import { AUTOMATIC_CSS, OFF_GRID, TOGETHER } from './mend-properties.ts';
@@ -10,13 +11,6 @@ import type { StyleSheet } from './style-sheet.ts';
 import { markRows, placeTable, points } from './tables.ts';
 
 const firstFont = (list: string | undefined) => (list ?? '').split(',', 1)[0]!.replace(/["']/g, '').trim();
-/** Fields whose result depends on the page they are on. */
-const NUMBERS: [RegExp, string][] = [
-  [/^\s*PAGE\b/i, CLASS.page],
-  [/^\s*(NUMPAGES|SECTIONPAGES)\b/i, CLASS.pages],
-];
-/** Those that have a look of their own, too. */
-const KNOWN_FIELDS: [RegExp, string][] = [...NUMBERS, [/^\s*FORMTEXT\b/i, CLASS.form]];
 
 const SIDES = ['top', 'right', 'bottom', 'left'] as const;
 /** Between a text and the lines beside it, in points. */
@@ -29,8 +23,7 @@ export class ModelWalk {
   private readonly levels: Map<string, { pStyle?: Css; rStyle: Css; suff: string; bullet?: unknown }>;
   /** Of the lines that are read now. */
   private pitch = 0;
-  /** The instructions of the fields that are open; those whose result has begun are `shown`. */
-  private fields: { instruction: string; shown: boolean; hasText?: boolean }[] = [];
+  private readonly fields = new Fields();
   constructor(
     private readonly styles: StyleSheet,
     numbering: any,
@@ -235,17 +228,9 @@ export class ModelWalk {
     if (place >= 0 && !text) node.children!.splice(place, 1);
   }
 
-  /** Answers another run to go behind it: online editors leave it to the reader to write down a page's number. */
+  /** Answers another run to go behind it. */
   private run(node: DocNode, paragraph: DocNode | undefined): DocNode | undefined {
-    const unwritten = (node.children ?? []).map(child => this.field(child)).find(Boolean);
-    const open = this.fields.at(-1);
-    if (this.fields.some(({ instruction, shown }) => shown && /^\s*TOC\b/i.test(instruction)))
-      addClass(node, CLASS.contents);
-    const isText = node.children?.some(({ type }) => type === 'text');
-    if (isText) for (const field of this.fields) field.hasText = true;
-    if (open?.shown && isText)
-      for (const [instruction, name] of KNOWN_FIELDS)
-        if (instruction.test(open.instruction)) addClass(node, name);
+    const unwritten = this.fields.read(node);
     if (node.children?.some(({ type }) => type === 'footnoteReference')) addClass(node, CLASS.note);
     if (node.children?.some(({ type }) => type === 'endnoteReference')) addClass(node, CLASS.endnote);
     // `mendProperties` has put it where the library looks for a language.
@@ -267,21 +252,6 @@ export class ModelWalk {
     this.children(node, paragraph);
     if (!unwritten) return undefined;
     return { ...node, className: unwritten, children: [{ type: 'text', text: '1' }], fieldRun: false };
-  }
-
-  /** Answers what the number is that a field should show which ends without any text. */
-  private field(node: DocNode): string | undefined {
-    if (node.type === 'instruction') {
-      const open = this.fields.at(-1);
-      if (open && !open.shown) open.instruction += node.text ?? '';
-    }
-    if (node.type !== 'complexField') return undefined;
-    if (node.charType === 'begin') this.fields.push({ instruction: '', shown: false });
-    else if (node.charType === 'end') {
-      const { hasText, instruction = '' } = this.fields.pop() ?? {};
-      return hasText ? undefined : NUMBERS.find(([field]) => field.test(instruction))?.[1];
-    } else if (this.fields.length) this.fields.at(-1)!.shown = true;
-    return undefined;
   }
 }
 

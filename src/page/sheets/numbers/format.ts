@@ -9,7 +9,7 @@ import { rounded } from './rounded.ts';
 
 type Env = Pick<BookEnv, 'date1904'>;
 
-const isGeneral = (code: string) => !code || code === 'General';
+const isGeneral = (code: string) => !code || code === 'General' || code === '@';
 
 /** Dates, exponents, fractions and texts; null when the code can't be read. */
 function apply(code: string, value: number | string, { date1904 }: Env): string | null {
@@ -38,7 +38,7 @@ function withoutRest(value: number, code: string): number {
 }
 
 export function formatText(text: string, code: string, env: Env): string {
-  if (isGeneral(code) || code === '@') return text;
+  if (isGeneral(code)) return text;
   const formatsTexts = code.includes('@') || splitFmt(code).length > 3;
   return (formatsTexts && apply(code, text, env)) || text;
 }

@@ -2,7 +2,6 @@
 import type { AiSource, DocLoc } from '../../../shared/assistant.ts';
 import type { DocSearchHit } from '../../../shared/bridge/content.ts';
 import { cut } from '../../../shared/cut.ts';
-import { subjectTokens } from '../../content/search/question.ts';
 import { ENOUGH } from '../../content/search/ranking.ts';
 import { makeSnippet } from '../../content/search/snippet.ts';
 import { phraseOf } from './filter.ts';
@@ -53,7 +52,7 @@ export const quoted = (text: string, length: number): string =>
 /** One of so many; `question` tells which part of the passage is shown where there is no room for all of it. */
 export function docContextLine(hit: DocSearchHit, n: number, count: number, question: string): string {
   const place = [`document "${quoted(hit.name, 255).replaceAll('"', "'")}"`, docLocEn(hit.loc)];
-  const { snippet } = makeSnippet(hit.text ?? hit.snippet, subjectTokens(question), DOC_CTX_CHARS / count);
+  const { snippet } = makeSnippet(hit.text ?? hit.snippet, question, DOC_CTX_CHARS / count);
   const { columns = '' } = hit;
   const text = snippet.includes(columns)
     ? snippet

@@ -1,7 +1,7 @@
 /** What a question looks for: its subject, and the codes that must be there. */
 import { fold, marksOf } from '../../../shared/fold.ts';
+import { addTo } from '../../../shared/maps.ts';
 import { foldText } from './fold.ts';
-import { queryTokens } from './snippet.ts';
 import { inFull, wordsIn } from './words.ts';
 
 /** Words that only ask or join: what answers a question doesn't say them, and other texts do. */
@@ -20,21 +20,32 @@ export function subjectOf(question: string): string {
   return /[\p{L}\p{N}]/u.test(subject) ? subject : question;
 }
 
-/** By them a text is shown where it answers the question. */
-export const subjectTokens = (question: string): string[] => queryTokens(subjectOf(question));
+const MAX_TOKENS = 16;
+/** By them a text is shown where it answers the question: folded, each once, without single letters. */
+export function subjectTokens(question: string): string[] {
+  const words = foldText(subjectOf(question)).split(/[^\p{L}\p{N}]+/u);
+  const tokens = words.filter(word => word.length >= 2 || /\p{N}/u.test(word));
+  return [...new Set(tokens)].slice(0, MAX_TOKENS);
+}
 
 const WORD = /\p{L}[\p{L}\p{M}]*/gu;
 /**
- * Takes the words out of a text that only have the letters of the question's: "hợp" isn't "họp". Who writes no marks may
- * mean either.
+ * Takes the words out of a text that only have the letters of the question's: "hợp" isn't "họp", nor does "nhà" go on in
+ * "nhân". Who writes no marks may mean either. All others stay in their places.
  */
 export function withMarksOf(question: string): (text: string) => string {
   const written = new Map<string, string[]>();
-  for (const word of question.match(WORD) ?? [])
-    written.set(fold(word), [...(written.get(fold(word)) ?? []), marksOf(word)]);
-  const isOther = (word: string) => written.get(fold(word))?.includes(marksOf(word)) === false;
+  const words = question.match(WORD) ?? [];
+  for (const word of words) addTo(written, fold(word), marksOf(word));
+  const last = words.at(-1) ?? '';
+  function isOther(word: string): boolean {
+    const begun = fold(word).startsWith(fold(last)) ? word.slice(0, last.length) : word;
+    return written.get(fold(begun))?.includes(marksOf(begun)) === false;
+  }
   return text =>
-    marksOf(question) && marksOf(text) ? text.replace(WORD, word => (isOther(word) ? '|' : word)) : text;
+    marksOf(question) && marksOf(text)
+      ? text.replace(WORD, word => (isOther(word) ? '|'.padEnd(word.length) : word))
+      : text;
 }
 
 /** Such as "HĐ-2024/017", "NV0088", "số 117" and "0905.123.456". */

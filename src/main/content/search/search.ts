@@ -6,7 +6,6 @@ import { DEFAULT_LIMITS, type DocEmbedder, type NoEmbedder } from '../deps.ts';
 import type { Passages, StoredTexts } from '../store/passages.ts';
 import type { IndexFileRecord, IndexRecords } from '../store/records.ts';
 import { columnsOf } from './columns.ts';
-import { subjectTokens } from './question.ts';
 import { type Held, Ranking } from './ranking.ts';
 import { makeSnippet } from './snippet.ts';
 
@@ -53,14 +52,13 @@ export async function searchPassages(
   const ranking = new Ranking(query, withText ? [] : records.words);
   const found = await findBest(pool, ranking, vector, count);
 
-  const tokens = subjectTokens(query);
   const results = new Map<string, DocSearchHit>();
   for (const hit of found) {
     const texts = await passages.read(hit.record);
     // Many offices have a document several times, and an answer needs it once.
     const key = withText ? texts?.at(hit.index) : `${results.size}`;
     if (!texts || !key || results.has(key)) continue;
-    results.set(key, toHit(hit, texts, tokens, withText));
+    results.set(key, toHit(hit, texts, query, withText));
     if (results.size === count) break;
   }
   return {
@@ -127,7 +125,7 @@ const bestOf = (hits: Found[], count: number): Found[] =>
 function toHit(
   { record, index, ...found }: Found,
   texts: StoredTexts,
-  tokens: string[],
+  query: string,
   withText: boolean,
 ): DocSearchHit {
   const text = texts.at(index);
@@ -139,7 +137,7 @@ function toHit(
     ext,
     rootId,
     loc: locs[index]!,
-    ...makeSnippet(text, tokens),
+    ...makeSnippet(text, query),
     ...found,
     ...(withText && {
       text: text.slice(0, DEFAULT_LIMITS.chunkMax),

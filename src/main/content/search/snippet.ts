@@ -1,29 +1,22 @@
-/** What a search asks for, and what it shows of a passage. */
+/** What a search shows of a passage. */
 import { foldText } from './fold.ts';
+import { subjectTokens, withMarksOf } from './question.ts';
 
-const MAX_TOKENS = 16;
 const MAX_MARKS = 40;
 const SNIPPET_LEN = 240;
 /** Words within one have to do with each other. */
 const SENTENCE = 150;
 
-/** The words of a query as they are looked for: folded, each once, without single letters. */
-export function queryTokens(query: string): string[] {
-  const words = foldText(query.normalize()).split(/[^\p{L}\p{N}]+/u);
-  const tokens = words.filter(word => word.length >= 2 || /\p{N}/u.test(word));
-  return [...new Set(tokens)].slice(0, MAX_TOKENS);
-}
-
-/** The part of a passage that says most of what was looked for. `hl` tells where such words stand in it. */
+/** The part of a passage that says most of what was asked. `hl` tells where such words stand in it. */
 export function makeSnippet(
   text: string,
-  tokens: readonly string[],
+  question: string,
   length = SNIPPET_LEN,
 ): { snippet: string; hl: [number, number][] } {
   const flat = text.replace(/\s+/g, ' ').trim();
-  const folded = foldText(flat);
-  const separate = folded.replace(/[-/_.]/g, ' '); // "017/2026" is two words, too
-  const place = bestPlace(separate, tokens, Math.min(SENTENCE, length / 2));
+  const tokens = subjectTokens(question);
+  const folded = foldText(withMarksOf(question)(flat)).replace(/[-/_.]/g, ' '); // "017/2026" is two words, too
+  const place = bestPlace(folded, tokens, Math.min(SENTENCE, length / 2));
   // Somewhat more of what follows the words than of what comes before them.
   let start = Math.max(0, Math.min(place - Math.floor(0.3 * length), flat.length - length));
   if (start > 0) {
@@ -66,16 +59,17 @@ function bestPlace(folded: string, tokens: readonly string[], length: number): n
   return best.at;
 }
 
+/** No letter or number goes on before it, but "17" is 017, too. Some languages have no blanks, and no such letters. */
+const BEGINNING = '(?<![a-z]|[1-9](?=\\d))';
+const END = '(?![a-z]|(?<=\\d)\\d)';
+
 /** "Oanh" isn't in "doanh". Only long words go on, as "contracts" does, and the last one while somebody types it. */
 function placesOf(token: string, folded: string, isLast: boolean): number[] {
-  const places: number[] = [];
-  for (let at = folded.indexOf(token); at >= 0; at = folded.indexOf(token, at + token.length))
-    if (!isLetter(folded[at - 1])) places.push(at);
-  const whole = places.filter(at => token.length >= 5 || !isLetter(folded[at + token.length]));
-  return whole.length || !isLast ? whole : places;
+  const find = (end: string) =>
+    Array.from(folded.matchAll(new RegExp(BEGINNING + token + end, 'gu')), ({ index }) => index);
+  const whole = find(token.length >= 5 ? '' : END);
+  return whole.length || !isLast ? whole : find('');
 }
-/** Some languages have no blanks between their words, and no such letters. */
-const isLetter = (sign = ''): boolean => /[a-z]/.test(sign);
 
 /** Where the words stand, in order and never one over another. */
 function marksOf(folded: string, tokens: readonly string[]): [number, number][] {

@@ -5,7 +5,7 @@ import { formulaFault } from '../formula/fault.ts';
 import { asStored, asWritten } from '../formula/texts.ts';
 import { dateSerial, typedText } from '../numbers/typed.ts';
 import { cellKey } from '../reader/references.ts';
-import type { CellSource, Range } from '../types.ts';
+import type { CellSource } from '../types.ts';
 import { CellEdits } from './cell-edits.ts';
 import { type CellEdit, parseInput, pasted, typedFault } from './typed.ts';
 
@@ -75,6 +75,9 @@ test('a typed text means what the cell is made for', () => {
     ['500.000', 'z', '0".000"', 500],
     ['500.000', 'z', date, 500_000],
     ['12.500 kg', 'z', '#,##0.0 "kg"', 12_500],
+    ['1,5 tr', 'z', '#,##0.0,,"tr"', 1_500_000],
+    ['1.5tr', 'z', '#,##0.0,,"tr"', 1_500_000],
+    ['1500000', 'z', '#,##0.0,,"tr"', 1_500_000],
     ['10.500%', 'z', '0.00%', 0.105],
     ['1.500,25', 'z', '#,##0.00', 1500.25],
     ['1,500.25', 'z', '#,##0.00', 1500.25],
@@ -279,6 +282,7 @@ const source: CellSource = {
   formula: (r, c) => (r === 0 && c === 2 ? 'B1' : ''),
   format: (r, c) => (r === 0 && c === 1 ? 'dd/mm/yyyy' : 'General'),
   arrayRange: r => (r === 5 ? { r0: 5, c0: 0, r1: 5, c1: 2 } : null),
+  isLocked: r => r === 6,
 };
 
 function edits() {
@@ -307,27 +311,12 @@ test('an edit begins with what the cell holds, and typing that again takes it ba
   assert.equal(model.override(0, 0, 0), '12');
   model.commit(0, 0, 0, '1');
   assert.deepEqual(dirty, [false, false, true, false]);
-  for (const r of [5, 7]) {
+  for (const r of [5, 6, 7]) {
     assert.equal(model.canEdit(0, r, 1), false);
     model.commit(0, r, 1, 'x');
   }
   assert.equal(model.canEdit(1, 0, 0), false);
   assert.equal(model.isDirty(), false);
-});
-
-test('what was typed into a cell before it was known to be locked is taken back', () => {
-  const locked: Range[] = [];
-  const model = new CellEdits({
-    date1904: () => false,
-    locale: 'vi',
-    source: () => ({ ...source, isLocked: (r, c) => r === 3 && c === 0 }),
-    locked: () => locked,
-    changed: () => {},
-  });
-  for (const r of [1, 2, 3]) model.commit(0, r, 0, 'x');
-  locked.push({ r0: 1, c0: 0, r1: 1, c1: 5 });
-  assert.deepEqual(model.dropLocked(0), [{ r: 1, c: 0 }]);
-  assert.deepEqual(written(model.beginWrite()), [[cellKey(2, 0), 'x']]);
 });
 
 test('what is typed while a save is at work is neither lost nor taken for saved', () => {

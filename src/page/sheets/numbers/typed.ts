@@ -90,8 +90,15 @@ function readAmount(text: string, format: string, env: Env): number | null {
   if (/^0\d/.test(whole)) return null;
   const value = Number(`${sign}${whole.replace(/\D/g, '') || 0}${decimals.replace(',', '.')}`);
   // Of 15 in a cell of shares, as of 15%, everybody means the same; 0.15 is written by programs.
-  const isShare = percent || (isPercent(format) && Math.abs(value) >= 1);
-  return isShare ? Number(`${value}e-2`) : value;
+  if (percent || (isPercent(format) && Math.abs(value) >= 1)) return asKept(value / 100);
+  // 1.5 tr are 1,500,000 in a cell that shows millions so.
+  return bare === text ? value : asKept(value * thousandsIn(format));
+}
+
+/** What each digit that a format shows is worth: each comma at the end leaves out three of them. */
+function thousandsIn(format: string): number {
+  const [, commas = ''] = /[0#?](,+)(?![0#?,])/.exec(withoutLiterals(splitFmt(format)[0]!)) ?? [];
+  return 1000 ** commas.length;
 }
 
 const finite = (value: number) => (Number.isFinite(value) ? value : null);

@@ -1,15 +1,7 @@
 /** What the viewer asks of whoever opens a file, and what it has in common with the builders of each format. */
 import type { DocLoc } from '../../shared/assistant.ts';
-import type {
-  ConvEngineId,
-  ConvEngineReport,
-  ConvProgress,
-  ConvTarget,
-  DocExtras,
-  DocItem,
-  DocText,
-  FmResult,
-} from '../../shared/bridge/library.ts';
+import type { Talvero } from '../../shared/bridge/index.ts';
+import type { FmFile, FmResult } from '../../shared/bridge/library.ts';
 import type { TextKey } from '../../shared/texts.ts';
 import type { IconName } from '../ui/icons.ts';
 import type { Scrolled } from './scroll-back.ts';
@@ -23,45 +15,10 @@ export interface ViewerFile {
   mtimeMs?: number;
 }
 
-/** Reads and writes a file wherever it lies. Each host of the viewer has its own. */
-export interface ViewerApi {
-  readText(path: string): Promise<FmResult<{ text: string; mtimeMs: number }>>;
-  readBinary(path: string): Promise<FmResult<{ data: Uint8Array; mtimeMs: number }>>;
-  readDocText?(path: string): Promise<FmResult<DocText & { mtimeMs: number }>>;
-  /** With null the file is gone, and is written anew. */
-  writeText?(
-    path: string,
-    text: string,
-    expectedMtimeMs: number | null,
-  ): Promise<FmResult<{ mtimeMs: number }>>;
-  writeBinary?(
-    path: string,
-    data: Uint8Array,
-    expectedMtimeMs: number | null,
-  ): Promise<FmResult<{ mtimeMs: number }>>;
-  stat?(path: string): Promise<FmResult<{ size: number; mtimeMs: number }>>;
-  createDocx?(path: string, items: DocItem[], extras?: DocExtras): Promise<FmResult<{ file: ViewerFile }>>;
-  convert?: ConvertApi;
-}
-
-/** Turns old formats into newer ones. Absent where the host has no such service. */
-export interface ConvertApi {
-  engines?(refresh?: boolean): Promise<ConvEngineReport>;
-  preview(
-    path: string,
-    jobId?: string,
-    options?: { cacheOnly?: boolean },
-  ): Promise<FmResult<{ token: string; ext: ConvTarget; engine?: ConvEngineId }>>;
-  read(token: string): Promise<FmResult<{ data: Uint8Array; ext: ConvTarget; mtimeMs: number }>>;
-  close(token: string): Promise<boolean>;
-  save(
-    path: string,
-    jobId: string,
-    options?: { allowBasic?: boolean },
-  ): Promise<FmResult<{ file: ViewerFile; lossy: boolean }>>;
-  cancel(jobId: string): Promise<boolean>;
-  onProgress(listener: (progress: ConvProgress) => void): () => void;
-}
+type Library = Talvero['fm'];
+/** Reads and writes a file wherever it lies, as the library does with its own. What a host leaves out isn't offered. */
+export type ViewerApi = Pick<Library, 'readText' | 'readBinary'> &
+  Partial<Pick<Library, 'readDocText' | 'writeText' | 'writeBinary' | 'stat' | 'createDocx' | 'convert'>>;
 
 export interface ViewerOptions {
   file: ViewerFile;
@@ -72,10 +29,10 @@ export interface ViewerOptions {
   onSaved?(mtimeMs: number): void;
   onRequestOpenExternal?(): void;
   /** A new file was made beside the old one. */
-  onCreated?(file: ViewerFile): void;
+  onCreated?(file: FmFile): void;
   /** The host opens the converted file itself. */
-  onConverted?(file: ViewerFile, info: { lossy: boolean; edit: true }): void;
-  onOpenFile?(file: ViewerFile): void;
+  onConverted?(file: FmFile): void;
+  onOpenFile?(file: FmFile): void;
 }
 
 export interface ViewerHandle {
@@ -156,7 +113,7 @@ export interface FormatHandle {
   place?(): Place;
   goTo?(place: DocLoc): void;
   /** Saves as a new file in place of this one. */
-  createNew?(): Promise<FmResult<{ file: ViewerFile }>>;
+  createNew?(): Promise<FmResult<{ file: FmFile }>>;
   destroy?(): void;
 }
 

@@ -1,11 +1,17 @@
-import type { ConvEngine, ConvEngineReport, ConvProgress, FmFailure } from '../../shared/bridge/library.ts';
+import type {
+  ConvEngine,
+  ConvEngineReport,
+  ConvProgress,
+  FmFailure,
+  FmFile,
+} from '../../shared/bridge/library.ts';
 import { answered } from '../ui/answered.ts';
 import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
-import type { ConvertApi, FormatCtx, ViewerApi, ViewerFile } from './contract.ts';
+import type { FormatCtx, ViewerApi } from './contract.ts';
 import { buildBinary, convTarget, editAs } from './formats.ts';
 import type { Frame } from './frame.ts';
 import { conversionText } from './refusals.ts';
@@ -14,12 +20,13 @@ const ENGINES_KEPT_MS = 60_000;
 const WARNING_SHOWN_MS = 4000;
 
 /** The newest answer, shared by the whole page; a failure is remembered just as long. */
-let newest: { at: number; convert: ConvertApi; report: Promise<ConvEngineReport | null> } | undefined;
+let newest:
+  | { at: number; convert: ViewerApi['convert']; report: Promise<ConvEngineReport | null> }
+  | undefined;
 
 /** The programs that can convert old formats; null where there is no such service. */
-export function engines(api: ViewerApi, refresh = false): Promise<ConvEngineReport | null> {
-  const { convert } = api;
-  if (!convert?.engines) return Promise.resolve(null);
+export function engines({ convert }: ViewerApi, refresh = false): Promise<ConvEngineReport | null> {
+  if (!convert) return Promise.resolve(null);
   const isFresh = newest?.convert === convert && performance.now() - newest.at < ENGINES_KEPT_MS;
   if (!isFresh || refresh)
     newest = { at: performance.now(), convert, report: convert.engines(refresh).catch(() => null) };
@@ -31,7 +38,7 @@ const newJobId = () => `fv${Date.now().toString(36)}${Math.random().toString(36)
 /** Old office files: shown with all their formatting once they are converted, and edited as a converted copy. */
 export function createConversion(frame: Frame, load: () => Promise<void>) {
   const { banners, options, ext } = frame;
-  const convert = typeof options.api.convert?.preview === 'function' ? options.api.convert : null;
+  const { convert } = options.api;
   const target = convTarget(ext);
   let engine: ConvEngine | undefined;
   let isBusy = false;
@@ -150,14 +157,14 @@ export function createConversion(frame: Frame, load: () => Promise<void>) {
     show();
     on(banner, 'click', { button: () => void convert!.cancel(jobId).catch(() => {}) }); // the job's own answer ends the banner
     const clock = setInterval(show, 1000);
-    const unsubscribe = convert!.onProgress?.(progress => {
+    const unsubscribe = convert!.onProgress(progress => {
       if (progress.jobId !== jobId) return;
       phase = progress.phase;
       show();
     });
     return () => {
       clearInterval(clock);
-      unsubscribe?.();
+      unsubscribe();
       banner.remove();
     };
   }
@@ -193,14 +200,14 @@ export function createConversion(frame: Frame, load: () => Promise<void>) {
       tellFailure(result);
       return 'none';
     }
-    const { file, lossy } = result;
+    const { file } = result;
     frame.tellHost('onCreated', file);
-    if (options.onConverted) frame.tellHost('onConverted', file, { lossy, edit: true });
+    if (options.onConverted) frame.tellHost('onConverted', file);
     else tellCreated(file);
     return 'handled';
   }
 
-  function tellCreated(file: ViewerFile) {
+  function tellCreated(file: FmFile) {
     banners.notice('info', t('fm.convert.done', { name: file.name }), 0, [
       { label: t('fm.convert.openNew'), icon: 'file-plus', run: () => frame.tellHost('onOpenFile', file) },
     ]);

@@ -144,8 +144,8 @@ export async function look(path: string) {
   return found;
 }
 
-/** Everything that the viewer names is a record of the library, because the adapter is. */
-const listed = (file: unknown) => library.files.get((file as FmFile).id) ?? (file as FmFile);
+/** As the list knows it by now. */
+const listed = (file: FmFile) => library.files.get(file.id) ?? file;
 
 const listeners = (isOpen: () => boolean): Partial<ViewerOptions> => ({
   onShown(isShown) {

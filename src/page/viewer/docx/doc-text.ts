@@ -1,10 +1,10 @@
 import './doc-text.css';
-import type { DocBlock, DocItem, DocSections, DocText, FmResult } from '../../../shared/bridge/library.ts';
+import type { DocBlock, DocItem, DocSections, DocText } from '../../../shared/bridge/library.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
-import type { FormatCtx, FormatHandle, ViewerApi, ViewerFile } from '../contract.ts';
+import type { FormatCtx, FormatHandle, ViewerApi } from '../contract.ts';
 import { scrollBack, scrolled } from '../scroll-back.ts';
 import { createParaEditor, type ParaEditor } from './editor.ts';
 import { onlyText } from './paragraph-row.ts';
@@ -159,7 +159,7 @@ export function buildDocText(ctx: FormatCtx, doc: DocText, api: ViewerApi): Form
     setEditing,
     isDirty: () => !!editor?.isDirty(),
     place: readPlace,
-    async createNew(): Promise<FmResult<{ file: ViewerFile }>> {
+    async createNew() {
       if (!editor || !api.createDocx) return { ok: false, error: 'failed' };
       editor.beginWrite();
       const header = marginLines(sections?.headers);

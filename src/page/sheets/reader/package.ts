@@ -17,19 +17,10 @@ export class Pkg {
     this.zip = openZip(bytes, LIM.total);
   }
 
-  entry(path: string) {
-    return this.zip.entry(path);
-  }
-
-  /** Nothing when the package has no such part. */
-  async bytes(path: string, cap: number): Promise<Uint8Array | null> {
-    const entry = this.entry(path);
-    return entry ? this.zip.bytes(entry, cap) : null;
-  }
-
   /** Undefined when the part is missing or empty. */
   async tree(path: string, cap = LIM.small): Promise<XmlElement | undefined> {
-    const bytes = await this.bytes(path, cap);
+    const entry = this.zip.entry(path);
+    const bytes = entry && (await this.zip.bytes(entry, cap));
     return bytes?.length ? parseLongTree(new TextDecoder().decode(asUtf8(bytes)), makeCtl()) : undefined;
   }
 

@@ -26,10 +26,10 @@ export async function pictureSource(
   const ending = path.split('.').at(-1)!.toLowerCase();
   const type = IMG_MIME.get(ending);
   const isMetafile = ending === 'emf' || ending === 'wmf';
-  const size = pkg.entry(path)?.size ?? 0;
-  if (!(type || isMetafile) || size > LIM.media || pkg.mediaUsed + size > LIM.mediaTotal) return null;
-  // An empty frame shows where a damaged picture is.
-  const bytes = await pkg.bytes(path, LIM.media).catch(() => null);
+  const entry = pkg.zip.entry(path);
+  if (!entry || !(type || isMetafile) || pkg.mediaUsed + entry.size > LIM.mediaTotal) return null;
+  // An empty frame shows where a damaged picture is, or one that is too large.
+  const bytes = await pkg.zip.bytes(entry, LIM.media).catch(() => null);
   if (!bytes) return null;
   pkg.mediaUsed += bytes.length;
   if (type) return `data:${type};base64,${await base64(bytes)}`;

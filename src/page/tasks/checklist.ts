@@ -5,27 +5,21 @@ import { type Html, html } from '../ui/html.ts';
 import { iconButton } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
 import { tasksRead } from './all-tasks.ts';
+import { draftIn, dropDraft, keepDraft } from './drafts.ts';
 import { updateTaskFromHub } from './edits.ts';
 import { onEnter, typedLine } from './fields.ts';
 import type { ChatTask } from './hub-task.ts';
-import { chatTaskOf } from './shown.ts';
-
-const taskIdAt = (control: Element) => control.closest<HTMLElement>('[data-task]')!.dataset.task;
+import { chatTaskAt } from './shown.ts';
 
 const inTurn = createTurns(1);
 /** Each change goes on from what the one before has left, or quick ones would undo each other. */
-const changeList = (
-  control: Element,
-  edit: (items: ChecklistItem[]) => ChecklistItem[],
-): Promise<boolean> => {
-  const taskId = taskIdAt(control);
-  return inTurn(async () => {
-    const task = chatTaskOf(taskId);
+const changeList = (control: Element, edit: (items: ChecklistItem[]) => ChecklistItem[]): Promise<boolean> =>
+  inTurn(async () => {
+    const task = chatTaskAt(control);
     const isSaved = !!task && (await updateTaskFromHub(task, { checklist: edit(task.checklist ?? []) }));
     await tasksRead();
     return isSaved;
   });
-};
 
 const newId = () => Math.random().toString(36).slice(2, 10);
 
@@ -33,15 +27,11 @@ async function add() {
   const field = document.querySelector<HTMLInputElement>('#taskClText')!;
   const text = typedLine(field);
   if (!text) return;
-  field.value = '';
+  dropDraft(field, field.value); // the next one may be typed at once
   const item = { id: newId(), text: text.slice(0, MAX_CHECKLIST_TEXT), done: false };
-  if (!(await changeList(field, items => [...items, item]))) field.value ||= text;
-}
-
-/** What was begun counts, too, once the details go on to another task. */
-export function finishStep(nextTaskId: string | undefined) {
-  const field = document.getElementById('taskClText');
-  if (field && taskIdAt(field) !== nextTaskId) void add();
+  if ((await changeList(field, items => [...items, item])) || field.value) return;
+  field.value = text;
+  keepDraft(field);
 }
 
 async function tick(box: HTMLInputElement) {
@@ -61,7 +51,7 @@ export const CHECKLIST_KEYS = {
   '#taskClText': (_: HTMLElement, event: KeyboardEvent) => onEnter(event, add),
 };
 
-export function checklistHtml({ checklist = [] }: ChatTask): Html {
+export function checklistHtml({ taskId, checklist = [] }: ChatTask): Html {
   const done = checklist.filter(item => item.done).length;
   const placeholder = t('taskhub.checklistPlaceholder');
   return html`
@@ -75,7 +65,8 @@ export function checklistHtml({ checklist = [] }: ChatTask): Html {
       ${
         checklist.length < MAX_CHECKLIST &&
         html`<div class="task-new-step">
-          <input class="input" id="taskClText" maxlength="${MAX_CHECKLIST_TEXT}" placeholder="${placeholder}" aria-label="${placeholder}" autocomplete="off">
+          <input class="input" id="taskClText" data-draft maxlength="${MAX_CHECKLIST_TEXT}" value="${draftIn(taskId, 'taskClText')?.text}"
+            placeholder="${placeholder}" aria-label="${placeholder}" autocomplete="off">
           <button class="button" id="taskClAdd">${t('jira.subtaskAdd')}</button>
         </div>`
       }

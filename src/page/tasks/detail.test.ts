@@ -188,3 +188,31 @@ test('in a small window the details of a pressed task come into sight', { skip: 
   await page.locator('.task-row').first().click();
   await eventually(async () => assert((await page.locator('#taskDetailClose').boundingBox())!.y < 493));
 });
+
+test('a step that was begun waits in its task until it could be added', { skip: withoutBrowser }, async t => {
+  const { page } = await openScripted(t);
+  await page.click('#railTasks');
+  await page.click('[data-source="chat"]');
+  const rows = page.locator('.task-row');
+  const look = async (index: number, begun: string) => {
+    await rows.nth(index).click();
+    await eventually(async () => assert.equal(await page.inputValue('#taskClText'), begun));
+  };
+  await look(0, '');
+  await page.fill('#taskClText', 'Gọi khách');
+  await look(1, '');
+  await look(0, 'Gọi khách');
+  await page.evaluate(() => {
+    const { updateTask } = talvero;
+    talvero.updateTask = async () => {
+      talvero.updateTask = updateTask;
+      return null;
+    };
+  });
+  await page.press('#taskClText', 'Enter');
+  await page.getByText("That didn't work").waitFor();
+  await eventually(async () => assert.equal(await page.inputValue('#taskClText'), 'Gọi khách'));
+  await page.press('#taskClText', 'Enter');
+  await page.locator('.task-steps', { hasText: 'Gọi khách' }).waitFor();
+  assert.equal(await page.inputValue('#taskClText'), '');
+});

@@ -14,13 +14,7 @@ import { momentField, momentText } from '../ui/moment.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
-import {
-  CHECKLIST_CHANGES,
-  CHECKLIST_KEYS,
-  CHECKLIST_PRESSES,
-  checklistHtml,
-  finishStep,
-} from './checklist.ts';
+import { CHECKLIST_CHANGES, CHECKLIST_KEYS, CHECKLIST_PRESSES, checklistHtml } from './checklist.ts';
 import { draftIn, keepDraft } from './drafts.ts';
 import { dueSection, setUpDues } from './dues.ts';
 import { confirmCancel, saveInTask, type TaskPatch, updateTaskFromHub } from './edits.ts';
@@ -76,10 +70,9 @@ export function setUpDetail() {
   setUpJiraDetail(panel);
 }
 
-/** The user writes about the open task, or has written something that isn't sent yet. */
+/** The user writes about the open task. */
 export const isWriting = (): boolean =>
-  !!document.activeElement?.matches('#taskDetail :is(textarea, input:not([type="checkbox"]))') ||
-  !!document.querySelector<HTMLInputElement>('#taskClText')?.value.trim();
+  !!document.activeElement?.matches('#taskDetail :is(textarea, input:not([type="checkbox"]))');
 
 function choose<K extends 'status' | 'priority'>(button: HTMLElement, field: K, value: TaskPatch[K]) {
   const task = chatTaskAt(button);
@@ -133,7 +126,6 @@ function readDetails({ key, jira: { updated } }: JiraTask) {
 export function drawDetail() {
   const panel = panelElement();
   const task = selectedTask();
-  finishStep(task?.taskId);
   panel.hidden = hub.page === 'tasks' ? !hub.hasDetails : !task;
   if (task && isJiraTask(task) && !panel.hidden) readDetails(task);
   render(panel, taskHubDetail(task));

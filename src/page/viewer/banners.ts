@@ -53,11 +53,18 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
     return banner;
   };
 
-  const ask: FormatCtx['ask'] = (key, kind, message, buttons, sub) => {
+  /** One question for each key is open at a time. Null when it was closed. */
+  function ask<T extends string>(
+    key: string,
+    kind: BannerKind,
+    message: string,
+    buttons: { value: T; label: string; primary?: boolean }[],
+    sub?: string,
+  ): Promise<T | null> {
     const open = questions.get(key);
     if (open) return open.answer;
-    let resolve: (answer: any) => void;
-    const answer = new Promise<any>(settle => {
+    let resolve: (answer: T | null) => void;
+    const answer = new Promise<T | null>(settle => {
       resolve = settle;
     });
     const banner = post(
@@ -82,7 +89,7 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
       const isLetter = event.key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey;
       if (isLetter && event.target === banner) (before as HTMLElement | null)?.focus({ preventScroll: true });
     });
-    const end = (chosen: unknown) => {
+    const end = (chosen: T | null) => {
       const hadFocus = banner.contains(document.activeElement);
       questions.delete(key);
       banner.remove();
@@ -91,14 +98,14 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
     };
     on(banner, 'click', {
       '[data-close]': () => end(null),
-      '[data-answer]': button => end(buttons[Number(button.dataset.answer)]?.value),
+      '[data-answer]': button => end(buttons[Number(button.dataset.answer)]!.value),
     });
     questions.set(key, { answer, close: () => end(null) });
     const main = banner.querySelector<HTMLElement>('.solid') ?? banner.querySelector<HTMLElement>('button');
     // Whoever writes goes on writing, and presses nothing with the next blank.
     if (!document.activeElement?.matches(TEXT)) main?.focus({ preventScroll: true });
     return answer;
-  };
+  }
 
   return {
     notice,

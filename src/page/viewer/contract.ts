@@ -62,14 +62,6 @@ export interface FormatCtx {
   isEditing(): boolean;
   setDirty(dirty: boolean): void;
   notice(kind: BannerKind, message: string, ms?: number, actions?: BannerAction[]): HTMLElement;
-  /** One question for each key is open at a time. Null when it was closed. */
-  ask<T extends string>(
-    key: string,
-    kind: BannerKind,
-    message: string,
-    buttons: { value: T; label: string; primary?: boolean }[],
-    sub?: string,
-  ): Promise<T | null>;
   errText(failure: unknown): string;
   /** Says why the file can't be edited here, unless that stands there already. */
   refuseEditing(reason: string): void;

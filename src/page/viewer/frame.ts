@@ -165,7 +165,6 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
         isEditing: () => !viewOnly && frame.editing,
         setDirty: now => void (viewOnly || stale() || setDirty(now)),
         notice: (...about) => (stale() ? document.createElement('div') : banners.notice(...about)),
-        ask: (...about) => (stale() ? Promise.resolve(null) : banners.ask(...about)),
         errText: frame.errText,
         refuseEditing(reason) {
           if (refusal?.isConnected) return;

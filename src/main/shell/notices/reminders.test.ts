@@ -3,6 +3,7 @@ import { type TestContext, test } from 'node:test';
 import { shellParts } from '../../../../test/kit/shell-parts.ts';
 import { message } from '../../../../test/kit/store.ts';
 import type { Reminder } from '../../../shared/bridge/shell.ts';
+import type { EventView } from '../../../shared/messages/views.ts';
 import { createReminders } from './reminders.ts';
 
 const NOW = new Date(2026, 2, 5, 9).getTime();
@@ -32,7 +33,7 @@ function reminders(t: TestContext, stored: Reminder[] = []) {
         id === 'called off' || EVENTS.some(({ msgId }) => msgId === id)
           ? message({ id, kind: 'event', event: { eventId: id, title: id, at: NOW } })
           : undefined,
-      getEvents: () => EVENTS,
+      getEvents: () => EVENTS as EventView[],
     },
   });
   return { ...parts, ...component, bodies: () => parts.shown.map(({ body }) => body) };

@@ -1,23 +1,16 @@
 import { randomUUID } from 'node:crypto';
 import type { Reminder } from '../../../shared/bridge/shell.ts';
-import { fields } from '../../../shared/fields.ts';
+import { fields, isTime } from '../../../shared/fields.ts';
 import { SELF_CHAT_ID } from '../../../shared/messages/chats.ts';
-import type { StoredMessage } from '../../../shared/messages/kinds.ts';
-import { type EventView, isOver } from '../../../shared/messages/views.ts';
+import { isOver } from '../../../shared/messages/views.ts';
+import type { Store } from '../../store/store.ts';
 import { createAlarm } from './alarm.ts';
 import type { Announcer } from './notices.ts';
 
 /** Shows each reminder at its time, also one that passed while the program was closed. */
 export function createReminders(
   deps: Announcer & {
-    store: {
-      /** Earliest first. */
-      getReminders: () => Reminder[];
-      addReminder: (reminder: Reminder) => void;
-      removeReminder: (id: string) => void;
-      getById: (messageId: string) => StoredMessage | undefined;
-      getEvents: () => Pick<EventView, 'msgId' | 'at' | 'answers'>[];
-    };
+    store: Pick<Store, 'getReminders' | 'addReminder' | 'removeReminder' | 'getById' | 'getEvents'>;
   },
 ) {
   const { store, toPage } = deps;
@@ -66,10 +59,10 @@ export function createReminders(
   /** Answers the whole list, unchanged when the reminder has no real time or no text. */
   function add(draft: unknown): Reminder[] {
     const { at, text, chatId, msgId } = fields(draft);
-    if (Number.isFinite(at) && typeof text === 'string') {
+    if (isTime(at) && typeof text === 'string') {
       store.addReminder({
         id: randomUUID(),
-        at: at as number,
+        at,
         text,
         ...(typeof chatId === 'string' && { chatId }),
         ...(typeof msgId === 'string' && { msgId }),

@@ -159,7 +159,7 @@ test('a formula is stored with the names that other programs know', () => {
   );
 });
 
-test('a formula with numbers as they are written elsewhere is refused', () => {
+test('what other programs would not take is refused while it is typed', () => {
   for (const [raw, fault] of [
     ['=500.000+200.000', 'groups'],
     ['=12.500.000*2', 'groups'],
@@ -168,6 +168,8 @@ test('a formula with numbers as they are written elsewhere is refused', () => {
     ['=TEXT(E4,"#,##0.000")', null],
     ['=SUM(E4', 'open'],
     ['500.000', null],
+    ['x'.repeat(32_767), null],
+    ['x'.repeat(32_768), 'long'],
   ] as const)
     assert.equal(typedFault(raw, { format: 'General' }, env), fault, raw);
   assert.equal(typedFault('=E4*1.250', { format: 'General' }, { ...env, locale: 'en' }), null);

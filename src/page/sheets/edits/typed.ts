@@ -7,7 +7,7 @@ import { asStored } from '../formula/texts.ts';
 import { toText } from '../formula/values.ts';
 import { isDateFmt } from '../numbers/codes.ts';
 import { dayOrder, isGrouped, readTyped, typedText } from '../numbers/typed.ts';
-import type { BookEnv, CellSource, FontRecord } from '../types.ts';
+import { type BookEnv, type CellSource, type FontRecord, LONGEST_TEXT } from '../types.ts';
 
 /** What a cell is to hold; `raw` is the text as it was typed. */
 export type CellEdit = { raw: string } & (
@@ -54,14 +54,20 @@ function isSum(raw: string): boolean {
   return isCalculated && !tokens.some(({ type }) => type === tokenTypes.REF_NAMED) && !formulaFault(raw);
 }
 
-/** Why a typed formula can't stay as it is. */
+/** Why other programs would take a workbook with this cell for damaged. */
+export function editFault(edit: CellEdit): FormulaFault | null {
+  if (edit.t === 'f') return formulaFault(edit.v);
+  return edit.t === 's' && edit.v.length > LONGEST_TEXT ? 'long' : null;
+}
+
+/** Why a typed text can't stay as it is. */
 export function typedFault(
   raw: string,
   { format, table }: Omit<TypedInto, 't'>,
   env: Env,
 ): FormulaFault | 'groups' | null {
   const formula = formulaIn(raw, format);
-  if (!formula) return null;
+  if (!formula) return raw.length > LONGEST_TEXT ? 'long' : null;
   // Formulas have points before decimals in every language, but nobody ends one and a half by a zero.
   const isAmount = ({ type, value }: Token) =>
     type === tokenTypes.NUMBER && value.endsWith('0') && isGrouped(value, 'General', env);

@@ -1,7 +1,8 @@
 import { isWhitespace, parse, type Token, tokenTypes } from '@borgar/fx/xlsx';
 import { tokensOf } from './parse.ts';
 
-export type FormulaFault = 'blank' | 'open' | 'semicolon' | 'decimal' | 'sheet' | 'function' | 'signs';
+export type FormulaFault =
+  'blank' | 'long' | 'open' | 'semicolon' | 'decimal' | 'sheet' | 'function' | 'signs';
 
 /** Of the office's languages, one has functions of its own. */
 const PORTUGUESE = new Set(
@@ -14,7 +15,9 @@ const PORTUGUESE = new Set(
   ].flatMap(line => line.split(' ')),
 );
 
-/** Other programs take fewer signs in a name than the tokenizer. */
+/** Other programs take no longer formulas. */
+const LONGEST = 8192;
+/** They also take fewer signs in a name than the tokenizer. */
 const NAME = /^(?:[^!]*!)?[\p{L}_\\][\p{L}\p{M}\p{N}_.\\?]*$/u;
 
 /**
@@ -24,6 +27,7 @@ const NAME = /^(?:[^!]*!)?[\p{L}_\\][\p{L}\p{M}\p{N}_.\\?]*$/u;
  */
 export function formulaFault(formula: string): FormulaFault | null {
   if (!/[\p{L}\p{N}#"'([{]/u.test(formula)) return 'blank';
+  if (formula.length > LONGEST) return 'long';
   const tokens = tokensOf(formula);
   for (const [i, token] of tokens.entries()) {
     const fault = faultOf(token, tokens.slice(0, i), tokens[i + 1]);

@@ -3,7 +3,7 @@ import { dirOf, relsPathFor, resolvePart } from '../../../shared/office/relation
 import { openPart, repack } from '../../../shared/office/repack.ts';
 import { type Change, openZip, rewrite, type ZipPackage } from '../../../shared/office/zip.ts';
 import type { EditsBySheet } from '../edits/cell-edits.ts';
-import { formulaFault } from '../formula/fault.ts';
+import { editFault } from '../edits/typed.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import type { Scalar } from '../formula/values.ts';
 import { makeCtl, type Tick } from '../reader/pace.ts';
@@ -109,7 +109,7 @@ async function patchOne(
     const { r, c } = cellAt(key);
     if (edit.t === 'result') continue;
     const isLocked = locked.some(range => inRange(range, r, c));
-    const fault = isLocked ? 'locked' : edit.t === 'f' && formulaFault(edit.v);
+    const fault = isLocked ? 'locked' : editFault(edit);
     if (fault) throw new SaveFault(fault, refOf(r, c));
   }
   const part = openPart(entry, UNPACKED.main);

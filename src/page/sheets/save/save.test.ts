@@ -223,6 +223,7 @@ test('what would damage the workbook is refused by the name of the cell', async 
     [array, { A1: '1' }, /^array formula A1$/],
     [table, { B2: 'x' }, /^locked B2$/],
     [table, { C9: 'x' }, /^locked C9$/],
+    [table, { A1: 'x'.repeat(32_768) }, /^long A1$/],
     [await workbook({ sheet: data('<row r="1"><c r="A1">') }), { A1: '1' }, /^XML parse error$/],
     [await workbook({ sheet: '<cols/>' }), { A1: '1' }, /^sheetData missing$/],
   ] as const)

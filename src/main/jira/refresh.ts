@@ -1,8 +1,9 @@
 import type { JiraIssue, JiraList, JiraResult } from '../../shared/jira.ts';
+import { MINUTE_MS } from '../../shared/units.ts';
 import type { Announcer } from '../shell/notices/notices.ts';
 
 /** So far may Jira's clock be behind this one. */
-const CLOCKS_MS = 10 * 60_000;
+const CLOCKS_MS = 10 * MINUTE_MS;
 
 /** Keeps the user's Jira issues for the page, the briefing and the due check, and announces new ones. */
 export function createJiraRefresh(
@@ -13,17 +14,16 @@ export function createJiraRefresh(
 ) {
   const { notices, t, toPage } = deps;
   let list: JiraList = { issues: [], total: 0 };
-  /** Until a first load everything would look new. */
-  let seen = false;
+  /** Until a first load, everything would look new. */
+  let loadedAt = 0;
   /** Loads are numbered: a slow one may end after a later one, or when its Jira is left already. */
   let lastLoad = 0;
   let keptLoad = 0;
-  let loadedAt = 0;
 
   function forget() {
     keptLoad = ++lastLoad;
     list = { issues: [], total: 0 };
-    seen = false;
+    loadedAt = 0;
   }
 
   /**
@@ -44,11 +44,10 @@ export function createJiraRefresh(
       // Jira sends a part of a long list. Old issues move up into it, and are no news.
       const oldest = list.total > list.issues.length ? loadedAt - CLOCKS_MS : 0;
       const isNews = ({ key, updated }: JiraIssue) => !known.has(key) && updated >= oldest;
-      const fresh = seen ? result.issues.filter(isNews) : [];
+      const fresh = loadedAt ? result.issues.filter(isNews) : [];
       keptLoad = number;
       loadedAt = Date.now();
       list = { issues: result.issues, total: result.total };
-      seen = true;
       toPage.onJiraUpdated(list);
       announce(fresh);
     }

@@ -94,7 +94,7 @@ export async function startBackEnd({
   const onAlive = (deviceId: string) => discovery?.heard(deviceId);
   const chat = createChat({ getSelf, store, getPeer, tlsOpts, onAlive });
   const names = createNames({ store, t });
-  const send = createSender({ store, chat, toPage, now });
+  const send = createSender({ store, chat });
   const { pickFolder, pickFiles, folders } = platform;
   const downloads = createDownloadFolder({ flags, downloads: folders.downloads, pickFolder });
   const downloadDir = downloads.current;

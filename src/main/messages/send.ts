@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import type { ToPage } from '../../shared/bridge/index.ts';
 import { isLocalChat } from '../../shared/messages/chats.ts';
 import type { MessageExtras, MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
 import type { Chat } from '../lan/chat.ts';
@@ -30,35 +29,18 @@ export const answerStored = (
 
 /** Whatever users share goes this way: kept here in local chats, else to the group or the peer. */
 export function createSender(deps: {
-  store: Pick<Store, 'addMessage' | 'applyMessageEffects' | 'getById' | 'getGroup'>;
-  chat: Pick<Chat, 'sendRich' | 'sendGroupRich'>;
-  toPage: Pick<ToPage, 'onPinned'>;
-  now: () => number;
+  store: Pick<Store, 'getById' | 'getGroup'>;
+  chat: Pick<Chat, 'write' | 'sendRich' | 'sendGroupRich'>;
 }): SendStructured {
   const { store, chat } = deps;
   return async (chatId, kind, text, extras) => {
-    if (!isLocalChat(chatId)) {
-      const group = store.getGroup(chatId);
-      // The page may not know yet that this device was removed.
-      if (group?.left) throw new Error('The group was left');
-      if (Buffer.byteLength(JSON.stringify(text)) > MAX_TEXT) throw new Error('The text is too long');
-      const own: MessageExtras & { id: string } = { ...extras, id: randomUUID() };
-      const sent = chat[group ? 'sendGroupRich' : 'sendRich'](chatId, kind, text, own);
-      return answerStored(sent, () => store.getById(own.id));
-    }
-    const message = {
-      id: randomUUID(),
-      peerId: chatId,
-      out: true,
-      ts: deps.now(),
-      kind,
-      text,
-      state: 'read',
-      ...extras,
-    } as StoredMessage;
-    store.addMessage(message);
-    const { pinChanged } = store.applyMessageEffects(message);
-    if (pinChanged) deps.toPage.onPinned(pinChanged);
-    return message;
+    if (isLocalChat(chatId)) return chat.write(chatId, kind, text, { ...extras, state: 'read' });
+    const group = store.getGroup(chatId);
+    // The page may not know yet that this device was removed.
+    if (group?.left) throw new Error('The group was left');
+    if (Buffer.byteLength(JSON.stringify(text)) > MAX_TEXT) throw new Error('The text is too long');
+    const own: MessageExtras & { id: string } = { ...extras, id: randomUUID() };
+    const sent = chat[group ? 'sendGroupRich' : 'sendRich'](chatId, kind, text, own);
+    return answerStored(sent, () => store.getById(own.id));
   };
 }

@@ -130,8 +130,8 @@ test('a pin marks its target in the same chat only', t => {
   const [target, foreign] = add({}, { peerId: 'chi' });
   for (const on of [true, false]) {
     for (const { id } of [target!, foreign!]) {
-      const [pin] = add({ kind: 'pin', pin: { refId: id, on } });
-      assert.deepEqual(store.applyMessageEffects(pin!).pinChanged, { chatId: 'binh', refId: id, on });
+      const pin = message({ kind: 'pin', pin: { refId: id, on } });
+      assert.deepEqual(store.addMessage(pin), { chatId: 'binh', refId: id, on });
     }
     assert.equal(ids(store.getPinned('binh')), on ? target!.id : '');
     assert.equal(ids(store.getPinned('chi')), '');
@@ -140,7 +140,7 @@ test('a pin marks its target in the same chat only', t => {
 
 test('pins of one time or that had to wait, and messages that come after their pin, stand alike everywhere', t => {
   const { store, add } = openStore(t);
-  const take = (fields: Fields) => store.applyMessageEffects(add(fields)[0]!).pinChanged?.on;
+  const take = (fields: Fields) => store.addMessage(message(fields))?.on;
   const pin = (refId: string, on: boolean, written = {}) =>
     take({ kind: 'pin', pin: { refId, on }, ...written });
   const [target] = add({ ts: 1 });

@@ -321,30 +321,31 @@ export class Store {
   getById(id: string): StoredMessage | undefined {
     return this.#messages.get(id);
   }
-  /** The caller has made sure that the id is new. */
-  addMessage(message: StoredMessage): void {
+  /** The caller has made sure that the id is new. Answers what it has pinned, or whether an earlier pin was for it. */
+  addMessage(message: StoredMessage): PinChange | undefined {
     this.#messages.add(message);
     this.#thumbs.add(message);
     this.#embeddings.added(message);
     this.#save('messages', message.id, message);
+    return this.#pin(message);
   }
-  /** What a message just added does to others: a pin marks its target, which must stand in the same chat. */
-  applyMessageEffects(message: StoredMessage): { pinChanged?: PinChange } {
+  /** A pin marks its target, which must stand in the same chat. */
+  #pin(message: StoredMessage): PinChange | undefined {
     const { peerId: chatId } = message;
     const isPin = message.kind === 'pin' && !message.deleted;
     // What had to wait may come after its own pin.
-    if (!isPin && message.lateTs === undefined) return {};
+    if (!isPin && message.lateTs === undefined) return;
     const refId = isPin ? message.pin.refId : message.id;
     // Nor does a pin that had to wait undo what was done since.
     const pin = latest(this.getOfKind(chatId, 'pin').filter(one => one.pin.refId === refId));
-    if (!pin) return {};
+    if (!pin) return;
     const on = pin.pin.on === true;
     const target = this.getById(refId);
     if (target?.peerId === chatId) {
       target.pinned = on;
       this.touch(target);
     }
-    return { pinChanged: { chatId, refId, on } };
+    return { chatId, refId, on };
   }
   /** A whole chat in its order; the operations below answer faster what is asked often. */
   getMessages(chatId: string): StoredMessage[] {

@@ -48,7 +48,7 @@ export function isSame(one: StoredMessage, other: StoredMessage): boolean {
 export function createMessages(channel: Channel, { heard }: Newsroom) {
   const { store, events, getSelf, getPeer, now, pack, send, post } = channel;
 
-  /** Stores a new message of this device's user. */
+  /** Stores a new message of this device's user, and sends nothing. */
   function write(
     peerId: string,
     kind: MessageKind,
@@ -58,8 +58,7 @@ export function createMessages(channel: Channel, { heard }: Newsroom) {
     const common = { id: randomUUID(), peerId, out: true, ts: now(), kind, text, state: 'sending' };
     const message = { ...common, ...extras } as StoredMessage;
     if (kind === 'note-lock') message.heardTs = now();
-    store.addMessage(message);
-    applyEffects(message);
+    add(message);
     return message;
   }
 
@@ -98,8 +97,7 @@ export function createMessages(channel: Channel, { heard }: Newsroom) {
     if (file?.thumb && !isThumbnail(file.thumb)) delete file.thumb;
     correctQuote(message, channel);
     setTimes(message, !!meta?.synced, age);
-    store.addMessage(message);
-    applyEffects(message);
+    add(message);
     events.emit('message', message, meta);
   }
 
@@ -122,9 +120,9 @@ export function createMessages(channel: Channel, { heard }: Newsroom) {
     return before ? placeTs(before) : Number.NEGATIVE_INFINITY;
   }
 
-  function applyEffects(message: StoredMessage): void {
-    const { pinChanged } = store.applyMessageEffects(message);
-    if (pinChanged) events.emit('pinned', pinChanged);
+  function add(message: StoredMessage): void {
+    const pinChange = store.addMessage(message);
+    if (pinChange) events.emit('pinned', pinChange);
   }
 
   /** Tells of each step forward; an earlier copy of the message may have arrived already. */
@@ -269,6 +267,7 @@ export function createMessages(channel: Channel, { heard }: Newsroom) {
     flushPending,
     flushChat,
     operations: {
+      write,
       sendRich,
       /** The peer's clock may be ahead, and what it wrote last is read too. */
       sendRead: (peerId: string) =>

@@ -150,8 +150,8 @@ test('pins of one time or that had to wait, and messages that come after their p
   assert.equal(pin(target!.id, true, { ...sameTime, id: 'b' }), true);
   assert.equal(pin(target!.id, false, { ...sameTime, id: 'a' }), true, 'whichever comes first');
   pin('awaited', true);
-  assert.equal(take({ id: 'awaited', lateTs: 3 }), true);
-  assert.equal(take({ id: 'other', lateTs: 3 }), undefined);
+  assert.equal(take({ id: 'awaited' }), true);
+  assert.equal(take({ id: 'other' }), undefined);
   assert.equal(ids(store.getPinned('binh')), `${target!.id} awaited`);
 });
 

@@ -333,8 +333,8 @@ export class Store {
   #pin(message: StoredMessage): PinChange | undefined {
     const { peerId: chatId } = message;
     const isPin = message.kind === 'pin' && !message.deleted;
-    // What had to wait may come after its own pin.
-    if (!isPin && message.lateTs === undefined) return;
+    // What others write may come after its own pin, which somebody else has sent.
+    if (!isPin && message.out) return;
     const refId = isPin ? message.pin.refId : message.id;
     // Nor does a pin that had to wait undo what was done since.
     const pin = latest(this.getOfKind(chatId, 'pin').filter(one => one.pin.refId === refId));

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { message } from '../../../../test/kit/store.ts';
 import type { DocSearchHit } from '../../../shared/bridge/content.ts';
 import { HOUR_MS } from '../../../shared/units.ts';
-import { assistantHint, buildAssistantContext } from './context.ts';
+import { buildAssistantContext } from './context.ts';
 
 const NOW = new Date(2026, 10, 15, 9, 30).getTime();
 
@@ -80,7 +80,7 @@ async function contextOf(
   return {
     sources: context!.sources.map(({ msgId }) => msgId).join(' '),
     told: context!.userContent,
-    hint: assistantHint(context!, question),
+    hint: context!.hint,
   };
 }
 
@@ -171,4 +171,5 @@ test('where the AI only writes, an answer without sources tells why', async () =
   assert.deepEqual([blind.sources, blind.hint], ['', 'noSearch']);
   assert.equal((await contextOf('Kho', { messages, isBlind: true, passages: 1 })).hint, undefined);
   assert.equal((await contextOf('Kho', {})).hint, 'docsNotFound');
+  assert.equal((await contextOf('Tóm tắt tin nhắn hôm nay', {})).hint, undefined);
 });

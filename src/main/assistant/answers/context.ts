@@ -1,7 +1,6 @@
 /** What the model gets to see of the user's messages and documents for one question, and what the answer may cite. */
 import type { AiHint, AiSource } from '../../../shared/assistant.ts';
 import type { DocSearchHit, DocSearchResult } from '../../../shared/bridge/content.ts';
-import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { DAY_MS } from '../../../shared/units.ts';
 import type { Names } from '../../messages/names.ts';
 import type { Store } from '../../store/store.ts';
@@ -16,7 +15,6 @@ import {
   tellingMessages,
   withRecent,
 } from './messages.ts';
-
 import {
   DOC_MAX,
   docContextLine,
@@ -25,7 +23,7 @@ import {
   quoted,
   selectDocHits,
 } from './passages.ts';
-import { asksForPlans, type Plan, plansOf } from './plans.ts';
+import { asksForPlans, plansOf } from './plans.ts';
 
 /** Of each kind, when both messages and documents tell something. */
 const DOC_MAX_MIXED = 3;
@@ -65,19 +63,16 @@ interface AssistantContext {
   userContent: string;
   /** In the order of their numbers in it. */
   sources: AiSource[];
-  hits: (StoredMessage | Plan)[];
-  docHits: DocSearchHit[];
   docsInPrompt: boolean;
-  docsOff: boolean;
-  /** The AI gave no vector for the question, so messages are found by their words alone. Many servers only write. */
-  isBlind: boolean;
+  /** Tells the user what the answer could not rest on. */
+  hint?: AiHint;
   /** A question about documents that none of them answers. */
   noAnswer: boolean;
 }
 
 /** Null when the question was cancelled meanwhile. */
 export async function buildAssistantContext(
-  { store, ai, self, names, docs }: AssistantDeps,
+  deps: AssistantDeps,
   question: string,
   {
     prevQuestion = '',
@@ -85,36 +80,14 @@ export async function buildAssistantContext(
     now = Date.now(),
   }: { prevQuestion?: string; signal?: AbortSignal; now?: number } = {},
 ): Promise<AssistantContext | null> {
-  const entities = entitiesOf(store);
-  const filter = parseQuery(question, entities, now);
-
-  const asksForNews = hasFilter(filter) && looksLikeBrowse(question);
-  const asksForDocs = !asksForNews || looksLikeDocQuestion(question);
-  // What there is to know of somebody, others may have said; only news are those of the people in question.
-  const scope = asksForNews
-    ? filter
-    : { ...withWeekBefore(filter, now), chatIds: undefined, names: undefined };
-  async function find(text: string) {
-    await store.loadEmbeddings();
-    const embedded = await ai.embed([text], { signal });
-    if (signal?.aborted) return null;
-    const vector = embedded.ok ? embedded.vectors[0] : undefined;
-    const alike = vector?.length ? matchingMessages(store, vector, filter).filter(hasCodeOf(text)) : [];
-    const telling = await tellingMessages(store, parseTimeRange(text, now)?.topic ?? text, scope, names);
-    return {
-      isBlind: !vector?.length,
-      messages: inTurns(telling, alike, ({ id }) => id),
-      passages: docs.enabled && asksForDocs ? await passagesFor(docs, text) : [],
-    };
-  }
+  const { store, ai, self, names, docs } = deps;
+  const asked = read(question, store, now);
+  const { filter, scope, asksForNews, asksForDocs, isAboutDocs } = asked;
   // Nobody can tell a new topic from one that goes on, so a short question is looked for in both ways.
-  const isFollowUp = prevQuestion !== '' && question.length < FOLLOW_UP_CHARS;
-  // "And contract 017?" no longer asks for 016.
-  const before = /\d/.test(question) ? prevQuestion.replace(/\d+/g, ' ') : prevQuestion;
-  const whole = isFollowUp ? `${before.slice(0, 300)}\n${question}` : question;
-  const alone = await find(question);
-  const further = isFollowUp ? await find(whole) : alone;
-  if (!alone || !further || signal?.aborted) return null;
+  const whole = withTopicOf(prevQuestion, question);
+  const alone = await find(deps, question, asked, now, signal);
+  const further = whole === question ? alone : await find(deps, whole, asked, now, signal);
+  if (!alone || !further) return null;
 
   const matching = inTurns(alone.messages, further.messages, ({ id }) => id).slice(0, TOP_K);
   const passages = inTurns(alone.passages, further.passages, hit => `${hit.fileId} ${hit.text}`).slice(
@@ -138,18 +111,66 @@ export async function buildAssistantContext(
         )
       : []),
   ];
+  function hint(): AiHint | undefined {
+    if (alone!.isBlind && !hits.length && !docHits.length) return 'noSearch';
+    if (!asksForDocs) return;
+    if (!docs.enabled) return !hits.length || isAboutDocs ? 'docsOff' : undefined;
+    if (docHits.length) return docsInPrompt ? undefined : 'docsWithheld';
+    return hits.length ? undefined : 'docsNotFound';
+  }
   return {
     userContent: userContent(question, lines, scopeOf(lines.length ? scope : filter), docs.enabled),
     sources: [
       ...hits.map(hit => messageSource(hit, names)),
       ...docHits.map(docSourceRef), // the user may open them also when the model may not read them
     ],
-    hits,
-    docHits,
     docsInPrompt,
-    docsOff: !docs.enabled,
-    isBlind: alone.isBlind,
-    noAnswer: docs.enabled && !hits.length && !docHits.length && looksLikeDocQuestion(question),
+    hint: hint(),
+    noAnswer: docs.enabled && !hits.length && !docHits.length && isAboutDocs,
+  };
+}
+
+/** What a question asks for. */
+function read(question: string, store: Pick<Store, 'getPeers' | 'getGroups'>, now: number) {
+  const filter = parseQuery(question, entitiesOf(store), now);
+  const asksForNews = hasFilter(filter) && looksLikeBrowse(question);
+  const isAboutDocs = looksLikeDocQuestion(question);
+  // What there is to know of somebody, others may have said; only news are those of the people in question.
+  const scope = asksForNews
+    ? filter
+    : { ...withWeekBefore(filter, now), chatIds: undefined, names: undefined };
+  return { filter, scope, asksForNews, isAboutDocs, asksForDocs: !asksForNews || isAboutDocs };
+}
+
+/** A short question may go on with the topic of the one before it. */
+function withTopicOf(before: string, question: string): string {
+  if (!before || question.length >= FOLLOW_UP_CHARS) return question;
+  // "And contract 017?" no longer asks for 016.
+  const topic = /\d/.test(question) ? before.replace(/\d+/g, ' ') : before;
+  return `${topic.slice(0, 300)}\n${question}`;
+}
+
+/** The messages and passages that tell something of a text. Null when nobody wants them any more. */
+async function find(
+  { store, ai, names, docs }: AssistantDeps,
+  text: string,
+  { filter, scope, asksForDocs }: ReturnType<typeof read>,
+  now: number,
+  signal?: AbortSignal,
+) {
+  await store.loadEmbeddings();
+  const embedded = await ai.embed([text], { signal });
+  if (signal?.aborted) return null;
+  const vector = embedded.ok ? embedded.vectors[0] : undefined;
+  const alike = vector?.length ? matchingMessages(store, vector, filter).filter(hasCodeOf(text)) : [];
+  const telling = await tellingMessages(store, parseTimeRange(text, now)?.topic ?? text, scope, names);
+  const passages = docs.enabled && asksForDocs ? await passagesFor(docs, text) : [];
+  if (signal?.aborted) return null;
+  return {
+    // Many servers only write, and then messages are found by their words alone.
+    isBlind: !vector?.length,
+    messages: inTurns(telling, alike, ({ id }) => id),
+    passages,
   };
 }
 
@@ -194,13 +215,4 @@ function userContent(question: string, lines: string[], scope: string, withDocs:
   const searched = withDocs ? 'messages or indexed documents' : 'messages';
   const limited = scope && ` for: ${scope}`;
   return `(No matching context found among the user's ${searched}${limited}.)\n\nQuestion: ${question}`;
-}
-
-/** Tells the user what the answer could not rest on. */
-export function assistantHint(context: AssistantContext, question: string): AiHint | undefined {
-  const { hits, docHits, docsInPrompt, docsOff, isBlind } = context;
-  if (isBlind && !hits.length && !docHits.length) return 'noSearch';
-  if (docsOff) return !hits.length || looksLikeDocQuestion(question) ? 'docsOff' : undefined;
-  if (docHits.length) return docsInPrompt ? undefined : 'docsWithheld';
-  return hits.length ? undefined : 'docsNotFound';
 }

@@ -11,7 +11,7 @@ import type { Store } from '../../store/store.ts';
 import type { Ai } from '../client.ts';
 import type { DocConsentRule } from '../doc-consent.ts';
 import { failed } from '../failed.ts';
-import { assistantHint, buildAssistantContext } from './context.ts';
+import { buildAssistantContext } from './context.ts';
 import { assistantSystem } from './instructions.ts';
 
 const MAX_QUESTION = 4_000;
@@ -96,13 +96,11 @@ export function createQuestions(deps: {
     );
     if (!context || isOver()) return refuse('ai.err.cancelled');
 
-    const { docHits, docsInPrompt, sources: aiSources } = context;
+    const { docsInPrompt, sources: aiSources, hint: aiHint } = context;
+    const docs = new Set(aiSources.flatMap(({ doc }) => doc?.name ?? []));
     // Asked only now, and again where text is in the prompt: the user may have chosen another AI meanwhile.
-    if (docHits.length && !maySend() && (docsInPrompt || consent !== 'sources')) {
-      const docs = [...new Set(docHits.map(({ name }) => name))].slice(0, MAX_DOC_NAMES);
-      return { ...refuse('needDocConsent'), docs };
-    }
-    const aiHint = assistantHint(context, question);
+    if (docs.size && !maySend() && (docsInPrompt || consent !== 'sources'))
+      return { ...refuse('needDocConsent'), docs: [...docs].slice(0, MAX_DOC_NAMES) };
     if (context.noAnswer) {
       const assistantMsg = addAnswer(chatId, t('ai.docNotFound'), { aiHint });
       return { ok: true, userMsg: asked, assistantMsg };

@@ -110,7 +110,7 @@ console.log(`${MESSAGES} stored messages, ${(statSync(path).size / 1e6).toFixed(
         const peer = i % 200;
         store.getPending(`device-${peer}`);
         store.newestReceivedTs(`device-${peer}`);
-        for (const group of groupsOf(peer)) store.getPendingGroupFor(`group-${group}`, `device-${peer}`);
+        for (const group of groupsOf(peer)) store.getPending(`group-${group}`, `device-${peer}`);
       }
     },
     m => m.out && !m.delivery?.an,

@@ -30,7 +30,7 @@ test('chats of an older version are put in order by time once, as it showed them
   desk.add({ id: 'now', ts: 2, out: true, delivery: {} });
   for (const store of [desk.store, desk.restart()]) {
     assert.equal(ids(store.getMessages('binh')), '1 3 5 9 now');
-    assert.equal(ids(store.getPendingGroupFor('binh', 'an')), '1 3 5 9 now');
+    assert.equal(ids(store.getPending('binh', 'an')), '1 3 5 9 now');
   }
 });
 
@@ -233,7 +233,7 @@ test('the indexes answer like a walk through the whole log, after any change and
     );
     for (const member of members) {
       assert.equal(
-        ids(store.getPendingGroupFor('group', member)),
+        ids(store.getPending('group', member)),
         matching(m => m.out && !m.delivery?.[member]),
       );
       assert.equal(store.newestReceivedTs('group', member), newest.get(member) ?? 0);

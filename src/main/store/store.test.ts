@@ -62,8 +62,8 @@ test('everything is there again after a restart, whatever its id', t => {
     assert.equal(after.isMuted(id), id !== 'an');
     assert.equal(after.getFileFolder(id), 'Ăn trưa');
     assert.deepEqual(after.getMessages(id), [post]);
-    assert.equal(ids(after.getPendingGroupFor(id, '__proto__')), '');
-    assert.equal(ids(after.getPendingGroupFor(id, 'toString')), post.id);
+    assert.equal(ids(after.getPending(id, '__proto__')), '');
+    assert.equal(ids(after.getPending(id, 'toString')), post.id);
   }
   assert.equal(after.getPeer('toString'), undefined);
   assert.equal(after.getPinnedChats().an, true);

@@ -449,13 +449,12 @@ export class Store {
     this.#changed(); // Without the receipt it is sent again, and acknowledged again.
     if (section === 'outbox') this.#waiting.tidy(message);
   }
-  /** Own messages of a one-to-one chat that the peer hasn't acknowledged. */
-  getPending(chatId: string): StoredMessage[] {
-    return this.#waiting.messages(chatId);
-  }
-  /** Own messages of a group, or announcements, that this device hasn't acknowledged, also from before it was there. */
-  getPendingGroupFor(groupId: string, deviceId: string): StoredMessage[] {
-    return this.#waiting.messages(groupId, deviceId);
+  /**
+   * Own messages of a chat that the peer hasn't acknowledged. Of a group, or the announcements, those that this reader
+   * lacks, also from before they were there.
+   */
+  getPending(chatId: string, reader?: string): StoredMessage[] {
+    return this.#waiting.messages(chatId, reader);
   }
   /** Notes that these devices, too, have yet to hear something. */
   addUntold(news: News, deviceIds: string[]): void {

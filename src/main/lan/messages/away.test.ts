@@ -36,7 +36,7 @@ test('what was taken back or changed', async t => {
   await until(() => heard.includes(last.id));
   assert.deepEqual([heard, binh.store.getEvents()], [[last.id], []]);
   await until(() => !an.store.getUntold(binh.id).length);
-  assert.deepEqual(an.store.getPendingGroupFor(groupId, 'somebody new'), [last]);
+  assert.deepEqual(an.store.getPending(groupId, 'somebody new'), [last]);
 });
 
 test('what was taken back or changed before the update to this version', async t => {
@@ -104,5 +104,5 @@ test('what its author has removed from their own screen', async t => {
     ['một', 'hai'],
   );
   await until(() => !an.store.getOwn(one.id) && !an.store.getPending(binh.id).length);
-  assert.ok(!an.store.getPendingGroupFor(groupId, 'somebody new').length);
+  assert.ok(!an.store.getPending(groupId, 'somebody new').length);
 });

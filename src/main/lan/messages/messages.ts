@@ -166,7 +166,7 @@ export function createMessages(channel: Channel, { heard }: Newsroom) {
     reader: string,
     makeFrame: (message: StoredMessage, reader: string) => Buffer,
   ): Promise<boolean> {
-    for (const message of store.getPendingGroupFor(chatId, reader)) {
+    for (const message of store.getPending(chatId, reader)) {
       if (message.deleted) continue; // while those before it were sent
       if ((await send(reader, () => makeFrame(message, reader), message.id)) === 'unreachable') return false;
     }

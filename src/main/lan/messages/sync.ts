@@ -67,7 +67,7 @@ export function createSync(
         const isShared = !group || sharedWith(from).some(({ groupId }) => groupId === peerScope);
         const all = isShared ? syncItemsFor(peerScope, sinceTs, group && getSelf().name) : [];
         // On a connection of its own this answer could overtake them.
-        const pending = group ? store.getPendingGroupFor(peerScope, from) : store.getPending(from);
+        const pending = store.getPending(peerScope, group && from);
         const onTheirWay = new Set(isPendingSent ? pending.map(({ id }) => id) : []);
         const items = all.filter(({ id }) => !onTheirWay.has(id));
         const envelope = pack('SYNC_RES', { peerScope, messages: [] }).length;

@@ -12,8 +12,8 @@ export const followStreams = () =>
 export async function streamed<T>(
   take: (piece: string) => void,
   ask: (streamId: string) => Promise<T>,
-  streamId = Math.random().toString(36).slice(2),
 ): Promise<T> {
+  const streamId = Math.random().toString(36).slice(2);
   streams.set(streamId, take);
   try {
     return await ask(streamId);

@@ -16,12 +16,10 @@ const DOC_CTX_CHARS = 3_500;
 const COLUMNS_CHARS = 300;
 const SNIPPET_CHARS = 160;
 
-type Found = Pick<DocSearchHit, 'fileId' | 'cos' | 'lex' | 'score' | 'isNamed'>;
-
 /** Rather nothing than a wrong source. */
-export function selectDocHits<H extends Found>(hits: H[], most = DOC_MAX): H[] {
+export function selectDocHits(hits: DocSearchHit[]): DocSearchHit[] {
   const near = Math.max(DOC_MIN_COS, ...hits.map(({ cos }) => cos - DOC_BAND));
-  const isTrusted = ({ cos, lex, isNamed }: H) => isNamed || lex >= ENOUGH || cos >= near;
+  const isTrusted = ({ cos, lex, isNamed }: DocSearchHit) => isNamed || lex >= ENOUGH || cos >= near;
   const perFile = new Map<string, number>();
   return hits
     .filter(isTrusted)
@@ -31,7 +29,7 @@ export function selectDocHits<H extends Found>(hits: H[], most = DOC_MAX): H[] {
       perFile.set(fileId, count);
       return count <= DOC_PER_FILE;
     })
-    .slice(0, most);
+    .slice(0, DOC_MAX);
 }
 
 function docLocEn(loc: DocLoc | null): string {

@@ -26,14 +26,15 @@ export function createDocumentAi({
   extractFile: DocIndex['extractFile'];
   onEvent: (event: DocAiEvent) => void;
 }): BackEnd['fm']['ai'] {
-  /** By the ids of what is running. */
-  const docAiAborts = new Map<string, AbortController>();
+  /** By stream id. */
+  const running = new Map<string, AbortController>();
 
   async function run(
     streamId: string,
     kind: DocAiKind,
     path: string,
     options: unknown,
+    signal: AbortSignal,
   ): Promise<DocAiResult> {
     const { lang, consent } = fields(options);
     const { mode } = ai.getConfig();
@@ -43,7 +44,6 @@ export function createDocumentAi({
     const needConsent = { ok: false as const, error: 'needDocConsent' };
     if (!mayAsk()) return needConsent;
 
-    const { signal } = docAiAborts.get(streamId)!;
     const document = await extractFile(path, { signal, maxChars: MOST_CHARS });
     if (signal.aborted) return { ok: false, error: 'ai.err.cancelled' };
     if (!document.ok) return { ok: false, error: `fm.ai.err.extract.${document.error}` };
@@ -67,18 +67,19 @@ export function createDocumentAi({
   return {
     async run(streamId, kind, path, options) {
       const isNew =
-        typeof streamId === 'string' && streamId.length <= LONGEST_STREAM_ID && !docAiAborts.has(streamId);
+        typeof streamId === 'string' && streamId.length <= LONGEST_STREAM_ID && !running.has(streamId);
       const isPath = typeof path === 'string' && path !== '' && path.length <= LONGEST_PATH;
       if (!isNew || !isKind(kind) || !isPath) return { ok: false, error: 'invalid' };
-      docAiAborts.set(streamId, new AbortController());
+      const abort = new AbortController();
+      running.set(streamId, abort);
       try {
-        return await run(streamId, kind, path, options);
+        return await run(streamId, kind, path, options, abort.signal);
       } finally {
-        docAiAborts.delete(streamId);
+        running.delete(streamId);
       }
     },
     cancel(streamId) {
-      docAiAborts.get(streamId as string)?.abort();
+      running.get(streamId as string)?.abort();
       return true;
     },
   };

@@ -22,9 +22,6 @@ export interface DocAiRequest {
   onToken?: (token: string) => void;
   /** A question to the model begins, one of `total`. */
   onProgress?: (step: number, total: number) => void;
-  /** Of each question. */
-  timeoutMs?: number;
-  now?: Date;
 }
 
 /** Ends the run with a code that the page has a text for. */
@@ -33,7 +30,7 @@ class Refusal extends Error {}
 /** Goes through a document part by part. One question that fails ends it all. */
 export async function runDocAi({ chat }: Pick<Ai, 'chat'>, request: DocAiRequest) {
   const { kind, mode, signal, onToken } = request;
-  const timeoutMs = request.timeoutMs ?? (mode === 'local' ? undefined : TIMEOUT);
+  const timeoutMs = mode === 'local' ? undefined : TIMEOUT;
   const { chunks, ...extent } = planDocAi(request.text, kind, mode);
   const parts = chunks.length;
 
@@ -81,7 +78,7 @@ export async function runDocAi({ chat }: Pick<Ai, 'chat'>, request: DocAiRequest
     const items = new Map<string, WorkItem>();
     for (const [i, chunk] of chunks.entries()) {
       request.onProgress?.(i + 1, parts);
-      const answer = await ask(tasksSystem(request.now ?? new Date()), chunk, { json: true });
+      const answer = await ask(tasksSystem(new Date()), chunk, { json: true });
       for (const item of parseWorkItems(answer)) addItem(items, item);
       if (items.size >= MOST_ITEMS) break;
     }

@@ -457,7 +457,7 @@ test('a single document is read without the index, if the library has it', async
   const desk = await openIndex(t, { 'a.txt': 'một\r\nhai', 'b.rtf': '{}', 'c.txt': '\0' });
   const { index } = desk;
   await index.setEnabled(false);
-  const read = (path: unknown, maxChars?: number) => index.extractFile(path, { maxChars });
+  const read = (path: unknown) => index.extractFile(path, { maxChars: 1000 });
   const segs = [{ loc: null, text: 'một\nhai' }];
   assert.deepEqual(await read(desk.path('a.txt')), { ok: true, name: 'a.txt', segs, truncated: false });
   for (const [path, error] of [

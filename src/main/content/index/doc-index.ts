@@ -162,7 +162,7 @@ export function createDocIndex(deps: DocIndexDeps) {
     /** The text of one document of the library, whether or not the index is on. */
     async extractFile(
       path: unknown,
-      { signal, maxChars = 400_000 }: { signal?: AbortSignal; maxChars?: number } = {},
+      { signal, maxChars }: { signal?: AbortSignal; maxChars: number },
     ): Promise<FileText> {
       const file = await library.locate(path);
       if (!file) return { ok: false, error: 'denied' };

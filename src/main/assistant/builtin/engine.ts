@@ -51,14 +51,12 @@ const DEFAULT_TIMEOUT = 120_000;
 const KINDS: BuiltinKind[] = ['gen', 'embed'];
 
 export function createBuiltinAi({ modelsDir, runtime }: { modelsDir: string; runtime: Runtime }): BuiltinAi {
-  const loaded: { [K in BuiltinKind]?: Model } = {};
+  const loaded: { [K in BuiltinKind]?: { path: string; model: Model } } = {};
   /** A translation doesn't wait until documents are read: both models run at the same time. */
   const turns = { gen: createTurns(1), embed: createTurns(1) };
   /** Of single texts: a search comes between those of a document that is being read for minutes. */
   const textInTurn = createTurns(1);
   let genId = DEFAULT_GEN_ID;
-  /** Another model was chosen while the loaded one was at work. */
-  let genStale = false;
   /** Each rests on its own: messages are embedded all day, while hours pass between two questions. */
   const atWork = { gen: 0, embed: 0 };
   const idle: { [K in BuiltinKind]?: NodeJS.Timeout } = {};
@@ -104,16 +102,17 @@ export function createBuiltinAi({ modelsDir, runtime }: { modelsDir: string; run
 
   async function release(kind: BuiltinKind) {
     clearTimeout(idle[kind]);
-    const model = loaded[kind];
+    const known = loaded[kind];
     loaded[kind] = undefined;
-    if (kind === 'gen') genStale = false;
-    await model?.release();
+    await known?.model.release();
   }
   /** It is loaded with the first thing that it is asked. */
   async function ensure(kind: BuiltinKind): Promise<Model> {
-    if (kind === 'gen' && genStale) await release(kind);
-    loaded[kind] ??= runtime.open(kind, modelPath(kind));
-    return loaded[kind];
+    const path = modelPath(kind);
+    // Another one was chosen while the loaded one was at work.
+    if (loaded[kind] && loaded[kind].path !== path) await release(kind);
+    loaded[kind] ??= { path, model: runtime.open(kind, path) };
+    return loaded[kind].model;
   }
 
   return {
@@ -122,8 +121,7 @@ export function createBuiltinAi({ modelsDir, runtime }: { modelsDir: string; run
       const chosen = genSpec(id).id;
       if (chosen === genId) return;
       genId = chosen;
-      if (atWork.gen) genStale = true;
-      else void release('gen');
+      if (!atWork.gen) void release('gen');
     },
     ready,
     isDamaged,

@@ -8,7 +8,7 @@ import { JsonReader } from '../disk/json-reader.ts';
 import { retryHeldSync, setAside } from '../disk/replace-file.ts';
 import { Journal } from './journal.ts';
 import { MessageLog } from './message-log.ts';
-import { List, type Section, Table, Unknown } from './sections.ts';
+import { List, objectOf, type Section, Table, Unknown } from './sections.ts';
 
 export interface PeerAvatar {
   hash: string;
@@ -131,11 +131,6 @@ function parse(file: JsonReader): Pick<OpenedData, 'data' | 'order'> {
 }
 
 export function* pieces({ order }: OpenedData): Generator<Buffer> {
-  let before = '{';
-  for (const [key, section] of order) {
-    yield Buffer.from(`${before}${JSON.stringify(key)}:`);
-    yield* section.pieces();
-    before = ',';
-  }
-  yield Buffer.from(`}${END}`);
+  yield* objectOf(order, section => section.pieces());
+  yield Buffer.from(END);
 }

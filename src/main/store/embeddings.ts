@@ -9,6 +9,7 @@ import { SavedFile } from '../disk/saved-file.ts';
 import { Journal } from './journal.ts';
 import type { MessageLog } from './message-log.ts';
 import { newestOf } from './search.ts';
+import { objectOf } from './sections.ts';
 
 /**
  * Beyond so many the oldest texts lose theirs: after some years they would take a gigabyte, and each search half a second.
@@ -77,7 +78,7 @@ export class Embeddings {
       share: 0.02,
       pieces: () => {
         this.#journal.saving();
-        return this.#pieces();
+        return objectOf([...this.#vectors], vector => [Buffer.from(JSON.stringify(numbersOf(vector)))]);
       },
       onSaved: () => {
         this.#journal.saved();
@@ -206,15 +207,6 @@ export class Embeddings {
   /** Its vector shall leave the disk. That of an edited text is followed by another one. */
   #isGone(id: string): boolean {
     return !this.#vectors.has(id) && !isEmbedded(this.#log.get(id));
-  }
-
-  *#pieces(): Generator<Buffer> {
-    let before = '{';
-    for (const [id, vector] of [...this.#vectors]) {
-      yield Buffer.from(`${before}${JSON.stringify(id)}:${JSON.stringify(numbersOf(vector))}`);
-      before = ',';
-    }
-    yield Buffer.from(before === '{' ? '{}' : '}');
   }
 
   *#read(): Generator<void> {

@@ -1,12 +1,10 @@
 import { keptAt } from '../../shared/maps.ts';
 import type { MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
 import type { JsonReader } from '../disk/json-reader.ts';
-import { BLOCK_BYTES, ChatLog } from './chat-log.ts';
+import { BLOCK_BYTES, type Block, ChatLog } from './chat-log.ts';
 import { EntryIndex } from './entry-index.ts';
-import type { Section } from './sections.ts';
+import { objectOf, type Section } from './sections.ts';
 import { TaskIndex } from './task-index.ts';
-
-const COMMA = Buffer.from(',');
 
 /** Every message of every chat: the chats in the order of their first message, and each message by its id. */
 export class MessageLog implements Section {
@@ -32,23 +30,10 @@ export class MessageLog implements Section {
     else this.add(value as StoredMessage);
   }
 
-  /** The chats as one JSON object. Which blocks there are is fixed at the start, their content when its turn comes. */
-  *pieces(): Generator<Buffer> {
-    const chats = [...this.chats.values()].map(({ id, blocks }) => ({ id, blocks: [...blocks] }));
-    let before = '{';
-    for (const { id, blocks } of chats) {
-      yield Buffer.from(`${before}${JSON.stringify(id)}:[`);
-      before = '],';
-      let isFirst = true;
-      for (const block of blocks) {
-        // Its last message may have been deleted meanwhile.
-        if (!block.entries.length) continue;
-        if (!isFirst) yield COMMA;
-        isFirst = false;
-        yield block.serialize();
-      }
-    }
-    yield Buffer.from(chats.length ? ']}' : '{}');
+  /** Which blocks there are is fixed at the start, their content when its turn comes. */
+  pieces(): Generator<Buffer> {
+    const chats = [...this.chats].map(([id, { blocks }]) => [id, [...blocks]] as const);
+    return objectOf(chats, listOf);
   }
 
   get(id: string): StoredMessage | undefined {
@@ -120,4 +105,15 @@ export class MessageLog implements Section {
   #open(chatId: string): ChatLog {
     return keptAt(this.chats, chatId, () => new ChatLog(chatId));
   }
+}
+
+function* listOf(blocks: readonly Block[]): Generator<Buffer> {
+  let before = '[';
+  for (const block of blocks) {
+    if (!block.entries.length) continue; // its last message was deleted meanwhile
+    yield Buffer.from(before);
+    yield block.serialize();
+    before = ',';
+  }
+  yield Buffer.from(before === '[' ? '[]' : ']');
 }

@@ -8,6 +8,20 @@ export interface Section {
   pieces(): Iterable<Buffer>;
 }
 
+/** A JSON object in pieces. Each value's are asked for when its turn comes. */
+export function* objectOf<V>(
+  members: Iterable<readonly [key: string, value: V]>,
+  piecesOf: (value: V) => Iterable<Buffer>,
+): Generator<Buffer> {
+  let before = '{';
+  for (const [key, value] of members) {
+    yield Buffer.from(`${before}${JSON.stringify(key)}:`);
+    yield* piecesOf(value);
+    before = ',';
+  }
+  yield Buffer.from(before === '{' ? '{}' : '}');
+}
+
 /** Records by ids that come from outside; each keeps its JSON until it is replaced. */
 export class Table<V> implements Section {
   readonly #rows = new Map<string, { value: V; json?: Buffer }>();
@@ -21,15 +35,11 @@ export class Table<V> implements Section {
     else this.set(id, value as V);
   }
 
-  *pieces(): Generator<Buffer> {
-    let before = '{';
-    for (const [id, row] of [...this.#rows]) {
-      yield Buffer.from(`${before}${JSON.stringify(id)}:`);
+  pieces(): Generator<Buffer> {
+    return objectOf([...this.#rows], row => {
       row.json ??= Buffer.from(JSON.stringify(row.value));
-      yield row.json;
-      before = ',';
-    }
-    yield Buffer.from(before === '{' ? '{}' : '}');
+      return [row.json];
+    });
   }
 
   get(id: string): V | undefined {

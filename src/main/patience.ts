@@ -10,3 +10,13 @@ export async function unlessLate<T, L>(work: Promise<T>, ms: number, otherwise: 
 /** Fires when the caller has had enough, if it can, or when the time is over. */
 export const within = (timeoutMs: number, signal?: AbortSignal): AbortSignal =>
   signal ? AbortSignal.any([signal, AbortSignal.timeout(timeoutMs)]) : AbortSignal.timeout(timeoutMs);
+
+/** The result of some work, unless the signal fires first. The work still comes to its end. */
+export function unlessAborted<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const abort = () => reject(signal.reason);
+    if (signal.aborted) abort();
+    signal.addEventListener('abort', abort);
+    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', abort));
+  });
+}

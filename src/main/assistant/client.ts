@@ -3,14 +3,13 @@ import type { AiConfig, AiMode, AiResult, AiText, AiVectors } from '../../shared
 import { type Fields, fields, list } from '../../shared/fields.ts';
 import { isPrivateAiUrl } from '../../shared/private-address.ts';
 import { MIB } from '../../shared/units.ts';
-import { within } from '../patience.ts';
+import { unlessAborted, within } from '../patience.ts';
 import { BUILTIN_EMBEDDER } from './builtin/catalog.ts';
 import { withoutThoughts } from './builtin/conversation.ts';
 import type { AiCallOptions, AiChatOptions, BuiltinAi } from './builtin/engine.ts';
 import { type AiConfigDeps, createAiConfig, type Endpoint } from './config.ts';
 import { failed } from './failed.ts';
 import { leadsIntoOffice } from './office-server.ts';
-import { unlessAborted } from './signals.ts';
 
 const CLOUD_PING_TIMEOUT = 10_000;
 const MAX_RESPONSE_BYTES = 25 * MIB;

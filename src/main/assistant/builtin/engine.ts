@@ -3,9 +3,8 @@ import type { AiChatRequest, AiText, AiVectors, HardwareInfo } from '../../../sh
 import { createTurns } from '../../../shared/turns.ts';
 import { ProcessEnded } from '../../engine-process.ts';
 import { within } from '../../patience.ts';
-import { failed } from '../failed.ts';
+import { failed, unlessCancelled } from '../failed.ts';
 import { modelExists } from '../models/model-files.ts';
-import { unlessCancelled } from '../signals.ts';
 import { type BuiltinKind, DEFAULT_GEN_ID, genSpec, modelSpec } from './catalog.ts';
 import { questionOf, withoutThoughts } from './conversation.ts';
 import { describeHardware } from './hardware.ts';

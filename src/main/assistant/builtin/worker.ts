@@ -8,7 +8,7 @@ import {
   type LlamaEmbeddingContext,
 } from 'node-llama-cpp';
 import { performTasks } from '../../engine-process.ts';
-import { unlessAborted } from '../signals.ts';
+import { unlessAborted } from '../../patience.ts';
 import type { BuiltinKind } from './catalog.ts';
 import { type Question, withinRoom } from './conversation.ts';
 import type { ModelAnswer, ModelTask, RuntimeGpu } from './runtime.ts';

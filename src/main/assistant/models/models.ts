@@ -17,8 +17,7 @@ import {
   recommendGen,
 } from '../builtin/catalog.ts';
 import type { BuiltinAi } from '../builtin/engine.ts';
-import { failed } from '../failed.ts';
-import { unlessCancelled } from '../signals.ts';
+import { failed, unlessCancelled } from '../failed.ts';
 import { downloadStt, importSttDir, ORVIK_STT_SIZE_MB, sttExists, sttReady } from '../speech/model-files.ts';
 import { createModelFiles } from './model-files.ts';
 

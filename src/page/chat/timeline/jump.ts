@@ -8,13 +8,9 @@ import { DRAWN_AHEAD, drawBlocksAround, list, rowWith } from './blocks.ts';
 import { bringToMiddle, type Place, putBack, root } from './scroll.ts';
 import { addOlder, drawInserted, fetchOlder, hasUndrawn } from './timeline.ts';
 
-/** Pages of the back end that are searched for a message. */
-const MAX_JUMP_PAGES = 40;
-
 /** Goes to a message of the open chat, however old it is, or says that it can't be found. */
 export async function findMessage(chat: ChatRecord, messageId: string, words = '') {
-  for (let page = 0; page < MAX_JUMP_PAGES && !messageById(chat, messageId); page++)
-    if (!(await fetchOlder(chat))) break;
+  while (!messageById(chat, messageId) && (await fetchOlder(chat)));
   if (chat === activeChat() && !jumpToMsg(messageId, words)) appToast(t('chat.messageGone'));
 }
 

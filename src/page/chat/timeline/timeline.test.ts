@@ -11,16 +11,16 @@ declare const log: any[];
 /** Puts a long log behind two chats and behind the bulletin, and answers pages like the store. */
 function longLog() {
   const start = Date.now() - 3 * 86_400_000;
-  const write = (peerId: string, id: string) => (_: unknown, i: number) => ({
+  const write = (peerId: string, id: string, begun: number) => (_: unknown, i: number) => ({
     id: id + i,
     peerId,
     out: i % 5 === 0,
     // Fifty at the same time stand across the border of two pages.
-    ts: start + (i > 380 && i < 430 ? 380 : i) * 300_000,
+    ts: begun + (i > 380 && i < 430 ? 380 : i) * 300_000,
     kind: 'text',
     text: `số ${i} ${'dài '.repeat(i % 40)}`,
     state: 'read',
-    replyTo: i === 699 ? { id: 'gone', text: 'xưa' } : undefined,
+    replyTo: i === 699 || i === 12_999 ? { id: 'gone', text: 'xưa' } : undefined,
   });
   const post = {
     peerId: 'announce',
@@ -41,8 +41,8 @@ function longLog() {
     announceRead: { refId: 'post' },
   }));
   const log = [
-    ...Array.from({ length: 700 }, write('4', 'm')),
-    ...Array.from({ length: 700 }, write('5', 'n')),
+    ...Array.from({ length: 700 }, write('4', 'm', start)),
+    ...Array.from({ length: 13_000 }, write('5', 'n', start - 40 * 86_400_000)),
     { ...post, id: 'post', announce: { announceId: 'post', text: '' }, delivery: {} },
     ...receipts,
   ];
@@ -112,7 +112,7 @@ test('the whole history can be reached, and what is seen stays in place', {
   await page.fill('#msgSearchInput', 'số 405 ');
   await isInView(page, 'm405');
 
-  // A pin that isn't even loaded.
+  // A pin that isn't even loaded, from years ago.
   await page.click('#chatList [data-chat="5"]');
   await page.click('#pinBar [data-goto]');
   await isInView(page, 'n50');

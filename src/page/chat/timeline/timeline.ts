@@ -34,7 +34,7 @@ import './timeline.css';
 
 /** Messages in a block. */
 const BLOCK = 40;
-/** Messages that the back end gives at once. */
+/** Messages that the back end gives at once: this many, later as many as are here. So a few pages hold years. */
 const PAGE = 300;
 /** Pixels from the top at which the back end is asked for older messages. */
 const NEAR_TOP = 60;
@@ -237,10 +237,11 @@ const loadOlderMessages = oneAtATime(async chat => {
 export const fetchOlder = oneAtATime(async chat => {
   const { messages } = chat;
   if (!messages?.length || !chat.hasMoreOlder) return false;
-  const page = await answerOf(API.getMessages(chat.id, { before: messages[0]!.id, limit: PAGE }));
-  if (!page || chat !== activeChat()) return false;
+  const limit = Math.max(PAGE, messages.length);
+  const page = await answerOf(API.getMessages(chat.id, { before: messages[0]!.id, limit }));
+  if (!page || chat !== activeChat() || messages !== chat.messages) return false;
   chat.hasMoreOlder = page.hasMore;
-  messages.unshift(...page.items);
+  chat.messages = [...page.items, ...messages];
   undrawn += page.items.length;
   return page.items.length > 0;
 });

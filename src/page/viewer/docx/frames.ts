@@ -23,7 +23,8 @@ export function readFrame(text: string): { style: Record<string, string>; classN
   const [align, level, anchor] = ['xAlign', 'yAlign', 'vAnchor'].map(attr);
   if (anchor !== 'text') {
     if (level === 'inline' || (!anchor && !level)) return null;
-    const place = [attr('hAnchor'), align ?? (points('x') || 0), anchor ?? 'margin', level ?? points('y')];
+    const px = (name: string) => (points(name) * 4) / 3 || 0;
+    const place = [attr('hAnchor'), align ?? px('x'), anchor ?? 'margin', level ?? px('y')];
     return { style: { ...(width && style), [PLACE]: place.join(' ') }, className: ON_PAGE };
   }
   if (height) style['min-height'] = `${height}pt`;

@@ -4,11 +4,12 @@ import { oldVietnameseFont } from '../../../shared/office/old-vietnamese.ts';
 import { inSymbolFont, isSymbolFont } from '../../../shared/office/symbols.ts';
 import { Fields } from './fields.ts';
 import { readFrame } from './frames.ts';
+import { points } from './lengths.ts';
 import { isMark, MARK } from './marks.ts';
 import { AUTOMATIC_CSS, OFF_GRID, TOGETHER } from './mend-properties.ts';
 import { addClass, CLASS, type Css, type DocNode, type TabStop } from './nodes.ts';
 import type { StyleSheet } from './style-sheet.ts';
-import { markRows, placeTable, points } from './tables.ts';
+import { markRows, placeTable } from './tables.ts';
 
 const firstFont = (list: string | undefined) => (list ?? '').split(',', 1)[0]!.replace(/["']/g, '').trim();
 

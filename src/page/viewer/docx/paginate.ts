@@ -4,6 +4,7 @@ import { formatNumber } from '../../../shared/office/list-numbers.ts';
 import { ZipError } from '../../../shared/office/zip.ts';
 import { firstWhere } from '../../../shared/sorted.ts';
 import { before, boxOf, type Cut, findBreak, repeatedRows, takeRest } from './breaks.ts';
+import { toPx } from './lengths.ts';
 import { MARK } from './marks.ts';
 import type { DocumentModel } from './model.ts';
 import { CLASS, type SectionProps } from './nodes.ts';
@@ -42,11 +43,6 @@ export interface MadePage {
   height: number;
 }
 
-const UNITS: Record<string, number> = { pt: 4 / 3, px: 1 };
-export function toPx(length: string | undefined, usual = 0): number {
-  const [, number, unit = ''] = /^(-?[\d.]+)(\w*)$/.exec(length ?? '') ?? [];
-  return number === undefined ? usual : Number(number) * (UNITS[unit] ?? 1);
-}
 export function sizeOf({ pageSize, pageMargins }: SectionProps) {
   const [width, height] = [toPx(pageSize?.width, 794), toPx(pageSize?.height, 1123)];
   const left = toPx(pageMargins?.left, 96) + toPx(pageMargins?.gutter);

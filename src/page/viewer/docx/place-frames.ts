@@ -1,4 +1,5 @@
 import { boxOf } from './breaks.ts';
+import { type Area, startIn } from './drawing/place.ts';
 import { ON_PAGE, PLACE } from './frames.ts';
 
 /**
@@ -26,18 +27,14 @@ export function placeFrames(root: ParentNode) {
     const end = foot ? boxOf(foot).top : sheet.bottom - padding('bottom');
 
     const [across, x, down, y] = place.split(' ') as [string, string, string, string];
-    const [left, right] =
+    const columns: Area =
       across === 'page' ? [0, sheet.width] : [padding('left'), sheet.width - padding('right')];
-    const [start, stop] = down === 'page' ? [0, sheet.height] : [padding('top'), end - sheet.top];
-    const at = (value: string, start: number, end: number, size: number) => {
-      if (value === 'center') return (start + end - size) / 2;
-      if (/^(right|bottom|outside)$/.test(value)) return end - size;
-      return start + (Number.parseFloat(value) * 4) / 3 || start;
-    };
-    const top = at(y, start, stop, height);
+    const lines: Area = down === 'page' ? [0, sheet.height] : [padding('top'), end - sheet.top];
+    const at = (area: Area, size: number, place: string) => startIn(area, size, place, Number(place) || 0);
+    const top = at(lines, height, y);
     if (sheet.top + top < text.bottom - height || sheet.top + top + height > end + 1) continue;
     for (const paragraph of frame)
-      moves.push([paragraph, at(x, left, right, from.width), top + boxOf(paragraph).top - from.top]);
+      moves.push([paragraph, at(columns, from.width, x), top + boxOf(paragraph).top - from.top]);
   }
   for (const [{ style }, left, top] of moves) {
     style.position = 'absolute';

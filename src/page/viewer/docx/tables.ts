@@ -1,7 +1,8 @@
 /** Gives tables the width and the place that Word gives them; the browser would fit them between the margins. */
 import { boxOf } from './breaks.ts';
-import { besideText, fillsColumn } from './drawing/place.ts';
+import { besideText, fillsColumn, startIn } from './drawing/place.ts';
 import { PLACE } from './frames.ts';
+import { points } from './lengths.ts';
 import { addClass, type DocNode } from './nodes.ts';
 import { attrOf } from './xml.ts';
 
@@ -11,8 +12,6 @@ interface Padding {
   right: number;
 }
 
-/** In points; 0 for a length that depends on others. */
-export const points = (length: string | undefined) => Number(/^(-?[\d.]+)pt$/.exec(length ?? '')?.[1] ?? 0);
 const widthOfAll = (parts: readonly ({ width?: string } | undefined)[] = []) =>
   parts.reduce((sum, part) => sum + points(part?.width), 0);
 
@@ -89,9 +88,8 @@ export function standBesideText(root: ParentNode) {
   const styles = tables.map(table => {
     const [from, x, down] = table.style.getPropertyValue(PLACE).split(' ') as [string, string, string];
     const [{ width }, column] = [boxOf(table), boxOf(table.parentElement!)];
-    const free = column.width - width;
     const margin = from === 'page' ? column.left - boxOf(table.closest('section')!).left : 0;
-    const left = x === 'center' ? free / 2 : /^(right|outside)$/.test(x) ? free : (Number(x) || 0) - margin;
+    const left = startIn([0, column.width], width, x, (Number(x) || 0) - margin);
     return fillsColumn(width, column.width)
       ? `margin-left:${left}px`
       : besideText(left, Number(down), width, column.width);

@@ -1,8 +1,8 @@
 /** Gives tabs their widths, which depend on where the text before them ends. */
 import { boxOf } from './breaks.ts';
+import { toPx } from './lengths.ts';
 import type { DocumentModel } from './model.ts';
 import { CLASS } from './nodes.ts';
-import { toPx } from './paginate.ts';
 
 /** Each tab of a paragraph moves the next one, so they are placed one after the other; few texts have more. */
 const MOST_IN_A_ROW = 16;

@@ -1,4 +1,5 @@
 /** Puts drawings that don't stand in the line like letters to their places. */
+import { boxOf } from '../breaks.ts';
 import type { Placement, Position } from './shape.ts';
 
 /** Narrower ones have room for text beside them. */
@@ -9,12 +10,8 @@ const px = (value: number) => `${Math.round(value * 10) / 10}px`;
 /** Where a drawing stands: its own paragraph, the column of text around it, and the page. */
 function surroundings(drawing: HTMLElement) {
   const paragraph = drawing.closest('p') ?? drawing.parentElement!;
-  const column = (
-    paragraph.closest('td') ??
-    paragraph.closest('article, header, footer') ??
-    paragraph
-  ).getBoundingClientRect();
-  return { paragraph, column };
+  const column = paragraph.closest('td') ?? paragraph.closest('article, header, footer') ?? paragraph;
+  return { paragraph, column: boxOf(column) };
 }
 
 /** Stands at the side that it's nearer to; the text goes on at the other one. `left` counts from that of the column. */
@@ -32,14 +29,14 @@ export function makeRoom(all: readonly [HTMLElement, Placement][]) {
   const styles = drawings.map(([drawing, { x, y, wrap }]) => {
     if (wrap === 'none') return 'position:absolute';
     const { paragraph, column } = surroundings(drawing);
-    const { width, height } = drawing.getBoundingClientRect();
+    const { width, height } = boxOf(drawing);
     // A level line lies between those of the text, as below the national motto.
     if (wrap === 'square' && height < HALF_LINE) return 'position:absolute';
     const down = y.from === 'paragraph' || y.from === 'line' ? (y.offset ?? 0) : 0;
     if (wrap === 'topAndBottom' || fillsColumn(width, column.width)) {
       // The text goes on below; a drawing that begins below the first line pushes what follows.
       const isAlone = paragraph.textContent.trim() === drawing.textContent.trim();
-      const own = isAlone ? 0 : Math.max(0, paragraph.getBoundingClientRect().height - height); // it still stands in its line
+      const own = isAlone ? 0 : Math.max(0, boxOf(paragraph).height - height); // it still stands in its line
       const atEnd = down > HALF_LINE;
       return { paragraph, atEnd, room: Math.max(0, atEnd ? down + height - own : down + height) };
     }
@@ -65,22 +62,23 @@ export function makeRoom(all: readonly [HTMLElement, Placement][]) {
   }
 }
 
-/** Where a drawing of this size begins; its position counts from one of the `areas`. */
-function placeIn(
-  { from, align, offset = 0 }: Position,
-  size: number,
-  areas: Record<string, [from: number, to: number]>,
-  usual: string,
-): number {
-  const [start, end] = areas[from] ?? areas[usual]!;
+export type Area = readonly [start: number, end: number];
+/** Where something of this size begins in an area: at a side of it, in its middle, or so far from its start. */
+export function startIn([start, end]: Area, size: number, align: string | undefined, offset = 0): number {
   if (align === 'center') return (start + end - size) / 2;
-  if (align === 'right' || align === 'bottom' || align === 'outside') return end - size;
-  return align ? start : start + offset;
+  return /^(right|bottom|outside)$/.test(align ?? '') ? end - size : start + offset;
 }
+/** The position of a drawing counts from one of the `areas`. */
+const placeIn = (
+  { from, align, offset }: Position,
+  size: number,
+  areas: Record<string, Area>,
+  usual: string,
+): number => startIn(areas[from] ?? areas[usual]!, size, align, offset);
 
 function leftOf(x: Position, width: number, drawing: HTMLElement): number {
   const page = drawing.closest('section')!;
-  const { left, right } = page.getBoundingClientRect();
+  const { left, right } = boxOf(page);
   const { paddingLeft, paddingRight } = getComputedStyle(page);
   const text: [number, number] = [
     left + Number.parseFloat(paddingLeft),
@@ -125,15 +123,15 @@ export function placeOnPages(drawings: readonly [HTMLElement, Placement][]) {
   const places = free.map(([drawing, { x, y }]) => {
     const page = drawing.closest<HTMLElement>('section.docx');
     if (!page) return null;
-    const sheet = page.getBoundingClientRect();
+    const sheet = boxOf(page);
     const look = getComputedStyle(page);
     const margin = (side: string) => Number.parseFloat(look.getPropertyValue(`padding-${side}`));
     const { paragraph } = surroundings(drawing);
-    const { width, height } = drawing.getBoundingClientRect();
+    const { width, height } = boxOf(drawing);
     const textTop: [number, number] = [margin('top'), sheet.height - margin('bottom')];
-    const lines = paragraph.getBoundingClientRect();
+    const lines = boxOf(paragraph);
     // A frame with a place of its own is what its drawings are placed in.
-    const around = (drawing.offsetParent ?? page).getBoundingClientRect();
+    const around = boxOf(drawing.offsetParent ?? page);
     const paragraphAt: [number, number] = [lines.top - sheet.top, lines.bottom - sheet.top];
     const down = placeIn(
       y,

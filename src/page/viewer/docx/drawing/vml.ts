@@ -1,3 +1,4 @@
+import { toPx } from '../lengths.ts';
 import type { Xml } from '../xml.ts';
 import {
   type Box,
@@ -9,23 +10,6 @@ import {
   type Shape,
   type TextBox,
 } from './shape.ts';
-
-const UNITS: Record<string, number> = {
-  pt: 4 / 3,
-  in: 96,
-  cm: 96 / 2.54,
-  mm: 96 / 25.4,
-  pc: 16,
-  px: 1,
-  '': 1,
-};
-
-/** A length as pixels; bare numbers count `bare` pixels. */
-function length(text: string | undefined, bare = 1): number | undefined {
-  const [, number, unit = ''] = /^\s*(-?[\d.]+)\s*(\w*)/.exec(text ?? '') ?? [];
-  if (number === undefined) return undefined;
-  return Number(number) * (unit ? (UNITS[unit] ?? 1) : bare);
-}
 
 type Style = Map<string, string>;
 const readStyle = (node: Xml): Style =>
@@ -43,9 +27,9 @@ export function readVml(pict: Xml): Drawing | null {
   const top = pict.kids().find(kid => SHAPES.test(kid.name));
   if (!top) return null;
   const style = readStyle(top);
-  const line = top.name === 'line' ? lineBox(top, (x, y) => [length(x) ?? 0, length(y) ?? 0]) : undefined;
-  const width = line?.width || length(style.get('width')) || 0;
-  const height = line?.height || length(style.get('height')) || 0;
+  const line = top.name === 'line' ? lineBox(top, (x, y) => [toPx(x), toPx(y)]) : undefined;
+  const width = line?.width || toPx(style.get('width'));
+  const height = line?.height || toPx(style.get('height'));
   const shapes = readShape(top, { x: 0, y: 0, width, height }, line?.path);
   const placement = style.get('position') === 'absolute' ? readPlacement(top, style) : undefined;
   if (placement && line) {
@@ -60,14 +44,14 @@ function readPlacement(shape: Xml, style: Style): Placement {
     const align = style.get(`mso-position-${name}`);
     const from = style.get(`mso-position-${name}-relative`) ?? usual;
     if (align && align !== 'absolute') return { from, align };
-    return { from, offset: (length(style.get(margin)) ?? 0) + (length(style.get(edge)) ?? 0) };
+    return { from, offset: toPx(style.get(margin)) + toPx(style.get(edge)) };
   };
   const wrap = shape.kid('wrap')?.attr('type');
   return {
     x: side('horizontal', 'margin-left', 'left', 'column'),
     y: side('vertical', 'margin-top', 'top', 'paragraph'),
     wrap: wrap === 'topAndBottom' ? wrap : wrap && wrap !== 'none' ? 'square' : 'none',
-    layer: length(style.get('z-index')) ?? 0,
+    layer: toPx(style.get('z-index')),
   };
 }
 
@@ -127,10 +111,7 @@ function readGroup(group: Xml, box: Box): Shape[] {
   const [scaleX, scaleY] = [box.width / across, box.height / down];
   return group.kids().flatMap(kid => {
     if (!SHAPES.test(kid.name)) return [];
-    const place = (x?: string, y?: string): [number, number] => [
-      (length(x) ?? 0) * scaleX,
-      (length(y) ?? 0) * scaleY,
-    ];
+    const place = (x?: string, y?: string): [number, number] => [toPx(x) * scaleX, toPx(y) * scaleY];
     const from = place(String(left), String(top));
     if (kid.name === 'line') {
       const line = lineBox(kid, place);
@@ -178,7 +159,7 @@ function readColors(node: Xml): Pick<Shape, 'fill' | 'line'> {
     line: isStroked
       ? {
           color: color(node.attr('strokecolor'), 'black'),
-          width: Math.max(0.75, length(node.attr('strokeweight')) ?? 1),
+          width: Math.max(0.75, toPx(node.attr('strokeweight'), 1)),
           dashed: !/^(solid)?$/.test(stroke?.attr('dashstyle') ?? ''),
         }
       : undefined,
@@ -199,7 +180,7 @@ function readText(node: Xml, style: Style): TextBox | undefined {
   const content = box?.kid('txbxContent')?.inner;
   if (content === undefined) return undefined;
   const insets = (box!.attr('inset') ?? '').split(',');
-  frame.insets = frame.insets.map((usual, i) => length(insets[i]) ?? usual) as TextBox['insets'];
+  frame.insets = frame.insets.map((usual, i) => toPx(insets[i], usual)) as TextBox['insets'];
   const anchor = style.get('v-text-anchor') ?? '';
   if (/middle|bottom/.test(anchor)) frame.align = anchor.includes('middle') ? 'middle' : 'bottom';
   return { ...frame, content, grows: readStyle(box!).get('mso-fit-shape-to-text') === 't' };

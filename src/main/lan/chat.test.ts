@@ -19,6 +19,20 @@ test('a message waits for a peer that is away', async t => {
   await until(() => message.state === 'read');
 });
 
+test('a reaction is read by whoever has nothing else to read', async t => {
+  const { an, binh } = await twoPeers(t);
+  const text = await an.send(binh.id, 'Xin chào');
+  binh.store.addUnread(an.id, false);
+  const react = () =>
+    an.chat.sendRich(binh.id, 'reaction', '', { reaction: { refId: text.id, emoji: '👍', on: true } });
+  const first = await react();
+  await until(() => first.state === 'delivered');
+  binh.store.markSeen(an.id);
+  const second = await react();
+  await until(() => second.state === 'read');
+  assert.deepEqual([text.state, first.state], ['read', 'read']);
+});
+
 test('two messages at once share one connection and keep their order', async t => {
   const { an, peer } = await meetScriptedPeer(t);
   peer.announce();

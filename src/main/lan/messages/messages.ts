@@ -10,6 +10,7 @@ import {
   type MessageExtras,
   type MessageKind,
   type StoredMessage,
+  traitsOf,
 } from '../../../shared/messages/kinds.ts';
 import { authorOf, placeTs } from '../../../shared/messages/log.ts';
 import { othersIn } from '../../../shared/people.ts';
@@ -196,6 +197,8 @@ export function createMessages(channel: Channel, { heard }: Newsroom) {
       take(message, kind === 'announce' ? asNews(age, firstStart()) : undefined, age);
       // Also for a copy and for what can't be used: else it would be sent for ever.
       acknowledge(id, answer);
+      // A reaction or a vote never waits to be seen, so no page says that it was.
+      if (message?.peerId === from && !traitsOf(message).isDrawn) sayRead(from);
     },
 
     ACK({ id }, from) {

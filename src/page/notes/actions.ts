@@ -2,7 +2,7 @@
 import { closeChat, openChat } from '../chat/open.ts';
 import { refreshNotes } from '../chat/own-chats.ts';
 import { clearSearch } from '../shell/sidebar.ts';
-import { API, activeChat, type ChatRecord, quietly } from '../state.ts';
+import { API, activeChat, type ChatRecord, messageChanged, quietly } from '../state.ts';
 import { askModal, confirmModal } from '../ui/dialogs.ts';
 import { openMenu, type Place } from '../ui/menu.ts';
 import { remember } from '../ui/storage.ts';
@@ -59,5 +59,5 @@ export async function deleteNote(chat: ChatRecord) {
   if (!sure) return;
   await API.deleteNote(idOf(chat));
   if (chat === activeChat()) closeChat();
-  await refreshNotes();
+  messageChanged({ peerId: chat.id }); // tasks and events are gone with it
 }

@@ -104,4 +104,22 @@ test('notes', { skip: withoutBrowser }, async t => {
     await page.keyboard.press('Escape');
     await page.locator('#chatInfo', { hasText: 'Quick notes' }).waitFor();
   });
+
+  await t.test('take their tasks with them', async () => {
+    await page.click('#railSaved');
+    await page.click('#newChatBtn');
+    await page.keyboard.type('Dọn kho');
+    await page.keyboard.press('Enter');
+    await page.locator('#chatInfo', { hasText: 'Dọn kho' }).waitFor();
+    const open = page.locator('#railTasks .badge');
+    const before = await open.textContent();
+    await page.click('#taskBtn');
+    await page.keyboard.type('Dán nhãn');
+    await page.keyboard.press('Enter');
+    await open.and(page.getByText(String(Number(before) + 1), { exact: true })).waitFor();
+    await rows.filter({ hasText: 'Dọn kho' }).click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'Delete' }).click();
+    await page.getByRole('button', { name: 'Delete' }).last().click();
+    await open.and(page.getByText(before!, { exact: true })).waitFor();
+  });
 });

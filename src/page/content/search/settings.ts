@@ -38,8 +38,6 @@ let dialog: Dialog | null = null;
 const shown = {
   /** Why the index can't be turned on. */
   refusal: '',
-  /** A small model would do. */
-  lacksModel: false,
   isClearing: false,
   hasProblems: false,
 };
@@ -52,7 +50,7 @@ export function followSettings() {
 
 export async function openIndexSettings() {
   if (dialog) return;
-  Object.assign(shown, { refusal: '', lacksModel: false, isClearing: false, hasProblems: false });
+  Object.assign(shown, { refusal: '', isClearing: false, hasProblems: false });
   const own = openDialog({
     id: 'indexOverlay',
     width: 560,
@@ -104,9 +102,7 @@ function listenIn(element: HTMLElement) {
 async function turn(isOn: boolean) {
   shown.refusal = '';
   const answer = await follow(API.fm.index.setEnabled(isOn));
-  const refusal = answer && !answer.ok ? answer.error : '';
-  shown.lacksModel = lacksModel(refusal);
-  if (!shown.lacksModel) shown.refusal = refusal;
+  if (answer && !answer.ok) shown.refusal = answer.error;
   draw();
 }
 
@@ -150,6 +146,9 @@ function settings(): Html {
   const { status } = docIndex;
   const isOn = !!status?.enabled;
   const chosen = status?.roots ?? [];
+  // A small model would do.
+  const needsModel = lacksModel(shown.refusal) || (isOn && lacksModel(status.paused));
+  const refusal = lacksModel(shown.refusal) ? '' : shown.refusal;
   return html`
     <div class="notice index-privacy">
       ${icon('shield-check', 18)}
@@ -160,8 +159,8 @@ function settings(): Html {
       </div>
     </div>
     ${switchRow('indexSwitch', { icon: 'database', title: t('fm.idx.enable') }, { on: isOn })}
-    <p class="error" role="alert" ${!shown.refusal && 'hidden'}>${shown.refusal && html`${pauseReason(shown.refusal)}${aiButton(shown.refusal)}`}</p>
-    ${(shown.lacksModel || (isOn && lacksModel(status.paused))) && modelOffer()}
+    <p class="error" role="alert" ${!refusal && 'hidden'}>${refusal && html`${pauseReason(refusal)}${aiButton(refusal)}`}</p>
+    ${needsModel && modelOffer()}
     <section aria-label="${t('fm.idx.roots')}">
       <h3 class="section-label">${t('fm.idx.roots')}</h3>
       ${library.roots.map(root => folder(root, chosen.includes(root.id)))}

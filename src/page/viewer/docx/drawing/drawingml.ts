@@ -158,95 +158,23 @@ function readForm(props: Xml | undefined, style: Xml | undefined, box: Box): Sha
 }
 
 const LINE = /^line$|^(straight|bent|curved)Connector/;
-const HALF = [0.5, 0] as const;
-const CORNERS: Record<string, readonly (readonly [number, number])[]> = {
-  triangle: [HALF, [1, 1], [0, 1]],
-  rtTriangle: [
-    [0, 0],
-    [1, 1],
-    [0, 1],
-  ],
-  diamond: [HALF, [1, 0.5], [0.5, 1], [0, 0.5]],
-  parallelogram: [
-    [0.25, 0],
-    [1, 0],
-    [0.75, 1],
-    [0, 1],
-  ],
-  trapezoid: [
-    [0.25, 0],
-    [0.75, 0],
-    [1, 1],
-    [0, 1],
-  ],
-  hexagon: [
-    [0.25, 0],
-    [0.75, 0],
-    [1, 0.5],
-    [0.75, 1],
-    [0.25, 1],
-    [0, 0.5],
-  ],
-  homePlate: [
-    [0, 0],
-    [0.75, 0],
-    [1, 0.5],
-    [0.75, 1],
-    [0, 1],
-  ],
-  chevron: [
-    [0, 0],
-    [0.75, 0],
-    [1, 0.5],
-    [0.75, 1],
-    [0, 1],
-    [0.25, 0.5],
-  ],
-  rightArrow: [
-    [0, 0.25],
-    [0.6, 0.25],
-    [0.6, 0],
-    [1, 0.5],
-    [0.6, 1],
-    [0.6, 0.75],
-    [0, 0.75],
-  ],
-  leftArrow: [
-    [1, 0.25],
-    [0.4, 0.25],
-    [0.4, 0],
-    [0, 0.5],
-    [0.4, 1],
-    [0.4, 0.75],
-    [1, 0.75],
-  ],
-  downArrow: [
-    [0.25, 0],
-    [0.25, 0.6],
-    [0, 0.6],
-    [0.5, 1],
-    [1, 0.6],
-    [0.75, 0.6],
-    [0.75, 0],
-  ],
-  upArrow: [
-    [0.25, 1],
-    [0.25, 0.4],
-    [0, 0.4],
-    [0.5, 0],
-    [1, 0.4],
-    [0.75, 0.4],
-    [0.75, 1],
-  ],
+const CORNERS: Record<string, string> = {
+  triangle: '50 0, 100 100, 0 100',
+  rtTriangle: '0 0, 100 100, 0 100',
+  diamond: '50 0, 100 50, 50 100, 0 50',
+  flowChartDecision: '50 0, 100 50, 50 100, 0 50',
+  parallelogram: '25 0, 100 0, 75 100, 0 100',
+  flowChartInputOutput: '25 0, 100 0, 75 100, 0 100',
+  trapezoid: '25 0, 75 0, 100 100, 0 100',
+  flowChartManualOperation: '0 0, 100 0, 80 100, 20 100',
+  hexagon: '25 0, 75 0, 100 50, 75 100, 25 100, 0 50',
+  homePlate: '0 0, 75 0, 100 50, 75 100, 0 100',
+  chevron: '0 0, 75 0, 100 50, 75 100, 0 100, 25 50',
+  rightArrow: '0 25, 60 25, 60 0, 100 50, 60 100, 60 75, 0 75',
+  leftArrow: '100 25, 40 25, 40 0, 0 50, 40 100, 40 75, 100 75',
+  downArrow: '25 0, 25 60, 0 60, 50 100, 100 60, 75 60, 75 0',
+  upArrow: '25 100, 25 40, 0 40, 50 0, 100 40, 75 40, 75 100',
 };
-CORNERS.flowChartDecision = CORNERS.diamond!;
-CORNERS.flowChartManualOperation = [
-  [0, 0],
-  [1, 0],
-  [0.8, 1],
-  [0.2, 1],
-];
-CORNERS.flowChartInputOutput = CORNERS.parallelogram!;
 
 function presetPath(name: string, { width, height }: Box): string {
   if (LINE.test(name)) return `M0 0L${width} ${height}`;

@@ -70,6 +70,8 @@ export function rounded(width: number, height: number, share = 1 / 6) {
   const r = Math.min(width, height) * Math.min(0.5, share);
   return `M${r} 0H${width - r}a${r} ${r} 0 0 1 ${r} ${r}V${height - r}a${r} ${r} 0 0 1 ${-r} ${r}H${r}a${r} ${r} 0 0 1 ${-r} ${-r}V${r}a${r} ${r} 0 0 1 ${r} ${-r}Z`;
 }
-/** Corners as shares of width and height. */
-export const polygon = (width: number, height: number, corners: readonly (readonly [number, number])[]) =>
-  `M${corners.map(([x, y]) => `${x * width} ${y * height}`).join('L')}Z`;
+/** Corners as in "50 0, 100 100, 0 100": each across and down, in hundredths. */
+export function polygon(width: number, height: number, corners: string): string {
+  const places = corners.split(', ').map(corner => corner.split(' ').map(share => Number(share) / 100));
+  return `M${places.map(([x, y]) => `${x! * width} ${y! * height}`).join('L')}Z`;
+}

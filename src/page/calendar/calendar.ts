@@ -2,7 +2,6 @@
 import { listen } from '../shell/events.ts';
 import { addScreen } from '../shell/modes.ts';
 import { API, messageChanged, state, stateChanged } from '../state.ts';
-import { refreshTasks } from '../tasks/all-tasks.ts';
 import { type Html, html } from '../ui/html.ts';
 import { everyFrame } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
@@ -11,7 +10,7 @@ import { calRefreshActivity } from './activity.ts';
 import { calDateKey, type Day, dayOf, isSameDay } from './days.ts';
 import { areDetailsOpen, leaveDetails } from './details.ts';
 import { calDayBodyHtml, calListBodyHtml } from './event-rows.ts';
-import { followEvents, refreshEvents } from './events.ts';
+import { followEvents } from './events.ts';
 import { calMonthBodyHtml, calWeekBodyHtml } from './grids.ts';
 import { bindCalMain } from './input.ts';
 import { calSideHtml } from './side.ts';
@@ -36,8 +35,6 @@ export function setUpCalendar() {
   messageChanged.on(() => state.railMode === 'calendar' && calRefreshActivity());
   addScreen('calendar', {
     show() {
-      void refreshEvents();
-      void refreshTasks();
       counted = null;
       renderCalendarView();
     },

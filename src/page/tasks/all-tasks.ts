@@ -25,10 +25,11 @@ export const tasksRead = createReload(async () => {
     const others = only ? allTasksCache.filter(({ taskId }) => !only.has(taskId)) : [];
     allTasksCache = [...others, ...read.map(withDay)].sort(inDueOrder);
   } else changed = null;
-  tell();
+  tasksChanged();
+  stateChanged();
 });
 
-export function refreshTasks() {
+function refreshTasks() {
   changed = null;
   return tasksRead();
 }
@@ -36,11 +37,6 @@ export function refreshTasks() {
 function taskChanged(taskId: string) {
   changed?.add(taskId);
   void tasksRead();
-}
-
-function tell() {
-  tasksChanged();
-  stateChanged();
 }
 
 /** A colleague's computer may name a deadline that no calendar has. */
@@ -55,6 +51,6 @@ export function followTasks() {
   });
   listen(API.onGroupUpdated, refreshTasks); // its tasks go with a group that was left
   void refreshTasks();
-  setInterval(tell, MINUTE_MS);
+  setInterval(tasksChanged, MINUTE_MS);
   allTasks.titleOf = taskId => allTasksCache.find(task => task.taskId === taskId)?.title;
 }

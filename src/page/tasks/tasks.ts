@@ -4,7 +4,7 @@ import { listen } from '../shell/events.ts';
 import { addScreen, type Badge } from '../shell/modes.ts';
 import { API, quietly, state } from '../state.ts';
 import { on } from '../ui/on.ts';
-import { followTasks, refreshTasks, tasksChanged } from './all-tasks.ts';
+import { followTasks, tasksChanged } from './all-tasks.ts';
 import { type Field, isTyped } from './fields.ts';
 import { hubChanged } from './hub.ts';
 import { hubTasks, isOverdue, isWaitingForMe } from './hub-task.ts';
@@ -40,7 +40,6 @@ export function setUpTasks() {
 function show() {
   hubChanged(); // the details of an issue may be old by now
   drawTasks();
-  void refreshTasks();
   void loadOldIssues();
 }
 

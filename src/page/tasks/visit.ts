@@ -4,7 +4,7 @@ import { setRail } from '../shell/modes.ts';
 import { API } from '../state.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
-import { refreshTasks, tasksRead } from './all-tasks.ts';
+import { tasksRead } from './all-tasks.ts';
 import { hub, hubChanged } from './hub.ts';
 import { jiraAsTask, jiraKeyOf } from './hub-task.ts';
 import { jiraIssueOf, reloadJiraDetail } from './jira/details.ts';
@@ -23,7 +23,7 @@ function goTo(taskId: string) {
 export async function openTasks(taskId?: string) {
   const key = jiraKeyOf(taskId ?? null);
   if (key) return openJiraIssue(key);
-  await refreshTasks();
+  await tasksRead();
   listAll();
   hub.hasDetails ||= !!taskId;
   if (taskId) goTo(taskId);
@@ -32,7 +32,7 @@ export async function openTasks(taskId?: string) {
 
 /** Switches to what the user has to do for colleagues. */
 export async function openOwnTasks() {
-  await refreshTasks();
+  await tasksRead();
   listAll();
   Object.assign(hub, { filter: 'assigned', source: 'chat' });
   await setRail('tasks');

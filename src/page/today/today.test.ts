@@ -6,7 +6,7 @@ import type { ChatRecord } from '../state.ts';
 
 const { refreshEvents } = await import('../calendar/events.ts');
 const { state } = await import('../state.ts');
-const { refreshTasks } = await import('../tasks/all-tasks.ts');
+const { tasksRead } = await import('../tasks/all-tasks.ts');
 const { cardsHtml } = await import('./cards.ts');
 const { headHtml } = await import('./head.ts');
 const { overviewAt } = await import('./overview.ts');
@@ -54,7 +54,7 @@ Object.assign((globalThis as any).talvero, {
     ...[2, 3, 4, 5, 6].map(day => task(`day ${day}`, at(day))),
   ],
 });
-await Promise.all([refreshEvents(), refreshTasks()]);
+await Promise.all([refreshEvents(), tasksRead()]);
 
 test('today holds what begins, is due, and waits', () => {
   const { events, upcoming, tasks, overdue, inbox, unread, online } = overviewAt(at(0, 9));

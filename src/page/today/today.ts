@@ -7,7 +7,7 @@ import { openAllChats } from '../chat/list/list.ts';
 import { openChat, openChatAtMessage } from '../chat/open.ts';
 import { addScreen } from '../shell/modes.ts';
 import { state, stateChanged } from '../state.ts';
-import { refreshTasks } from '../tasks/all-tasks.ts';
+import { tasksRead } from '../tasks/all-tasks.ts';
 import { openOwnTasks } from '../tasks/visit.ts';
 import { html } from '../ui/html.ts';
 import { everyFrame, on } from '../ui/on.ts';
@@ -40,7 +40,7 @@ export function setUpToday() {
   const isAimedAt = watchAim(view, renderToday);
   stateChanged.on(everyFrame(() => isAimedAt() || renderToday()));
   // Both lists are being asked for already, and this waits for the same answers.
-  void Promise.all([refreshTasks(), refreshEvents()]).then(() => {
+  void Promise.all([tasksRead(), refreshEvents()]).then(() => {
     isRead = true;
     renderToday();
   });
@@ -56,8 +56,8 @@ function renderToday() {
 let midnight: ReturnType<typeof setTimeout>;
 
 /**
- * Whoever looks at the page at midnight sees the new day. Timers stand still while the computer sleeps; after that, the
- * tasks tell every minute that time has passed.
+ * Whoever looks at the page at midnight sees the new day. Timers stand still while the computer sleeps; after that, it is
+ * redrawn within a minute like everything else.
  */
 function scheduleTodayMidnight() {
   clearTimeout(midnight);

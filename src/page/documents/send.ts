@@ -1,7 +1,6 @@
 /** Sending documents of the library into chats. */
 import type { FmFile } from '../../shared/bridge/library.ts';
-import { pickChats } from '../chat/forward.ts';
-import { sortedChats } from '../chat/list/order.ts';
+import { pickChats } from '../chat/list/choose.ts';
 import { pushSentMessages } from '../chat/sent.ts';
 import { nameWithCode, takesWork } from '../people.ts';
 import { API, type ChatRecord, findChat, isDemo, quietly } from '../state.ts';
@@ -32,7 +31,7 @@ export async function sendFiles(files: readonly FmFile[]) {
       .filter(Boolean)
       .join('\n'),
     action: t('forward.send'),
-    chats: sortedChats().filter(takesWork),
+    takes: takesWork,
   });
   if (chatIds?.length) await send(chatIds, files);
 }

@@ -1,14 +1,15 @@
 /** Making a group, and inviting more people into one. */
-import { avatar, codesOfNamesakes, groupToChat, isPerson } from '../../people.ts';
+import { codesOfNamesakes, groupToChat, isPerson } from '../../people.ts';
 import { setRail } from '../../shell/modes.ts';
 import { clearSearch } from '../../shell/sidebar.ts';
 import { API, type ChatRecord, quietly, state } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
-import { type Html, html } from '../../ui/html.ts';
+import { html } from '../../ui/html.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { typed } from '../../ui/typed.ts';
 import { missing } from '../dialogs/fields.ts';
+import { chatChoice, chosenIn } from '../list/choose.ts';
 import { sortedChats } from '../list/order.ts';
 import { openChat } from '../open.ts';
 import { changeGroup } from './change.ts';
@@ -19,6 +20,12 @@ export function openGroupModal(group?: ChatRecord) {
   const members = new Set(group?.members?.map(member => member.deviceId));
   const people = sortedChats().filter(chat => isPerson(chat) && !members.has(chat.id));
   const codes = codesOfNamesakes();
+  const personRow = (chat: ChatRecord) =>
+    chatChoice(
+      { ...chat, online: false },
+      codes.get(chat.id),
+      html`<span class="meta ${chat.online && 'online'}">${t(chat.online ? 'status.online' : 'status.offline')}</span>`,
+    );
   const hint = t('group.namePlaceholder');
   const dialog = openDialog({
     title: t(group ? 'group.addMembersTitle' : 'group.modalTitle'),
@@ -26,7 +33,7 @@ export function openGroupModal(group?: ChatRecord) {
       ${!group && html`<input class="input" id="groupName" placeholder="${hint}" aria-label="${hint}">`}
       ${
         people.length
-          ? html`<fieldset class="group-people"><legend class="dialog-text">${t('group.selectMembers')}</legend>${people.map(chat => personRow(chat, codes.get(chat.id)))}</fieldset>`
+          ? html`<fieldset class="group-people"><legend class="dialog-text">${t('group.selectMembers')}</legend>${people.map(personRow)}</fieldset>`
           : html`<p class="dialog-text">${t(group ? 'group.noOtherCandidates' : 'group.noCandidates')}</p>`
       }
     `,
@@ -41,7 +48,7 @@ export function openGroupModal(group?: ChatRecord) {
     const field = find<HTMLInputElement>('#groupName');
     const name = field && typed(field).trim();
     if (field && !name) return missing(field);
-    const ids = [...dialog.body.querySelectorAll<HTMLInputElement>(':checked')].map(box => box.value);
+    const ids = chosenIn(dialog.body);
     if (!ids.length) {
       find('.group-people')?.setAttribute('aria-invalid', 'true');
       find('.check')?.focus();
@@ -64,13 +71,3 @@ export function openGroupModal(group?: ChatRecord) {
     return true;
   }
 }
-
-const personRow = (chat: ChatRecord, code?: string): Html => html`
-  <label class="row chat-choice">
-    <input type="checkbox" class="check" value="${chat.id}">${avatar({ ...chat, online: false })}
-    <span class="row-text">
-      <span class="ellipsis" title="${chat.name}">${chat.name}</span>
-      ${code && html`<span class="meta ellipsis">${code}</span>`}
-    </span>
-    <span class="meta ${chat.online && 'online'}">${t(chat.online ? 'status.online' : 'status.offline')}</span>
-  </label>`;

@@ -1,0 +1,47 @@
+/** Conversations to tick in a dialog. */
+import { avatar, codesOfNamesakes } from '../../people.ts';
+import type { ChatRecord } from '../../state.ts';
+import { askDialog } from '../../ui/dialogs.ts';
+import { type Html, html } from '../../ui/html.ts';
+import { t } from '../../ui/texts.ts';
+import { standingOf } from '../standing.ts';
+import { sortedChats } from './order.ts';
+import './choose.css';
+
+/** Lets the user choose chats: answers the chosen ids, or null when cancelled. */
+export function pickChats(options: {
+  title: string;
+  hint: string;
+  action: string;
+  /** Who can be chosen. */
+  takes: (chat: ChatRecord) => boolean;
+}): Promise<string[] | null> {
+  const chats = sortedChats().filter(options.takes);
+  const codes = codesOfNamesakes();
+  const aboutNamesake = (chat: ChatRecord) =>
+    codes.has(chat.id) && [codes.get(chat.id), standingOf(chat).text].filter(Boolean).join(' · ');
+  return askDialog(
+    {
+      title: options.title,
+      body: chats.length
+        ? html`<p class="dialog-text">${options.hint}</p><div>${chats.map(chat => chatChoice(chat, aboutNamesake(chat)))}</div>`
+        : html`<p class="dialog-text">${t('forward.noChats')}</p>`,
+    },
+    [{ text: t('forward.cancel') }, { text: options.action, look: 'solid', answer: chosenIn }],
+    ({ body }) => body.querySelector('input')?.focus(),
+  );
+}
+
+/** The ids of what is ticked there. */
+export const chosenIn = (dialog: Element): string[] =>
+  [...dialog.querySelectorAll<HTMLInputElement>(':checked')].map(box => box.value);
+
+/** `about` tells the chat from its namesakes, and at the end stands what else counts. */
+export const chatChoice = (chat: ChatRecord, about?: string | false, end?: Html): Html => html`
+  <label class="row chat-choice">
+    <input type="checkbox" class="check" value="${chat.id}">${avatar(chat)}
+    <span class="row-text">
+      <span class="ellipsis" title="${chat.name}">${chat.name}</span>
+      ${about && html`<span class="meta ellipsis">${about}</span>`}
+    </span>${end}
+  </label>`;

@@ -9,10 +9,11 @@ import { makeRoom, placeOnPages } from './drawing/place.ts';
 import type { Drawings } from './drawings.ts';
 import { MIDDLE } from './frames.ts';
 import type { PageLink, Pages } from './layout.ts';
+import { measureMargins, prepareSamples, sizeOf } from './margins.ts';
 import { MARK } from './marks.ts';
 import type { DocumentModel } from './model.ts';
 import { CLASS } from './nodes.ts';
-import { type MadePage, Paginator, sizeOf } from './paginate.ts';
+import { type MadePage, Paginator } from './paginate.ts';
 import { placeFrames } from './place-frames.ts';
 import { standBesideText } from './tables.ts';
 import { layOutTabs } from './tabs.ts';
@@ -97,16 +98,15 @@ export class Stage {
     own.textContent = STYLE;
     this.styles = [...frame.querySelectorAll('style'), own];
     this.root.append(...this.styles, wrapper);
-    this.paginator = new Paginator(wrapper, model);
     this.width = Math.max(...model.sections.map(section => sizeOf(section).width)) + 2 * SIDE;
 
     const samples = [...wrapper.children].slice(1, 1 + 3 * model.samples.length) as HTMLElement[];
     wrapper.replaceChildren(...samples);
-    this.paginator.prepareMargins(samples);
+    prepareSamples(samples, model);
     for (const sample of samples) drawings.fillBoxes(sample);
     document.body.append(this.area);
     this.makeRoom();
-    this.paginator.measureMargins(samples);
+    this.paginator = new Paginator(wrapper, model, measureMargins(samples, model));
     wrapper.replaceChildren();
   }
 

@@ -5,9 +5,10 @@ import { ZipError } from '../../../shared/office/zip.ts';
 import { firstWhere } from '../../../shared/sorted.ts';
 import { before, boxOf, type Cut, findBreak, repeatedRows, takeRest } from './breaks.ts';
 import { toPx } from './lengths.ts';
+import { type Margins, type SectionMargins, sizeOf, styleOf } from './margins.ts';
 import { MARK } from './marks.ts';
 import type { DocumentModel } from './model.ts';
-import { CLASS, type SectionProps } from './nodes.ts';
+import { CLASS } from './nodes.ts';
 import { drawPageBorder } from './page-border.ts';
 
 /** Text in one width. */
@@ -16,13 +17,6 @@ interface Strip {
   article: HTMLElement;
   columns: number;
   newPage: boolean;
-}
-/** What stands around the text of a page. */
-interface Margins {
-  header?: Element;
-  footer?: Element;
-  /** The height that is left for the text. */
-  room: number;
 }
 interface Page {
   section: number;
@@ -41,15 +35,6 @@ export interface MadePage {
   element: HTMLElement;
   width: number;
   height: number;
-}
-
-export function sizeOf({ pageSize, pageMargins }: SectionProps) {
-  const [width, height] = [toPx(pageSize?.width, 794), toPx(pageSize?.height, 1123)];
-  const left = toPx(pageMargins?.left, 96) + toPx(pageMargins?.gutter);
-  const right = toPx(pageMargins?.right, 96);
-  const [top, bottom] = [Math.abs(toPx(pageMargins?.top, 96)), Math.abs(toPx(pageMargins?.bottom, 96))];
-  const padding = `${top}px ${right}px ${bottom}px ${left}px`;
-  return { width, height, padding, margins: { top, right, bottom, left }, text: width - left - right };
 }
 
 /** With the distance that it keeps from what stands above it. */
@@ -133,42 +118,11 @@ export class Paginator {
   private readonly seen = { note: 0, noteText: 0, endnote: 0, endnoteText: 0 };
   private section = 0;
   private repeated = 0;
-  /** For each section those of its first page, and of an even and an odd one. */
-  private margins: [Margins, Margins, Margins][] = [];
   constructor(
     private readonly root: ParentNode,
     private readonly model: DocumentModel,
+    private readonly margins: readonly SectionMargins[],
   ) {}
-
-  private styleOf(section: number): string {
-    const { width, height, padding } = sizeOf(this.model.sections[section]!);
-    return `width:${width}px;min-height:${height}px;padding:${padding}`;
-  }
-
-  /** `samples` are three pages for each section of the model's samples, with nothing but their margins. */
-  prepareMargins(samples: readonly HTMLElement[]) {
-    for (const [i, sample] of samples.entries()) {
-      const section = this.model.samples[Math.floor(i / 3)]!;
-      const { titlePage, headerRefs, footerRefs } = this.model.sections[section]!;
-      // A first page of its own that has no margins has none, while the library would take the usual ones.
-      if (titlePage && i % 3 === 0) {
-        if (!headerRefs?.some(({ type }) => type === 'first')) sample.querySelector('header')?.remove();
-        if (!footerRefs?.some(({ type }) => type === 'first')) sample.querySelector('footer')?.remove();
-      }
-      // Measured one by one, pages that the browser passes over would cost a layout each.
-      sample.setAttribute('style', `${this.styleOf(section)};content-visibility:visible`);
-    }
-  }
-  measureMargins(samples: readonly HTMLElement[]) {
-    const measured = new Map(
-      this.model.samples.map((section, i) => {
-        const [first, a, b] = samples.slice(3 * i, 3 * i + 3).map(readMargins);
-        // The library takes every second page for an even one, beginning with the second.
-        return [section, (3 * i + 2) % 2 ? [first!, a!, b!] : [first!, b!, a!]] as const;
-      }),
-    );
-    this.margins = this.model.alike.map(section => measured.get(section)! as [Margins, Margins, Margins]);
-  }
 
   /** Takes a long page of the library. One that `goesOn` begins with further rows of the last table. */
   add(page: Element, goesOn: boolean) {
@@ -205,7 +159,7 @@ export class Paginator {
   private pageElement(section: number): HTMLElement {
     const page = document.createElement('section');
     page.className = 'docx';
-    page.setAttribute('style', this.styleOf(section));
+    page.setAttribute('style', styleOf(this.model.sections[section]!));
     return page;
   }
   private addStrip(begins: boolean) {
@@ -403,15 +357,6 @@ export class Paginator {
     element.style.height = `${height}px`;
     return { element, width, height };
   }
-}
-
-function readMargins(sample: HTMLElement): Margins {
-  const header = sample.querySelector(':scope > header') ?? undefined;
-  const footer = sample.querySelector(':scope > footer') ?? undefined;
-  const bottom = footer
-    ? boxOf(footer).top
-    : boxOf(sample).bottom - Number.parseFloat(getComputedStyle(sample).paddingBottom);
-  return { header, footer, room: bottom - boxOf(sample.querySelector('article')!).top };
 }
 
 function columnStyle({ section, columns }: Strip, { sections }: DocumentModel): string {

@@ -64,4 +64,4 @@ export function categoryOf(name: string): FileCategory | undefined {
 export type ReadableExt = {
   [E in Extension]: (typeof FORMATS)[E]['hasText'] extends true ? E : never;
 }[Extension];
-export const isReadable = (extension: string): boolean => !!formatOf(extension)?.hasText;
+export const isReadable = (extension: string): extension is ReadableExt => !!formatOf(extension)?.hasText;

@@ -1,9 +1,9 @@
+import { formatOf } from '../../../shared/file-formats.ts';
 import { codeOf } from '../../disk/errors.ts';
 import { createIdleEngine, ProcessEnded } from '../../engine-process.ts';
 import { within } from '../../patience.ts';
 import type { IndexLimits } from '../deps.ts';
 import type { ChunkLimits, DocChunk } from './chunks.ts';
-import { SHEET_EXTS } from './formats.ts';
 import type { ExtractError, ExtractResult } from './result.ts';
 
 export interface ReadingTask {
@@ -47,7 +47,8 @@ export function createExtractor(program: string, limits: IndexLimits) {
   type Wanted = Pick<ReadingTask, 'real' | 'ext' | 'maxChars' | 'passages'>;
 
   async function ask(wanted: Wanted, signal?: AbortSignal): Promise<ReadingAnswer['result']> {
-    const maxBytes = SHEET_EXTS.has(wanted.ext) ? Math.min(maxSheetBytes, maxFileBytes) : maxFileBytes;
+    const maxBytes =
+      formatOf(wanted.ext)?.view === 'xlsx' ? Math.min(maxSheetBytes, maxFileBytes) : maxFileBytes;
     const ending = within(fileTimeoutMs, signal);
     try {
       const answer = await reader.ask({ ...wanted, maxBytes, maxPdfPages }, ending);

@@ -1,9 +1,8 @@
 import { decodeText, isForeign } from '../../../shared/encoding.ts';
-import type { ReadableExt } from '../../../shared/file-formats.ts';
+import { isReadable, type ReadableExt } from '../../../shared/file-formats.ts';
 import { isZip, ZipError } from '../../../shared/office/zip.ts';
 import { blocksToParagraphs } from '../../library/documents/word/body.ts';
 import { extractDocStructured } from '../../library/documents/word/legacy-word.ts';
-import { INDEX_EXTS } from './formats.ts';
 import { readDocx, readOdp, readOdt, readPptx } from './packages.ts';
 import { readPdf } from './pdf.ts';
 import { type ExtractError, type ExtractResult, Unreadable } from './result.ts';
@@ -43,10 +42,10 @@ export async function extractText(
   ext: string,
   { maxChars = 2_000_000, maxPdfPages = 1500 }: ExtractOptions = {},
 ): Promise<ExtractResult> {
-  if (!INDEX_EXTS.has(ext)) return { ok: false, error: 'unsupported' };
+  if (!isReadable(ext)) return { ok: false, error: 'unsupported' };
   const text = new TextCollector(maxChars);
   try {
-    await READERS[ext as ReadableExt](bytes, text, { ext, maxPdfPages });
+    await READERS[ext](bytes, text, { ext, maxPdfPages });
   } catch (error) {
     return { ok: false, error: reasonOf(error) };
   }

@@ -4,7 +4,6 @@ import { HOUR_MS } from '../../../shared/units.ts';
 import { yieldNow } from '../../../shared/web.ts';
 import { isGone } from '../../disk/errors.ts';
 import type { IndexedFile, IndexLimits } from '../deps.ts';
-import { INDEX_EXTS, UNSUPPORTED_EXTS } from '../extract/formats.ts';
 import type { IndexFileRecord, IndexRecords } from '../store/records.ts';
 import type { IndexStore } from '../store/store.ts';
 import { isOnlyInCloud } from './cloud-file.ts';
@@ -72,7 +71,7 @@ export function createComparison(deps: {
     for (const run of runsOf(files, FILES_AT_ONCE)) {
       for (const file of run) {
         const known = records.get(file.id);
-        if (!isWanted(file, roots)) {
+        if (!roots.has(file.rootId)) {
           if (known) store.drop([file.id]);
           continue;
         }
@@ -104,9 +103,6 @@ export function createComparison(deps: {
 }
 
 const newestFirst = (files: IndexedFile[]) => files.sort((a, b) => b.mtimeMs - a.mtimeMs);
-
-const isWanted = ({ ext, rootId }: IndexedFile, roots: ReadonlySet<string>): boolean =>
-  roots.has(rootId) && (INDEX_EXTS.has(ext) || UNSUPPORTED_EXTS.has(ext));
 
 /** Equal for a document that only lies elsewhere now, as after its folder was renamed. */
 const likenessOf = ({ name, size, mtimeMs }: Pick<IndexedFile, 'name' | 'size' | 'mtimeMs'>): string =>

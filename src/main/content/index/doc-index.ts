@@ -5,7 +5,6 @@ import { realFolder } from '../../disk/far-folder.ts';
 import type { DocumentsChange } from '../../library/deps.ts';
 import { DEFAULT_LIMITS, type DocIndexDeps } from '../deps.ts';
 import { createExtractor } from '../extract/extract-file.ts';
-import { INDEX_EXTS } from '../extract/formats.ts';
 import type { FileText } from '../extract/result.ts';
 import { searchPassages } from '../search/search.ts';
 import {
@@ -166,7 +165,6 @@ export function createDocIndex(deps: DocIndexDeps) {
     ): Promise<FileText> {
       const file = await library.locate(path);
       if (!file) return { ok: false, error: 'denied' };
-      if (!INDEX_EXTS.has(file.ext)) return { ok: false, error: 'unsupported' };
       const text = await reader.read(file.path, file.ext, maxChars, signal);
       return text.ok ? { name: file.name, ...text } : text;
     },

@@ -1,7 +1,7 @@
+import { isReadable } from '../../../shared/file-formats.ts';
 import { isDiskFull } from '../../disk/room.ts';
 import type { DocEmbedder, DocIndexDeps, IndexedFile, IndexLimits } from '../deps.ts';
 import type { Extractor } from '../extract/extract-file.ts';
-import { INDEX_EXTS } from '../extract/formats.ts';
 import type { ExtractError } from '../extract/result.ts';
 import { numbersOf } from '../search/words.ts';
 import { type FileStatus, type IndexRecords, NO_PASSAGES } from '../store/records.ts';
@@ -59,7 +59,7 @@ export function createDocumentIndexer(deps: {
     if (!found || !roots.has(found.rootId))
       return (await deps.isThere(rootId)) ? record('skip', 'denied') : 'away';
     Object.assign(about, { path: found.path, rootId: found.rootId, ext: found.ext });
-    if (!INDEX_EXTS.has(found.ext)) return record('skip', 'unsupported');
+    if (!isReadable(found.ext)) return record('skip', 'unsupported');
     const room = maxTotalChunks - records.chunks + (before?.n ?? 0);
     if (room <= 0) return record('skip', 'limit');
     if (await isOnlyInCloud(found.path).catch(() => false)) return record('skip', 'cloud');

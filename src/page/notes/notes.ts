@@ -50,7 +50,6 @@ export function setUpNotes() {
   });
   drawWithState(() => keepFocus(column, draw));
   addScreen('notes', {
-    show: refreshNotes,
     list: {
       searchHint: t('notes.searchPlaceholder'),
       search,

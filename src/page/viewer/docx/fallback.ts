@@ -4,7 +4,7 @@ import { UNPACKED } from '../../../shared/office/limits.ts';
 import { buildPackage, openZip, type PackedPart, ZipError } from '../../../shared/office/zip.ts';
 import { checkXml } from './check-xml.ts';
 import { sanitizeTree } from './clean.ts';
-import { asDocument, serialize } from './measure.ts';
+import { asDocument, serialize } from './markup.ts';
 import { readParts } from './parts.ts';
 
 const STYLE = `

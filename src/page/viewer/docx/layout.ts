@@ -5,12 +5,13 @@ import { readBody } from './body.ts';
 import { sanitizeTree } from './clean.ts';
 import { Drawings } from './drawings.ts';
 import { MARK } from './marks.ts';
-import { CELL_LINE, Stage } from './measure.ts';
 import { isRightToLeft, mendProperties } from './mend-properties.ts';
 import { DocumentModel } from './model.ts';
 import { readPageBorder } from './page-border.ts';
+import { CELL_LINE } from './page-style.ts';
 import { type DocxPart, packParts, readParts } from './parts.ts';
 import { paintRuby } from './ruby.ts';
+import { Stage } from './stage.ts';
 
 const SETTINGS: Partial<Options> = {
   className: 'docx',

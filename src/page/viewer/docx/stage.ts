@@ -1,72 +1,28 @@
-/** Gives cleaned pages their places, and writes them down as documents of their own. */
+/** Gives cleaned pages their places. */
 import { ZipError } from '../../../shared/office/zip.ts';
 import { pageZoom } from '../../ui/zoom.ts';
-import { FIELD_COLOR } from './adapt-xml.ts';
 import type { Piece } from './body.ts';
 import { boxOf } from './breaks.ts';
 import { fitTexts } from './drawing/fit-text.ts';
 import { makeRoom, placeOnPages } from './drawing/place.ts';
 import type { Drawings } from './drawings.ts';
-import { MIDDLE } from './frames.ts';
 import type { PageLink, Pages } from './layout.ts';
 import { measureMargins, prepareSamples, sizeOf } from './margins.ts';
 import { MARK } from './marks.ts';
+import { asDocument, MAX_MARKUP, serialize } from './markup.ts';
 import type { DocumentModel } from './model.ts';
 import { CLASS } from './nodes.ts';
+import { GAP, PAGE_STYLE } from './page-style.ts';
 import { type MadePage, Paginator } from './paginate.ts';
 import { placeFrames } from './place-frames.ts';
 import { standBesideText } from './tables.ts';
 import { layOutTabs } from './tabs.ts';
 
-/** Between pages, and around them. */
-const GAP = 16;
+/** Around the pages. */
 const TOP = 20;
 const SIDE = 24;
 /** Each is an element of the page itself; no table of contents is longer. */
 const MOST_LINKS = 5000;
-/** What the browser takes at each side of a cell for the lines around it, a little more than half of one. */
-export const CELL_LINE = '0.7px';
-const MAX_MARKUP = 150 * 1024 * 1024;
-const POLICY =
-  "default-src 'none'; img-src data:; style-src 'unsafe-inline'; base-uri 'none'; form-action 'none'";
-const STYLE = `
-:root { color-scheme: light; text-size-adjust: none; overflow: hidden }
-body { margin: 0 }
-.docx-wrapper { display: flex; flex-flow: column; align-items: center; background: none }
-.docx-wrapper > section.docx { flex: none; content-visibility: auto }
-.docx-wrapper > section.docx > article { display: flow-root }
-.docx-wrapper > section.docx > :is(header, footer) { flex: none }
-.docx-wrapper > section.docx > article:has(+ article) { margin-bottom: 0 }
-.docx { --line: 1.15 }
-:where(.docx) p { direction: ltr; text-align: start; line-height: var(--known-line, normal) }
-.docx p { min-height: 1lh !important; list-style: none !important }
-.docx p[style*="hyphens:auto"] { direction: ltr }
-.docx p::before { content: none !important }
-.docx span { min-height: 0 !important }
-.docx span[id]:empty { line-height: 0 !important }
-.docx ins { color: #1e7546; text-decoration: underline }
-.docx del { color: #be3118; text-decoration: line-through }
-.docx span:not([class], [style]) > math { display: block math; math-style: normal }
-.docx span.${CLASS.contents}.${CLASS.contents}.${CLASS.contents} { color: inherit; text-decoration: none }
-.dx-form { background: #${FIELD_COLOR} }
-.docx .${MIDDLE} { margin-inline: auto }
-:is(header, footer) > .${MIDDLE} { height: 0; margin-block: 0 }
-.dx-break:not(td *) { display: block }
-td { box-sizing: border-box }
-:where(td) { padding: 0 calc(5.4pt - ${CELL_LINE}) }
-.docx .dx-tab { overflow: hidden; font-size: 0; line-height: 0; white-space: pre; tab-size: 0 }
-.docx :is(sup, sub) { font-size: 65%; line-height: 0 }
-.dx-rest, .dx-top { margin-top: 0 !important }
-.dx-rest { text-indent: 0 !important }
-.dx-cut, .dx-cut-justified { margin-bottom: 0 !important }
-.dx-cut-justified { text-align-last: justify }
-.dx-notes { margin-top: auto; padding-top: 8px }
-.dx-notes::before { display: block; width: 192px; margin-bottom: 8px; border-top: 1px solid; content: "" }
-.dx-notes li, section.docx > li { display: block }
-.docx-wrapper > section.docx { margin-bottom: ${GAP}px; background: white; color: black; font: 10pt "Times New Roman", "Liberation Serif", serif; box-shadow: 0 0 0 1px #0001, 0 1px 6px #0002 }
-a { cursor: default }
-.x-link { text-decoration: underline dotted }
-`;
 
 /** An area that nobody sees, where the pieces of a document get their places before they are shown. */
 export class Stage {
@@ -95,7 +51,7 @@ export class Stage {
     if (!wrapper) throw new Error('no pages');
     this.wrapper = wrapper;
     const own = document.createElement('style');
-    own.textContent = STYLE;
+    own.textContent = PAGE_STYLE;
     this.styles = [...frame.querySelectorAll('style'), own];
     this.root.append(...this.styles, wrapper);
     this.width = Math.max(...model.sections.map(section => sizeOf(section).width)) + 2 * SIDE;
@@ -182,22 +138,4 @@ export class Stage {
   remove() {
     this.area.remove();
   }
-}
-
-export const serialize = (nodes: readonly Node[]) => {
-  const serializer = new XMLSerializer();
-  return nodes.map(node => serializer.serializeToString(node)).join('');
-};
-
-/**
- * Cleaned content as a document for a frame without permissions. As XML it comes out exactly as it was measured, also
- * where HTML would close a paragraph before a table.
- */
-export function asDocument(body: string, style = ''): Blob {
-  if (body.length > MAX_MARKUP) throw new ZipError('tooBig');
-  const head = `<meta charset="utf-8"/><meta http-equiv="Content-Security-Policy" content="${POLICY}"/><style>${style}</style>`;
-  return new Blob(
-    [`<html xmlns="http://www.w3.org/1999/xhtml"><head>${head}</head><body>${body}</body></html>`],
-    { type: 'application/xhtml+xml' },
-  );
 }

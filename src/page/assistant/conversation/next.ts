@@ -13,10 +13,10 @@ import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t, textOf } from '../../ui/texts.ts';
 import { openAiConfig } from '../settings/dialog.ts';
+import { aiStatus } from '../settings/status.ts';
 import {
   askAgain,
   askAssistant,
-  canAnswer,
   failureIn,
   isOpen,
   type Question,
@@ -80,7 +80,8 @@ const welcome = (): Html =>
     icon: 'sparkles',
     title: t('ai.welcomeTitle'),
     text: t('ai.assistantSub'),
-    button: canAnswer()
-      ? html`<div class="suggestions">${SUGGESTIONS.map(key => html`<button class="button small soft" data-ask>${t(key)}</button>`)}</div>`
-      : html`<button class="button solid" data-next="turnOn">${t('ai.enableCta')}</button>`,
+    button:
+      aiStatus().look === 'ok'
+        ? html`<div class="suggestions">${SUGGESTIONS.map(key => html`<button class="button small soft" data-ask>${t(key)}</button>`)}</div>`
+        : html`<button class="button solid" data-next="turnOn">${t('ai.enableCta')}</button>`,
   });

@@ -2,11 +2,11 @@
 import type { AssistantAnswer } from '../../../shared/bridge/assistant.ts';
 import { composerText, giveBackText, takeText } from '../../chat/composer/writing.ts';
 import { askConsent } from '../../content/consent.ts';
-import { aiNeeded, aiUsable } from '../../shell/ai-readiness.ts';
 import { API, activeChat, findChat, quietly } from '../../state.ts';
 import { signal } from '../../ui/signal.ts';
 import { t, textOf } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
+import { aiStatus } from '../settings/status.ts';
 import { streamed } from '../streams.ts';
 
 export interface Question {
@@ -29,9 +29,6 @@ export const questionsChanged = signal();
 /** After the page has begun anew nobody knows at first whether a question is being answered. */
 let isResumed = false;
 
-/** It writes, and it finds what to write about. */
-export const canAnswer = (): boolean => aiUsable('gen') && aiUsable('embed');
-
 const lastTextIn = (chatId: string) =>
   findChat(chatId)?.messages?.findLast(({ kind, deleted }) => kind === 'text' && !deleted);
 
@@ -50,7 +47,8 @@ export function failureIn(chatId: string): { text: string; error: string } | und
 }
 
 const isFree = (): boolean => {
-  const obstacle = canAnswer() ? questions.waiting && t('ai.busy') : aiNeeded();
+  const { look, text } = aiStatus();
+  const obstacle = look === 'ok' ? questions.waiting && t('ai.busy') : t(text);
   if (obstacle) appToast(obstacle);
   return !obstacle;
 };

@@ -5,7 +5,7 @@
 import { foldText } from './fold.ts';
 
 /** The numbers are stored, so each change of what is a word takes another version; then they are made anew. */
-export const WORDS_VERSION = 2;
+export const WORDS_VERSION = 3;
 
 /** Stands behind each of several texts in a row. */
 export const END = 1;

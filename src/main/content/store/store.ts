@@ -44,13 +44,12 @@ export function createIndexStore(
       if (record.n && !record.words.length) await findWords(records, record);
     return records;
   }
-  /**
-   * Older versions kept only the texts. Those of workbooks in old Vietnamese fonts were no words, so they are read again.
-   */
+  /** Older versions kept only the texts, in which old Vietnamese fonts were no words. What may have those is read again. */
   async function findWords(records: IndexRecords, record: IndexFileRecord): Promise<void> {
     const texts = await passages.read(record);
     if (!texts) return;
-    const size = categoryOf(record.name) === 'sheet' ? -1 : record.size;
+    const mayHaveOldFonts = ['doc', 'sheet'].includes(categoryOf(record.name) ?? '');
+    const size = mayHaveOldFonts ? -1 : record.size;
     put({ ...record, size, words: numbersOf([record.name, ...texts.all()], records.words) });
   }
 

@@ -44,7 +44,7 @@ const show = (what: string, ms: number, baseline: string, goal: string) =>
 async function measure(t: TestContext) {
   const page = await openDemo(t, [
     'viewer/docx/pages.ts',
-    'viewer/docx/editor.ts',
+    'viewer/docx/editor/editor.ts',
     'viewer/docx/check-xml.ts',
     '../shared/office/docx/package.ts',
     '../shared/office/zip.ts',

@@ -6,8 +6,8 @@ import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import type { FormatCtx, FormatHandle, ViewerApi } from '../contract.ts';
 import { scrollBack, scrolled } from '../scroll-back.ts';
-import { createParaEditor, type ParaEditor } from './editor.ts';
-import { onlyText } from './paragraph-row.ts';
+import { createParaEditor, type ParaEditor } from './editor/editor.ts';
+import { onlyText } from './editor/paragraph-row.ts';
 import { addRows } from './rows.ts';
 import { showWithNote } from './view.ts';
 

@@ -3,9 +3,9 @@ import { convertToHtml } from 'mammoth';
 import { UNPACKED } from '../../../shared/office/limits.ts';
 import { buildPackage, openZip, type PackedPart, ZipError } from '../../../shared/office/zip.ts';
 import { checkXml } from './check-xml.ts';
-import { sanitizeTree } from './clean.ts';
-import { asDocument, serialize } from './markup.ts';
-import { readParts } from './parts.ts';
+import { sanitizeTree } from './layout/clean.ts';
+import { asDocument, serialize } from './layout/markup.ts';
+import { readParts } from './layout/parts.ts';
 
 const STYLE = `
 body { margin: 0; padding: 20px 24px; color: black; font: 15px/1.5 Calibri, Carlito, sans-serif }

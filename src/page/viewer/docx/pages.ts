@@ -8,7 +8,7 @@ import { append } from '../../ui/render.ts';
 import type { Place } from '../contract.ts';
 import { inTime } from '../in-time.ts';
 import { scrollBack, scrolled } from '../scroll-back.ts';
-import { layOut, type Pages } from './layout.ts';
+import { layOut, type Pages } from './layout/layout.ts';
 
 export type PagesView = Awaited<ReturnType<typeof renderPages>>;
 interface Options {

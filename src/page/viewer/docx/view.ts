@@ -11,7 +11,7 @@ import { t } from '../../ui/texts.ts';
 import type { FormatCtx, FormatHandle, Place } from '../contract.ts';
 import { loadingSign } from '../loading-sign.ts';
 import { checkXml } from './check-xml.ts';
-import { createParaEditor, type ParaEditor } from './editor.ts';
+import { createParaEditor, type ParaEditor } from './editor/editor.ts';
 import type { PagesView } from './pages.ts';
 
 const REASONS: Record<ReadOnlyReason, TextKey> = {

@@ -1,8 +1,8 @@
 /** Makes pages of the long one that the layout library draws. */
 
-import { formatNumber } from '../../../shared/office/list-numbers.ts';
-import { ZipError } from '../../../shared/office/zip.ts';
-import { firstWhere } from '../../../shared/sorted.ts';
+import { formatNumber } from '../../../../shared/office/list-numbers.ts';
+import { ZipError } from '../../../../shared/office/zip.ts';
+import { firstWhere } from '../../../../shared/sorted.ts';
 import { before, boxOf, type Cut, findBreak, repeatedRows, takeRest } from './breaks.ts';
 import { toPx } from './lengths.ts';
 import { type Margins, type SectionMargins, sizeOf, styleOf } from './margins.ts';

@@ -2,10 +2,10 @@
  * The drawings of a document. The layout library finds only a mark in the place of each, so that pictures, lines and text
  * boxes are drawn the same way whichever of Word's formats they have.
  */
-import { UNPACKED } from '../../../shared/office/limits.ts';
-import type { ZipEntry, ZipPackage } from '../../../shared/office/zip.ts';
-import type { Html } from '../../ui/html.ts';
-import { drawMetafile } from '../metafile/metafile.ts';
+import { UNPACKED } from '../../../../shared/office/limits.ts';
+import type { ZipEntry, ZipPackage } from '../../../../shared/office/zip.ts';
+import type { Html } from '../../../ui/html.ts';
+import { drawMetafile } from '../../metafile/metafile.ts';
 import { adaptXml, type Replacement } from './adapt-xml.ts';
 import { drawChart } from './drawing/chart.ts';
 import { readDiagrams } from './drawing/diagram.ts';

@@ -1,6 +1,6 @@
 /** The paragraphs that are being edited, with their rows on the page, and the changes that can be made to them. */
-import { commonEnds } from '../../../shared/office/docx/splice.ts';
-import { replace } from '../../ui/render.ts';
+import { commonEnds } from '../../../../shared/office/docx/splice.ts';
+import { replace } from '../../../ui/render.ts';
 import { enter } from './caret-way.ts';
 import { createWrites, editItems, loaded, renew, structItems } from './hand-over.ts';
 import { type EditedPara, onlyText, type ParaEntry, rowOf } from './paragraph-row.ts';

@@ -1,4 +1,4 @@
-import { PLAIN_FIGURES } from '../../../shared/office/list-numbers.ts';
+import { PLAIN_FIGURES } from '../../../../shared/office/list-numbers.ts';
 
 /** Signs that stand in the text of an adapted document for what the layout library knows nothing of. */
 export const MARK = {

@@ -1,6 +1,6 @@
 /** Gives cleaned pages their places. */
-import { ZipError } from '../../../shared/office/zip.ts';
-import { pageZoom } from '../../ui/zoom.ts';
+import { ZipError } from '../../../../shared/office/zip.ts';
+import { pageZoom } from '../../../ui/zoom.ts';
 import type { Piece } from './body.ts';
 import { boxOf } from './breaks.ts';
 import { fitTexts } from './drawing/fit-text.ts';

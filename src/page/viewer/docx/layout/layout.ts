@@ -1,6 +1,6 @@
 /** Lays a DOCX file out in pages, as markup that shows them anywhere. */
 import { type HElement, type Options, parseAsync, renderDocument } from 'docx-preview';
-import { yieldNow } from '../../../shared/web.ts';
+import { yieldNow } from '../../../../shared/web.ts';
 import { readBody } from './body.ts';
 import { sanitizeTree } from './clean.ts';
 import { Drawings } from './drawings.ts';

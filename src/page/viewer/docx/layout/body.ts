@@ -1,8 +1,8 @@
 /** Parts a long text, so that its first pages are there soon and the window answers while the others are made. */
 
-import { type XmlNode, XmlReader } from '../../../shared/office/xml-nodes.ts';
-import { XmlScanner } from '../../../shared/office/xml-scanner.ts';
-import { ZipError } from '../../../shared/office/zip.ts';
+import { type XmlNode, XmlReader } from '../../../../shared/office/xml-nodes.ts';
+import { XmlScanner } from '../../../../shared/office/xml-scanner.ts';
+import { ZipError } from '../../../../shared/office/zip.ts';
 import { localOf } from './xml.ts';
 
 /** So many characters are laid out at a time; a page has about ten thousand. */

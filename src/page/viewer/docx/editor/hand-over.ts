@@ -1,5 +1,5 @@
 /** Hands the paragraphs of the editor over to a save, and goes on with what that has written. */
-import type { EditItem } from '../../../shared/office/docx/splice.ts';
+import type { EditItem } from '../../../../shared/office/docx/splice.ts';
 import type { EditedPara, ParaEntry } from './paragraph-row.ts';
 
 const textsOf = (para: EditedPara) => para.parts.flatMap(part => (part.type === 'text' ? [part.text] : []));

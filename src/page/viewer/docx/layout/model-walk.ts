@@ -1,7 +1,7 @@
 /** Goes through the text in its order, and gives each part the look that Word gives it. */
-import { ListCounter, type ListDefinitions } from '../../../shared/office/list-numbers.ts';
-import { oldVietnameseFont } from '../../../shared/office/old-vietnamese.ts';
-import { inSymbolFont, isSymbolFont } from '../../../shared/office/symbols.ts';
+import { ListCounter, type ListDefinitions } from '../../../../shared/office/list-numbers.ts';
+import { oldVietnameseFont } from '../../../../shared/office/old-vietnamese.ts';
+import { inSymbolFont, isSymbolFont } from '../../../../shared/office/symbols.ts';
 import { Fields } from './fields.ts';
 import { readFrame } from './frames.ts';
 import { points } from './lengths.ts';

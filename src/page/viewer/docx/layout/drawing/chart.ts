@@ -1,11 +1,11 @@
-import { isDrawable } from '../../../../shared/office/chart/chart.ts';
-import { type AsText, readChart } from '../../../../shared/office/chart/data.ts';
-import { readLook } from '../../../../shared/office/chart/look.ts';
-import { parseTheme } from '../../../../shared/office/theme.ts';
-import { find, parseTree } from '../../../../shared/office/xml-tree.ts';
-import type { Html } from '../../../ui/html.ts';
-import { currentLocale } from '../../../ui/texts.ts';
-import { chartPicture } from '../../chart-picture.ts';
+import { isDrawable } from '../../../../../shared/office/chart/chart.ts';
+import { type AsText, readChart } from '../../../../../shared/office/chart/data.ts';
+import { readLook } from '../../../../../shared/office/chart/look.ts';
+import { parseTheme } from '../../../../../shared/office/theme.ts';
+import { find, parseTree } from '../../../../../shared/office/xml-tree.ts';
+import type { Html } from '../../../../ui/html.ts';
+import { currentLocale } from '../../../../ui/texts.ts';
+import { chartPicture } from '../../../chart-picture.ts';
 import type { Box } from './shape.ts';
 
 /** Only the categories of the first series are seen; a hostile file has hundreds of thousands. */
@@ -34,8 +34,8 @@ const HAS_FORMAT = /formatCode(?:="|>)(?!General["<])/;
 async function numberTexts(xml: string, date1904: boolean): Promise<AsText> {
   if (!HAS_FORMAT.test(xml)) return String;
   const [{ formatNumber }, { chartFmt }] = await Promise.all([
-    import('../../../sheets/numbers/format.ts'),
-    import('../../../sheets/numbers/codes.ts'),
+    import('../../../../sheets/numbers/format.ts'),
+    import('../../../../sheets/numbers/codes.ts'),
   ]);
   return (value, format) => formatNumber(value, chartFmt(format, currentLocale), { date1904 });
 }

@@ -1,5 +1,5 @@
 /** Writes cleaned content down as a document for a frame without permissions. */
-import { ZipError } from '../../../shared/office/zip.ts';
+import { ZipError } from '../../../../shared/office/zip.ts';
 
 /** Of one document, in all its frames. */
 export const MAX_MARKUP = 150 * 1024 * 1024;

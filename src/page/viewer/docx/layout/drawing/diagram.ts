@@ -1,6 +1,6 @@
-import { xmlEsc } from '../../../../shared/office/text.ts';
-import type { ZipPackage } from '../../../../shared/office/zip.ts';
-import { MIB } from '../../../../shared/units.ts';
+import { xmlEsc } from '../../../../../shared/office/text.ts';
+import type { ZipPackage } from '../../../../../shared/office/zip.ts';
+import { MIB } from '../../../../../shared/units.ts';
 import type { DocxPart } from '../parts.ts';
 import { Xml } from '../xml.ts';
 

@@ -1,5 +1,5 @@
 /** Finds where a laid-out text can be cut so that it ends above a line, and cuts it there. */
-import { firstWhere } from '../../../shared/sorted.ts';
+import { firstWhere } from '../../../../shared/sorted.ts';
 import { CLASS } from './nodes.ts';
 
 /** A place between two nodes or characters. */

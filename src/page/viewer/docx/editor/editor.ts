@@ -1,13 +1,13 @@
 import './editor.css';
-import { html } from '../../ui/html.ts';
-import { iconButton } from '../../ui/icons.ts';
-import { everyFrame, on } from '../../ui/on.ts';
-import { render } from '../../ui/render.ts';
-import { t } from '../../ui/texts.ts';
+import { html } from '../../../ui/html.ts';
+import { iconButton } from '../../../ui/icons.ts';
+import { everyFrame, on } from '../../../ui/on.ts';
+import { render } from '../../../ui/render.ts';
+import { t } from '../../../ui/texts.ts';
+import { addRows } from '../rows.ts';
 import { enter, moveOn } from './caret-way.ts';
 import { type EditedPara, rowOf } from './paragraph-row.ts';
 import { createParagraphs } from './paragraphs.ts';
-import { addRows } from './rows.ts';
 import { caretOffset, readSpan } from './span-text.ts';
 import { createSteps } from './steps.ts';
 

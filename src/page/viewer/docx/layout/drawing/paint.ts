@@ -1,6 +1,6 @@
-import { Html } from '../../../ui/html.ts';
-import { append } from '../../../ui/render.ts';
-import { t } from '../../../ui/texts.ts';
+import { Html } from '../../../../ui/html.ts';
+import { append } from '../../../../ui/render.ts';
+import { t } from '../../../../ui/texts.ts';
 import type { Drawing, Picture, Shape, TextBox } from './shape.ts';
 
 const SVG = 'http://www.w3.org/2000/svg';

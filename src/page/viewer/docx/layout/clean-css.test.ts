@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { effort } from '../../../../test/kit/process-costs.ts';
+import { effort } from '../../../../../test/kit/process-costs.ts';
 import { cleanCss, fontStack } from './clean-css.ts';
 
 const PICTURE = 'data:image/png;base64,iVBORw0KGgo=';

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { withoutBrowser } from '../../../../test/kit/browser.ts';
-import { docx, openFile, p } from '../../../../test/kit/docx.ts';
-import { openDocx } from '../../../shared/office/docx/package.ts';
-import { flatText } from '../../../shared/office/docx/paragraph.ts';
+import { withoutBrowser } from '../../../../../test/kit/browser.ts';
+import { docx, openFile, p } from '../../../../../test/kit/docx.ts';
+import { openDocx } from '../../../../shared/office/docx/package.ts';
+import { flatText } from '../../../../shared/office/docx/paragraph.ts';
 
 const options = { skip: withoutBrowser };
 

@@ -4,9 +4,9 @@
  * laid out apart.
  */
 
-import { symbolAt } from '../../../shared/office/symbols.ts';
-import { xmlEsc } from '../../../shared/office/text.ts';
-import { XmlScanner } from '../../../shared/office/xml-scanner.ts';
+import { symbolAt } from '../../../../shared/office/symbols.ts';
+import { xmlEsc } from '../../../../shared/office/text.ts';
+import { XmlScanner } from '../../../../shared/office/xml-scanner.ts';
 import { frameText } from './frames.ts';
 import { MARK } from './marks.ts';
 import { attrOf, localOf, Xml } from './xml.ts';

@@ -1,9 +1,9 @@
-import { shorten } from '../../../shared/cut.ts';
-import type { Para } from '../../../shared/office/docx/analysis.ts';
-import type { AtomKind, ParaPart } from '../../../shared/office/docx/paragraph.ts';
-import { type Html, html } from '../../ui/html.ts';
-import { type IconName, icon } from '../../ui/icons.ts';
-import { t } from '../../ui/texts.ts';
+import { shorten } from '../../../../shared/cut.ts';
+import type { Para } from '../../../../shared/office/docx/analysis.ts';
+import type { AtomKind, ParaPart } from '../../../../shared/office/docx/paragraph.ts';
+import { type Html, html } from '../../../ui/html.ts';
+import { type IconName, icon } from '../../../ui/icons.ts';
+import { t } from '../../../ui/texts.ts';
 import { displayed } from './span-text.ts';
 
 /** What the editor needs of a paragraph, whatever file it is from. */

@@ -1,5 +1,5 @@
 /** Small letters above others that tell how these are read. */
-import { xmlEsc } from '../../../shared/office/text.ts';
+import { xmlEsc } from '../../../../shared/office/text.ts';
 import { MARK } from './marks.ts';
 import type { Xml } from './xml.ts';
 

@@ -1,8 +1,8 @@
 /** What a layout needs of a DOCX file, unpacked within bounds before any library sees it. */
-import { UNPACKED } from '../../../shared/office/limits.ts';
-import { mainPart, type Relationship, readRelationships } from '../../../shared/office/relationships.ts';
-import { buildPackage, openZip, ZipError, type ZipPackage } from '../../../shared/office/zip.ts';
-import { esc } from '../../ui/html.ts';
+import { UNPACKED } from '../../../../shared/office/limits.ts';
+import { mainPart, type Relationship, readRelationships } from '../../../../shared/office/relationships.ts';
+import { buildPackage, openZip, ZipError, type ZipPackage } from '../../../../shared/office/zip.ts';
+import { esc } from '../../../ui/html.ts';
 
 /** The library goes through every element several times, so a small file could keep the window busy for hours. */
 const MOST_TAGS = 3_000_000;

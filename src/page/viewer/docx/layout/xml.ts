@@ -1,5 +1,5 @@
-import { isElement, parseNodes, textOf, type XmlNode } from '../../../shared/office/xml-nodes.ts';
-import { attrMap } from '../../../shared/office/xml-scanner.ts';
+import { isElement, parseNodes, textOf, type XmlNode } from '../../../../shared/office/xml-nodes.ts';
+import { attrMap } from '../../../../shared/office/xml-scanner.ts';
 
 /** A name without its prefix, for which each file has its own. */
 export const localOf = (name: string) => name.slice(name.indexOf(':') + 1);

@@ -12,7 +12,7 @@ import { readDiagrams } from './drawing/diagram.ts';
 import { readDrawingMl } from './drawing/drawingml.ts';
 import { FIXED_BOX } from './drawing/fit-text.ts';
 import { paint } from './drawing/paint.ts';
-import type { Drawing, Placement, Shape, TextBox } from './drawing/shape.ts';
+import type { Drawing, Placement, Shape } from './drawing/shape.ts';
 import { readVml } from './drawing/vml.ts';
 import { MARK } from './marks.ts';
 import type { DocxPart } from './parts.ts';
@@ -27,8 +27,6 @@ const MOST_CHARTS = 8 * 1024 * 1024;
 interface Found {
   drawing: Drawing;
   part: DocxPart;
-  /** The number of the first of its text boxes. */
-  boxes: Map<TextBox, number>;
 }
 
 const NUMBER = new RegExp(`^${MARK.drawing}(\\d+)${MARK.drawingEnd}$`);
@@ -107,16 +105,14 @@ export class Drawings {
     }
     const drawing = node.name === 'drawing' ? readDrawingMl(node, this.diagrams) : readVml(node);
     if (!drawing?.shapes.length) return null;
-    const boxes = new Map<TextBox, number>();
     let before = '';
     for (const { text } of drawing.shapes) {
       if (text?.content === undefined) continue;
-      const number = this.boxes++;
-      boxes.set(text, number);
+      text.number = this.boxes++;
       const content = this.adapt(text.content, part);
-      before += `<tbl><tblPr><tblStyle val="${BOX}${number}"/></tblPr><tr><tc>${content}</tc></tr></tbl>`;
+      before += `<tbl><tblPr><tblStyle val="${BOX}${text.number}"/></tblPr><tr><tc>${content}</tc></tr></tbl>`;
     }
-    this.found.push({ drawing, part, boxes });
+    this.found.push({ drawing, part });
     return { inside: `<t>${MARK.drawing}${this.found.length - 1}${MARK.drawingEnd}</t>`, before };
   }
 
@@ -148,11 +144,10 @@ export class Drawings {
     const found = this.found[Number(number ?? -1)];
     if (!found) return null;
     const content = (id: string) => this.contents.get(found.part.rels.find(rel => rel.id === id)?.path ?? '');
-    const element = paint(page, found.drawing, content, (frame, box) => {
-      const content = found.boxes.get(box);
-      if (content !== undefined) frame.classList.add(boxClass(content), ...(box.grows ? [] : [FIXED_BOX]));
-      else if (box.letters) {
-        const { text, color } = box.letters;
+    const element = paint(page, found.drawing, content, (frame, { number, grows, letters }) => {
+      if (number !== undefined) frame.classList.add(boxClass(number), ...(grows ? [] : [FIXED_BOX]));
+      else if (letters) {
+        const { text, color } = letters;
         const { height, width } = found.drawing;
         const size = Math.min(height * 0.75, width / widthOf(text));
         frame.style.cssText += `;color:${color};font:${size.toFixed(1)}px/1 Arial,sans-serif;text-align:center;white-space:nowrap`;

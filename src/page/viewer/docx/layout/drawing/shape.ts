@@ -28,8 +28,9 @@ export interface Picture {
   crop?: [left: number, top: number, right: number, bottom: number];
 }
 export interface TextBox {
-  /** The paragraphs in Word's own form. */
+  /** The paragraphs in Word's own form, and the number under which the library has drawn them. */
   content?: string;
+  number?: number;
   /** Decorative letters that fill the shape. */
   letters?: { text: string; color: string };
   /** Where the letters have none of their own. */

@@ -1,7 +1,6 @@
 import { lstat } from 'node:fs/promises';
-import { runsOf } from '../../../shared/runs.ts';
+import { takeRests } from '../../../shared/rests.ts';
 import { HOUR_MS } from '../../../shared/units.ts';
-import { yieldNow } from '../../../shared/web.ts';
 import { isGone } from '../../disk/errors.ts';
 import type { IndexedFile, IndexLimits } from '../deps.ts';
 import type { IndexFileRecord, IndexRecords } from '../store/records.ts';
@@ -9,8 +8,6 @@ import type { IndexStore } from '../store/store.ts';
 import { isOnlyInCloud } from './cloud-file.ts';
 import type { Pass } from './index-document.ts';
 
-/** Between two turns of the event loop. */
-const FILES_AT_ONCE = 500;
 /** Reasons that may be gone the next time, though the document is the same. */
 const PASSING: readonly unknown[] = ['read', 'write', 'denied'];
 /**
@@ -44,11 +41,7 @@ export function createComparison(deps: {
 
   /** Of those that the library no longer lists. Everything of a drive that has gone for a while is kept. */
   async function findGone(records: IndexRecords, listed: ReadonlySet<string>, roots: ReadonlySet<string>) {
-    const missing: IndexFileRecord[] = [];
-    for (const run of runsOf(records.all(), FILES_AT_ONCE)) {
-      for (const record of run) if (!listed.has(record.id)) missing.push(record);
-      await yieldNow();
-    }
+    const missing = records.all().filter(({ id }) => !listed.has(id));
     const gone = missing.filter(({ rootId }) => !roots.has(rootId));
     for (const rootId of roots) {
       const here = missing.filter(record => record.rootId === rootId);
@@ -68,23 +61,22 @@ export function createComparison(deps: {
     const pending: IndexedFile[] = [];
     const again: IndexedFile[] = [];
     const withoutRoom: IndexedFile[] = [];
-    for (const run of runsOf(files, FILES_AT_ONCE)) {
-      for (const file of run) {
-        const known = records.get(file.id);
-        if (!roots.has(file.rootId)) {
-          if (known) store.drop([file.id]);
-          continue;
-        }
-        listed.add(file.id);
-        if (known?.size !== file.size || known.mtimeMs !== file.mtimeMs) pending.push(file);
-        else if (isPassing(known)) {
-          if (await isWorthATry(known, file.path)) again.push(file);
-        } else if (known.reason === 'limit') withoutRoom.push(file);
-        // A folder inside another root has become one itself.
-        else if (known.rootId !== file.rootId) store.put({ ...known, rootId: file.rootId });
-      }
-      await yieldNow();
+    const rest = takeRests();
+    for (const file of files) {
+      if (rest.isDue()) await rest();
       signal.throwIfAborted();
+      const known = records.get(file.id);
+      if (!roots.has(file.rootId)) {
+        if (known) store.drop([file.id]);
+        continue;
+      }
+      listed.add(file.id);
+      if (known?.size !== file.size || known.mtimeMs !== file.mtimeMs) pending.push(file);
+      else if (isPassing(known)) {
+        if (await isWorthATry(known, file.path)) again.push(file);
+      } else if (known.reason === 'limit') withoutRoom.push(file);
+      // A folder inside another root has become one itself.
+      else if (known.rootId !== file.rootId) store.put({ ...known, rootId: file.rootId });
     }
 
     const gone = await findGone(records, listed, roots);

@@ -1,5 +1,4 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { yieldNow } from '../../../shared/web.ts';
 import type { DocEmbedder } from '../deps.ts';
 
 const BATCH_MS = 180_000;
@@ -40,7 +39,6 @@ export async function embedAll(
         if (!alone) return null;
         vectors.push(...alone);
       }
-    await yieldNow();
   }
   return vectors.every(({ length }) => length === vectors[0]!.length) ? vectors : null;
 }

@@ -9,8 +9,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { DocLoc } from '../../../shared/assistant.ts';
 import { type Fields, fields } from '../../../shared/fields.ts';
-import { runsOf } from '../../../shared/runs.ts';
-import { yieldNow } from '../../../shared/web.ts';
+import { takeRests } from '../../../shared/rests.ts';
 import { JsonReader } from '../../disk/json-reader.ts';
 import {
   renameRetry,
@@ -32,9 +31,8 @@ const ID_RE = /^[0-9a-f]{16}$/;
 const STATUSES: readonly unknown[] = ['ok', 'empty', 'skip', 'error'] satisfies FileStatus[];
 const LOC_KINDS: readonly unknown[] = ['page', 'sheet', 'slide'] satisfies DocLoc['k'][];
 const MAX_LOC_NAME = 80;
-/** Between two turns of the event loop. */
+/** Between two looks at the clock. */
 const BYTES_AT_ONCE = 200_000;
-const RECORDS_AT_ONCE = 500;
 
 /** A save in the background may still be writing when the program quits, which then takes other names. */
 const NEW = '.tmp';
@@ -76,12 +74,13 @@ const read = (path: string): Promise<Buffer> => retryHeld(() => readFile(path), 
 async function readIndexJson(path: string): Promise<IndexJson> {
   const reader = new JsonReader(await read(path));
   const index: IndexJson = { head: {}, files: [] };
+  const rest = takeRests();
   for (const key of reader.members())
     if (key !== 'files') index.head[key] = reader.value();
     else
       for (const { items } of reader.runs(BYTES_AT_ONCE)) {
         for (const item of items) index.files.push(item);
-        await yieldNow();
+        if (rest.isDue()) await rest();
       }
   reader.end();
   return index;
@@ -114,16 +113,15 @@ async function toRecords(index: IndexJson, vectors: Buffer, words: Buffer): Prom
     countOf(head.gen) >>> 0,
   ]);
   let [at, wordsAt] = [HEADER, HEADER];
-  for (const run of runsOf(files, RECORDS_AT_ONCE)) {
-    for (const file of run) {
-      const { n, words: count } = fields(file);
-      const [end, wordsEnd] = [at + countOf(n) * records.dim, wordsAt + 2 * countOf(count)];
-      const own = hasWords ? words.subarray(wordsAt, wordsEnd) : Buffer.alloc(0);
-      const record = toRecord(fields(file), vectors.subarray(at, end), own);
-      if (record) records.set(record);
-      [at, wordsAt] = [end, wordsEnd]; // also behind those of a record that isn't taken
-    }
-    await yieldNow();
+  const rest = takeRests();
+  for (const file of files) {
+    const { n, words: count } = fields(file);
+    const [end, wordsEnd] = [at + countOf(n) * records.dim, wordsAt + 2 * countOf(count)];
+    const own = hasWords ? words.subarray(wordsAt, wordsEnd) : Buffer.alloc(0);
+    const record = toRecord(fields(file), vectors.subarray(at, end), own);
+    if (record) records.set(record);
+    [at, wordsAt] = [end, wordsEnd]; // also behind those of a record that isn't taken
+    if (rest.isDue()) await rest();
   }
   return records;
 }

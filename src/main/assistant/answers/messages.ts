@@ -1,5 +1,6 @@
 /** Which messages an answer may rest on, and how the model and the user see them. */
 import { type AiSource, newestToSumUp, SUMMED_UP } from '../../../shared/assistant.ts';
+import { keptAt } from '../../../shared/maps.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { inBackground } from '../../background.ts';
 import { withMarksOf } from '../../content/search/question.ts';
@@ -71,8 +72,7 @@ export async function tellingMessages(
   /** Who has said it belongs to what was said, though nobody writes the own name. */
   function look({ out, peerId, from = peerId, senderName }: StoredMessage, text: string): Held {
     const name = out ? '' : names.peerName(from, senderName);
-    const author = authors.get(name) ?? ranking.read(numbersOf([name]));
-    authors.set(name, author);
+    const author = keptAt(authors, name, () => ranking.read(numbersOf([name])));
     return ranking.read(numbersOf([text]), 0, author);
   }
   const held = new Map<StoredMessage, Held>();

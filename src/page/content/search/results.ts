@@ -90,10 +90,10 @@ function results(): Html {
   const documents = byDocument(result?.results ?? []);
   if (!documents.length)
     return isSearching
-      ? html`<p class="found-count" role="status">${searching}</p>`
+      ? html`<p class="meta found-count" role="status">${searching}</p>`
       : emptyState({ icon: 'search', text: t('fm.idx.res.none') });
   return html`
-    <p class="found-count" role="status">${t('fm.idx.res.count', { n: documents.length })}${isSearching && html` · ${searching}`}</p>
+    <p class="meta found-count" role="status">${t('fm.idx.res.count', { n: documents.length })}${isSearching && html` · ${searching}`}</p>
     ${documents.map(documentView)}`;
 }
 

@@ -1,3 +1,4 @@
+import type { AiConfig } from './bridge/assistant.ts';
 import { URL } from './web.ts';
 
 /** Suffixes that no name on the Internet ends in. */
@@ -11,6 +12,10 @@ export function isPrivateAiUrl(address: string): boolean {
   if (/^[\d.]+$/.test(host)) return isPrivateIpv4(host);
   return host !== '' && (!host.includes('.') || OFFICE_NAME.test(host));
 }
+
+/** Whether what the AI is given goes beyond the office network: also a server that is called the office's may stand there. */
+export const leavesOffice = ({ mode, localUrl }: Pick<AiConfig, 'mode' | 'localUrl'>): boolean =>
+  mode === 'cloud' || (mode === 'local' && localUrl !== '' && !isPrivateAiUrl(localUrl));
 
 export function isPrivateIpv4(host: string): boolean {
   const [a, b] = host.split('.').map(Number) as [number, number];

@@ -40,7 +40,7 @@ export interface Ai {
   /** Asks for a word, to try the connection. */
   ping(): Promise<AiResult>;
   /** Whether what the AI is given goes beyond the office network. */
-  leavesDevice(): boolean;
+  leavesOffice(): boolean;
 }
 
 export function createAi(deps: AiConfigDeps & { builtin: Pick<BuiltinAi, 'ready' | 'chat' | 'embed'> }): Ai {

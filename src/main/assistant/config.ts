@@ -1,6 +1,6 @@
 import type { AiConfig, AiMode } from '../../shared/bridge/assistant.ts';
 import { fields } from '../../shared/fields.ts';
-import { isPrivateAiUrl } from '../../shared/private-address.ts';
+import { isPrivateAiUrl, leavesOffice } from '../../shared/private-address.ts';
 import { createTurns } from '../../shared/turns.ts';
 import type { Platform } from '../platform/types.ts';
 import type { Flags } from '../shell/flags.ts';
@@ -145,10 +145,6 @@ export function createAiConfig({ flags, builtin, protect, unprotect, ...platform
 
     transcribeModel: () => flag('transcribeModel') || 'whisper-1',
 
-    /** Whether what the AI is given goes beyond the office network. */
-    leavesDevice(): boolean {
-      const mode = getMode();
-      return mode === 'cloud' || (mode === 'local' && !isPrivateAiUrl(flag('localUrl')));
-    },
+    leavesOffice: () => leavesOffice({ mode: getMode(), localUrl: flag('localUrl') }),
   };
 }

@@ -2,7 +2,7 @@ import type { Flags } from '../shell/flags.ts';
 import type { Ai } from './client.ts';
 
 /** Whether the text of documents may go to an AI outside the office network. */
-export function createDocConsent({ flags, ai }: { flags: Flags; ai: Pick<Ai, 'leavesDevice'> }) {
+export function createDocConsent({ flags, ai }: { flags: Flags; ai: Pick<Ai, 'leavesOffice'> }) {
   const isAlways = () => flags.getFlag('ai.docCloudAlways') === '1';
   const setAlways = (on: boolean) => flags.setFlag('ai.docCloudAlways', on ? '1' : '0');
   return {
@@ -10,9 +10,9 @@ export function createDocConsent({ flags, ai }: { flags: Flags; ai: Pick<Ai, 'le
     setAlways,
     /** With the user's answer for one request; "always" is kept. Ask again before each call: the AI may be another. */
     given(consent: unknown): () => boolean {
-      if (consent === 'always' && ai.leavesDevice()) setAlways(true);
+      if (consent === 'always' && ai.leavesOffice()) setAlways(true);
       const isGiven = consent === 'once' || consent === 'always' || isAlways();
-      return () => isGiven || !ai.leavesDevice();
+      return () => isGiven || !ai.leavesOffice();
     },
   };
 }

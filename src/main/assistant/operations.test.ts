@@ -12,7 +12,7 @@ test('the page gets answers about whole files, and changes nothing but chats of 
   const asked: string[] = [];
   const ai = {
     getMode: () => 'local',
-    leavesDevice: () => false,
+    leavesOffice: () => false,
     chat: ({ signal }: { signal: AbortSignal }) =>
       new Promise(resolve =>
         signal.addEventListener('abort', () => resolve({ ok: false, error: 'stopped' })),

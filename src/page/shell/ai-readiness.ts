@@ -1,6 +1,6 @@
 /** Which AI features can be used now. Every AI control of the page reads this. */
 import type { AiConfig, AiMode } from '../../shared/bridge/assistant.ts';
-import { isPrivateAiUrl } from '../../shared/private-address.ts';
+import { leavesOffice } from '../../shared/private-address.ts';
 import { API, quietly, stateChanged } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
@@ -47,9 +47,8 @@ export const aiNeeded = (): string =>
   t(aiState.mode === 'builtin' ? 'settings.aiBuiltinNeedModel' : 'translate.enableHint');
 export const aiVisionUsable = (): boolean => aiState.mode === 'local' || aiState.mode === 'cloud';
 
-/** Whether what AI is given leaves the office network: also a server that is called the office's may stand elsewhere. */
-export const aiLeavesOffice = ({ mode, endpoints: { localUrl } } = aiState): boolean =>
-  mode === 'cloud' || (mode === 'local' && !!localUrl && !isPrivateAiUrl(localUrl));
+export const aiLeavesOffice = ({ mode, endpoints } = aiState): boolean =>
+  leavesOffice({ mode, localUrl: endpoints.localUrl });
 
 /** Stands on every AI control while that is so. */
 export const aiCloudBadge = () =>

@@ -116,7 +116,7 @@ function setUp(mode: AiMode) {
     const segs = ['a', 'b'].map(text => ({ loc: null, text }));
     read = () => settle({ ok: true, name: 'a.pdf', segs, truncated: true });
   });
-  const ai = { leavesDevice: () => settings.mode === 'cloud' };
+  const ai = { leavesOffice: () => settings.mode === 'cloud' };
   const operations = createDocumentAi({
     ai: {
       getConfig: () => ({ ...AI_OFF, ...settings }),

@@ -3,7 +3,7 @@
 import { bdayToday, parseBday } from '../shared/birthday.ts';
 import { two } from '../shared/clock.ts';
 import { addTo } from '../shared/maps.ts';
-import { SELF_CHAT_ID } from '../shared/messages/chats.ts';
+import { noteChatId, SELF_CHAT_ID } from '../shared/messages/chats.ts';
 import { type StoredMessage, traitsOf } from '../shared/messages/kinds.ts';
 import { placeTs } from '../shared/messages/log.ts';
 import type { AiChatInfo, NoteSummary } from '../shared/messages/views.ts';
@@ -219,7 +219,7 @@ export const aiChatOf = (chat: AiChatInfo): ChatRecord => ({
 
 export const noteToChat = (note: NoteSummary): ChatRecord => ({
   ...fresh,
-  id: `note:${note.id}`,
+  id: noteChatId(note.id),
   kind: 'note',
   name: note.name,
   color: 5,

@@ -1,11 +1,9 @@
 /** Personal notes: each is a chat of its own that never leaves this device. */
-import { SELF_CHAT_ID } from '../../shared/messages/chats.ts';
+import { noteChatId, SELF_CHAT_ID } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { linksIn } from '../../shared/messages/links.ts';
 import type { NoteSummary, PersonalNote } from '../../shared/messages/views.ts';
 import type { Data } from './data.ts';
-
-export const noteChatId = (noteId: string): string => `note:${noteId}`;
 
 /** Oldest first. */
 export const summarizeNotes = ({ notes, messages }: Data): NoteSummary[] =>

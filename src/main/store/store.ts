@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { PinChange } from '../../shared/bridge/messages.ts';
 import type { Reminder } from '../../shared/bridge/shell.ts';
-import { AI_ASSISTANT_PEER, ANNOUNCE_CHAT_ID, isNoteChat } from '../../shared/messages/chats.ts';
+import { AI_ASSISTANT_PEER, ANNOUNCE_CHAT_ID, isNoteChat, noteChatId } from '../../shared/messages/chats.ts';
 import {
   type DeliveryState,
   fileOf,
@@ -34,7 +34,7 @@ import { isReceived } from './chat-log.ts';
 import { type Data, openData, type PeerAvatar, pieces } from './data.ts';
 import { Embeddings, type ScoredMessage } from './embeddings.ts';
 import type { Journal } from './journal.ts';
-import { moveSavedTexts, noteChatId, summarizeNotes } from './notes.ts';
+import { moveSavedTexts, summarizeNotes } from './notes.ts';
 import { containing, newestOf } from './search.ts';
 import type { List, Table } from './sections.ts';
 import { Thumbs } from './thumbs.ts';

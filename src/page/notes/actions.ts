@@ -1,4 +1,5 @@
 /** What can be done with a note as a whole. */
+import { noteChatId } from '../../shared/messages/chats.ts';
 import { closeChat, openChat } from '../chat/open.ts';
 import { refreshNotes } from '../chat/own-chats.ts';
 import { clearSearch } from '../shell/sidebar.ts';
@@ -12,11 +13,9 @@ import { appToast } from '../ui/toast.ts';
 /** The note that was made or opened last, for what is captured without choosing one. */
 export const LAST_NOTE = 'talvero-last-note';
 
-const idOf = (chat: Pick<ChatRecord, 'id'>) => chat.id.slice('note:'.length);
-
-export async function openNote(chat: Pick<ChatRecord, 'id'>) {
-  remember(LAST_NOTE, idOf(chat));
-  await openChat(chat.id);
+export async function openNote(id: string) {
+  remember(LAST_NOTE, id);
+  await openChat(noteChatId(id));
 }
 
 export const openNoteMenu = (chat: ChatRecord, at: Place) =>
@@ -39,13 +38,13 @@ export async function createNote() {
   if (!note) return appToast(t('composer.createFailed'));
   clearSearch();
   await refreshNotes();
-  await openNote({ id: `note:${note.id}` });
+  await openNote(note.id);
 }
 
 export async function renameNote(chat: ChatRecord) {
   const name = await askModal({ title: t('notes.rename'), value: chat.name, act: t('modal.save') });
   if (!name) return;
-  await API.renameNote(idOf(chat), name);
+  await API.renameNote(chat.note!.id, name);
   await refreshNotes();
 }
 
@@ -57,7 +56,7 @@ export async function deleteNote(chat: ChatRecord) {
     destroys: true,
   });
   if (!sure) return;
-  await API.deleteNote(idOf(chat));
+  await API.deleteNote(chat.note!.id);
   if (chat === activeChat()) closeChat();
   messageChanged({ peerId: chat.id }); // tasks and events are gone with it
 }

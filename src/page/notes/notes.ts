@@ -32,7 +32,7 @@ import './page.css';
 
 export function setUpNotes() {
   const column = document.getElementById('notesColumn')!;
-  on(column, 'click', { '[data-chat]': row => openNote(findChat(row.dataset.chat)!) });
+  on(column, 'click', { '[data-chat]': row => openNote(findChat(row.dataset.chat)!.note!.id) });
   on(column, 'contextmenu', {
     '[data-chat]': (row, event) => {
       event.preventDefault();

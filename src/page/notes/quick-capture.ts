@@ -1,4 +1,5 @@
 /** One line, written down from anywhere with the system-wide keys and filed into a note. */
+import { noteChatId } from '../../shared/messages/chats.ts';
 import { pushSentMessages } from '../chat/sent.ts';
 import { listen } from '../shell/events.ts';
 import { API, activeChat, isDemo, quietly } from '../state.ts';
@@ -48,5 +49,5 @@ async function targetNote(): Promise<string> {
   const last = recall(LAST_NOTE);
   const note =
     notes.find(({ id }) => id === last) ?? notes.at(-1) ?? (await API.createNote(t('notes.quickCapture')));
-  return `note:${note.id}`;
+  return noteChatId(note.id);
 }

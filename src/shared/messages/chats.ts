@@ -9,6 +9,9 @@ export const AI_ASSISTANT_PEER = 'ai:assistant';
 
 /** Every assistant chat, the old single one included. */
 export const isAiPeer = (chatId: unknown): boolean => typeof chatId === 'string' && chatId.startsWith('ai:');
+
+/** Each personal note is a chat of its own. */
+export const noteChatId = (noteId: string): string => `note:${noteId}`;
 export const isNoteChat = (chatId: unknown): boolean =>
   typeof chatId === 'string' && chatId.startsWith('note:');
 

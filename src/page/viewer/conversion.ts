@@ -5,6 +5,7 @@ import type {
   FmFailure,
   FmFile,
 } from '../../shared/bridge/library.ts';
+import { formatOf } from '../../shared/file-formats.ts';
 import { answered } from '../ui/answered.ts';
 import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
@@ -12,7 +13,7 @@ import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import type { FormatCtx, ViewerApi } from './contract.ts';
-import { buildBinary, convTarget, editAs } from './formats.ts';
+import { buildBinary, editAs } from './formats.ts';
 import type { Frame } from './frame.ts';
 import { conversionText } from './refusals.ts';
 
@@ -39,7 +40,7 @@ const newJobId = () => `fv${Date.now().toString(36)}${Math.random().toString(36)
 export function createConversion(frame: Frame, load: () => Promise<void>) {
   const { banners, options, ext } = frame;
   const { convert } = options.api;
-  const target = convTarget(ext);
+  const target = formatOf(ext)?.becomes;
   let engine: ConvEngine | undefined;
   let isBusy = false;
   /** The user chose the quick view; it stays for as long as the frame lives. */

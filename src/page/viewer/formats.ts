@@ -1,18 +1,7 @@
 /** Which files the viewer shows and edits, how large they may be, and who builds their views. */
-import type { ConvTarget, DocText } from '../../shared/bridge/library.ts';
-import { extensionsThat, type Format, formatOf } from '../../shared/file-formats.ts';
+import type { DocText } from '../../shared/bridge/library.ts';
+import { type Format, formatOf } from '../../shared/file-formats.ts';
 import type { Builder, FormatCtx, FormatHandle, ViewerApi, ViewerFile } from './contract.ts';
-
-export const TEXT_EXT = extensionsThat(({ view }) => view === 'text');
-/** What the viewer shows by itself. */
-export const VIEW_EXT = extensionsThat(({ view }) => view);
-/** Edits of a .doc are saved as a new .docx. */
-export const EDIT_EXT = extensionsThat(({ view, written }) => written || view === 'docText');
-/** Old sheets are shown, but never edited in place. */
-export const SHEET_LEGACY = extensionsThat(({ view, becomes }) => view === 'xlsx' && becomes);
-
-/** The newer format that a conversion makes of an old one. */
-export const convTarget = (ext: string): ConvTarget | undefined => formatOf(ext)?.becomes;
 
 export const isTooBig = (ext: string, size: number | undefined) =>
   (size ?? 0) > (formatOf(ext)?.maxBytes ?? Infinity);
@@ -23,15 +12,16 @@ export function extOf(file: Pick<ViewerFile, 'name' | 'ext'>): string {
   return ext.toLowerCase().replace(/^\./, '');
 }
 
-export const canView = (file: ViewerFile) => VIEW_EXT.has(extOf(file));
+const formatOfFile = (file: ViewerFile) => formatOf(extOf(file));
+export const canView = (file: ViewerFile) => !!formatOfFile(file)?.view;
 
 /** What editing an old format makes of it; null where it's edited in place, or not at all. */
 export function editAs(file: ViewerFile): 'docx' | 'xlsx' | null {
-  const target = convTarget(extOf(file));
-  return target === 'docx' || target === 'xlsx' ? target : null;
+  const { becomes } = formatOfFile(file) ?? {};
+  return becomes && becomes !== 'pptx' ? becomes : null;
 }
 
-export const canEdit = (file: ViewerFile) => EDIT_EXT.has(extOf(file)) || editAs(file) !== null;
+export const canEdit = (file: ViewerFile) => !!formatOfFile(file)?.written || editAs(file) !== null;
 
 export interface SheetOptions {
   /** An old sheet is shown read-only, from what the spreadsheet library makes of it. */

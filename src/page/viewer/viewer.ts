@@ -2,24 +2,12 @@
 import './grid/grid.css';
 import './viewer.css';
 import { decodeText, isForeign } from '../../shared/encoding.ts';
+import { formatOf } from '../../shared/file-formats.ts';
 import { everyFrame } from '../ui/on.ts';
 import { t } from '../ui/texts.ts';
 import type { FormatHandle, ViewerHandle, ViewerOptions } from './contract.ts';
 import { createConversion, engines } from './conversion.ts';
-import {
-  BUILDERS,
-  buildBinary,
-  canEdit,
-  canView,
-  convTarget,
-  EDIT_EXT,
-  editAs,
-  fetchBuilder,
-  isTooBig,
-  SHEET_LEGACY,
-  TEXT_EXT,
-  VIEW_EXT,
-} from './formats.ts';
+import { BUILDERS, buildBinary, canEdit, canView, editAs, fetchBuilder, isTooBig } from './formats.ts';
 import { createFrame } from './frame.ts';
 import { createSaving } from './saving.ts';
 import { buildText } from './text/text.ts';
@@ -30,6 +18,7 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
   const frame = createFrame(container, options);
   const { root, ext } = frame;
   const { api } = options;
+  const { view, becomes, written } = formatOf(ext) ?? {};
   const { setupLegacy, beginEdit } = createConversion(frame, load);
   const { save, checkExternal } = createSaving(frame, load);
 
@@ -38,11 +27,11 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
     const ctx = frame.begin();
     const { file } = frame;
     try {
-      if (ext === 'doc' && api.readDocText) await loadDocText();
-      else if (convTarget(ext) && !SHEET_LEGACY.has(ext)) offerConversion('legacy');
-      else if (!VIEW_EXT.has(ext)) frame.showCard('unsupported');
-      else if (isTooBig(ext, file.size)) frame.showCard('tooBig');
-      else await loadFile();
+      if (!view || (view === 'docText' && !api.readDocText)) {
+        if (becomes) offerConversion('legacy');
+        else frame.showCard('unsupported');
+      } else if (isTooBig(ext, file.size)) frame.showCard('tooBig');
+      else await (view === 'docText' ? loadDocText() : loadFile());
     } catch (failure) {
       if (ctx.stale()) return;
       frame.hideBar();
@@ -50,14 +39,14 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
     }
 
     async function loadFile() {
-      const isText = TEXT_EXT.has(ext);
+      const isText = view === 'text';
       if (!isText) fetchBuilder(ext);
       const result = await (isText ? api.readText(file.path) : api.readBinary(file.path));
       if (ctx.stale()) return;
       if (!result.ok) return result.error === 'tooBig' ? frame.showCard('tooBig') : frame.showError(result);
       frame.mtimeMs = result.mtimeMs;
       if ('text' in result) return showText(result.text);
-      if (!SHEET_LEGACY.has(ext)) return show(await buildBinary(ctx, ext, result.data));
+      if (!becomes) return show(await buildBinary(ctx, ext, result.data));
       try {
         show(await buildBinary(ctx, ext, result.data));
       } catch (error) {
@@ -77,7 +66,6 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
     }
 
     async function loadDocText() {
-      if (isTooBig(ext, file.size)) return frame.showCard('tooBig');
       const [result, build] = await Promise.all([api.readDocText!(file.path), BUILDERS.docText()]);
       if (ctx.stale()) return;
       if (result.ok) {
@@ -128,7 +116,7 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
     },
     goTo: place => frame.view?.goTo?.(place),
     setEditing(on) {
-      frame.editing = on && EDIT_EXT.has(ext);
+      frame.editing = on && (!!written || view === 'docText'); // an old text is saved as a new one
       frame.view?.setEditing?.(frame.editing);
     },
     isEditing: () => frame.editing && !frame.view?.readOnly,

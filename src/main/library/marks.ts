@@ -201,7 +201,6 @@ export function createMarks(deps: { dataDir: string; check: Gate }) {
     renameCollection: (id: unknown, givenName: unknown): MetaResult =>
       answer(async () => {
         const name = normCollName(givenName);
-        checkId(id);
         return mutate(({ collections }) => {
           const collection = find(collections, id);
           checkFree(
@@ -214,7 +213,6 @@ export function createMarks(deps: { dataDir: string; check: Gate }) {
     /** The documents stay. */
     removeCollection: (id: unknown): MetaResult =>
       answer(async () => {
-        checkId(id);
         return mutate(meta => {
           const collection = find(meta.collections, id);
           meta.collections = meta.collections.filter(other => other !== collection);
@@ -222,7 +220,6 @@ export function createMarks(deps: { dataDir: string; check: Gate }) {
       }),
     collectionAdd: (id: unknown, paths: unknown): MetaResult =>
       answer(async () => {
-        checkId(id);
         const keys = await metaKeys(paths);
         return mutate(({ collections }) => {
           const collection = find(collections, id);
@@ -233,7 +230,6 @@ export function createMarks(deps: { dataDir: string; check: Gate }) {
     /** Without the gate, so that documents that no longer exist can be taken out too. */
     collectionRemove: (id: unknown, paths: unknown): MetaResult =>
       answer(async () => {
-        checkId(id);
         const isPath = (path: unknown) => typeof path === 'string' && path !== '' && !path.includes('\0');
         if (!Array.isArray(paths) || paths.length > MAX_ADD_BATCH || !paths.every(isPath))
           throw new Refusal('invalid');
@@ -247,10 +243,8 @@ export function createMarks(deps: { dataDir: string; check: Gate }) {
 }
 export type Marks = ReturnType<typeof createMarks>;
 
-function checkId(id: unknown): void {
-  if (typeof id !== 'string') throw new Refusal('invalid');
-}
 function find(collections: FmCollection[], id: unknown): FmCollection {
+  if (typeof id !== 'string') throw new Refusal('invalid');
   const collection = collections.find(other => other.id === id);
   if (!collection) throw new Refusal('notFound');
   return collection;

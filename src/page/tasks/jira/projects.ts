@@ -32,7 +32,6 @@ export function setUpProjects(root: HTMLElement) {
 
 export function projectsPage(): Html {
   const { answer, busy, error } = projectState;
-  if (!answer) void loadProjects();
   const count = answer?.projects.length ?? 0;
   return html`
     <div class="jira-page" id="projectsPage" aria-busy="${String(busy)}">

@@ -1,5 +1,5 @@
 /** Jira's answers as small records: whatever is too long is cut, and what is none of its kind left out. */
-import { fields, plainText } from '../../shared/fields.ts';
+import { fields, list, plainText } from '../../shared/fields.ts';
 import {
   JIRA_KEY_RE,
   type JiraComment,
@@ -32,8 +32,8 @@ export const isAmount = (value: unknown): value is number =>
 export const isWhole = (value: unknown): value is number => isAmount(value) && Number.isInteger(value);
 
 /** The records of a list; null when Jira gave none. */
-export function mapped<T>(list: unknown, read: (entry: unknown) => T | null): T[] | null {
-  return Array.isArray(list) ? list.map(read).filter(record => record !== null) : null;
+export function mapped<T>(given: unknown, read: (entry: unknown) => T | null): T[] | null {
+  return Array.isArray(given) ? given.map(read).filter(record => record !== null) : null;
 }
 
 export function personOf(value: unknown, max = 120): string {
@@ -97,7 +97,7 @@ export function mapIssue(entry: unknown): JiraIssue | null {
   if (!whole || typeof values !== 'object' || !values) return null;
   const issue = fields(values);
   const priorityName = plainText(fields(issue.priority).name, 40);
-  const subtasks = Array.isArray(issue.subtasks) ? mapped(issue.subtasks.slice(0, 50), mapSubtask) : null;
+  const subtasks = mapped(list(issue.subtasks).slice(0, 50), mapSubtask);
   return {
     ...whole,
     priority: mapPriority(priorityName),

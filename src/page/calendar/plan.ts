@@ -1,5 +1,5 @@
 /** What the user wants to remember of a day; it stays on this computer. */
-import { fields } from '../../shared/fields.ts';
+import { fields, isText, list } from '../../shared/fields.ts';
 import { recallValue, remember } from '../ui/storage.ts';
 import { calDateKey, type Day } from './days.ts';
 import { calendarChanged } from './view.ts';
@@ -22,15 +22,11 @@ export interface PlanItem {
   createdAt: number;
 }
 
-let calDayPlan = calLoadPlan();
+let calDayPlan = list(recallValue(STORED)).filter(isItem);
 
-function calLoadPlan(): PlanItem[] {
-  const stored = recallValue(STORED);
-  return Array.isArray(stored) ? stored.filter(isItem) : [];
-}
 function isItem(value: unknown): value is PlanItem {
   const { id, date, title } = fields(value);
-  return [id, date, title].every(text => typeof text === 'string' && text);
+  return [id, date, title].every(text => isText(text) && text);
 }
 
 function calSavePlan(plan: PlanItem[]) {

@@ -1,5 +1,5 @@
 /** What the calendar shows, also after the next start. */
-import { type Fields, fields, plainText } from '../../shared/fields.ts';
+import { type Fields, fields, list, plainText } from '../../shared/fields.ts';
 import { fold } from '../../shared/fold.ts';
 import type { EventView } from '../../shared/messages/views.ts';
 import { signal } from '../ui/signal.ts';
@@ -19,13 +19,12 @@ export const calendarChanged = signal();
 
 function read() {
   const stored = fields(recallValue(STORED));
-  const { hidden } = stored;
   return {
     calMode: CAL_MODES.find(mode => mode === stored.mode) ?? 'month',
-    calQuery: typeof stored.query === 'string' ? stored.query : '',
+    calQuery: plainText(stored.query),
     calSelected: realDay(fields(stored.selected)) ?? dayOf(Date.now()),
     /** Chats whose events aren't shown. */
-    calHidden: new Set(Array.isArray(hidden) ? hidden.map(String) : []),
+    calHidden: new Set(list(stored.hidden).map(String)),
     calDetailsOpen: stored.detailsOpen !== false,
     /** Where the list begins; at the selected day, unless that was chosen in the list itself. */
     calListFrom: null as Day | null,

@@ -1,4 +1,5 @@
 /** The projects that the user may see in Jira, and those that are pinned. */
+import { isText, list } from '../../../shared/fields.ts';
 import type { JiraProject } from '../../../shared/jira.ts';
 import { API } from '../../state.ts';
 import { recallValue, remember } from '../../ui/storage.ts';
@@ -23,11 +24,8 @@ export const projectName = (key: string): string =>
 const PINS_KEY = 'talvero.jira.pins';
 const MAX_PINS = 50;
 
-const kept = recallValue(PINS_KEY);
 /** Keys of projects, those pinned last first. */
-let pins: readonly string[] = Array.isArray(kept)
-  ? kept.filter(key => typeof key === 'string').slice(0, MAX_PINS)
-  : [];
+let pins: readonly string[] = list(recallValue(PINS_KEY)).filter(isText).slice(0, MAX_PINS);
 
 export const isPinned = (key: string): boolean => pins.includes(key);
 
@@ -47,11 +45,11 @@ export interface ProjectGroup {
 
 /** Pinned projects first, then those with most of the user's issues. Until the list is there, only those are known. */
 export function projectGroups(): ProjectGroup[] {
-  const list = projectState.answer?.projects;
-  if (!list) void loadProjects();
+  const known = projectState.answer?.projects;
+  if (!known) void loadProjects();
   const counts = new Map<string, number>();
   for (const { project } of jiraIssues()) counts.set(project, (counts.get(project) ?? 0) + 1);
-  const projects = list ?? [...counts.keys()].map(key => ({ key, name: key }));
+  const projects = known ?? [...counts.keys()].map(key => ({ key, name: key }));
   return projects
     .map(({ key, name }) => ({ key, name, count: counts.get(key) ?? 0, isPinned: isPinned(key) }))
     .sort(

@@ -1,7 +1,6 @@
 import { ZipError } from '../../shared/office/zip.ts';
 import { t } from '../ui/texts.ts';
 import type { FormatCtx, FormatHandle } from '../viewer/contract.ts';
-import type { SheetOptions } from '../viewer/formats.ts';
 import { buildRich } from './rich.ts';
 
 /** Workbooks beyond the limits are shown by nobody here: another reader would only take more memory for them. */
@@ -14,7 +13,8 @@ const TOO_BIG = { error: 'tooBig' };
 export async function buildSheets(
   ctx: FormatCtx,
   data: Uint8Array,
-  { legacy }: SheetOptions,
+  /** An old sheet is shown read-only, from what the spreadsheet library makes of it. */
+  legacy?: 'xls' | 'ods',
 ): Promise<FormatHandle | undefined> {
   // The readers explain themselves in English.
   const unreadable = () => ({ fvMessage: t('fm.viewer.legacyFail', { ext: legacy ?? 'xlsx' }) });

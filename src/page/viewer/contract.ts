@@ -108,8 +108,3 @@ export interface FormatHandle {
   createNew?(): Promise<FmResult<{ file: FmFile }>>;
   destroy?(): void;
 }
-
-export type Builder<Content> = (
-  ctx: FormatCtx,
-  content: Content,
-) => Promise<FormatHandle | undefined> | FormatHandle | undefined;

@@ -1,7 +1,6 @@
 /** Which files the viewer shows and edits, how large they may be, and who builds their views. */
-import type { DocText } from '../../shared/bridge/library.ts';
-import { type Format, formatOf } from '../../shared/file-formats.ts';
-import type { Builder, FormatCtx, FormatHandle, ViewerApi, ViewerFile } from './contract.ts';
+import { formatOf } from '../../shared/file-formats.ts';
+import type { FormatCtx, ViewerFile } from './contract.ts';
 
 export const isTooBig = (ext: string, size: number | undefined) =>
   (size ?? 0) > (formatOf(ext)?.maxBytes ?? Infinity);
@@ -23,28 +22,8 @@ export function editAs(file: ViewerFile): 'docx' | 'xlsx' | null {
 
 export const canEdit = (file: ViewerFile) => !!formatOfFile(file)?.written || editAs(file) !== null;
 
-export interface SheetOptions {
-  /** An old sheet is shown read-only, from what the spreadsheet library makes of it. */
-  legacy?: 'xls' | 'ods';
-}
-type BuildSheet = (
-  ctx: FormatCtx,
-  data: Uint8Array,
-  options: SheetOptions,
-) => Promise<FormatHandle | undefined>;
-type BuildDocText = (ctx: FormatCtx, text: DocText, api: ViewerApi) => FormatHandle;
-
-type View = Exclude<NonNullable<Format['view']>, 'text'>;
-interface Builders extends Record<View, unknown> {
-  pdf: Builder<Uint8Array>;
-  docx: Builder<Uint8Array>;
-  pptx: Builder<Uint8Array>;
-  xlsx: BuildSheet;
-  docText: BuildDocText;
-}
-
 /** Views with large libraries are loaded when the first such file is opened. */
-export const BUILDERS: { [V in View]: () => Promise<Builders[V]> } = {
+export const BUILDERS = {
   pdf: async () => (await import('./pdf/pdf.ts')).buildPdf,
   docx: async () => (await import('./docx/view.ts')).buildDocx,
   docText: async () => (await import('./docx/doc-text.ts')).buildDocText,
@@ -52,8 +31,8 @@ export const BUILDERS: { [V in View]: () => Promise<Builders[V]> } = {
   xlsx: async () => (await import('../sheets/sheets.ts')).buildSheets,
 };
 
-/** A .doc that is read as bytes is one that was converted. */
-const viewOf = (ext: string) => formatOf(ext)!.view as Exclude<View, 'docText'>;
+/** Of a file that is read as bytes. */
+const viewOf = (ext: string) => formatOf(ext)!.view as 'pdf' | 'docx' | 'pptx' | 'xlsx';
 
 /** The library comes while the file is still being read. */
 export const fetchBuilder = (ext: string) => void BUILDERS[viewOf(ext)]().catch(() => {});
@@ -69,5 +48,5 @@ export async function buildBinary(ctx: FormatCtx, ext: string, bytes: Uint8Array
   const view = viewOf(ext);
   const data = bytes.length ? bytes : ((await EMPTY[ext]?.()) ?? bytes);
   if (view !== 'xlsx') return (await BUILDERS[view]())(ctx, data);
-  return (await BUILDERS.xlsx())(ctx, data, { legacy: ext === 'xls' || ext === 'ods' ? ext : undefined });
+  return (await BUILDERS.xlsx())(ctx, data, ext === 'xls' || ext === 'ods' ? ext : undefined);
 }

@@ -8,7 +8,7 @@ declare const talvero: any;
 const DAY_MS = 86_400_000;
 
 test('the right panel', { skip: withoutBrowser }, async t => {
-  const { page } = await openScripted(t, () => {
+  const { page, tell } = await openScripted(t, () => {
     const answers = new Map<string, (fingerprint: string) => void>();
     Object.assign(globalThis, { answers });
     talvero.getPeerFingerprint = (id: string) => new Promise(resolve => answers.set(id, resolve));
@@ -88,10 +88,11 @@ test('the right panel', { skip: withoutBrowser }, async t => {
   });
 
   await t.test('counts only what is still to come, except in notes', async () => {
-    await page.evaluate(async yesterday => {
-      for (const chatId of ['8', 'note:demo-note'])
-        await talvero.createEvent(chatId, { title: 'Liên hoan', at: yesterday });
-    }, Date.now() - DAY_MS);
+    const party = { title: 'Liên hoan', at: Date.now() - DAY_MS };
+    for (const chatId of ['8', 'note:demo-note']) {
+      const made = await page.evaluate(args => talvero.createEvent(...args), [chatId, party]);
+      await tell('onMessageNew', made);
+    }
     await open('8');
     await tab('Calendar');
     await content.getByText('No upcoming events').waitFor();

@@ -8,10 +8,11 @@ import { mediaUrl } from '../../ui/media.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
-import { albumPhotos, messageById } from '../log.ts';
+import { messageById } from '../log.ts';
 import { openMessageMenu } from '../menus/message.ts';
 import { photosOf } from '../panel/collections.ts';
 import { jumpToMsg } from '../timeline/jump.ts';
+import { albumOf } from '../timeline/units.ts';
 import { openOutside } from './files.ts';
 import './viewer.css';
 
@@ -23,8 +24,7 @@ const isDownloaded = (message: StoredMessage) =>
 /** The picture, or the whole album it belongs to. */
 export function openImageLightbox(chat: ChatRecord, message: StoredMessage) {
   if (!isDownloaded(message)) return;
-  const album = albumPhotos(chat, message.albumId).filter(isDownloaded);
-  const pictures = album.length ? album.toSorted((a, b) => a.ts - b.ts) : [message];
+  const pictures = albumOf(chat, message)?.filter(isDownloaded) ?? [message];
   showLightbox(chat.id, idsOf(pictures), message.id);
 }
 

@@ -8,7 +8,6 @@ import { Totals } from './formula/totals.ts';
 import { openBook } from './reader/book.ts';
 import { sourceOf } from './reader/cell-info.ts';
 import { XrError } from './reader/limits.ts';
-import { cellKey } from './reader/references.ts';
 import { saveSheets } from './save/save.ts';
 import type { Book, CellSource } from './types.ts';
 import type { CellEditor } from './view/cell-editor.ts';
@@ -39,21 +38,23 @@ class Reading implements CellEditor {
     readonly book: Book,
     bytes: Uint8Array,
     private readonly edits: CellEdits,
-    private readonly locks: Locks,
-    onSheet: (index: number) => void,
+    locks: Locks,
   ) {
     this.totals = new Totals(
       bytes,
       () => edits.all(),
-      () => this.view.renewValues(),
+      () => {
+        this.view.endFlash(t('fm.xr.preparingEdit'));
+        this.view.renewValues();
+      },
       () => this.plain.size < book.sheets.filter(({ type }) => type === 'sheet').length,
       (sheet, { r, c }) => !!this.sources.get(sheet)?.formula(r, c),
     );
-    this.view = new SheetView(book, this, sheet => {
+    this.view = new SheetView(book, this, async sheet => {
+      await locks.prepare(sheet.index);
       this.sources.set(sheet.index, sourceOf(book, sheet));
       if (!sheet.cells.hasFormulas) this.plain.add(sheet.index);
       if (sheet.cells.isUnsolved) this.totals.update();
-      onSheet(sheet.index);
     });
   }
   destroy() {
@@ -64,7 +65,6 @@ class Reading implements CellEditor {
   cellsOf(sheet: number) {
     return {
       ...this.edits.cellsOf(sheet),
-      canEdit: (r: number, c: number) => !this.locks.isRefused && this.edits.canEdit(sheet, r, c),
       faultOf: (r: number, c: number, text: string) => {
         const fault = this.edits.faultOf(sheet, r, c, text);
         return fault && t(`fm.xr.fault.${fault}`);
@@ -85,15 +85,13 @@ class Reading implements CellEditor {
 /** An open workbook. Each save is read again, and its view takes the place of the last one. */
 class Workbook implements FormatHandle {
   readonly readOnly = false;
-  readonly binary = true;
+  readonly warnKey = 'fm.edit.xlsxWarn';
   private readonly host = document.createElement('div');
-  private isEditing = false;
   private isDestroyed = false;
-  private readonly locks = new Locks({
-    bytes: () => this.bytes,
-    names: () => namesOf(this.current.book),
-    refused: error => this.isDestroyed || this.ctx.notice('error', this.ctx.errText(error)),
-  });
+  private readonly locks = new Locks(
+    () => this.bytes,
+    () => namesOf(this.current.book),
+  );
   private readonly edits = new CellEdits({
     date1904: () => this.current.book.env.date1904,
     locale: currentLocale,
@@ -113,14 +111,11 @@ class Workbook implements FormatHandle {
     this.current = this.read(book);
   }
   private read(book: Book): Reading {
-    const reading = new Reading(book, this.bytes, this.edits, this.locks, sheet => {
-      if (this.isEditing && this.current === reading) void this.prepare(sheet);
-    });
-    return reading;
+    return new Reading(book, this.bytes, this.edits, this.locks);
   }
 
   async open() {
-    const { book, view, totals } = this.current;
+    const { book, view } = this.current;
     const place = stateAt(book, this.ctx.place?.sheet);
     const first = firstSheet(book);
     if (!this.ctx.stale()) this.ctx.body.replaceChildren(this.host);
@@ -132,34 +127,19 @@ class Workbook implements FormatHandle {
       this.destroy();
       throw error;
     }
-    this.isEditing = this.ctx.isEditing();
-    if (!this.isEditing || this.ctx.stale()) return;
-    view.setEditing(true);
-    totals.prepare();
-    void this.prepare(view.current);
-  }
-
-  /** Finds out which cells of a sheet mustn't be edited, and takes back what was typed there meanwhile. */
-  private async prepare(sheet: number) {
-    await this.locks.prepare(sheet);
-    if (this.isDestroyed) return;
-    const { totals, view } = this.current;
-    const dropped = this.edits.dropLocked(sheet);
-    for (const { r, c } of dropped) totals.edited(sheet, cellKey(r, c), undefined);
-    if (!dropped.length) return view.draw();
-    view.renewValues();
-    view.flash(t('fm.xr.readOnlyCell'));
+    if (this.ctx.isEditing() && !this.ctx.stale()) this.allowEdits(true);
   }
 
   setEditing(on: boolean) {
-    this.isEditing = on;
+    this.allowEdits(on);
+    if (on) this.current.view.focus();
+  }
+  private allowEdits(on: boolean) {
     const { totals, view } = this.current;
     view.setEditing(on);
     if (!on) return;
-    totals.prepare();
-    view.focus();
-    view.flash(t('fm.xr.preparingEdit'));
-    void this.prepare(view.current).then(() => this.isDestroyed || view.endFlash(t('fm.xr.preparingEdit')));
+    if (this.locks.refusal) this.ctx.notice('error', this.ctx.errText(this.locks.refusal));
+    if (totals.prepare()) view.flash(t('fm.xr.preparingEdit'));
   }
   place(): Place {
     return { sheet: placeOf(this.current.book, this.current.view.state()) };
@@ -203,7 +183,7 @@ class Workbook implements FormatHandle {
   /** Shows what the view in use shows, over it and unseen until it's complete. */
   private async follow(next: Reading) {
     const { view } = this.current;
-    next.view.setEditing(this.isEditing);
+    next.view.setEditing(this.ctx.isEditing());
     next.view.el.classList.add('xr-next');
     this.host.append(next.view.el);
     try {
@@ -226,11 +206,11 @@ class Workbook implements FormatHandle {
     this.current = next;
     this.edits.forgetWritten();
     next.view.el.classList.remove('xr-next');
-    next.view.setEditing(this.isEditing);
+    next.view.setEditing(this.ctx.isEditing());
     next.view.changes = last.view.changes;
     if (hasFocus) next.view.focus();
     if (this.edits.isDirty()) next.totals.takeOver();
-    else if (this.isEditing) next.totals.prepare();
+    else if (this.ctx.isEditing()) next.totals.prepare();
     if (draft) next.view.box.resume(draft);
     last.destroy();
   }

@@ -344,7 +344,7 @@ test(
   skip,
   async t => {
     const black = '<color rgb="FF000000"/>';
-    const { page } = await openSheet(t, {
+    const { page, active } = await openSheet(t, {
       styles: `<fonts><font><sz val="11"/>${black}</font></fonts><borders><border/><border><top style="thick">${black}</top></border></borders><cellXfs><xf/><xf borderId="1"/></cellXfs>`,
       // The column is as wide as spreadsheet programs make it for this number.
       sheet: `<cols><col min="5" max="5" width="8.7109375" customWidth="1"/></cols><sheetData><row r="1">${text('A1', 'Tên')}<c r="E1"><v>12500000</v></c></row><row r="2"><c r="A2"><v>1</v></c></row><row r="4">${text('A4', 'Tổng')}</row><row r="5">${text('A5', 'Cộng', ' s="1"')}</row><row r="7">${text('A7', 'Gộp')}</row></sheetData><mergeCells><mergeCell ref="A7:C8"/></mergeCells>`,
@@ -366,8 +366,13 @@ test(
       [await look('Tổng', 'border-bottom-width'), await look('Cộng', 'border-top-width')],
       ['0px', '3px'],
     );
+    await page.locator('.xr-c', { hasText: 'Tên' }).click();
+    await page.evaluate(() => {
+      handle.setEditing(true);
+      document.execCommand('insertText', false, 'x');
+    });
+    assert.equal(await active(), 'A1: Tên', 'the table has this name in a part of its own');
     await page.locator('.xr-c', { hasText: '12500000' }).click();
-    await page.evaluate(() => handle.setEditing(true));
     await page.keyboard.type('98765432109');
     await page.keyboard.press('Enter');
     assert.match((await page.locator('.xr-ed').textContent())!, /E\+10$/, 'never cut');

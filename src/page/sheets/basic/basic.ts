@@ -45,11 +45,10 @@ export async function buildBasic(
 
   const names = book.sheets.map(({ name }) => name);
   const sources = book.sheets.map((_, index) => sourceOf(book, index));
-  const locks = new Locks({
-    bytes: () => bytes,
-    names: () => names,
-    refused: error => ctx.stale() || ctx.notice('error', ctx.errText(error)),
-  });
+  const locks = new Locks(
+    () => bytes,
+    () => names,
+  );
   const edits = new CellEdits({
     date1904: () => book.date1904,
     locale: currentLocale,
@@ -58,7 +57,7 @@ export async function buildBasic(
     changed: () => ctx.setDirty(edits.isDirty()),
   });
   const canEdit = (r: number, c: number) =>
-    isEditing && r < MOST_ROWS && c < MOST_COLUMNS && !locks.isRefused && edits.canEdit(current, r, c);
+    isEditing && r < MOST_ROWS && c < MOST_COLUMNS && edits.canEdit(current, r, c);
 
   function modelOf(index: number): GridModel<CellEdit> {
     const sheet = book.sheets[index]!;
@@ -136,6 +135,7 @@ export async function buildBasic(
   async function prepare() {
     if (!isEditing) return;
     await locks.prepare(current);
+    if (locks.refusal) ctx.notice('error', ctx.errText(locks.refusal));
     drawSoon();
   }
 

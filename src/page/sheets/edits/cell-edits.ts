@@ -22,8 +22,8 @@ interface Deps {
   locale: string;
   /** The cells of a sheet as they were read; null where there are none to edit. */
   source(sheet: number): CellSource | null;
-  /** Cells that other parts of the workbook rely on; empty until that is known. */
-  locked(sheet: number): readonly Range[];
+  /** Cells that other parts of the workbook rely on; null when nothing can be written into it. */
+  locked(sheet: number): readonly Range[] | null;
   /** Other edits are pending than before. */
   changed(): void;
   /** A cell is to hold this; nothing when its edit was taken back. */
@@ -60,19 +60,7 @@ export class CellEdits {
   canEdit(sheet: number, r: number, c: number): boolean {
     const source = this.deps.source(sheet);
     const isFree = !!source && !source.isLocked?.(r, c) && !source.arrayRange(r, c);
-    return isFree && !this.deps.locked(sheet).some(range => inRange(range, r, c));
-  }
-  /** Takes back what was typed into cells before it was known that they mustn't be edited. Answers where. */
-  dropLocked(sheet: number): CellRef[] {
-    const dropped: CellRef[] = [];
-    for (const key of [...(this.pending.get(sheet)?.keys() ?? [])]) {
-      const cell = cellAt(key);
-      if (this.canEdit(sheet, cell.r, cell.c)) continue;
-      remove(this.pending, sheet, key);
-      dropped.push(cell);
-    }
-    if (dropped.length) this.deps.changed();
-    return dropped;
+    return isFree && this.deps.locked(sheet)?.some(range => inRange(range, r, c)) === false;
   }
 
   /** The typed text of a cell that isn't written yet. */

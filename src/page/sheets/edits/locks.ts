@@ -2,41 +2,32 @@ import { openZip } from '../../../shared/office/zip.ts';
 import { checkPackageMatches, lockedCellsForSheet, readXlsxPackage } from '../save/package.ts';
 import type { Range } from '../types.ts';
 
-interface Deps {
-  bytes(): Uint8Array;
-  /** Of all sheets, as they were read. */
-  names(): string[];
-  /** The package isn't what was read, so nothing can be written into it. */
-  refused(error: unknown): void;
-}
-
-/** Knows which cells mustn't be edited, sheet by sheet. Until it does, none; saving asks again. */
+/** Knows which cells other parts of the workbook rely on, sheet by sheet. Saving asks again. */
 export class Locks {
-  isRefused = false;
+  /** Why nothing can be written into the package. */
+  refusal: unknown;
   private readonly known = new Map<number, readonly Range[]>();
-  private hasMatched = false;
-  constructor(private readonly deps: Deps) {}
+  constructor(
+    private readonly bytes: () => Uint8Array,
+    /** Of all sheets, as they were read. */
+    private readonly names: () => string[],
+  ) {}
 
-  of(sheet: number): readonly Range[] {
-    return this.known.get(sheet) ?? [];
+  /** Null when no cell may be edited. */
+  of(sheet: number): readonly Range[] | null {
+    return this.refusal ? null : (this.known.get(sheet) ?? []);
   }
 
   async prepare(sheet: number): Promise<void> {
-    if (this.known.has(sheet) || this.isRefused) return;
-    this.known.set(sheet, []);
+    if (this.known.has(sheet) || this.refusal) return;
     try {
-      const zip = openZip(this.deps.bytes());
+      const zip = openZip(this.bytes());
       const found = await readXlsxPackage(zip);
-      checkPackageMatches(found, this.deps.names());
-      this.hasMatched = true;
+      checkPackageMatches(found, this.names());
       const path = found.sheets[sheet]?.path;
-      if (path) this.known.set(sheet, await lockedCellsForSheet(zip, path));
+      this.known.set(sheet, path ? await lockedCellsForSheet(zip, path).catch(() => []) : []);
     } catch (error) {
-      this.known.delete(sheet);
-      // Once it was the right package, a later try may do better.
-      if (this.hasMatched || this.isRefused) return;
-      this.isRefused = true;
-      this.deps.refused(error);
+      this.refusal = error;
     }
   }
 }

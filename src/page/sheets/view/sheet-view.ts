@@ -86,7 +86,7 @@ export class SheetView {
     readonly book: Book,
     private readonly cells: CellEditor,
     /** A sheet was read and is about to be shown. */
-    private readonly onSheet: (sheet: Sheet) => void,
+    private readonly onSheet: (sheet: Sheet) => Promise<void>,
   ) {
     this.charts = new ChartValues(book, sheet => cells.changed(sheet));
     this.info = new InfoBar(this.frame, () => this.drawBar());
@@ -179,8 +179,8 @@ export class SheetView {
       const sheet = await this.book.loadSheet(index);
       if (sheet.type === 'sheet' && !heightsOf.has(sheet))
         heightsOf.set(sheet, await rowHeights(sheet, this.book, makeCtl()));
+      await this.onSheet(sheet);
       if (!isCurrent()) return;
-      this.onSheet(sheet);
       void this.readForCharts(sheet);
       const state = kept?.sheet === index ? kept : undefined;
       if (sheet.type !== 'sheet') return this.mountChart(sheet);

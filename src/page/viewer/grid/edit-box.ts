@@ -158,9 +158,7 @@ export class EditBox {
     this.close();
     if (text !== null) {
       this.hand(edit, text);
-      // That other parts rely on the cell may have become known while it was typed.
-      const cells = host.cells();
-      const fault = cells && (cells.canEdit(r, c) ? cells.faultOf?.(r, c, text) : host.refusal);
+      const fault = host.cells()?.faultOf?.(r, c, text);
       if (fault) host.flash?.(fault);
     }
     host.ended(r);

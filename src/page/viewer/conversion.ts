@@ -63,7 +63,7 @@ export function createConversion(frame: Frame, load: () => Promise<void>) {
       return;
     }
     banners.note('refresh-cw', t('fm.convert.engineUsing', { name: engine.label }), { title });
-    frame.body.querySelector('[data-advice]')?.remove(); // to install such a program
+    frame.root.querySelector('[data-advice]')?.remove(); // to install such a program
     frame.addButton(
       html`<button class="button small solid">${icon('eye', 16)}${t('fm.convert.fullView')}</button>`,
       () => showFull(ctx),
@@ -121,7 +121,7 @@ export function createConversion(frame: Frame, load: () => Promise<void>) {
       console.warn('[FileViewer]', error);
       preferBasic = true; // or the same result would be tried again
       await load();
-      if (!frame.destroyed) banners.notice('error', t('fm.convert.err.generic'));
+      banners.notice('error', t('fm.convert.err.generic'));
       return;
     }
     const name = engine?.label ?? (engineId === 'libreoffice' ? 'LibreOffice' : 'Microsoft Office');

@@ -53,7 +53,6 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
   }
 
   let generation = 0;
-  let destroyed = false;
   let dirty = false;
   let view: FormatHandle | undefined;
   let ctx: FormatCtx;
@@ -116,9 +115,6 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
     mtimeMs: options.file.mtimeMs ?? 0,
     editing: false,
 
-    get destroyed() {
-      return destroyed;
-    },
     get dirty() {
       return dirty;
     },
@@ -141,7 +137,7 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
     begin({ viewOnly = false } = {}): FormatCtx {
       const own = ++generation;
       // Nobody waits for a view whose place has left the page, as when several files are clicked one after the other.
-      const stale = () => destroyed || own !== generation || !root.isConnected;
+      const stale = () => own !== generation || !root.isConnected;
       const hadFocus = root.contains(document.activeElement);
       if (view) places.set(isConverted, view.place?.());
       isConverted = viewOnly;
@@ -156,6 +152,8 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
       }
       bar.hidden = false;
       render(body, loadingSign());
+      const notice: FormatCtx['notice'] = (...about) =>
+        stale() ? document.createElement('div') : banners.notice(...about);
       let refusal: HTMLElement | undefined;
       ctx = {
         file: frame.file,
@@ -164,11 +162,11 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
         stale,
         isEditing: () => !viewOnly && frame.editing,
         setDirty: now => void (viewOnly || stale() || setDirty(now)),
-        notice: (...about) => (stale() ? document.createElement('div') : banners.notice(...about)),
+        notice,
         errText: frame.errText,
         refuseEditing(reason) {
           if (refusal?.isConnected) return;
-          refusal = ctx.notice('warn', reason, 0, [
+          refusal = notice('warn', reason, 0, [
             { label: t('fm.edit.openExternal'), icon: 'external-link', run: openExternal },
           ]);
         },
@@ -199,9 +197,6 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
     hideBar() {
       bar.hidden = true;
     },
-    get body() {
-      return part('fv-body');
-    },
     /** Puts a button of the frame's own before those of the view. */
     addButton(button: Html, press: () => unknown) {
       const controls = part('fv-bar-l');
@@ -219,11 +214,8 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
     },
 
     destroy() {
-      if (destroyed) return;
       banners.clear();
-      destroyed = true;
       paneKeys.abort();
-      generation++;
       endView();
       root.remove();
     },

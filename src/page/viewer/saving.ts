@@ -186,7 +186,7 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
       if (!frame.hasEdits()) {
         frame.file = { ...frame.file, size: found.size, mtimeMs: found.mtimeMs };
         await load();
-        if (!frame.destroyed) banners.notice('info', t('fm.edit.externalChanged'), CHANGE_SHOWN_MS);
+        banners.notice('info', t('fm.edit.externalChanged'), CHANGE_SHOWN_MS);
         return;
       }
       const answer = await askConflict();

@@ -23,7 +23,6 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
   const { save, checkExternal } = createSaving(frame, load);
 
   async function load() {
-    if (frame.destroyed) return;
     const ctx = frame.begin();
     const { file } = frame;
     try {

@@ -33,7 +33,6 @@ export async function buildPptx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
   );
   return {
     readOnly: true,
-    isDirty: () => false,
     place: () => ({ scrolled: scrolled(list) }),
     goTo: ({ n }) => list.querySelectorAll('.fv-slide')[n - 1]?.scrollIntoView({ block: 'start' }),
   };

@@ -188,5 +188,5 @@ export async function buildPdf(ctx: FormatCtx, data: Uint8Array): Promise<Format
   scrollBack(view, ctx.place?.scrolled);
   resized.observe(view);
   const place = () => ({ page, zoom, scrolled: scrolled(view) });
-  return { readOnly: true, isDirty: () => false, place, goTo: ({ n }) => goTo(n), destroy };
+  return { readOnly: true, place, goTo: ({ n }) => goTo(n), destroy };
 }

@@ -1,21 +1,12 @@
 /** Keeps messages current: new ones, what becomes of the others, and the files that come with them. */
-import { type StoredMessage, traitsOf } from '../../../shared/messages/kinds.ts';
-import { latePlace, placeTs } from '../../../shared/messages/log.ts';
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import type { Unread } from '../../../shared/messages/views.ts';
 import { senderOf, unknownChat } from '../../people.ts';
 import { listen } from '../../shell/events.ts';
-import {
-  API,
-  activeChat,
-  type ChatRecord,
-  changeChat,
-  findChat,
-  messageChanged,
-  state,
-  stateChanged,
-} from '../../state.ts';
+import { API, activeChat, changeChat, findChat, messageChanged, state, stateChanged } from '../../state.ts';
 import { html } from '../../ui/html.ts';
 import { render } from '../../ui/render.ts';
+import { addMessage } from '../add-message.ts';
 import { textGone } from '../assistance.ts';
 import { downloadText, percentOf } from '../cards/file.ts';
 import { leaveMessage } from '../composer/writing.ts';
@@ -25,13 +16,7 @@ import { updatePinBar } from '../pins.ts';
 import { previewText } from '../preview.ts';
 import { areMessagesSeen, markSeen } from '../reading.ts';
 import { rowOf } from '../timeline/blocks.ts';
-import {
-  appendMessage,
-  insertMessage,
-  refreshAfterChange,
-  refreshBubble,
-  updateMessageDom,
-} from '../timeline/timeline.ts';
+import { refreshAfterChange, refreshBubble, updateMessageDom } from '../timeline/timeline.ts';
 
 /** Called once, before the page reads its lists. */
 export function followMessages() {
@@ -66,29 +51,10 @@ function messageArrived(message: StoredMessage) {
     chat = unknownChat(message);
     state.chats.push(chat);
   }
-  if (messageById(chat, message.id)) return;
-  const place = placeOf(chat, message);
-  const isLast = place === chat.messages?.length;
-  if (place >= 0) chat.messages?.splice(place, 0, message);
-  const isNewest = message.lateTs === undefined || !chat.preview || placeTs(chat.preview) <= message.lateTs;
-  if (isNewest && traitsOf(message).isNews) chat.preview = message;
   chat.typingUntil = 0;
-  if (chat === activeChat() && place >= 0) show(chat, message, isLast);
-  stateChanged();
-  messageChanged(message);
-}
-
-/** Where it stands among the loaded messages; -1 when that is above them. */
-function placeOf({ messages, hasMoreOlder }: ChatRecord, message: StoredMessage): number {
-  if (!messages) return -1;
-  if (message.lateTs === undefined) return messages.length;
-  return latePlace(messages, message, one => one) || (hasMoreOlder ? -1 : 0);
-}
-
-function show(chat: ChatRecord, message: StoredMessage, isLast: boolean) {
-  if (isLast) appendMessage(chat, message);
-  else insertMessage(chat, message);
-  if (!message.out) readOut([senderOf(message) ?? chat.name, previewText(message)].join(': '));
+  addMessage(message);
+  if (chat === activeChat() && !message.out)
+    readOut([senderOf(message) ?? chat.name, previewText(message)].join(': '));
 }
 
 /** For screen readers: the timeline itself also changes while somebody only scrolls. */

@@ -105,16 +105,6 @@ function blockStart(chat: ChatRecord, end: number): number {
   return first ? Math.min(start, messages.indexOf(first)) : start;
 }
 
-/** Shows a message that was just added to the open chat; does nothing for other chats. */
-export function appendMessage(chat: ChatRecord, message: StoredMessage) {
-  if (chat !== activeChat()) return;
-  refreshWhatItIsAbout(chat, message);
-  if (!isShown(message)) return;
-  appendRow(chat, message);
-  followEnd();
-  messageAppended(message);
-}
-
 /** A card shows what its votes, answers and changes add up to. */
 function refreshWhatItIsAbout(chat: ChatRecord, message: StoredMessage) {
   const ref = refOf(message);
@@ -129,20 +119,23 @@ export function refreshAfterChange(chat: ChatRecord, message: StoredMessage) {
     for (const { id } of messagesAbout(chat, message.task.taskId)) refreshBubble(chat.id, id);
 }
 
-/** Shows a message of the open chat that came late and stands between others. What is seen stays in place. */
-export function insertMessage(chat: ChatRecord, message: StoredMessage) {
-  const place = chat.messages!.indexOf(message);
-  if (undrawn && place <= undrawn) {
-    undrawn++;
-    return refreshWhatItIsAbout(chat, message);
-  }
-  const next = isShown(message) && chat.messages!.slice(place + 1).find(isShown);
-  const block = next && [...list().children].find(one => messagesOf(one).includes(next));
-  if (!block) return appendMessage(chat, message);
+/** Shows a message that has just come into the open chat. Where it stands between others, what is seen stays in place. */
+export function showMessage(chat: ChatRecord, message: StoredMessage) {
+  const place = chat.messages!.lastIndexOf(message);
+  const isAbove = undrawn > 0 && place <= undrawn;
+  if (isAbove) undrawn++;
   refreshWhatItIsAbout(chat, message);
-  messagesOf(block).splice(messagesOf(block).indexOf(next), 0, message);
-  inserted.push(message);
-  drawSoon();
+  if (isAbove || !isShown(message)) return;
+  const next = chat.messages!.slice(place + 1).find(isShown);
+  const block = next && [...list().children].find(one => messagesOf(one).includes(next));
+  if (block) {
+    messagesOf(block).splice(messagesOf(block).indexOf(next), 0, message);
+    inserted.push(message);
+    return drawSoon();
+  }
+  appendRow(chat, message);
+  followEnd();
+  messageAppended(message);
 }
 
 /** After a weekend hundreds come at once, and each would draw the same rows anew. */

@@ -150,7 +150,8 @@ export class Paper {
    * Lays the field for edits on a cell. Unseen, it must stay in view, or the window would scroll to it with the first
    * letter; an open one moves with its cell, under the heads and frozen cells.
    */
-  placeField(field: HTMLElement, cell: CellRef, isOpen: boolean) {
+  placeField(cell: CellRef, isOpen: boolean) {
+    const { box: field } = this.frame;
     const { looks, plan, sheet } = this.shown!;
     const { x, y, width, height, room } = this.boxOf(cell);
     const within = (value: number, from: number, length: number) =>
@@ -173,13 +174,12 @@ export class Paper {
   }
 
   /** Answers false when another frame is needed for all that is in view. */
-  draw(selection: Selection, copied: Range | null): boolean {
+  draw(selected: Range): boolean {
     const shown = this.shown!;
     const until = performance.now() + MOMENT;
     let isDone = true;
     for (const kind of PANES) if (!this.drawn[kind].draw(shown, this.scrolled, until)) isDone = false;
-    this.heads.draw(shown.plan, this.drawn, selection.range, this.isBackwards);
-    this.drawMarks(selection, copied);
+    this.heads.draw(shown.plan, this.drawn, selected, this.isBackwards);
     return isDone;
   }
   drawMarks(selection: Selection, copied: Range | null) {

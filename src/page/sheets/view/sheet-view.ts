@@ -293,14 +293,15 @@ export class SheetView {
 
   draw() {
     if (!this.shown || this.isDestroyed) return;
-    const isDone = this.paper.draw(this.selection, this.picks.range ?? this.copied);
+    const isDone = this.paper.draw(this.selection.range);
+    this.drawMarks();
     this.placeBox();
     if (!isDone) this.drawRest();
   }
   private placeBox() {
     const { cell } = this.box;
     const { r, c } = cell ?? this.selection.active;
-    this.paper.placeField(this.frame.box, { r, c }, !!cell);
+    this.paper.placeField({ r, c }, !!cell);
     if (!cell) this.frame.box.readOnly = !this.editor?.canEdit(r, c);
   }
   /** Behind the frame, which has enough to do with what was just drawn. */

@@ -4,8 +4,6 @@ import type { EditBox } from '../../viewer/grid/edit-box.ts';
 import { refOf } from '../reader/references.ts';
 import type { Range } from '../types.ts';
 
-const tokensOf = (formula: string) => tokenize(formula).filter(token => !isWhitespace(token));
-
 /** Cells that are clicked on while a formula is typed: their name becomes part of it. */
 export class Picks {
   private last: { from: number; name: string; range: Range } | null = null;
@@ -25,13 +23,13 @@ export class Picks {
     const { text, field } = this.box;
     if (this.range) return true;
     if (!text || !/^[=+]/.test(text)) return false;
-    const before = tokensOf(text.slice(0, field.selectionStart));
-    const [behind] = tokensOf(text.slice(field.selectionEnd));
+    const before = tokenize(text.slice(0, field.selectionStart));
+    const behind = tokenize(text.slice(field.selectionEnd)).find(token => !isWhitespace(token));
     // Not where a quotation is still open, nor in a list, whose texts begin with a plus, too.
     const isFormula = !before.some(
       ({ type }) => type === tokenTypes.UNKNOWN || (text[0] === '+' && type === tokenTypes.REF_NAMED),
     );
-    const last = before.at(-1);
+    const last = before.findLast(token => !isWhitespace(token));
     const isAwaited = !!last && /^[-+*/^&=<>(,;:]/.test(last.value);
     return isFormula && isAwaited && (!behind || (isOperator(behind) && !/[({]/.test(behind.value)));
   }

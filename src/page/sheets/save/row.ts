@@ -4,8 +4,8 @@ import { elems, parseNodes, textOf, type XmlNode } from '../../../shared/office/
 import { attrMap } from '../../../shared/office/xml-scanner.ts';
 import type { FormulaFault } from '../formula/fault.ts';
 import { columnOf, refOf } from '../reader/references.ts';
-import { type CellChange, cellContent } from './cell-xml.ts';
-import { localName, withAttributes } from './tags.ts';
+import { type CellChange, cellContent, isContent } from './cell-xml.ts';
+import { filled, localName, withAttributes } from './tags.ts';
 
 /** What a save can't do. The message names the cell. */
 export class SaveFault extends Error {
@@ -25,9 +25,8 @@ export interface RowChange {
   /** The text that a cell which shares its formula has for itself; null for groups that stay. */
   ownFormula(group: string, r: number, c: number): string | null;
   /** The look that a column gives its new cells; 0 for none. */
-  columnStyle: ColumnStyle;
+  columnStyle(c: number): number;
 }
-export type ColumnStyle = (c: number) => number;
 
 const kidsOf = (node: XmlNode, name: string) => elems(node).filter(child => localName(child.name) === name);
 
@@ -67,40 +66,23 @@ export function rewriteRow(source: string, { r, edits, ownFormula, columnStyle }
     else if (own !== null || !cell.attrs.has('r'))
       result.put(cell.node.start, cell.node.end, withReference(own ?? text, refOf(r, cell.c)));
   }
-  const added = newCells(edits).filter(([c]) => !stored.has(c));
-  const behind = kidsOf(row, 'extLst')[0]?.start ?? (row.self ? row.end : row.closeStart);
+  const added = [...edits]
+    .filter(([c, edit]) => !stored.has(c) && isContent(edit))
+    .sort(([a], [b]) => a - b)
+    .map(([c, edit]) => ({ c, text: newCell(r, c, edit, prefix, rowStyle || columnStyle(c)) }));
   const newTag = withAttributes(tag, { r: String(r + 1), ...(edits.size ? { spans: null } : {}) });
-  if (row.self && added.length) {
-    const content = added
-      .map(([c, edit]) => newCell(r, c, edit, prefix, rowStyle || columnStyle(c)))
-      .join('');
-    return `${newTag.replace(/\s*\/>$/, '>')}${content}</${row.name}>`;
-  }
-  for (const [c, edit] of added) {
+  if (row.self && added.length) return filled(newTag, added.map(({ text }) => text).join(''));
+  const behind = kidsOf(row, 'extLst')[0]?.start ?? row.closeStart;
+  for (const { c, text } of added) {
     const next = cells.reduce<Cell | null>(
       (best, cell) => (cell.c > c && (!best || cell.c < best.c) ? cell : best),
       null,
     );
     const at = next?.node.start ?? behind;
-    result.put(at, at, newCell(r, c, edit, prefix, rowStyle || columnStyle(c)));
+    result.put(at, at, text);
   }
   if (newTag !== tag) result.put(row.start, row.openEnd, newTag);
   return String(result);
-}
-
-const newCells = (edits: ReadonlyMap<number, CellChange>) =>
-  [...edits].filter(([, { t }]) => t !== 'clear' && t !== 'result').sort(([a], [b]) => a - b);
-
-export function newRow(
-  r: number,
-  edits: ReadonlyMap<number, CellChange>,
-  prefix: string,
-  columnStyle: ColumnStyle,
-): string {
-  const content = newCells(edits)
-    .map(([c, edit]) => newCell(r, c, edit, prefix, columnStyle(c)))
-    .join('');
-  return content && `<${prefix}row r="${r + 1}">${content}</${prefix}row>`;
 }
 
 const newCell = (r: number, c: number, edit: CellChange, prefix: string, style: number) =>
@@ -118,7 +100,7 @@ function rewriteCell(source: string, edit: CellChange, ref: string, prefix: stri
   const { type: t, content } = cellContent(edit, prefix);
   const gone = { r: ref, t, vm: null, ...(!isResult && { cm: null }) };
   const tag = withAttributes(source.slice(cell.start, cell.openEnd), gone);
-  if (cell.self) return content ? `${tag.replace(/\s*\/>$/, '>')}${content}</${cell.name}>` : tag;
+  if (cell.self) return content ? filled(tag, content) : tag;
   const result = new Splicer(source);
   result.put(cell.start, cell.openEnd, tag);
   for (const child of elems(cell))
@@ -140,10 +122,8 @@ function separated({ node, c }: Cell, source: string, r: number, ownFormula: Row
   const text = ownFormula(attrs.get('si') ?? '', r, c);
   if (text === null) return null;
   const tag = withAttributes(source.slice(formula.start, formula.openEnd), { t: null, si: null, ref: null });
-  const opening = tag.replace(/\s*\/>$/, '>');
   const result = new Splicer(source.slice(node.start, node.end));
-  const { start, end, name } = formula;
-  result.put(start - node.start, end - node.start, `${opening}${xmlEsc(text)}</${name}>`);
+  result.put(formula.start - node.start, formula.end - node.start, filled(tag, xmlEsc(text)));
   return String(result);
 }
 

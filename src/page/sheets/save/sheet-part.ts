@@ -6,10 +6,10 @@ import { shiftFormula } from '../formula/texts.ts';
 import type { Tick } from '../reader/pace.ts';
 import { cellAt, decodeRange, refOf } from '../reader/references.ts';
 import { TagScanner } from '../reader/tag-scanner.ts';
-import type { CellChange } from './cell-xml.ts';
+import { type CellChange, isContent } from './cell-xml.ts';
 import { resultsInRow } from './results.ts';
-import { newRow, rewriteRow, SaveFault, sharedGroup } from './row.ts';
-import { withAttributes } from './tags.ts';
+import { rewriteRow, SaveFault, sharedGroup } from './row.ts';
+import { filled, withAttributes } from './tags.ts';
 
 interface Place {
   start: number;
@@ -44,7 +44,7 @@ export async function patchSheet(
   const { data, rows, dimension, columns } = layout;
   const columnStyle = (c: number) => columns.find(({ min, max }) => min <= c + 1 && c < max)?.style ?? 0;
   const dataTag = textAt(data);
-  const prefix = /^<(.*:)?/.exec(/^<[^\s/>]+/.exec(dataTag)![0])![1] ?? '';
+  const [, prefix = ''] = /^<([^\s/>:]+:)?/.exec(dataTag)!;
 
   const byRow = new Map<number, RowEdits>();
   for (const [key, edit] of edits) {
@@ -85,18 +85,23 @@ export async function patchSheet(
     pieces.put(row, rewriteRow(textAt(row), { r: row.r, edits: own, ownFormula, columnStyle }));
     await tick();
   }
-  const added = [...byRow].filter(([r]) => !stored.has(r)).sort(([a], [b]) => a - b);
+  const added = [...byRow]
+    .filter(([r, row]) => !stored.has(r) && [...row.values()].some(isContent))
+    .sort(([a], [b]) => a - b)
+    .map(([r, edits]) => ({
+      r,
+      text: rewriteRow(`<${prefix}row/>`, { r, edits, ownFormula, columnStyle }),
+    }));
   if (data.isSelf) {
-    const content = added.map(([r, row]) => newRow(r, row, prefix, columnStyle)).join('');
-    if (content) pieces.put(data, `${dataTag.replace(/\s*\/>$/, '>')}${content}</${prefix}sheetData>`);
+    if (added.length) pieces.put(data, filled(dataTag, added.map(({ text }) => text).join('')));
     return pieces.inOrder();
   }
   const followers = added.length ? rows.toSorted((a, b) => a.r - b.r) : [];
   let next = 0;
-  for (const [r, row] of added) {
+  for (const { r, text } of added) {
     while (next < followers.length && followers[next]!.r < r) next++;
     const at = followers[next]?.start ?? data.rowsEnd;
-    pieces.put({ start: at, end: at }, newRow(r, row, prefix, columnStyle));
+    pieces.put({ start: at, end: at }, text);
   }
   return pieces.inOrder();
 }
@@ -177,8 +182,8 @@ async function rowsOfGroups(
 function widened(tag: string, edits: ReadonlyMap<number, CellChange>): string {
   const range = decodeRange(/\sref\s*=\s*["']([^"']*)/.exec(tag)?.[1] ?? '');
   if (!range) return tag;
-  for (const [key, { t }] of edits) {
-    if (t === 'clear' || t === 'result') continue;
+  for (const [key, edit] of edits) {
+    if (!isContent(edit)) continue;
     const { r, c } = cellAt(key);
     range.r0 = Math.min(range.r0, r);
     range.r1 = Math.max(range.r1, r);

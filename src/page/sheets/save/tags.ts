@@ -13,5 +13,9 @@ export function withAttributes(tag: string, changes: Record<string, string | nul
   return added.length ? changed.replace(/^<[^\s/>]+/, start => start + added.join('')) : changed;
 }
 
+/** The element that a start tag begins, with this content. */
+export const filled = (tag: string, content: string): string =>
+  `${tag.replace(/\s*\/?>$/, '>')}${content}</${/^<([^\s/>]+)/.exec(tag)![1]}>`;
+
 /** The name of an element without its prefix. */
 export const localName = (name: string): string => name.slice(name.indexOf(':') + 1);

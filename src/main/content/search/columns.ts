@@ -1,5 +1,4 @@
 import { categoryOf, formatOf } from '../../../shared/file-formats.ts';
-import type { StoredTexts } from '../store/passages.ts';
 import type { IndexFileRecord } from '../store/records.ts';
 
 /** Above the names stand titles. */
@@ -12,10 +11,10 @@ const NAME = /^\D*\p{L}/u;
  * What the columns of a passage's table are called, if it is one: without that its rows say little, and only the table's
  * beginning has it. It is the first row of words alone.
  */
-export function columnsOf({ name, ext, locs }: IndexFileRecord, texts: StoredTexts, index: number): string {
+export function columnsOf({ name, ext, locs }: IndexFileRecord, texts: string[], index: number): string {
   if (categoryOf(name) !== 'sheet') return '';
   const first = locs.findIndex(loc => loc?.n === locs[index]?.n);
-  const lines = texts.at(first).split('\n', FIRST_LINES);
+  const lines = texts[first]!.split('\n', FIRST_LINES);
   const columns = lines.find(line => {
     const cells = line.split(formatOf(ext)?.also === 'table' ? /[,;\t]/ : ' | ').filter(Boolean);
     return cells.length >= LEAST_CELLS && cells.every(cell => NAME.test(cell));

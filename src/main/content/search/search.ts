@@ -1,9 +1,10 @@
 /** Finds the passages that answer a question: by meaning and by words, or by words alone. */
 import type { DocSearchHit, DocSearchResult } from '../../../shared/bridge/content.ts';
+import { keptAt } from '../../../shared/maps.ts';
 import { inBackground } from '../../background.ts';
 import { unlessLate } from '../../patience.ts';
 import { DEFAULT_LIMITS, type DocEmbedder, type NoEmbedder } from '../deps.ts';
-import type { Passages, StoredTexts } from '../store/passages.ts';
+import type { Passages } from '../store/passages.ts';
 import type { IndexFileRecord, IndexRecords } from '../store/records.ts';
 import { columnsOf } from './columns.ts';
 import { type Held, Ranking } from './ranking.ts';
@@ -52,11 +53,12 @@ export async function searchPassages(
   const ranking = new Ranking(query, withText ? [] : records.words);
   const found = await findBest(pool, ranking, vector, count);
 
+  const read = new Map<IndexFileRecord, ReturnType<Passages['read']>>();
   const results = new Map<string, DocSearchHit>();
   for (const hit of found) {
-    const texts = await passages.read(hit.record);
+    const texts = await keptAt(read, hit.record, () => passages.read(hit.record));
     // Many offices have a document several times, and an answer needs it once.
-    const key = withText ? texts?.at(hit.index) : `${results.size}`;
+    const key = withText ? texts?.[hit.index] : `${results.size}`;
     if (!texts || !key || results.has(key)) continue;
     results.set(key, toHit(hit, texts, query, withText));
     if (results.size === count) break;
@@ -124,11 +126,11 @@ const bestOf = (hits: Found[], count: number): Found[] =>
 
 function toHit(
   { record, index, ...found }: Found,
-  texts: StoredTexts,
+  texts: string[],
   query: string,
   withText: boolean,
 ): DocSearchHit {
-  const text = texts.at(index);
+  const text = texts[index]!;
   const { id, path, name, ext, rootId, locs } = record;
   return {
     fileId: id,

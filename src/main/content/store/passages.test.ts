@@ -15,10 +15,7 @@ test('the texts of a document come back as they were, and only all of them', asy
   const path = join(folder, `${OWNER.id}.json`);
   assert.deepEqual(JSON.parse(readFileSync(path, 'utf8')), { v: 1, ...OWNER, texts });
   const read = await passages.read({ ...OWNER, n: texts.length });
-  assert.deepEqual(
-    texts.map((_, i) => read!.at(i)),
-    texts,
-  );
+  assert.deepEqual(read, texts);
 
   for (const other of [{ n: texts.length - 1 }, { at: 8 }, { id: '00000000000000bb' }])
     assert.equal(await passages.read({ ...OWNER, n: texts.length, ...other }), null);
@@ -28,7 +25,6 @@ test('the texts of a document come back as they were, and only all of them', asy
     JSON.stringify({ v: 1, ...OWNER, id: 'b', texts: ['a'] }),
     `${JSON.stringify({ v: 1, ...OWNER }).slice(0, -1)},"texts":["a`,
   ]) {
-    passages.forget();
     writeFileSync(path, content);
     assert.equal(await passages.read({ ...OWNER, n: 1 }), null, content);
   }

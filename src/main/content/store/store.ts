@@ -50,7 +50,7 @@ export function createIndexStore(
     if (!texts) return;
     const mayHaveOldFonts = ['doc', 'sheet'].includes(categoryOf(record.name) ?? '');
     const size = mayHaveOldFonts ? -1 : record.size;
-    put({ ...record, size, words: numbersOf([record.name, ...texts.all()], records.words) });
+    put({ ...record, size, words: numbersOf([record.name, ...texts], records.words) });
   }
 
   function changed(delayMs = saveDelayMs): void {
@@ -88,7 +88,6 @@ export function createIndexStore(
       if (isDirty || isSaving || isBusy()) return rest();
       summary = loaded?.summary();
       loaded = loading = undefined;
-      passages.forget();
     }, REST_MS).unref();
   }
 
@@ -120,7 +119,7 @@ export function createIndexStore(
       const texts = await passages.read(before);
       if (!texts) return false;
       try {
-        await passages.write({ id, at: before.at }, texts.all());
+        await passages.write({ id, at: before.at }, texts);
       } catch {
         return false; // reading it again tells what is wrong with the disk
       }
@@ -145,7 +144,6 @@ export function createIndexStore(
       await loading;
       loaded = new IndexRecords();
       loading = Promise.resolve(loaded);
-      passages.forget();
       await rm(folder, { recursive: true, force: true, maxRetries: 10 });
     },
     dispose(): void {

@@ -49,7 +49,7 @@ export async function knownVectors(
   if (!before || !texts) return known;
   const { n, vectors, scales, norms } = before;
   const dim = vectors.length / n;
-  for (const [i, text] of texts.all().entries())
+  for (const [i, text] of texts.entries())
     known.set(text, {
       bytes: vectors.subarray(i * dim, (i + 1) * dim),
       scale: scales[i]!,

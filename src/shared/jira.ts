@@ -1,9 +1,5 @@
 /** What both halves know of a company's Jira. Every text and list is cut to a fixed size before it gets here. */
 
-/** An issue's key, such as "ABC-12". */
-export const JIRA_KEY_RE = /^[A-Z][A-Z0-9_]{0,39}-\d{1,9}$/;
-export const PROJECT_KEY_RE = /^[A-Z][A-Z0-9_]{1,39}$/;
-
 /** Seconds of one entry of the work log: a minute to five days of eight hours. */
 export const MIN_LOG_SEC = 60;
 export const MAX_LOG_SEC = 144_000;

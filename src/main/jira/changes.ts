@@ -15,8 +15,15 @@ import { DAY_MS, MINUTE_MS } from '../../shared/units.ts';
 import { createAdding } from './adding.ts';
 import { API, accountOf, type Call, type Connection, failed, MYSELF } from './connection.ts';
 import { search } from './issues.ts';
-import { isProjectKey } from './projects.ts';
-import { isIssueKey, isNumericId, isWorklogId, mapComment, mapIssue, mapWorklog } from './records.ts';
+import {
+  isIssueKey,
+  isNumericId,
+  isProjectKey,
+  isWorklogId,
+  mapComment,
+  mapIssue,
+  mapWorklog,
+} from './records.ts';
 
 const MAX_TYPES = 30;
 

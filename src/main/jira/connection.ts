@@ -1,11 +1,12 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { fields, list, parsedJson, plainText } from '../../shared/fields.ts';
-import { JIRA_KEY_RE, type JiraConfig, type JiraFailure, type JiraResult } from '../../shared/jira.ts';
+import { fields, isText, list, parsedJson, plainText } from '../../shared/fields.ts';
+import type { JiraConfig, JiraFailure, JiraResult } from '../../shared/jira.ts';
 import { DAY_MS, SECOND_MS } from '../../shared/units.ts';
 import { replaceFileSync } from '../disk/replace-file.ts';
 import type { Platform } from '../platform/types.ts';
 import { isInsecureHttp, normalizeBaseUrl } from './address.ts';
+import { isIssueKey } from './records.ts';
 
 export const API = '/rest/api/2';
 /** Whoever has signed in may read this, so a refusal here is one of the login. */
@@ -165,9 +166,7 @@ export function createConnection(deps: { file: string } & Pick<Platform, 'fetch'
     baseUrl: () => read()?.baseUrl,
     browseUrl(key: unknown): string | null {
       const stored = read();
-      return stored && typeof key === 'string' && JIRA_KEY_RE.test(key)
-        ? `${stored.baseUrl}/browse/${key}`
-        : null;
+      return stored && isIssueKey(key) ? `${stored.baseUrl}/browse/${key}` : null;
     },
 
     async connect(input: unknown): Promise<JiraResult<{ user: string }>> {
@@ -233,8 +232,5 @@ const textOf = (response: Response): Promise<string> => response.text().catch(()
 function wordsOf(text: string): string {
   const { errorMessages, errors } = fields(parsedJson(text));
   const words = [...list(errorMessages), ...Object.values(fields(errors))];
-  return words
-    .filter(word => typeof word === 'string')
-    .join('; ')
-    .slice(0, MAX_MESSAGE);
+  return words.filter(isText).join('; ').slice(0, MAX_MESSAGE);
 }

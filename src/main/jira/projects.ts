@@ -1,24 +1,19 @@
 import { fields, plainText } from '../../shared/fields.ts';
 import {
-  JIRA_KEY_RE,
   JIRA_PAGE,
   type JiraList,
   type JiraProject,
   type JiraResult,
-  PROJECT_KEY_RE,
   type ProjectOverview,
 } from '../../shared/jira.ts';
 import { byName, summarizeProject } from '../../shared/project-figures.ts';
 import { API, type Call, failed } from './connection.ts';
 import { search } from './issues.ts';
-import { isWhole, mapped, personOf } from './records.ts';
+import { isIssueKey, isProjectKey, isWhole, mapped, personOf } from './records.ts';
 import { AGILE, mapBoard, mapSprint } from './sprints.ts';
 
 const MAX_PROJECTS = 300;
 const MAX_START = 10_000;
-
-export const isProjectKey = (key: unknown): key is string =>
-  typeof key === 'string' && PROJECT_KEY_RE.test(key);
 
 function mapProject(entry: unknown): JiraProject | null {
   const { key, name, lead, projectTypeKey } = fields(entry);
@@ -41,7 +36,7 @@ export function jqlSearchClause(query: unknown): string {
     .trim();
   if (!/[\p{L}\p{N}]/u.test(text)) return '';
   const key = text.toUpperCase();
-  return JIRA_KEY_RE.test(key) ? ` AND key = "${key}"` : ` AND text ~ "${text.replaceAll('-', ' ')}"`;
+  return isIssueKey(key) ? ` AND key = "${key}"` : ` AND text ~ "${text.replaceAll('-', ' ')}"`;
 }
 
 export function createProjects(call: Call, userName: () => string | undefined) {

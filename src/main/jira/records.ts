@@ -1,7 +1,6 @@
 /** Jira's answers as small records: whatever is too long is cut, and what is none of its kind left out. */
-import { fields, list, plainText } from '../../shared/fields.ts';
+import { fields, isText, list, plainText } from '../../shared/fields.ts';
 import {
-  JIRA_KEY_RE,
   type JiraComment,
   type JiraIssue,
   type JiraStatusCat,
@@ -23,9 +22,13 @@ const PRIORITIES: [JiraIssue['priority'], RegExp][] = [
   ['low', /low|minor|trivial|p4|p5/],
 ];
 
-export const isNumericId = (id: unknown): id is string => typeof id === 'string' && /^\d{1,9}$/.test(id);
-export const isWorklogId = (id: unknown): id is string => typeof id === 'string' && /^\d{1,12}$/.test(id);
-export const isIssueKey = (key: unknown): key is string => typeof key === 'string' && JIRA_KEY_RE.test(key);
+export const isNumericId = (id: unknown): id is string => isText(id) && /^\d{1,9}$/.test(id);
+export const isWorklogId = (id: unknown): id is string => isText(id) && /^\d{1,12}$/.test(id);
+/** Such as "ABC-12". */
+export const isIssueKey = (key: unknown): key is string =>
+  isText(key) && /^[A-Z][A-Z0-9_]{0,39}-\d{1,9}$/.test(key);
+export const isProjectKey = (key: unknown): key is string =>
+  isText(key) && /^[A-Z][A-Z0-9_]{1,39}$/.test(key);
 /** A finite number that isn't negative. */
 export const isAmount = (value: unknown): value is number =>
   typeof value === 'number' && Number.isFinite(value) && value >= 0;
@@ -114,7 +117,7 @@ export function mapIssue(entry: unknown): JiraIssue | null {
     parent: mapParent(issue.parent),
     labels: Array.isArray(issue.labels)
       ? issue.labels
-          .filter(label => typeof label === 'string')
+          .filter(isText)
           .slice(0, 10)
           .map(label => label.slice(0, 40))
       : undefined,

@@ -3,6 +3,7 @@
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fields, isText, list, parsedJson } from '../../../shared/fields.ts';
+import { createTurns } from '../../../shared/turns.ts';
 import { replaceFile } from '../../disk/replace-file.ts';
 import type { IndexFileRecord } from './records.ts';
 
@@ -12,30 +13,16 @@ type Owner = Pick<IndexFileRecord, 'id' | 'at'>;
 const EXTENSION = '.json';
 
 export function createPassages(folder: string) {
-  /** What is still to be removed, one after the other: a folder may hold thousands. */
-  const unwanted = new Set<string>();
-  let removal = Promise.resolve();
-  let isRemoving = false;
   const pathOf = (id: string) => join(folder, id + EXTENSION);
-
-  async function removeAll(): Promise<void> {
-    isRemoving = true;
-    for (const id of unwanted) {
-      unwanted.delete(id);
-      removal = rm(pathOf(id), { force: true }).catch(() => {});
-      await removal;
-    }
-    isRemoving = false;
-  }
+  /** A document that comes back is written after its old texts are gone. */
+  const inTurn = createTurns(1);
 
   return {
-    async write(owner: Owner, texts: string[]): Promise<void> {
-      const { id, at } = owner;
-      unwanted.delete(id);
-      await removal; // which may be that of the same document
-      await mkdir(folder, { recursive: true });
-      await replaceFile(pathOf(id), [Buffer.from(JSON.stringify({ v: 1, id, at, texts }))]);
-    },
+    write: ({ id, at }: Owner, texts: string[]): Promise<void> =>
+      inTurn(async () => {
+        await mkdir(folder, { recursive: true });
+        await replaceFile(pathOf(id), [Buffer.from(JSON.stringify({ v: 1, id, at, texts }))]);
+      }),
 
     /** Null unless there are as many as the index knows of. */
     async read(record: Owner & Pick<IndexFileRecord, 'n'>): Promise<string[] | null> {
@@ -44,8 +31,7 @@ export function createPassages(folder: string) {
 
     /** In the background; what is left when the program ends goes after its next start. */
     remove(id: string): void {
-      unwanted.add(id);
-      if (!isRemoving) void removeAll();
+      void inTurn(() => rm(pathOf(id), { force: true }).catch(() => {}));
     },
 
     /** Removes what belongs to no record, as after a crash. */

@@ -1,10 +1,7 @@
-import alarmClock from 'lucide-static/icons/alarm-clock.svg';
 import archive from 'lucide-static/icons/archive.svg';
 import arrowDownUp from 'lucide-static/icons/arrow-down-up.svg';
 import arrowLeft from 'lucide-static/icons/arrow-left.svg';
-import arrowUp from 'lucide-static/icons/arrow-up.svg';
 import bell from 'lucide-static/icons/bell.svg';
-import bellOff from 'lucide-static/icons/bell-off.svg';
 import bookmark from 'lucide-static/icons/bookmark.svg';
 import braces from 'lucide-static/icons/braces.svg';
 import cake from 'lucide-static/icons/cake.svg';
@@ -151,11 +148,8 @@ import { Html, html } from './html.ts';
 
 /** The icons in use, under their names in the icon set; only these enter the page. */
 const ICONS = {
-  'alarm-clock': alarmClock,
   archive,
-  'arrow-up': arrowUp,
   bell,
-  'bell-off': bellOff,
   bookmark,
   cake,
   calendar,

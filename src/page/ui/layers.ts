@@ -63,7 +63,7 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
     const hadFocus = document.activeElement === document.body || veil.contains(document.activeElement);
     veil.remove();
     arrange();
-    if (hadFocus && before instanceof HTMLElement && before.isConnected) before.focus();
+    if (hadFocus && before instanceof HTMLElement) before.focus();
     options.closed?.();
   }
 

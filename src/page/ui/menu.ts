@@ -70,6 +70,7 @@ export function openPopup(content: Html, at: Place, className = ''): Popup | nul
     event.stopPropagation();
     popup.close();
   };
+  const listening = new AbortController();
   const popup = {
     element,
     at,
@@ -79,19 +80,17 @@ export function openPopup(content: Html, at: Place, className = ''): Popup | nul
       const hadFocus = element.contains(document.activeElement);
       element.remove();
       if (at instanceof HTMLElement) at.removeAttribute('aria-expanded');
-      if (hadFocus && before instanceof HTMLElement && before.isConnected) before.focus();
-      removeEventListener('click', away, true);
-      removeEventListener('contextmenu', away, true);
-      removeEventListener('keydown', keys, true);
-      removeEventListener('resize', popup.close);
+      if (hadFocus && before instanceof HTMLElement) before.focus();
+      listening.abort();
     },
   };
   current = popup;
   // Before the page's own handlers, so that one of them can open the next pop-up.
-  addEventListener('click', away, true);
-  addEventListener('contextmenu', away, true);
-  addEventListener('keydown', keys, true);
-  addEventListener('resize', popup.close);
+  const first = { capture: true, signal: listening.signal };
+  addEventListener('click', away, first);
+  addEventListener('contextmenu', away, first);
+  addEventListener('keydown', keys, first);
+  addEventListener('resize', popup.close, first);
   return popup;
 }
 

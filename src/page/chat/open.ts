@@ -27,8 +27,11 @@ import { fillTimeline, renderMessages } from './timeline/timeline.ts';
 /** Notes and the assistant's chats have screens of their own, beside the one of the chats with colleagues. */
 const homeOf = (chatId: string | null): WindowMode =>
   isNoteChat(chatId) ? 'notes' : isAiPeer(chatId) ? 'assistant' : 'chat';
-/** What was open before one of those; whoever comes back to the chats finds it again, where they were reading. */
+/** What was open when the chats were left; whoever comes back from one of those finds it again, at the same place. */
 let before: { chatId: string | null; place: Place | null } = { chatId: null, place: null };
+export function rememberChat() {
+  if (homeOf(state.activeId) === 'chat') before = { chatId: state.activeId, place: placeNow() };
+}
 
 /**
  * Opens a conversation on its screen; settles when its newest messages are drawn. Nothing changes for an id without a
@@ -42,8 +45,6 @@ export async function openChat(chatId: string, place: Place | null = null): Prom
   if (home !== state.railMode && !(await setRail(home))) return;
   const isOther = chat.id !== state.activeId;
   if (isOther) {
-    if (home !== 'chat' && homeOf(state.activeId) === 'chat')
-      before = { chatId: state.activeId, place: placeNow() };
     leaveChat();
     state.activeId = chat.id;
   }

@@ -17,9 +17,6 @@ export interface Place {
   messageId: string;
   top: number;
 }
-/** Null while the end is in sight. */
-let place: Place | null = null;
-export const placeNow = (): Place | null => place;
 
 export const root = () => document.getElementById('messages')!;
 
@@ -38,7 +35,6 @@ export function watchScrolling(timeline: HTMLElement, scrolled: (top: number) =>
   );
   timeline.addEventListener('scrollend', () => {
     isOnTheWay = false;
-    if (timeline.clientHeight) place = isAtEnd ? null : lookUpPlace();
   });
   const sizes = new ResizeObserver(() => {
     // Even a scroll to where it is already would stop a smooth one that has just begun.
@@ -58,8 +54,9 @@ const distanceToEnd = () => root().scrollHeight - root().scrollTop - root().clie
 const belowEdge = (row: HTMLElement | Range) =>
   row.getBoundingClientRect().top - root().getBoundingClientRect().top;
 
-function lookUpPlace(): Place | null {
-  const row = drawnRows().find(one => one.dataset.id && belowEdge(one) + one.clientHeight > 0);
+/** Null while the end is in sight. */
+export function placeNow(): Place | null {
+  const row = !isAtEnd && drawnRows().find(one => one.dataset.id && belowEdge(one) + one.clientHeight > 0);
   return row ? { messageId: row.dataset.id!, top: belowEdge(row) } : null;
 }
 
@@ -76,13 +73,12 @@ export function scrollToEnd() {
 /** The same before the next frame, for whatever has just grown there: a hundred messages may arrive at once. */
 export function followEnd() {
   found = null;
-  place = null;
   isAtEnd = true;
 }
 
 /** What is seen stays where it is, whatever a change draws above or between. */
 export function keepView(change: () => void) {
-  const seen = isAtEnd ? null : lookUpPlace();
+  const seen = placeNow();
   change();
   const row = seen && rowOf(seen.messageId);
   if (row) putBack(row, seen.top);

@@ -48,7 +48,7 @@ function isDate(text: unknown): text is string {
 /** A time with its local offset, which Jira wants without a colon: "2026-10-17T09:30:00.000+0700". */
 export function jiraStamp(time: number): string {
   const offset = -new Date(time).getTimezoneOffset();
-  const local = new Date(time + offset * 60_000).toISOString().slice(0, -1);
+  const local = new Date(time + offset * MINUTE_MS).toISOString().slice(0, -1);
   const minutes = Math.abs(offset);
   return `${local}${offset < 0 ? '-' : '+'}${two(Math.trunc(minutes / 60))}${two(minutes % 60)}`;
 }

@@ -1,9 +1,9 @@
 import type { JiraIssue } from '../../../shared/jira.ts';
 import { isOpenTask } from '../../../shared/messages/tasks.ts';
 import type { TaskView } from '../../../shared/messages/views.ts';
-import { DAY_MS } from '../../../shared/units.ts';
+import { DAY_MS, MINUTE_MS } from '../../../shared/units.ts';
 
-const TASK_SOON_MS = 30 * 60_000;
+const TASK_SOON_MS = 30 * MINUTE_MS;
 /** Work overdue by more than this is old news: it is marked as announced without a notice. */
 const STALE_OVERDUE_MS = DAY_MS;
 

@@ -8,8 +8,6 @@ import { jiraIssues } from './issues.ts';
 import { jiraChanged, jiraLeft } from './jira.ts';
 import { createReading } from './reading.ts';
 
-const FRESH_MS = 60_000;
-
 function newDetail(key: string) {
   const reading = createReading<JiraDetail>();
   return Object.assign(reading, { reload: createReload(() => reading.read(() => API.jiraDetail(key))) });
@@ -36,7 +34,7 @@ export async function ensureJiraDetail(key: string) {
   const detail = detailOf(key);
   const { answer, busy, error } = detail;
   const isChanged = !!answer && !busy && !error && jiraIssueOf(key)!.updated > answer.issue.updated;
-  if (isChanged || detail.isOld(FRESH_MS)) await detail.reload();
+  if (isChanged || detail.isOld()) await detail.reload();
 }
 
 /** Reads them anew, whatever is known: the issue was changed. */

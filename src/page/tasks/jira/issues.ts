@@ -21,10 +21,9 @@ export async function loadJiraIssues() {
   if (isJiraOn() && !ownIssues.busy && (await ownIssues.read(() => API.jiraIssues()))) follow();
 }
 
-const OLD_MS = 60_000;
 /** Reads them anew for somebody who comes to see them: the network may be back, or the token have expired. */
-export const loadOldIssues = async (oldMs = OLD_MS) => {
-  if (ownIssues.error || ownIssues.isOld(oldMs)) await loadJiraIssues();
+export const loadOldIssues = async (freshMs?: number) => {
+  if (ownIssues.error || ownIssues.isOld(freshMs)) await loadJiraIssues();
 };
 
 /** The back end has read the list anew. */

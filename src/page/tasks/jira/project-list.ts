@@ -1,13 +1,14 @@
 /** The projects that the user may see in Jira, and those that are pinned. */
 import { isText, list } from '../../../shared/fields.ts';
 import type { JiraProject } from '../../../shared/jira.ts';
+import { MINUTE_MS } from '../../../shared/units.ts';
 import { API } from '../../state.ts';
 import { recallValue, remember } from '../../ui/storage.ts';
 import { jiraIssues } from './issues.ts';
 import { isJiraOn, jiraChanged } from './jira.ts';
 import { createReading } from './reading.ts';
 
-const FRESH_MS = 120_000;
+const FRESH_MS = 2 * MINUTE_MS;
 
 export const projectState = createReading<{ projects: readonly JiraProject[] }>();
 

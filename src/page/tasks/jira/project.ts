@@ -6,8 +6,6 @@ import { keepListed } from './details.ts';
 import { isJiraOn, issueChanged } from './jira.ts';
 import { createReading } from './reading.ts';
 
-const FRESH_MS = 60_000;
-
 export type ProjectTab = 'open' | 'backlog';
 interface Pages {
   issues: readonly JiraIssue[];
@@ -63,7 +61,7 @@ export function chooseIssues(wanted: Partial<Pick<typeof projectView, 'tab' | 'q
 
 /** The user has opened a project, or comes back to it. */
 export function visitProject(isOpened: boolean) {
-  if (!isOpened) return overviewState.isOld(FRESH_MS) && reloadProject();
+  if (!isOpened) return overviewState.isOld() && reloadProject();
   const key = hub.openProject;
   if (key !== projectView.key) overviewState.forget();
   issueState.forget();

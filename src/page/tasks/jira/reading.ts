@@ -1,9 +1,12 @@
 /** What a page has read from Jira. */
 import type { JiraError, JiraResult } from '../../../shared/jira.ts';
+import { MINUTE_MS, SECOND_MS } from '../../../shared/units.ts';
 import { jiraAnswer, jiraChanged, jiraLeft } from './jira.ts';
 
+/** So long an answer counts for somebody who only looks. */
+const FRESH_MS = MINUTE_MS;
 /** After a failure nobody is asked again for so long, unless the user wants it. */
-const FAILED_MS = 30_000;
+const FAILED_MS = 30 * SECOND_MS;
 
 /**
  * Keeps the last answer, and tells how the reading goes. Each reading takes the place of the one before: an answer that
@@ -43,7 +46,7 @@ export function createReading<T>() {
       Object.assign(reading, nothing);
     },
     /** Whether it's time to read again for somebody who only looks. */
-    isOld: (freshMs: number): boolean =>
+    isOld: (freshMs = FRESH_MS): boolean =>
       !reading.busy && Date.now() - reading.at >= (reading.error ? FAILED_MS : freshMs),
   };
   jiraLeft.on(reading.forget);

@@ -10,8 +10,6 @@ import { keepListed } from './details.ts';
 import { isJiraOn, issueChanged, jiraAnswer, jiraChanged, jiraErrText, jiraLeft } from './jira.ts';
 import { createReading } from './reading.ts';
 
-const FRESH_MS = 60_000;
-
 export const boardList = createReading<{ boards: readonly JiraBoard[] }>();
 export const sprintState = createReading<{ data: SprintData }>();
 
@@ -49,12 +47,12 @@ export async function loadSprint(force = false) {
   if (!isJiraOn()) return;
   // They are read once, unless one of them is gone meanwhile.
   const isGone = sprintState.error === 'notFound';
-  if ((isGone || !boardList.answer?.boards.length) && (force || boardList.isOld(FRESH_MS))) {
+  if ((isGone || !boardList.answer?.boards.length) && (force || boardList.isOld())) {
     const listed = boardList.read(() => API.jiraBoards());
     if (isGone || !shownBoard()) await listed;
   }
   const board = shownBoard();
-  if (!board || !(force || sprintState.isOld(FRESH_MS))) return;
+  if (!board || !(force || sprintState.isOld())) return;
   const answer = await sprintState.read(() => API.jiraSprint(board.id, chosen));
   if (!answer) return;
   chosen = answer.data.sprint?.id ?? null; // another one, when the chosen one has ended meanwhile

@@ -21,12 +21,9 @@ export const foundChanged = signal();
 export const isLongEnough = (): boolean => found.query.length >= SHORTEST;
 
 const askSoon = whenQuiet(ask, PAUSE_MS);
-/** Counts what was searched for: an answer to anything older comes too late. */
-let turn = 0;
 
 export function search(query: string) {
   askSoon.stop();
-  turn++;
   found.query = query.trim();
   found.isSearching = !!docIndex.status?.enabled && isLongEnough();
   if (found.isSearching) askSoon();
@@ -35,9 +32,9 @@ export function search(query: string) {
 }
 
 async function ask() {
-  const own = turn;
-  const answer = await answerOf(API.fm.index.search(found.query.slice(0, LONGEST), { k: MOST_HITS }));
-  if (own !== turn) return;
+  const { query } = found;
+  const answer = await answerOf(API.fm.index.search(query.slice(0, LONGEST), { k: MOST_HITS }));
+  if (query !== found.query) return; // something else is being looked for by now
   found.isSearching = false;
   found.result = answer?.ok ? answer : null;
   foundChanged();

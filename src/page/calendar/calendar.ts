@@ -10,7 +10,7 @@ import { calRefreshActivity } from './activity.ts';
 import { calDateKey, type Day, dayOf, isSameDay } from './days.ts';
 import { areDetailsOpen, leaveDetails } from './details.ts';
 import { calDayBodyHtml, calListBodyHtml } from './event-rows.ts';
-import { followEvents } from './events.ts';
+import { followEvents, refreshEvents } from './events.ts';
 import { calMonthBodyHtml, calWeekBodyHtml } from './grids.ts';
 import { bindCalMain } from './input.ts';
 import { calSideHtml } from './side.ts';
@@ -35,6 +35,7 @@ export function setUpCalendar() {
   messageChanged.on(() => state.railMode === 'calendar' && calRefreshActivity());
   addScreen('calendar', {
     show() {
+      void refreshEvents(); // for the answers that have come meanwhile
       counted = null;
       renderCalendarView();
     },

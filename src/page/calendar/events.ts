@@ -2,7 +2,7 @@
 import type { EventView } from '../../shared/messages/views.ts';
 import { createReload } from '../../shared/turns.ts';
 import { listen } from '../shell/events.ts';
-import { API, messageChanged, quietly, stateChanged } from '../state.ts';
+import { API, messageChanged, quietly, state, stateChanged } from '../state.ts';
 import { type Day, sortedIntoDays } from './days.ts';
 
 /** Earliest first. Each reading of the events makes another list. */
@@ -20,7 +20,8 @@ const hasDay = ({ at }: EventView) => !Number.isNaN(new Date(at).getTime());
 export function followEvents() {
   // Of a message that isn't loaded, nobody knows whether it was one.
   messageChanged.on(({ kind }) => {
-    if (!kind || kind === 'event' || kind === 'event-rsvp') void refreshEvents();
+    const isAnswer = kind === 'event-rsvp' && state.railMode === 'calendar'; // only there they are seen
+    if (!kind || kind === 'event' || isAnswer) void refreshEvents();
   });
   listen(API.onGroupUpdated, refreshEvents); // who has left a group isn't expected any more
   void refreshEvents();

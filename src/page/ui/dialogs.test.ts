@@ -79,14 +79,14 @@ test('dialogs and menus', { skip: withoutBrowser }, async t => {
     await page.evaluate(() => {
       const actions = [{ text: 'Bỏ' }, { text: 'Lưu', press: () => false }];
       ui.openDialog({ title: 'Dưới', actions });
-      ui.openDialog({ title: 'Trên', actions: [{ text: 'Xong' }], cross: true });
+      ui.openDialog({ title: 'Trên', actions: [{ text: 'Nữa' }, { text: 'Xong' }] });
     });
     const order = [];
     for (let i = 0; i < 3; i++) {
-      order.push(await page.evaluate(() => document.activeElement?.matches('[data-leave]')));
+      order.push(await focused());
       await page.keyboard.press('Tab');
     }
-    assert.deepEqual(order, [false, true, false]);
+    assert.deepEqual(order, ['Xong', 'Nữa', 'Xong']);
     assert.equal(await page.isVisible('text=Dưới'), false);
     await page.keyboard.press('Escape');
     assert.equal(await focused(), 'Lưu');

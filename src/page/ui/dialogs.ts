@@ -1,5 +1,4 @@
 import { type Html, html } from './html.ts';
-import { iconButton } from './icons.ts';
 import { openLayer } from './layers.ts';
 import { on, whenQuiet } from './on.ts';
 import { t } from './texts.ts';
@@ -26,8 +25,6 @@ interface DialogOptions {
   width?: number;
   /** As of a layer. */
   urgency?: number;
-  /** A cross beside the title, for dialogs that have no button to leave. */
-  cross?: boolean;
   /** Escape closes the dialog, unless this is false. */
   escape?: boolean;
   /** A click beside the dialog closes it; not where something is typed. */
@@ -54,10 +51,7 @@ export function openDialog(options: DialogOptions): Dialog {
   const { element, close } = openLayer(
     html`<div class="dialog" role="dialog" aria-modal="true" aria-labelledby="${titleId}" tabindex="-1"
       style="width: ${options.width ?? 420}px">
-      <div class="dialog-head">
-        <h2 id="${titleId}">${options.title}</h2>
-        ${options.cross && iconButton('x', t('modal.close'), html`data-leave`, { size: 18 })}
-      </div>
+      <h2 class="dialog-head" id="${titleId}">${options.title}</h2>
       <div class="dialog-body">${options.body}</div>
       ${
         actions.length > 0 &&
@@ -72,7 +66,6 @@ export function openDialog(options: DialogOptions): Dialog {
 
   let pressed = false;
   on(element, 'click', {
-    '[data-leave]': close,
     '[data-action]': async button => {
       const { press } = actions[Number(button.dataset.action)]!;
       if (!press) return close(); // nobody has to wait for what they no longer want

@@ -26,5 +26,5 @@ export function fail(error: unknown): FmFailure {
 
 export const answer = answering(fail);
 
-/** For work whose answer nobody waits for. */
-export const logged = (error: unknown): void => console.error('[library]', error);
+/** For work whose answer nobody waits for. The text of a system error would name a document. */
+export const logged = (error: unknown): void => console.error('[library]', codeOf(error) || error);

@@ -4,7 +4,7 @@ import { join, relative, sep } from 'node:path';
 import type { FmCollection, FmMeta, FmRecent, FmRefusal, FmResult } from '../../shared/bridge/library.ts';
 import { type Fields, fields, list } from '../../shared/fields.ts';
 import { takeRests } from '../../shared/rests.ts';
-import { answer, Refusal } from './answer.ts';
+import { answer, logged, Refusal } from './answer.ts';
 import { createExistence } from './existence.ts';
 import type { Gate } from './gate.ts';
 import type { DocumentList } from './list/document-list.ts';
@@ -45,7 +45,7 @@ export function createMarks(deps: { dataDir: string; check: Gate }) {
 
   /** For marks that follow their documents: nobody waits for an answer. */
   const follow = (work: (state: Fields) => object | undefined): Promise<void> =>
-    file.change(work).catch(error => console.error('[library] marks:', error.message));
+    file.change(work).catch(logged);
 
   /** The keys of documents that the user may see. */
   async function metaKeys(paths: unknown): Promise<string[]> {

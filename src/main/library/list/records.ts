@@ -1,6 +1,7 @@
 import { basename, dirname, resolve } from 'node:path';
 import type { FmFile, FmSource } from '../../../shared/bridge/library.ts';
 import { formatOf } from '../../../shared/file-formats.ts';
+import { logged } from '../answer.ts';
 import type { FmDeps } from '../deps.ts';
 import { entryOf, extOf, fileId, norm } from '../paths.ts';
 import type { FileStats } from './walk.ts';
@@ -50,7 +51,7 @@ export function createRecords(sources: FmDeps['sources']) {
           if (!known || source.ts > known.ts) origins.set(key, source);
         }
       } catch (error) {
-        console.error('[library] origins:', (error as Error).message); // the documents are there without them
+        logged(error); // the documents are there without them
       }
       const paths = new Set([...before.keys(), ...origins.keys()]);
       return [...paths].filter(path => !sameFields(before.get(path), origins.get(path)));

@@ -10,8 +10,8 @@ import { addComment, jiraIssueOf, reloadJiraDetail } from './details.ts';
 import { durationText } from './durations.ts';
 import { issueChanged, jiraAnswer, jiraChanged, jiraErrText } from './jira.ts';
 
-/** Answers whether Jira took the change. */
-async function send<T>(
+/** Answers whether Jira did what was asked; the user hears why not. */
+export async function send<T>(
   asked: Promise<JiraResult<T>>,
   taken: (answer: T) => unknown,
   refused?: TextKey,
@@ -29,12 +29,13 @@ async function follow(key: string, text: string) {
   await reloadJiraDetail(key);
 }
 
-type Sent = 'step' | 'comment' | 'worklog' | 'subtask';
+type Sent = 'step' | 'comment' | 'worklog' | 'subtask' | 'move';
 const sending = new Set<string>();
 /** Whether Jira hasn't answered yet; until then, the same can't be sent again. */
 export const isSending = (what: Sent, key: string): boolean => sending.has(`${what} ${key}`);
 
-async function once(what: Sent, key: string, change: () => Promise<boolean>): Promise<boolean> {
+/** Does it, unless the same is on its way for this issue. */
+export async function once(what: Sent, key: string, change: () => Promise<boolean>): Promise<boolean> {
   if (isSending(what, key)) return false;
   sending.add(`${what} ${key}`);
   jiraChanged();

@@ -9,8 +9,9 @@ import { isOverdue, jiraAsTask } from '../hub-task.ts';
 import { setUpLanes } from '../lanes.ts';
 import { jiraAvatar, prioChip, rowAttributes } from '../rows.ts';
 import { taskDayText } from '../times.ts';
+import { isSending } from './actions.ts';
 import { jiraConfig } from './jira.ts';
-import { isMoving, sprintData, sprintMoveIssue } from './sprint.ts';
+import { sprintData, sprintMoveIssue } from './sprint.ts';
 import { columnize } from './sprint-figures.ts';
 
 export const setUpSprintLanes = (root: HTMLElement) =>
@@ -75,7 +76,7 @@ function card(issue: SprintIssue): Html {
   const task = jiraAsTask(issue);
   const { key, summary, points, assignee, subtasks, doneSubtasks = 0, due } = issue;
   return html`
-    <div class="card task-card sprint-card ${task.status} ${isMoving(key) && 'moving'}" draggable="true"
+    <div class="card task-card sprint-card ${task.status} ${isSending('move', key) && 'moving'}" draggable="true"
       ${rowAttributes(task, { isSelected: task.taskId === hub.selected, isChosen: null, list: 'issue' })}>
       <span class="task-facts meta"><span class="chip">${key}</span>${prioChip(task)}${
         points !== undefined &&

@@ -5,9 +5,9 @@ import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { changeHub, hub } from '../hub.ts';
 import { jiraKeyOf } from '../hub-task.ts';
-import { jiraDoTransition } from './actions.ts';
+import { jiraDoTransition, once, send } from './actions.ts';
 import { keepListed } from './details.ts';
-import { isJiraOn, issueChanged, jiraAnswer, jiraChanged, jiraErrText, jiraLeft } from './jira.ts';
+import { isJiraOn, issueChanged, jiraLeft } from './jira.ts';
 import { createReading } from './reading.ts';
 
 export const boardList = createReading<{ boards: readonly JiraBoard[] }>();
@@ -72,29 +72,21 @@ issueChanged.on(() => {
   else sprintState.at = 0;
 });
 
-/** Cards on their way to another column. */
-const moving = new Set<string>();
-export const isMoving = (key: string): boolean => moving.has(key);
-
 /** Takes the one step of the workflow that leads from a card's column to another. Where there are more, the user chooses. */
 export async function sprintMoveIssue(taskId: string, { name, statusIds }: JiraColumn) {
   const key = jiraKeyOf(taskId);
   const issue = sprintData()?.issues.find(issue => issue.key === key);
-  if (!issue || statusIds.includes(issue.statusId) || isMoving(issue.key)) return;
-  moving.add(issue.key);
-  jiraChanged();
-  const result = await jiraAnswer(API.jiraTransitions(issue.key));
-  const steps = result.ok
-    ? result.transitions.filter(({ toStatusId }) => toStatusId && statusIds.includes(toStatusId))
-    : [];
-  if (!result.ok) appToast(jiraErrText(result));
-  else if (!steps.length) appToast(t('jira.moveNotAllowed', { col: name }));
-  else if (steps.length === 1) {
-    if (await jiraDoTransition(issue.key, steps[0]!)) await reading;
-  } else {
-    changeHub({ selected: taskId });
-    appToast(t('jira.moveChoose'));
-  }
-  moving.delete(issue.key);
-  jiraChanged();
+  if (!key || !issue || statusIds.includes(issue.statusId)) return;
+  await once('move', key, () =>
+    send(API.jiraTransitions(key), async ({ transitions }) => {
+      const steps = transitions.filter(({ toStatusId }) => toStatusId && statusIds.includes(toStatusId));
+      if (!steps.length) appToast(t('jira.moveNotAllowed', { col: name }));
+      else if (steps.length === 1) {
+        if (await jiraDoTransition(key, steps[0]!)) await reading;
+      } else {
+        changeHub({ selected: taskId });
+        appToast(t('jira.moveChoose'));
+      }
+    }),
+  );
 }

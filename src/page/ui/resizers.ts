@@ -72,6 +72,8 @@ export function setUpResizers() {
 
 function setUp(column: Column) {
   const handle = document.getElementById(column.handle)!;
+  /** Whether it becomes wider to the right, or to the left. */
+  const way = column.side === 'left' ? 1 : -1;
   let wanted = Number(recall(column.storage)) || column.usual;
   let width = wanted;
 
@@ -92,8 +94,7 @@ function setUp(column: Column) {
   handle.addEventListener('pointerdown', event => {
     if (event.button !== 0) return;
     const start = { x: event.clientX, width };
-    const grows = column.side === 'left' ? 1 : -1;
-    const move = (now: PointerEvent) => set(start.width + (grows * (now.clientX - start.x)) / pageZoom());
+    const move = (now: PointerEvent) => set(start.width + (way * (now.clientX - start.x)) / pageZoom());
     const end = () => {
       handle.removeEventListener('pointermove', move);
       document.documentElement.classList.remove('resizing');
@@ -108,10 +109,8 @@ function setUp(column: Column) {
   });
   handle.addEventListener('dblclick', () => settle(column.usual));
   handle.addEventListener('keydown', event => {
-    const wider = column.side === 'left' ? 'ArrowRight' : 'ArrowLeft';
-    const narrower = column.side === 'left' ? 'ArrowLeft' : 'ArrowRight';
-    if (event.key === wider) settle(width + STEP);
-    else if (event.key === narrower) settle(width - STEP);
+    if (event.key === 'ArrowRight') settle(width + way * STEP);
+    else if (event.key === 'ArrowLeft') settle(width - way * STEP);
     else if (event.key === 'Home' && column.home) settle(column.usual);
     else return;
     event.preventDefault();

@@ -1,6 +1,7 @@
 import { shorten } from '../../../shared/cut.ts';
 import { html } from '../../ui/html.ts';
 import { type IconName, icon } from '../../ui/icons.ts';
+import { whenQuiet } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { editText } from '../reader/cell-info.ts';
@@ -23,7 +24,7 @@ type Info = { sign: IconName; text: string; title: string };
 /** Says what the active cell holds, and what is special about it. */
 export class InfoBar {
   private flashed = '';
-  private timer: ReturnType<typeof setTimeout> | undefined;
+  private readonly endSoon = whenQuiet(() => this.flash(''), FLASH_MS);
   constructor(
     private readonly frame: Frame,
     private readonly redraw: () => void,
@@ -100,16 +101,15 @@ export class InfoBar {
 
   /** Says something for a moment. */
   flash(text: string) {
-    clearTimeout(this.timer);
     this.flashed = text;
     this.redraw();
-    if (text) this.timer = setTimeout(() => this.flash(''), FLASH_MS);
+    if (text) this.endSoon();
   }
   /** Ends it, unless something else was said since. */
   endFlash(text: string) {
     if (this.flashed === text) this.flash('');
   }
   stop() {
-    clearTimeout(this.timer);
+    this.endSoon.stop();
   }
 }

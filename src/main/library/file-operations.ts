@@ -3,7 +3,7 @@ import { basename, dirname, join, resolve } from 'node:path';
 import type { FmFile, FmRefusal, FmResult, FmRoot } from '../../shared/bridge/library.ts';
 import { splitExtension } from '../../shared/file-name.ts';
 import { createTurns } from '../../shared/turns.ts';
-import { codeOf, isGone } from '../disk/errors.ts';
+import { isGone } from '../disk/errors.ts';
 import { copyMark } from '../disk/mark-of-the-web.ts';
 import { moveTo } from '../disk/place.ts';
 import { renameRetry } from '../disk/replace-file.ts';
@@ -15,7 +15,6 @@ import type { ToFile } from './list/records.ts';
 import type { Marks } from './marks.ts';
 import type { NewFiles } from './new-files.ts';
 import { extOf, fileId, isGoodName, isOfficeFile, metaKey, norm, realNative } from './paths.ts';
-import type { Versions } from './versions.ts';
 
 const MAX_TRASH = 5_000;
 const MAX_NAME = 255;
@@ -26,14 +25,15 @@ type Failed = { path: string; error: FmRefusal; message?: string };
 export function createFileOperations(deps: {
   check: Gate;
   list: Pick<List, 'find' | 'rename' | 'remove' | 'duplicateGroups'>;
-  marks: Pick<Marks, 'dropMetaKeys' | 'moveMarks'>;
-  versions: Pick<Versions, 'move'>;
+  dropMetaKeys: Marks['dropMetaKeys'];
+  /** A document has another name. */
+  follow: (from: string, to: string) => Promise<void>;
   newFiles: NewFiles;
   toFile: ToFile;
   getRoots: () => Promise<FmRoot[]>;
   desktop: Pick<FmDeps, 'trashItem' | 'openPath' | 'showItem' | 'onRenamed'>;
 }) {
-  const { check, list, marks, toFile, desktop } = deps;
+  const { check, list, toFile, desktop } = deps;
   /** Beside each other, two requests would each take the other one's document for the copy that stays. */
   const trashInTurn = createTurns(1);
 
@@ -58,7 +58,7 @@ export function createFileOperations(deps: {
         droppedMarks.push(metaKey(moved.real));
       } else failed.push({ path, error: moved.error, message: moved.message });
     }
-    await marks.dropMetaKeys(droppedMarks);
+    await deps.dropMetaKeys(droppedMarks);
     return { done, failed };
   }
 
@@ -81,12 +81,7 @@ export function createFileOperations(deps: {
         desktop.onRenamed?.(real, target);
         const file = toFile(target, root.id, await lstat(target));
         list.rename(fileId(real), file);
-        if (target !== real) {
-          await marks.moveMarks(real, target);
-          await deps.versions
-            .move(real, target)
-            .catch(error => console.error('[library] versions:', codeOf(error)));
-        }
+        if (target !== real) await deps.follow(real, target);
         return { file };
       }),
 

@@ -39,15 +39,14 @@ export function createFilesManager(deps: FmDeps) {
     list,
     newFiles,
     getRoots,
-    marks: { dropMetaKeys, moveMarks },
-    versions,
+    dropMetaKeys,
+    follow,
     desktop: deps,
   });
   const runWorker = createWorkers(deps.documentWorker);
-  async function followFolder(from: string, to: string): Promise<void> {
-    const [now, above] = await Promise.all([realNative(to), realNative(dirname(from))]);
-    const before = join(above, basename(from));
-    await Promise.all([moveMarks(before, now), versions.move(before, now, true)]);
+  /** A document or a folder has another name: marks and versions go along. */
+  async function follow(from: string, to: string, isFolder = false): Promise<void> {
+    await Promise.all([moveMarks(from, to), versions.move(from, to, isFolder)]).catch(logged);
   }
 
   return {
@@ -70,8 +69,11 @@ export function createFilesManager(deps: FmDeps) {
     ...files,
     ...marks,
     pruneMeta,
-    /** The program itself has renamed a folder. Its documents keep their marks and versions. */
-    folderMoved: (from: string, to: string): Promise<void> => followFolder(from, to).catch(logged),
+    /** The program itself has renamed a folder. */
+    folderMoved: (from: string, to: string): Promise<void> =>
+      Promise.all([realNative(dirname(from)), realNative(to)])
+        .then(([above, now]) => follow(join(above, basename(from)), now, true))
+        .catch(logged),
     /** Readers of files that the back end itself names: those of chat messages may lie anywhere. */
     recv: {
       ...createReaders(checkRecv),

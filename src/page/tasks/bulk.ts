@@ -39,14 +39,18 @@ export function endBulk() {
 
 /** Chooses a task or leaves it out; a range from the one pressed before only adds. */
 export function toggleBulk(taskId: string, isRange = false) {
-  const ids = shownChatTasks().map(task => task.taskId);
-  const range = [ids.indexOf(bulk.anchor ?? ''), ids.indexOf(taskId)].sort((a, b) => a - b);
-  if (isRange && bulk.anchor && range[0]! >= 0)
-    for (const id of ids.slice(range[0], range[1]! + 1)) bulk.chosen.add(id);
-  else if (!isRange || !bulk.anchor) if (!bulk.chosen.delete(taskId)) bulk.chosen.add(taskId);
+  if (isRange && bulk.anchor) chooseBetween(bulk.anchor, taskId);
+  else if (!bulk.chosen.delete(taskId)) bulk.chosen.add(taskId);
   bulk.anchor = taskId;
   bulk.isOn ||= bulk.chosen.size > 0;
   hubChanged();
+}
+
+/** Nothing, when the list holds one of the two no more. */
+function chooseBetween(...ends: [string, string]) {
+  const ids = shownChatTasks().map(task => task.taskId);
+  const [first, last] = ends.map(taskId => ids.indexOf(taskId)).sort((a, b) => a - b);
+  if (first! >= 0) for (const id of ids.slice(first, last! + 1)) bulk.chosen.add(id);
 }
 
 /** Forgets tasks that were cancelled meanwhile. */

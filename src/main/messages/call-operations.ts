@@ -5,6 +5,7 @@ import {
   CALL_STATUSES,
   type CallLog,
   type CallStatus,
+  isMissedCall,
   type StoredMessage,
 } from '../../shared/messages/kinds.ts';
 import type { Chat } from '../lan/chat.ts';
@@ -26,7 +27,7 @@ export function keepCall(
   callLog: CallLog,
 ): StoredMessage {
   const message = chat.logCall(deviceId, out, callLog);
-  if (!out && (callLog.status === 'missed' || callLog.status === 'busy')) {
+  if (isMissedCall({ out, callLog })) {
     arrivals.arrived(message);
     notifications.notifyMissedCall(deviceId);
   }

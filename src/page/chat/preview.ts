@@ -1,6 +1,11 @@
 import { withoutBold } from '../../shared/assistant.ts';
 import { excerptOf } from '../../shared/messages/excerpt.ts';
-import type { Message, MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
+import {
+  isMissedCall,
+  type Message,
+  type MessageKind,
+  type StoredMessage,
+} from '../../shared/messages/kinds.ts';
 import { fmtCallDur } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
 
@@ -25,8 +30,7 @@ const PREVIEWS: { [K in MessageKind]: (message: Message<K>) => string } = {
   'note-update': () => t('preview.noteUpdate'),
   'note-lock': () => t('preview.noteLock'),
   reaction: () => t('preview.reaction'),
-  'call-log': ({ out, callLog: { status } }) =>
-    t(!out && (status === 'missed' || status === 'busy') ? 'preview.callMissed' : 'preview.call'),
+  'call-log': call => t(isMissedCall(call) ? 'preview.callMissed' : 'preview.call'),
 };
 
 /** One line for a message, in lists and quotes; empty for none. */

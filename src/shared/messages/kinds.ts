@@ -294,6 +294,10 @@ export type Message<K extends MessageKind> = MessageBase & { kind: K } & Payload
 /** One entry of a chat's log, and the unit of everything users share. */
 export type StoredMessage = { [K in MessageKind]: Message<K> }[MessageKind];
 
+/** Somebody has called here in vain. Who declined a call has heard of it. */
+export const isMissedCall = ({ out, callLog }: Pick<Message<'call-log'>, 'out' | 'callLog'>): boolean =>
+  !out && (callLog.status === 'missed' || callLog.status === 'busy');
+
 export const fileOf = (message: StoredMessage | undefined): StoredFile | undefined =>
   message && 'file' in message ? message.file : undefined;
 

@@ -2,7 +2,7 @@
 import { withoutBold } from '../../../shared/assistant.ts';
 import { plainText } from '../../../shared/fields.ts';
 import { excerptOf } from '../../../shared/messages/excerpt.ts';
-import type { CallLog, Message } from '../../../shared/messages/kinds.ts';
+import { isMissedCall, type Message } from '../../../shared/messages/kinds.ts';
 import { changesStatus } from '../../../shared/messages/tasks.ts';
 import { senderOf } from '../../people.ts';
 import { findChat } from '../../state.ts';
@@ -24,8 +24,6 @@ const CALLS = {
 
 const callLogLabel = ({ callLog, out }: Message<'call-log'>): string =>
   t((CALLS[callLog.status] ?? CALLS.missed)[out ? 0 : 1], { duration: fmtCallDur(callLog.duration ?? 0) });
-
-const isMissed = ({ status }: CallLog) => status === 'missed' || status === 'busy';
 
 const VERBS = {
   open: 'service.taskVerbOpen',
@@ -54,7 +52,7 @@ function taskLabel(message: Message<'task-update'>, who: string): string {
 
 function describe(message: ServiceMessage): { icon: IconName; text: string; missed?: boolean } {
   if (message.kind === 'call-log') {
-    const missed = !message.out && isMissed(message.callLog);
+    const missed = isMissedCall(message);
     const text = `${callLogLabel(message)} · ${fmtTime(message.ts)}`;
     return { icon: missed ? 'phone-missed' : 'phone', text, missed };
   }

@@ -24,11 +24,7 @@ interface MessageInChat {
 const always = () => true;
 /** A group that was left takes nothing new; what was said there can still be taken back. Nobody sees marks in the bulletin. */
 const isMarkable = ({ message, chat }: MessageInChat) =>
-  !chat.left &&
-  chat.kind !== 'announce' &&
-  message.kind !== 'pin' &&
-  message.kind !== 'task-update' &&
-  message.kind !== 'call-log';
+  !chat.left && chat.kind !== 'announce' && traitsOf(message).notifies; // the others only tell of something
 const isComplete = ({ message }: MessageInChat) => 'file' in message && message.file?.fstate === 'done';
 
 export const MESSAGE_MENU = {

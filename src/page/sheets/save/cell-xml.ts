@@ -27,7 +27,7 @@ function resultOf(result: Scalar | undefined): { type: string | null; value: str
 
 function lookOf({ name, sz, color, u, ...flags }: FontRecord, prefix: string): string {
   const given = (['b', 'i', 'strike'] as const).filter(flag => flags[flag]).map(flag => `${flag}`);
-  if (u) given.push(`u val="${u}"`);
+  if (u && /^\w+$/.test(u)) given.push(`u val="${u}"`); // it comes from the file as it stands there
   if (color) given.push(`color rgb="FF${color.slice(1)}"`);
   return [...given, `sz val="${sz}"`, `rFont val="${name}"`]
     .map(property => `<${prefix}${property}/>`)

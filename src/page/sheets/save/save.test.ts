@@ -37,7 +37,7 @@ async function patched(sheet: string, typed: Typed): Promise<string> {
 const data = (rows: string) => `<sheetData>${rows}</sheetData>`;
 
 test('what is typed in place of an old Vietnamese font has one with its letters', async () => {
-  const font = { name: 'Times New Roman', sz: 12, b: true, color: '#FF0000' };
+  const font = { name: 'Times New Roman', sz: 12, b: true, color: '#FF0000', u: '"><' };
   const edits: EditsBySheet = new Map([[0, new Map([[0, { t: 's', v: 'Ống', font, raw: 'Ống' }]])]]);
   const bytes = await patchXlsx(await workbook({ sheet: data('') }), edits, ['Một']);
   assert.match(

@@ -7,10 +7,9 @@ import { aiSettings } from '../../shell/ai-readiness.ts';
 import { listen } from '../../shell/events.ts';
 import { API, drawWithState } from '../../state.ts';
 import { copyText } from '../../ui/copy.ts';
-import { html } from '../../ui/html.ts';
-import { on } from '../../ui/on.ts';
-import { append, render } from '../../ui/render.ts';
-import { docAi, hear, reset, runChanged, start, stop, textAdded } from './run.ts';
+import { everyFrame, on } from '../../ui/on.ts';
+import { render } from '../../ui/render.ts';
+import { docAi, hear, reset, runChanged, start, stop } from './run.ts';
 import { panelView } from './view.ts';
 import { openWorkItem } from './work-items.ts';
 import './panel.css';
@@ -26,8 +25,8 @@ export const documentAi: Panels['assistant'] = {
     if (host && isSame) return close();
     listenOnce(panel);
     host = panel;
-    if (isSame) draw();
-    else reset(file);
+    if (!isSame) reset(file);
+    draw();
   },
   fileChanged(file) {
     if (file && docAi.file?.id === file.id) {
@@ -41,29 +40,20 @@ export const documentAi: Panels['assistant'] = {
 
 export function followDocumentAi() {
   listen(API.fm.ai.onEvent, hear);
-  runChanged.on(draw);
+  runChanged.on(everyFrame(draw));
   drawWithState(draw); // the AI may be another one now
-  textAdded.on(piece => {
-    const text = host?.querySelector('#docAiText');
-    if (text) followEnd(text, () => append(text, html`${piece}`));
-  });
 }
 
 function draw() {
   if (!host) return;
   const hadFocus = host.contains(document.activeElement);
+  // Whoever has scrolled back to read goes on reading.
+  const before = host.querySelector('#docAiText');
+  const isAtEnd = !before || before.scrollTop + before.clientHeight > before.scrollHeight - 40;
   render(host, panelView());
   const text = host.querySelector('#docAiText');
-  const { run } = docAi;
-  if (text && 'text' in run) followEnd(text, () => render(text, html`${run.text}`));
+  if (text && isAtEnd) text.scrollTop = text.scrollHeight;
   if (hadFocus && !host.contains(document.activeElement)) host.focus(); // its button is gone
-}
-
-/** Whoever has scrolled back to read goes on reading. */
-function followEnd(text: Element, add: () => void) {
-  const isAtEnd = text.scrollTop + text.clientHeight > text.scrollHeight - 40;
-  add();
-  if (isAtEnd) text.scrollTop = text.scrollHeight;
 }
 
 function close() {

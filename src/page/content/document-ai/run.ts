@@ -37,10 +37,8 @@ export const docAi = {
   lang: (isLocale(currentLocale) ? currentLocale : 'en') as Locale,
   run: { is: 'idle' } as Run,
 };
-/** Another run is shown, or the same one is at another step. */
+/** Another run is shown, or the same one has come further. */
 export const runChanged = signal();
-/** The running one has written more. */
-export const textAdded = signal<string>();
 
 function show(run: Run) {
   docAi.run = run;
@@ -88,14 +86,10 @@ export function reset(file: FmFile | null) {
 export function hear({ streamId, ...event }: DocAiEvent) {
   const { run } = docAi;
   if (run.is !== 'running' || run.streamId !== streamId) return;
-  if (event.token === undefined) {
-    Object.assign(run, event, { isWaiting: true });
-    runChanged();
-    return;
+  if (event.token === undefined) Object.assign(run, event, { isWaiting: true });
+  else {
+    run.text += event.token;
+    if (event.token.trim()) run.isWaiting = false;
   }
-  run.text += event.token;
-  if (run.isWaiting && event.token.trim()) {
-    run.isWaiting = false;
-    runChanged();
-  } else textAdded(event.token);
+  runChanged();
 }

@@ -46,7 +46,7 @@ function body(run: Exclude<Run, { is: 'idle' }>): Html {
     <div class="doc-ai-body">
       <h4 class="ellipsis" title="${title}">${title}</h4>
       ${run.is === 'failed' && failure(run.error)}
-      ${run.is !== 'failed' && kind !== 'tasks' && html`<div class="doc-ai-text selectable" tabindex="0" id="docAiText"></div>`}
+      ${run.is !== 'failed' && kind !== 'tasks' && html`<div class="doc-ai-text selectable" tabindex="0" id="docAiText">${run.text}</div>`}
       ${run.is === 'running' && progress(run)}
       ${run.is === 'done' && html`${run.result?.items && workItems(run.result.items)}${notes(run)}`}
     </div>`;

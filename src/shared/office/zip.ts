@@ -122,8 +122,14 @@ function findEnd(bytes: Uint8Array): number {
   const data = view(bytes);
   const lowest = Math.max(0, bytes.length - 22 - 0xffff); // a comment of up to 65,535 bytes may follow
   for (let at = bytes.length - 22; at >= lowest; at--) if (data.getUint32(at, true) === END) return at;
-  throw new ZipError('damaged');
+  throw new ZipError(isLocked(bytes) ? 'encrypted' : 'damaged');
 }
+
+/** With a password, an Office file is one of the old kind that holds the package in "EncryptedPackage". */
+const isLocked = (bytes: Uint8Array) =>
+  bytes[0] === 0xd0 &&
+  bytes[1] === 0xcf &&
+  new TextDecoder('utf-16le').decode(bytes).includes('EncryptedPackage');
 
 function* readDirectory(bytes: Uint8Array, end: number): Generator<ZipEntry> {
   const data = view(bytes);

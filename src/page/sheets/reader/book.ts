@@ -1,7 +1,6 @@
 import { keptAt } from '../../../shared/maps.ts';
 import { parseTheme } from '../../../shared/office/theme.ts';
 import { bool, find, findSome, int, type XmlElement } from '../../../shared/office/xml-tree.ts';
-import { ZipError } from '../../../shared/office/zip.ts';
 import type { Book, BookEnv, CellStyle, Sheet, SheetEntry, SheetType } from '../types.ts';
 import { CellTexts } from './cell-texts.ts';
 import { INDEXED } from './colors.ts';
@@ -23,7 +22,6 @@ export interface OpenBook extends Book {
 
 /** Reads what all sheets share. A sheet itself is read when it's first asked for. */
 export async function openBook(bytes: Uint8Array, { locale = 'en' } = {}): Promise<OpenBook> {
-  if (isEncrypted(bytes)) throw new ZipError('encrypted');
   const pkg = new Pkg(bytes);
   const main = [...(await pkg.rels('')).values()].find(({ kind }) => kind === 'officeDocument');
   const path = main?.path ?? 'xl/workbook.xml';
@@ -81,15 +79,6 @@ export async function openBook(bytes: Uint8Array, { locale = 'en' } = {}): Promi
     loaded: index => loaded.get(index),
   };
   return book;
-}
-
-/** With a password, a workbook is a file of the old kind that holds the package in "EncryptedPackage". */
-function isEncrypted(bytes: Uint8Array): boolean {
-  if (bytes[0] !== 0xd0 || bytes[1] !== 0xcf) return false;
-  const name = [...'EncryptedPackage'].flatMap(letter => [letter.charCodeAt(0), 0]);
-  for (let at = bytes.indexOf(name[0]!); at >= 0; at = bytes.indexOf(name[0]!, at + 1))
-    if (name.every((byte, i) => bytes[at + i] === byte)) return true;
-  return false;
 }
 
 const relationOf = (entry: XmlElement) => entry.a.get('r:id') ?? entry.a.get('id') ?? '';

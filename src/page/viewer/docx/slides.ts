@@ -22,7 +22,7 @@ export async function buildPptx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
       slides.push(slideOf(slides.length + 1, texts));
     }
   } catch (error) {
-    throw explained(error, data, 'pptx');
+    throw explained(error, 'pptx');
   }
   append(list, html`${slides}`);
   showWithNote(ctx.body, t('fm.viewer.pptxNote'), list);

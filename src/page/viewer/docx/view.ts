@@ -22,16 +22,14 @@ const REASONS: Record<ReadOnlyReason, TextKey> = {
 };
 const SMALL = { size: 18 as const };
 
-const LOCKED_PART = 'EncryptedPackage';
-
 /** Says why a file can't be shown; the libraries explain themselves in English. */
-export function explained(error: unknown, bytes: Uint8Array, ext = 'docx') {
+export function explained(error: unknown, ext = 'docx') {
   console.warn('[FileViewer]', ext, error);
-  if (error instanceof ZipError && /tooBig|zipLimit/.test(error.code)) return { error: 'tooBig' };
-  // Encrypted documents lie in a package of the old format, as old documents under a new name do.
-  const isLocked =
-    bytes[0] === 0xd0 && bytes[1] === 0xcf && new TextDecoder('utf-16le').decode(bytes).includes(LOCKED_PART);
-  return { fvMessage: isLocked ? t('fm.convert.err.protected') : t('fm.viewer.legacyFail', { ext }) };
+  const fault = error instanceof ZipError ? error.code : '';
+  if (/tooBig|zipLimit/.test(fault)) return { error: 'tooBig' };
+  return {
+    fvMessage: fault === 'encrypted' ? t('fm.convert.err.protected') : t('fm.viewer.legacyFail', { ext }),
+  };
 }
 
 const noteLine = (text: string): Html =>
@@ -152,7 +150,7 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
     } else if (editor)
       showPages().catch(error => {
         ctx.body.replaceChildren();
-        ctx.notice('error', ctx.errText(explained(error, source)));
+        ctx.notice('error', ctx.errText(explained(error)));
       });
   }
 
@@ -160,7 +158,7 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
   if (ctx.isEditing() && !readOnly()) showEditor();
   else {
     await showPages().catch(error => {
-      throw explained(error, data);
+      throw explained(error);
     });
     if (!opened && !ctx.stale()) await open();
     if (ctx.isEditing() && !ctx.stale()) setEditing(true);

@@ -37,7 +37,6 @@ export function deviceAnswers(emit: Emit) {
     getMe: () => ({ ...me }),
     setName: name => Object.assign(me, { name: name.trim() || me.name }),
     setBday: bday => Object.assign(me, { bday: bday ?? undefined }),
-    pickAvatarPreview: () => null,
     getMyFingerprint: () => null,
     listTrustedDevices: () => [],
     forgetFingerprint: () => true,
@@ -63,7 +62,6 @@ export function deviceAnswers(emit: Emit) {
     },
     setLocale: () => currentLocale,
     setTitleBarTheme: () => undefined,
-    pickDownloadDir: () => downloadDir,
     openExternal: url => void open(url, '_blank', 'noopener'),
 
     diagnose: () => [{ label: t('diag.demoLabel'), ok: null, detail: t('diag.demoDetail') }],

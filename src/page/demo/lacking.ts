@@ -10,7 +10,9 @@ const no = (): never => {
 
 /** Every operation that the demo has no answer to; one that is neither here nor answered doesn't compile. */
 export const lacking = {
+  pickAvatarPreview: no,
   confirmAvatar: no,
+  pickDownloadDir: no,
   checkUpdate: no,
   openUpdate: no,
   downloadUpdate: no,

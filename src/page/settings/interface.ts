@@ -3,7 +3,7 @@ import { LOCALES } from '../../shared/texts.ts';
 import { nearestZoom } from '../../shared/zoom.ts';
 import { leaveScreen } from '../shell/modes.ts';
 import { applyThemeChoice, currentTheme } from '../shell/theme.ts';
-import { API, isDemo } from '../state.ts';
+import { API } from '../state.ts';
 import { segments } from '../ui/controls.ts';
 import { openDialog } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
@@ -12,7 +12,6 @@ import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { buttonRow, settingRow } from '../ui/setting-row.ts';
 import { currentLocale, setLocale, t, textOf } from '../ui/texts.ts';
-import { tellDemo } from '../ui/toast.ts';
 
 const THEMES = ['light', 'dark', 'system'] as const satisfies ThemeChoice[];
 const THEME_TEXTS = {
@@ -37,7 +36,6 @@ export async function interfaceSection(root: HTMLElement) {
     },
     '#settingsLanguage': chooseLanguage,
     '#settingsFolder': async () => {
-      if (isDemo) return tellDemo();
       settings.downloadDir = await API.pickDownloadDir();
       draw();
     },

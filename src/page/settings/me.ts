@@ -1,11 +1,10 @@
 /** What the user says about themselves to the office: name, birthday and picture. */
 import { isBday } from '../../shared/birthday.ts';
 import type { PublicIdentity } from '../../shared/people.ts';
-import { API, answerOf, isDemo, state, stateChanged } from '../state.ts';
+import { API, answerOf, state, stateChanged } from '../state.ts';
 import { askDialog, askModal } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
 import { t } from '../ui/texts.ts';
-import { tellDemo } from '../ui/toast.ts';
 
 /** Takes over what a change has made of the own device, and shows it everywhere. */
 async function changeMe(asked: Promise<PublicIdentity>) {
@@ -48,7 +47,6 @@ export async function changeBday() {
 
 /** Lets the user choose a picture and see it as the others will; another one can be chosen as often as wanted. */
 export async function pickAvatar() {
-  if (isDemo) return tellDemo();
   for (;;) {
     const picked = await answerOf(API.pickAvatarPreview());
     if (!picked) return;

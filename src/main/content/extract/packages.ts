@@ -6,7 +6,6 @@ import { mainPart } from '../../../shared/office/relationships.ts';
 import { readSlides } from '../../../shared/office/slides.ts';
 import { openZip, ZipError, type ZipPackage } from '../../../shared/office/zip.ts';
 import { MIB } from '../../../shared/units.ts';
-import { isCompoundFile } from '../../library/documents/word/compound-file.ts';
 import { docxXmlParas, odfSlides, odfXmlParas } from './paragraphs.ts';
 import { Unreadable } from './result.ts';
 import type { TextCollector } from './text-collector.ts';
@@ -16,8 +15,6 @@ const ZIP_TOTAL_MAX = 200 * MIB;
 
 /** Nothing is unpacked when already the directory tells that it would be too much. */
 export function openDocument(bytes: Buffer): ZipPackage {
-  // Office keeps a package with a password in such a file.
-  if (isCompoundFile(bytes)) throw new Unreadable('encrypted');
   const zip = openZip(bytes, ZIP_TOTAL_MAX);
   let total = 0;
   for (const { size } of zip.entries) {

@@ -95,6 +95,21 @@ export function createEmbedder(deps: {
     return true;
   }
 
+  /** Answers after how long there is more to do, if there is. */
+  async function embedSome(signal: AbortSignal): Promise<number | undefined> {
+    await store.loadEmbeddings();
+    if (!(await isReady())) return;
+    const embedder = ai.embedder();
+    const waiting = batch();
+    if (!waiting.length) return;
+    const texts = waiting.map(({ text }) => text);
+    const answer = await ai.embed(texts, { signal, timeoutMs: TIMEOUT_MS });
+    if (ai.embedder() !== embedder) return pauseMs; // the user has chosen another one meanwhile
+    if (answer.ok) return keep(waiting, answer.vectors) ? pauseMs : undefined;
+    if (answer.error === 'ai.err.busy') return BUSY_MS;
+    if (REFUSALS.includes(answer.error) && (await keepEach(waiting))) return pauseMs;
+  }
+
   async function tick(): Promise<void> {
     if (isRunning || isStopped || ai.getMode() === 'off') return;
     if (refusal.embedder === ai.embedder() && performance.now() < refusal.until) return;
@@ -102,22 +117,8 @@ export function createEmbedder(deps: {
     isRunning = true;
     const { signal } = calls;
     try {
-      await store.loadEmbeddings();
-      if (!(await isReady())) return;
-      const embedder = ai.embedder();
-      const texts = batch();
-      if (!texts.length) return;
-      const answer = await ai.embed(
-        texts.map(({ text }) => text),
-        { signal, timeoutMs: TIMEOUT_MS },
-      );
-      /** The user has chosen another one meanwhile. */
-      const isOther = ai.embedder() !== embedder;
-      const isKept = !isOther && answer.ok && keep(texts, answer.vectors);
-      const isRefused = !isOther && !answer.ok && REFUSALS.includes(answer.error);
-      const hasMore = isOther || isKept || (isRefused && (await keepEach(texts)));
-      const isBusy = !answer.ok && answer.error === 'ai.err.busy';
-      if ((hasMore || isBusy) && !signal.aborted) next = setTimeout(tick, isBusy ? BUSY_MS : pauseMs);
+      const waitMs = await embedSome(signal);
+      if (waitMs !== undefined && !signal.aborted) next = setTimeout(tick, waitMs);
     } finally {
       isRunning = false;
       if (signal.aborted) void tick();

@@ -32,7 +32,7 @@ export function makeSnippet(
   const after = end < flat.length ? ' …' : '';
   return {
     snippet: before + flat.slice(start, end) + after,
-    hl: marksOf(folded.slice(start, end), tokens).map(([from, to]) => [
+    hl: markedIn(folded.slice(start, end), tokens).map(([from, to]) => [
       before.length + from,
       before.length + to,
     ]),
@@ -72,7 +72,7 @@ function placesOf(token: string, folded: string, isLast: boolean): number[] {
 }
 
 /** Where the words stand, in order and never one over another. */
-function marksOf(folded: string, tokens: readonly string[]): [number, number][] {
+function markedIn(folded: string, tokens: readonly string[]): [number, number][] {
   const found: [number, number][] = [];
   for (const token of tokens)
     for (const at of placesOf(token, folded, token === tokens.at(-1)))

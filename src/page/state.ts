@@ -102,7 +102,6 @@ export const state = {
   activeId: null as string | null,
   me: null as MeInfo | null,
   railMode: 'chat' as WindowMode,
-  chatFilterMode: 'all' as 'all' | 'group' | 'unread',
 };
 
 export const findChat = (id: unknown): ChatRecord | undefined => state.chats.find(chat => chat.id === id);

@@ -15,7 +15,7 @@ const message = (more: object) =>
   ({ id: 'm', peerId: 'p', ts: 1, out: false, text: '', ...more }) as StoredMessage;
 const names = (chats: ChatRecord[]) => chats.map(one => one.name).join(' ');
 
-afterEach(() => Object.assign(state, { chats: [], railMode: 'chat', chatFilterMode: 'all' }));
+afterEach(() => Object.assign(state, { chats: [], railMode: 'chat' }));
 
 test('pinned chats come first, then the latest activity, then who is online, then the name', () => {
   const spoke = (ts: number, kind = 'text') => ({ preview: message({ ts, kind }) });
@@ -40,11 +40,10 @@ test('the list holds what its tab and the search text ask for', () => {
     chat('Trợ lý', { kind: 'assistant' }),
     chat('Kế hoạch', { kind: 'note' }),
   ];
-  for (const text of ['KẾ', 'ke']) assert.equal(names(shownChats(text)), 'Kế bên Kế toán');
-  state.chatFilterMode = 'unread';
-  assert.equal(names(shownChats('')), 'Kế toán');
-  Object.assign(state, { chatFilterMode: 'all', railMode: 'assistant' });
-  assert.equal(names(shownChats('')), 'Trợ lý');
+  for (const text of ['KẾ', 'ke']) assert.equal(names(shownChats('all', text)), 'Kế bên Kế toán');
+  assert.equal(names(shownChats('unread', '')), 'Kế toán');
+  state.railMode = 'assistant';
+  assert.equal(names(shownChats('unread', '')), 'Trợ lý');
 });
 
 for (const [preview, fields] of [

@@ -1,6 +1,7 @@
 /** The conversation list in the second column. */
 
 import { fold } from '../../../shared/fold.ts';
+import { keysOf } from '../../../shared/keys.ts';
 import {
   avatar,
   codesOfNamesakes,
@@ -28,14 +29,16 @@ import { previewText } from '../preview.ts';
 import { sortedChats } from './order.ts';
 import './list.css';
 
+/** The tabs, in their order. */
 const FILTERS = {
   all: () => true,
   group: chat => chat.kind === 'group',
   unread: chat => chat.unread > 0,
-} satisfies Record<typeof state.chatFilterMode, (chat: ChatRecord) => boolean>;
+} satisfies Record<string, (chat: ChatRecord) => boolean>;
+type Filter = keyof typeof FILTERS;
 
-/** What the list shows for a search text, within its tab; the assistant's chats have none. */
-export function shownChats(text: string): ChatRecord[] {
+/** What the list shows in a tab for a search text; the assistant's chats have no tabs. */
+export function shownChats(filter: Filter, text: string): ChatRecord[] {
   const wanted = fold(text);
   const isAssistant = state.railMode === 'assistant';
   return sortedChats().filter(
@@ -43,7 +46,7 @@ export function shownChats(text: string): ChatRecord[] {
       chat.kind !== 'note' &&
       (chat.kind === 'assistant') === isAssistant &&
       (!wanted || fold(chat.name).includes(wanted)) &&
-      (isAssistant || FILTERS[state.chatFilterMode](chat)),
+      (isAssistant || FILTERS[filter](chat)),
   );
 }
 
@@ -88,7 +91,8 @@ export function chatRow(chat: ChatRecord, codes?: Map<string, string>): Html {
   }</span><span class="chat-line"><span class="chat-preview ellipsis">${lastLine(chat)}</span>${chatMark(chat)}</span></span></button>`;
 }
 
-/** The text that names are searched for. */
+/** The chosen tab, and the text that names are searched for. */
+let chosen: Filter = 'all';
 let searched = '';
 
 const SKELETON_ROWS = 8;
@@ -117,8 +121,8 @@ function keepPlaces(chats: ChatRecord[], list: Element, isSameChoice: boolean): 
 function draw() {
   const list = document.getElementById('chatList')!;
   if (!state.isListed) return drawSkeleton(list);
-  const choice = [state.chatFilterMode, state.railMode === 'assistant', searched].join();
-  const wanted = shownChats(searched);
+  const choice = [chosen, state.railMode === 'assistant', searched].join();
+  const wanted = shownChats(chosen, searched);
   const chats = isAimedAt() ? keepPlaces(wanted, list, choice === chosenBy) : wanted;
   chosenBy = choice;
   const codes = codesOfNamesakes();
@@ -152,7 +156,7 @@ export function setUpChatList() {
   const tabs = document.getElementById('chatFilterTabs')!;
   on(tabs, 'click', {
     '[data-filter]': tab => {
-      state.chatFilterMode = tab.dataset.filter as typeof state.chatFilterMode;
+      chosen = tab.dataset.filter as Filter;
       drawTabs();
       stateChanged();
     },
@@ -166,23 +170,17 @@ export function setUpChatList() {
 
 /** Switches to the chats, with all of them in the list. */
 export async function openAllChats() {
-  state.chatFilterMode = 'all';
+  chosen = 'all';
   drawTabs();
   clearSearch();
   await setRail('chat');
 }
 
-const TABS = [
-  ['all', 'filter.all'],
-  ['group', 'filter.group'],
-  ['unread', 'filter.unread'],
-] as const;
-
 const drawTabs = () =>
   render(
     document.getElementById('chatFilterTabs')!,
-    html`${TABS.map(
-      ([filter, text]) =>
-        html`<button ${asTab(filter === state.chatFilterMode)} data-filter="${filter}" data-text="${t(text)}">${t(text)}</button>`,
-    )}`,
+    html`${keysOf(FILTERS).map(filter => {
+      const text = t(`filter.${filter}`);
+      return html`<button ${asTab(filter === chosen)} data-filter="${filter}" data-text="${text}">${text}</button>`;
+    })}`,
   );

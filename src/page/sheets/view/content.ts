@@ -1,5 +1,5 @@
 import { type Html, html } from '../../ui/html.ts';
-import type { CellStyle, ConditionalLook, TextRun } from '../types.ts';
+import type { BookEnv, CellStyle, ConditionalLook, TextRun } from '../types.ts';
 import type { Ground } from './cell.ts';
 import { type CellText, cellText } from './cell-text.ts';
 import { type Align, type Fitted, fit, marginOf } from './fit.ts';
@@ -91,15 +91,7 @@ export function drawContent(shown: Shown, own: Own, ground: Ground) {
   const behind = p + (along === 'right' ? indent : 0) + buttonRoom + Math.max(0, -uneven);
   // A piece of rich text can't take away a line that all of it has.
   const lines = decoration(condition?.font?.u ?? font.u, condition?.font?.strike ?? font.strike);
-  // The usual letters are mostly said to be black, which is no reason to be black on a table's dark head.
-  const isOwnColor = font.color !== shown.book.env.defaultFont.color;
-  const color =
-    condition?.font?.color ??
-    found.color ??
-    (isOwnColor ? font.color : own.color) ??
-    font.color ??
-    own.color ??
-    BLACK;
+  const color = condition?.font?.color ?? found.color ?? colorOf(own, shown.book.env);
   const ownFont = size === px ? css : cssFont(look, size);
   let letters = ownFont === ground.font ? '' : `;${fontLook(ownFont)}`;
   if (color !== BLACK) letters += `;color:${color}`;
@@ -137,6 +129,12 @@ export function drawContent(shown: Shown, own: Own, ground: Ground) {
     look: '',
     classes: isWide ? ' xr-ov' : '',
   };
+}
+
+/** The usual letters are mostly said to be black, which is no reason to be black on a table's dark head. */
+function colorOf({ style, color }: Own, { defaultFont }: BookEnv): string {
+  const isUsual = style.font.color === defaultFont.color;
+  return (isUsual ? (color ?? style.font.color) : (style.font.color ?? color)) ?? BLACK;
 }
 
 const isSpreadOut = (side: string) => side === 'justify' || side === 'distributed';
@@ -202,29 +200,21 @@ function drawRuns(
     lines,
     zoom,
     wraps,
-  }: {
-    font: CellStyle['font'];
-    lines: string | false;
-    zoom: number;
-    wraps: boolean;
-  },
+  }: Pick<CellStyle, 'font'> & { lines: string | false; zoom: number; wraps: boolean },
 ): Html[] {
   return runs.map(({ t, f }) => {
-    const text = wraps ? t : t.replace(/\r?\n/g, ' ');
     const raised = /super|sub/.exec((f ?? font).vertAlign ?? '')?.[0];
-    if (!f) {
-      const look = [lines, raised && `vertical-align:${raised};font-size:75%`];
-      return html`<span style="${look.filter(Boolean).join(';')}">${text}</span>`;
-    }
-    const look = [
-      (f.name || f.sz) && `font-family:${family(f.name ?? font.name)}`,
-      f.sz && `font-size:${(pointsToPx(f.sz) * zoom * (raised ? 0.75 : 1)).toFixed(2)}px`,
-      `font-weight:${f.b ? 'bold' : 'normal'};font-style:${f.i ? 'italic' : 'normal'}`,
-      f.color && `color:${f.color}`,
-      raised && `vertical-align:${raised}`,
-      decoration(f.u, f.strike),
-    ];
-    return html`<span style="${look.filter(Boolean).join(';')}">${text}</span>`;
+    const own = f
+      ? [
+          (f.name || f.sz) && `font-family:${family(f.name ?? font.name)}`,
+          f.sz && `font-size:${(pointsToPx(f.sz) * zoom * (raised ? 0.75 : 1)).toFixed(2)}px`,
+          `font-weight:${f.b ? 'bold' : 'normal'};font-style:${f.i ? 'italic' : 'normal'}`,
+          f.color && `color:${f.color}`,
+          decoration(f.u, f.strike),
+        ]
+      : [lines, raised && 'font-size:75%'];
+    const look = styleOf([...own, raised && `vertical-align:${raised}`]);
+    return html`<span style="${look}">${wraps ? t : t.replace(/\r?\n/g, ' ')}</span>`;
   });
 }
 
@@ -248,5 +238,5 @@ function iconMark(
     turn && `rotate:${turn}deg`,
     opacity && `opacity:${opacity}`,
   ];
-  return html`<i class="xr-ic" style="${look.filter(Boolean).join(';')}">${sign}</i>`;
+  return html`<i class="xr-ic" style="${styleOf(look)}">${sign}</i>`;
 }

@@ -82,6 +82,10 @@ test('what two people change in one task without knowing of each other stays', a
   await until(() => an.store.getTasks()[0]!.description);
   const { status, checklist } = an.store.getTasks()[0]!;
   assert.deepEqual({ status, checklist }, { status: 'done', checklist: steps(true, true) });
+
+  // The page hasn't heard of the second one yet.
+  await an.operations.updateTask(binh.id, { taskId, checklist: steps(false, false), steps: ['0'] });
+  assert.deepEqual(an.store.getTasks()[0]!.checklist, steps(false, true));
 });
 
 test('the last change counts, whatever the clocks say', async t => {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Handlers } from '../../shared/bridge/entry.ts';
 import type { sharedItems } from '../../shared/bridge/messages.ts';
-import { asText, fields, list, plainText } from '../../shared/fields.ts';
+import { asText, asTexts, fields, list, plainText } from '../../shared/fields.ts';
 import { ANNOUNCE_CHAT_ID } from '../../shared/messages/chats.ts';
 import { excerptOf } from '../../shared/messages/excerpt.ts';
 import {
@@ -102,14 +102,15 @@ export function sharedItemOperations(
     },
 
     updateTask(chatId, change) {
-      const { taskId, status, ...details } = fields(change);
+      const { taskId, status, steps, ...details } = fields(change);
       const task = store.getTask(plainText(taskId));
       const changes = readChanges(details, true);
       if (!task || task.chatId !== chatId || !changes) return null;
       if (status !== undefined && !isStatus(status)) return null;
       const update: TaskUpdate = { taskId: task.taskId, status: status ?? task.status, ...changes };
       if (Object.keys(changes).length) update.keepsStatus = status === undefined;
-      if (update.checklist) update.steps = changedSteps(task.checklist, update.checklist);
+      if (update.checklist)
+        update.steps = steps ? asTexts(steps) : changedSteps(task.checklist, update.checklist);
       const { assignee } = update;
       if (assignee !== undefined) {
         const isKnown = assignee === deps.getSelf().deviceId || assignee === chatId;

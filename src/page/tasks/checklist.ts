@@ -1,5 +1,10 @@
 /** The small steps of a task. */
-import { type ChecklistItem, MAX_CHECKLIST, MAX_CHECKLIST_TEXT } from '../../shared/messages/tasks.ts';
+import {
+  type ChecklistItem,
+  changedSteps,
+  MAX_CHECKLIST,
+  MAX_CHECKLIST_TEXT,
+} from '../../shared/messages/tasks.ts';
 import { createTurns } from '../../shared/turns.ts';
 import { type Html, html } from '../ui/html.ts';
 import { iconButton } from '../ui/icons.ts';
@@ -16,7 +21,11 @@ const inTurn = createTurns(1);
 const changeList = (control: Element, edit: (items: ChecklistItem[]) => ChecklistItem[]): Promise<boolean> =>
   inTurn(async () => {
     const task = chatTaskAt(control);
-    const isSaved = !!task && (await updateTaskFromHub(task, { checklist: edit(task.checklist ?? []) }));
+    if (!task) return false;
+    const checklist = edit(task.checklist ?? []);
+    // A colleague's change may have come that isn't shown here yet.
+    const steps = changedSteps(task.checklist, checklist);
+    const isSaved = await updateTaskFromHub(task, { checklist, steps });
     await tasksRead();
     return isSaved;
   });
@@ -34,10 +43,12 @@ async function add() {
   keepDraft(field);
 }
 
-async function tick(box: HTMLInputElement) {
-  const { checked } = box;
-  const edit = (item: ChecklistItem) => (item.id === box.dataset.step ? { ...item, done: checked } : item);
-  if (!(await changeList(box, items => items.map(edit)))) box.checked = !checked;
+function tick(box: HTMLInputElement) {
+  const { checked: done } = box;
+  box.checked = !done; // it shows what everybody has, and so only what was taken
+  return changeList(box, items =>
+    items.map(item => (item.id === box.dataset.step ? { ...item, done } : item)),
+  );
 }
 
 /** What can be pressed, changed and typed, for whoever listens to the details. */

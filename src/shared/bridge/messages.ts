@@ -22,7 +22,12 @@ export interface ReplyDraft {
 
 type TaskDraft = Omit<TaskDetails, 'assignee' | 'assigneeName'> & { assigneeId?: string };
 /** The page's changes to a task; null clears a field. */
-export type TaskChange = Omit<TaskChanges, 'assigneeName'> & { taskId: string; status?: string };
+export type TaskChange = Omit<TaskChanges, 'assigneeName'> & {
+  taskId: string;
+  status?: string;
+  /** The items of the checklist that are meant; without them, those that differ from what is stored. */
+  steps?: string[];
+};
 
 export type CallSignalType = 'CALL_OFFER' | 'CALL_ANSWER' | 'CALL_ICE' | 'CALL_END' | 'CALL_BUSY';
 export interface CallSignal {

@@ -47,13 +47,13 @@ export function createAssistant(deps: {
   const ai = createAi({ flags: store, builtin, protect, unprotect, fetch });
   const consent = createDocConsent({ flags: store, ai });
   const embedder = createEmbedder({ store, ai });
-  const questions = createQuestions({
-    ...deps,
-    ai,
-    consent,
-    wakeEmbedder: embedder.tick,
-  });
-  const kickIndex = () => deps.index().kick(KICK_MS);
+  const common = { ...deps, ai, consent, wakeEmbedder: embedder.tick };
+  const questions = createQuestions(common);
+  /** Another model may be able to read messages and documents. */
+  function readAgain(): void {
+    embedder.retry();
+    deps.index().kick(KICK_MS);
+  }
   /** Loads the built-in model before the user waits for it. */
   const warmUp = () => {
     if (ai.getMode() === 'builtin') void builtin.warmup();
@@ -66,23 +66,9 @@ export function createAssistant(deps: {
     flags: store,
     warmUp,
     onProgress: deps.toPage.ai.onModelProgress,
-    onEmbedder() {
-      embedder.retry();
-      kickIndex();
-    },
+    onEmbedder: readAgain,
   });
-  const operations = assistantOperations({
-    ...deps,
-    ai,
-    builtin,
-    models,
-    ocr,
-    speech,
-    questions,
-    consent,
-    embedder,
-    kickIndex,
-  });
+  const operations = assistantOperations({ ...common, builtin, models, ocr, speech, questions, readAgain });
 
   return {
     operations,

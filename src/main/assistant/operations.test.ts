@@ -31,7 +31,7 @@ test('the page gets answers about whole files, and changes nothing but chats of 
     store,
     ai,
     now: () => 1,
-    embedder: { tick() {} },
+    wakeEmbedder() {},
     questions: { cancelAll() {} },
     ocr: { recognize: async (path: string) => ({ ok: true, text: path, confidence: 1 }) },
     speech: { transcribe: async () => ({ ok: true, text: 'nói' }) },

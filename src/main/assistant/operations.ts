@@ -9,7 +9,6 @@ import { fileOf, type StoredFile } from '../../shared/messages/kinds.ts';
 import { MIB } from '../../shared/units.ts';
 import { mimeOf } from '../messages/file-types.ts';
 import type { Store } from '../store/store.ts';
-import type { Embedder } from './answers/embedder.ts';
 import type { createQuestions } from './answers/questions.ts';
 import type { AiChatOptions, BuiltinAi } from './builtin/engine.ts';
 import type { Ai } from './client.ts';
@@ -39,9 +38,9 @@ export interface AssistantParts {
   speech: Pick<Speech, 'transcribe'>;
   questions: ReturnType<typeof createQuestions>;
   consent: DocConsentRule;
-  embedder: Pick<Embedder, 'tick' | 'retry'>;
-  /** Another AI may be able to read documents. */
-  kickIndex: () => void;
+  wakeEmbedder: () => void;
+  /** Another AI may be able to read messages and documents. */
+  readAgain: () => void;
   toPage: Pick<ToPage, 'ai'>;
   now: () => number;
 }
@@ -77,8 +76,7 @@ export function assistantOperations(
         const config = await ai.setConfig(patch);
         if (config.mode === 'builtin') void builtin.warmup();
         else builtin.dispose();
-        parts.embedder.retry();
-        parts.kickIndex();
+        parts.readAgain();
         return config;
       },
       test: ai.ping,
@@ -161,7 +159,7 @@ export function assistantOperations(
     async searchSemantic(query) {
       const words = asText(query).trim();
       if (ai.getMode() === 'off' || words.length < 2) return [];
-      parts.embedder.tick(); // first, so that the newest message is found, too
+      parts.wakeEmbedder(); // first, so that the newest message is found, too
       await store.loadEmbeddings();
       const answer = await ai.embed([words]);
       const vector = answer.ok ? answer.vectors[0] : undefined;

@@ -142,4 +142,3 @@ export function createEmbedder(deps: {
     },
   };
 }
-export type Embedder = ReturnType<typeof createEmbedder>;

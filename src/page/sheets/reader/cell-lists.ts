@@ -55,7 +55,7 @@ export class CellListBuilder implements CellLists {
 
   add(r: number, c: number, type: CellType, value: number, style: number, formula: number) {
     const at = this.count++;
-    if (at === this.rows.length) this.grow();
+    if (at === this.rows.length) this.change(grown);
     if (at && (r < this.rows[at - 1]! || (r === this.rows[at - 1] && c < this.columns[at - 1]!)))
       this.isOrdered = false;
     this.rows[at] = r;
@@ -69,13 +69,13 @@ export class CellListBuilder implements CellLists {
     this.formulas[at] = formula + 1;
   }
 
-  private grow() {
-    this.rows = grown(this.rows);
-    this.columns = grown(this.columns);
-    this.types = grown(this.types);
-    this.styles = grown(this.styles);
-    this.values = grown(this.values);
-    if (this.formulas) this.formulas = grown(this.formulas);
+  private change(changed: <T extends Numbers>(list: T) => T) {
+    this.rows = changed(this.rows);
+    this.columns = changed(this.columns);
+    this.types = changed(this.types);
+    this.styles = changed(this.styles);
+    this.values = changed(this.values);
+    if (this.formulas) this.formulas = changed(this.formulas);
   }
 
   finish() {
@@ -90,17 +90,11 @@ export class CellListBuilder implements CellLists {
     const asRead = Uint32Array.from({ length: this.count }, (_, at) => at);
     const last = this.rows.reduce((a, b) => Math.max(a, b), 0);
     const order = sortedBy(this.rows, sortedBy(this.columns, asRead, COLS), last + 1);
-    const sorted = <T extends Numbers>(list: T): T => {
+    this.change(<T extends Numbers>(list: T): T => {
       const result = list.slice() as T;
       for (let at = 0; at < order.length; at++) result[at] = list[order[at]!]!;
       return result;
-    };
-    this.rows = sorted(this.rows);
-    this.columns = sorted(this.columns);
-    this.types = sorted(this.types);
-    this.styles = sorted(this.styles);
-    this.values = sorted(this.values);
-    if (this.formulas) this.formulas = sorted(this.formulas);
+    });
   }
 }
 

@@ -204,6 +204,8 @@ test('dropped and picked files keep their own paths', { skip }, async () => {
   const opened: (number | undefined)[] = [];
   hand.on('Page.fileChooserOpened', ({ backendNodeId }) => opened.push(backendNodeId));
   const options = { multiple: true, filter: { name: '', extensions: ['txt'] } };
+  // A page may ask for files only within seconds of what its user does.
+  await page.mouse.click(100, 100);
   const picked = [platform.pickFiles(options), platform.pickFiles(options)];
   await until(() => opened.length === 1);
   await holds('globalThis.asked === 2');

@@ -19,10 +19,10 @@ import { refreshNotes } from './own-chats.ts';
 import { updatePinBar } from './pins.ts';
 import { markSeen } from './reading.ts';
 import { foldTexts } from './timeline/format.ts';
+import { fillTimeline, renderMessages } from './timeline/history.ts';
 import { findMessage, goBackTo } from './timeline/jump.ts';
 import { type Place, placeNow } from './timeline/scroll.ts';
 import { closeMsgSearch } from './timeline/search-in-chat.ts';
-import { fillTimeline, renderMessages } from './timeline/timeline.ts';
 
 /** Notes and the assistant's chats have screens of their own, beside the one of the chats with colleagues. */
 const homeOf = (chatId: string | null): WindowMode =>

@@ -5,7 +5,7 @@ import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { stopVoicePlayback } from '../files/voice-player.ts';
 import { updatePinBar } from '../pins.ts';
-import { renderMessages } from '../timeline/timeline.ts';
+import { renderMessages } from '../timeline/history.ts';
 
 /** What colleagues may wait for, and the user would see nowhere any more. */
 async function lostWith({ id }: ChatRecord): Promise<string> {

@@ -5,8 +5,9 @@ import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { messageById } from '../log.ts';
 import { DRAWN_AHEAD, drawBlocksAround, list, rowWith } from './blocks.ts';
+import { addOlder, fetchOlder, hasUndrawn } from './history.ts';
 import { bringToMiddle, type Place, putBack, root } from './scroll.ts';
-import { addOlder, drawInserted, fetchOlder, hasUndrawn } from './timeline.ts';
+import { drawInserted } from './timeline.ts';
 
 /** Goes to a message of the open chat, however old it is, or says that it can't be found. */
 export async function findMessage(chat: ChatRecord, messageId: string, words = '') {

@@ -72,13 +72,8 @@ const codes = new Map<string, Code>();
 
 export function formatDigits(value: number, text: string): string | null {
   if (!Number.isFinite(value)) return null;
-  let code = codes.get(text);
-  if (!code) {
-    if (codes.size >= MOST_CODES) codes.clear();
-    code = { sections: splitFmt(text), known: new Map() };
-    codes.set(text, code);
-  }
-  const { sections, known } = code;
+  if (codes.size > MOST_CODES) codes.clear();
+  const { sections, known } = keptAt(codes, text, () => ({ sections: splitFmt(text), known: new Map() }));
   const source = pickSection(sections, value) ?? '';
   const section = keptAt(known, source, () => (isDateFmt(source) ? null : read(source)));
   const written = section ? write(section, Math.abs(value)) : formatFraction(Math.abs(value), source);

@@ -1,3 +1,4 @@
+import { keptAt } from '../../../shared/maps.ts';
 import { MIB } from '../../../shared/units.ts';
 import { TextDecoder } from '../../../shared/web.ts';
 import type { BookEnv } from '../types.ts';
@@ -29,11 +30,7 @@ export class CellTexts {
     return decoder.decode(bytes.subarray(start, Math.min(ends[index]!, start + MOST_BYTES)));
   }
   read(index: number): RichText {
-    const known = this.known.get(index);
-    if (known) return known;
-    const text = parseSi(this.raw(index), this.env);
-    if (this.known.size >= MOST_KNOWN) this.known.clear();
-    this.known.set(index, text);
-    return text;
+    if (this.known.size > MOST_KNOWN) this.known.clear();
+    return keptAt(this.known, index, () => parseSi(this.raw(index), this.env));
   }
 }

@@ -68,12 +68,7 @@ export class SheetView {
   private readonly charts: ChartValues;
   private readonly info: InfoBar;
   private readonly pointer: Pointer;
-  private readonly resized = new ResizeObserver(() => {
-    this.isResized = true;
-    this.drawSoon();
-  });
-  private isResized = false;
-  private readonly drawSoon = everyFrame(() => this.redraw());
+  private readonly resized = new ResizeObserver(everyFrame(() => this.fitRoom()));
   private readonly drawRest = everyFrame(() => void this.goOn());
   private isGoingOn = false;
   private isEditing = false;
@@ -284,10 +279,9 @@ export class SheetView {
     return planOf(this.book, sheet, heightsOf.get(sheet)!, { zoom, room, isEditing, reached });
   }
 
-  private redraw() {
-    if (!this.shown || this.isDestroyed) return;
-    if (this.isResized && this.paper.hasNewRoom()) this.resize();
-    this.isResized = false;
+  private fitRoom() {
+    if (this.isDestroyed) return;
+    if (this.paper.hasNewRoom()) this.resize();
     this.draw();
   }
 

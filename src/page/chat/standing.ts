@@ -53,6 +53,6 @@ function sayInPassing(status: Status, ms: number, chatId: string | null) {
   show({ ...status, chatId });
 }
 /** What it is about may have been pressed before another chat was opened. */
-export const showHeaderError = (text: string, chatId = state.activeId) =>
+export const showHeaderError = (text: string, chatId: string | null) =>
   sayInPassing({ text, look: 'warning' }, 4000, chatId);
 export const showHeaderNotice = (text: string) => sayInPassing({ text }, 3000, state.activeId);

@@ -8,15 +8,14 @@ import { t } from '../../ui/texts.ts';
 import { runFileAction } from '../files/files.ts';
 import { tryOpenFileSheet } from '../files/sheet.ts';
 import { openMediaGalleryLightbox } from '../files/viewer.ts';
-import { eventsOf, filesOf, linksOf, photosOf, tasksOf } from './collections.ts';
 import { eventsTab, filesTab, linksTab, photosTab, tasksTab, type View } from './lists.ts';
 
 const TABS = {
-  media: { title: 'rp.tabMedia', count: 'mediaCount', of: photosOf, draw: photosTab },
-  files: { title: 'rp.tabFiles', count: 'fileCount', of: filesOf, draw: filesTab },
-  tasks: { title: 'rp.tabTasks', count: 'taskCount', of: tasksOf, draw: tasksTab },
-  events: { title: 'rp.tabEvents', count: 'eventCount', of: eventsOf, draw: eventsTab },
-  links: { title: 'rp.tabLinks', count: 'linkCount', of: linksOf, draw: linksTab },
+  media: { title: 'rp.tabMedia', count: 'mediaCount', draw: photosTab },
+  files: { title: 'rp.tabFiles', count: 'fileCount', draw: filesTab },
+  tasks: { title: 'rp.tabTasks', count: 'taskCount', draw: tasksTab },
+  events: { title: 'rp.tabEvents', count: 'eventCount', draw: eventsTab },
+  links: { title: 'rp.tabLinks', count: 'linkCount', draw: linksTab },
 } as const;
 type Tab = keyof typeof TABS;
 
@@ -55,9 +54,9 @@ export function drawTabs(chat: ChatRecord) {
   render(
     document.getElementById('rpTabs')!,
     html`${Object.entries(TABS).map(
-      ([tab, { title, count, of }]) =>
+      ([tab, { title, count }]) =>
         html`<button ${asTab(tab === open)} data-tab="${tab}" data-text="${t(title)}">${t(title)}${
-          chat.kind === 'note' && html` <span>${chat.note?.[count] ?? of(chat).length}</span>`
+          chat.kind === 'note' && html` <span>${chat.note![count]}</span>`
         }</button>`,
     )}`,
   );

@@ -39,7 +39,6 @@ export interface DocIndexDeps {
   limits?: Partial<IndexLimits>;
   throttleMs?: number;
   retryMs?: number;
-  saveDelayMs?: number;
 }
 
 export const DEFAULT_LIMITS = {

@@ -28,14 +28,14 @@ const CHANGED_MS = 3000;
 
 /** Finds passages of the user's documents by what they mean. Off until the user turns it on. */
 export function createDocIndex(deps: DocIndexDeps) {
-  const { library, throttleMs = 60, retryMs = 60_000, saveDelayMs = 8000 } = deps;
+  const { library } = deps;
   const limits = { ...DEFAULT_LIMITS, ...deps.limits };
   const folder = join(deps.dataDir, 'fm-index');
   let settings = readSettings(folder);
   let isDisposed = false;
   const isEnabled = () => settings.enabled && !isDisposed;
 
-  const store = createIndexStore(folder, { saveDelayMs, isBusy: () => runner.isRunning() });
+  const store = createIndexStore(folder, () => runner.isRunning());
   const extractor = createExtractor(deps.extractWorker, limits);
   /** Another one, so that nobody waits for the index who has a document summed up. */
   const reader = createExtractor(deps.extractWorker, limits);
@@ -45,8 +45,6 @@ export function createDocIndex(deps: DocIndexDeps) {
     activeRoots,
     isEnabled,
     store,
-    throttleMs,
-    retryMs,
     onProgress: push,
     compare: createComparison({ store, isThere, limits }),
     indexDocument: createDocumentIndexer({ library, isThere, extractor, store, limits }),

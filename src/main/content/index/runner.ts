@@ -39,13 +39,14 @@ export function createRunner(deps: {
   compare: ReturnType<typeof createComparison>;
   indexDocument: ReturnType<typeof createDocumentIndexer>;
   store: IndexStore;
-  throttleMs: number;
+  /** Between two documents. */
+  throttleMs?: number;
   /** A model or drive that didn't answer is asked again after so long, and then after twice as long each time. */
-  retryMs: number;
+  retryMs?: number;
   /** Hears of each step; of those that are `important` at once. */
   onProgress: (isImportant: boolean) => void;
 }) {
-  const { store, onProgress } = deps;
+  const { store, onProgress, throttleMs = 60, retryMs = 60_000 } = deps;
   const progress = { ...NOTHING_DONE };
   let running: Promise<void> | undefined;
   let isWanted = false;
@@ -81,7 +82,7 @@ export function createRunner(deps: {
 
   function wait(paused: IndexPause): void {
     progress.paused = paused;
-    kick(Math.min(deps.retryMs * 2 ** waits++, LOOK_AGAIN_MS));
+    kick(Math.min(retryMs * 2 ** waits++, LOOK_AGAIN_MS));
   }
 
   /** Null while there is none, of which the status tells. */
@@ -148,7 +149,7 @@ export function createRunner(deps: {
       if (records.get(file.id)?.n) waits = 0;
       progress.done++;
       onProgress(false);
-      await pause(deps.throttleMs, undefined, { signal });
+      await pause(throttleMs, undefined, { signal });
     }
   }
 

@@ -9,6 +9,7 @@ import { loadIndex, saveIndex, saveIndexSync } from './files.ts';
 import { createPassages } from './passages.ts';
 import { type IndexFileRecord, IndexRecords, type IndexSummary } from './records.ts';
 
+const SAVE_MS = 8_000;
 /** Each save writes everything, and the first run takes days: a large index is saved every few minutes. */
 const BYTES_PER_MS = 200;
 /** The words of a passage, beside its vector. */
@@ -19,10 +20,7 @@ const RETRY_MS = 60_000;
 const REST_MS = 5 * 60_000;
 
 /** Holds the index in memory while it is used, and keeps the disk up to date. */
-export function createIndexStore(
-  folder: string,
-  { saveDelayMs, isBusy }: { saveDelayMs: number; isBusy: () => boolean },
-) {
+export function createIndexStore(folder: string, isBusy: () => boolean) {
   const passages = createPassages(join(folder, 't'));
   let loading: Promise<IndexRecords> | undefined;
   let loaded: IndexRecords | undefined;
@@ -53,7 +51,7 @@ export function createIndexStore(
     put({ ...record, size, words: numbersOf([record.name, ...texts], records.words) });
   }
 
-  function changed(delayMs = saveDelayMs): void {
+  function changed(delayMs = SAVE_MS): void {
     isDirty = true;
     if (saveTimer || isDisposed) return;
     const bytes = loaded ? loaded.chunks * (loaded.dim + WORDS_BYTES) : 0;

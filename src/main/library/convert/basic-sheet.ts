@@ -3,7 +3,7 @@ import { readWorkbook } from '../../../shared/office/read-workbook.ts';
 import { isZip, openZip } from '../../../shared/office/zip.ts';
 import { MIB } from '../../../shared/units.ts';
 import { isCompoundFile } from '../documents/word/compound-file.ts';
-import { turnFormulas } from './ods-formulas.ts';
+import { turnCells } from './ods-cells.ts';
 
 type SheetLibrary = typeof import('@e965/xlsx');
 type BasicSheetExt = 'xls' | 'ods';
@@ -32,7 +32,7 @@ export function basicSheetToXlsx(bytes: Buffer, sheets: SheetLibrary, ext: Basic
   const options = { type: 'buffer', cellFormula: true, cellNF: true, cellStyles: true } as const;
   const workbook = readWorkbook(sheets, bytes, options);
   if (!workbook.SheetNames.length) throw new Error('empty');
-  if (ext === 'ods') turnFormulas(workbook);
+  if (ext === 'ods') turnCells(workbook);
   return sheets.write(workbook, { type: 'buffer', bookType: 'xlsx', compression: true, cellStyles: true });
 }
 

@@ -60,7 +60,8 @@ export class CellEdits {
   canEdit(sheet: number, r: number, c: number): boolean {
     const source = this.deps.source(sheet);
     const isFree = !!source && !source.isLocked?.(r, c) && !source.arrayRange(r, c);
-    return isFree && this.deps.locked(sheet)?.some(range => inRange(range, r, c)) === false;
+    const locked = this.deps.locked(sheet);
+    return isFree && !!locked && !locked.some(range => inRange(range, r, c));
   }
 
   /** The typed text of a cell that isn't written yet. */

@@ -13,6 +13,7 @@ import {
 } from '../../shared/messages/kinds.ts';
 import {
   changedSteps,
+  checklistAfter,
   isStatus,
   readChanges,
   sanitizeTask,
@@ -109,8 +110,10 @@ export function sharedItemOperations(
       if (status !== undefined && !isStatus(status)) return null;
       const update: TaskUpdate = { taskId: task.taskId, status: status ?? task.status, ...changes };
       if (Object.keys(changes).length) update.keepsStatus = status === undefined;
-      if (update.checklist)
+      if (update.checklist) {
         update.steps = steps ? asTexts(steps) : changedSteps(task.checklist, update.checklist);
+        update.checklist = checklistAfter(task, update); // older versions take all of it
+      }
       const { assignee } = update;
       if (assignee !== undefined) {
         const isKnown = assignee === deps.getSelf().deviceId || assignee === chatId;

@@ -5,30 +5,22 @@ import {
   MAX_CHECKLIST,
   MAX_CHECKLIST_TEXT,
 } from '../../shared/messages/tasks.ts';
-import { createTurns } from '../../shared/turns.ts';
 import { type Html, html } from '../ui/html.ts';
 import { iconButton } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
-import { tasksRead } from './all-tasks.ts';
 import { draftIn, dropDraft, keepDraft } from './drafts.ts';
 import { updateTaskFromHub } from './edits.ts';
 import { onEnter, typedLine } from './fields.ts';
 import type { ChatTask } from './hub-task.ts';
 import { chatTaskAt } from './shown.ts';
 
-const inTurn = createTurns(1);
-/** Each change goes on from what the one before has left, or quick ones would undo each other. */
-const changeList = (control: Element, edit: (items: ChecklistItem[]) => ChecklistItem[]): Promise<boolean> =>
-  inTurn(async () => {
-    const task = chatTaskAt(control);
-    if (!task) return false;
-    const checklist = edit(task.checklist ?? []);
-    // A colleague's change may have come that isn't shown here yet.
-    const steps = changedSteps(task.checklist, checklist);
-    const isSaved = await updateTaskFromHub(task, { checklist, steps });
-    await tasksRead();
-    return isSaved;
-  });
+/** Says which items it means: what others have changed, or the user a moment ago, may not be shown here yet. */
+async function changeList(control: Element, edit: (items: ChecklistItem[]) => ChecklistItem[]) {
+  const task = chatTaskAt(control);
+  if (!task) return false;
+  const checklist = edit(task.checklist ?? []);
+  return updateTaskFromHub(task, { checklist, steps: changedSteps(task.checklist, checklist) });
+}
 
 const newId = () => Math.random().toString(36).slice(2, 10);
 

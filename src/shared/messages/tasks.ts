@@ -172,7 +172,7 @@ export function changedSteps(before: ChecklistItem[] = [], after: ChecklistItem[
 }
 
 /** Two people may tick items of one list without knowing of each other. */
-function checklistAfter({ checklist: known = [] }: TaskState, { checklist, steps }: TaskUpdate) {
+export function checklistAfter({ checklist: known = [] }: TaskState, { checklist, steps }: TaskUpdate) {
   if (!checklist || !steps) return checklist;
   const items = new Map(known.map(item => [item.id, item]));
   for (const id of steps) {

@@ -1,8 +1,8 @@
 /** Pinned messages and the bar above the timeline. */
-import { API, activeChat, type ChatRecord, quietly } from '../state.ts';
+import { API, activeChat, type ChatRecord, messageChanged, quietly, state } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { icon, iconButton } from '../ui/icons.ts';
-import { on } from '../ui/on.ts';
+import { everyFrame, on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { passFocusOn } from '../ui/rows.ts';
 import { t } from '../ui/texts.ts';
@@ -14,6 +14,8 @@ import { findMessage } from './timeline/jump.ts';
 const bar = () => document.getElementById('pinBar')!;
 
 export function setUpPinBar() {
+  const redraw = everyFrame(() => void updatePinBar(activeChat()));
+  messageChanged.on(({ peerId }) => peerId === state.activeId && redraw());
   on(bar(), 'click', {
     // The back end knows pins too that are older than what is loaded.
     '[data-unpin]': ({ dataset }) => doPin(dataset.unpin!, false),

@@ -12,7 +12,6 @@ import { downloadText, percentOf } from '../cards/file.ts';
 import { leaveMessage } from '../composer/writing.ts';
 import { silenceVoice } from '../files/voice-player.ts';
 import { messageById } from '../log.ts';
-import { updatePinBar } from '../pins.ts';
 import { previewText } from '../preview.ts';
 import { areMessagesSeen, markSeen } from '../reading.ts';
 import { rowOf } from '../timeline/blocks.ts';
@@ -40,8 +39,7 @@ export function followMessages() {
   );
   listen(API.onFileProgress, showProgress);
   listen(API.onPinned, ({ chatId, refId, on }) => {
-    changeMessage(chatId, refId, { pinned: on });
-    if (chatId === state.activeId) void updatePinBar(activeChat());
+    messageChanged(changeMessage(chatId, refId, { pinned: on }) ?? { peerId: chatId });
   });
 }
 
@@ -68,14 +66,13 @@ function unreadChanged({ peerId, unread, mention }: { peerId: string } & Unread)
   else changeChat(peerId, { unread, mentionFlag: mention });
 }
 
-/** Its author, here or elsewhere, has changed it or taken it back; it may stand in the bar of pins too. */
+/** Its author, here or elsewhere, has changed it or taken it back. */
 function rewriteMessage(chatId: string, id: string, change: object, kind?: 'text') {
   textGone(id);
   const message = changeMessage(chatId, id, change);
   const chat = findChat(chatId);
   if (chat && message) refreshAfterChange(chat, message);
   messageChanged(message ?? { peerId: chatId, kind });
-  if (chatId === state.activeId) void updatePinBar(chat);
 }
 
 /** Changes a message where it is loaded, and the list's preview of it. */

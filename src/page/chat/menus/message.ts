@@ -15,7 +15,7 @@ import { showInLibrary } from '../files/sheet.ts';
 import { silenceVoice } from '../files/voice-player.ts';
 import { openForwardModal } from '../forward.ts';
 import { messageById } from '../log.ts';
-import { doPin, updatePinBar } from '../pins.ts';
+import { doPin } from '../pins.ts';
 import { openReactionPicker } from '../reactions.ts';
 import { refreshAfterChange } from '../timeline/timeline.ts';
 import { albumOf } from '../timeline/units.ts';
@@ -136,5 +136,4 @@ async function deleteForMe(chat: ChatRecord, message: StoredMessage) {
   refreshAfterChange(chat, message);
   stateChanged();
   messageChanged(message);
-  if (message.pinned) await updatePinBar(chat);
 }

@@ -4,7 +4,6 @@ import { confirmModal } from '../../ui/dialogs.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { stopVoicePlayback } from '../files/voice-player.ts';
-import { updatePinBar } from '../pins.ts';
 import { renderMessages } from '../timeline/history.ts';
 
 /** What colleagues may wait for, and the user would see nowhere any more. */
@@ -31,7 +30,6 @@ export async function clearHistory(chat: ChatRecord) {
   chat.preview = null;
   stopVoicePlayback();
   renderMessages(chat);
-  void updatePinBar(chat);
   stateChanged();
   messageChanged({ peerId: chat.id });
 }

@@ -95,8 +95,6 @@ export interface Sheet {
 /** Kinds of stored values. A date is a number. */
 export const CELL = { empty: 0, number: 1, text: 2, boolean: 3, error: 4 } as const;
 export type CellType = (typeof CELL)[keyof typeof CELL];
-/** No spreadsheet program takes more characters in a cell; some take the file for damaged. */
-export const LONGEST_TEXT = 32_767;
 /** Stands in a cell whose formula nobody has calculated yet, as an error would. */
 export const NO_RESULT_YET = '…';
 

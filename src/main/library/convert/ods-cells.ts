@@ -1,6 +1,8 @@
 /** Cells of an OpenDocument spreadsheet for Excel, which takes a workbook with one that it can't read for damaged. */
 import type { WorkBook } from '@e965/xlsx';
+import { cut } from '../../../shared/cut.ts';
 import { storedName } from '../../../shared/office/function-names.ts';
+import { LONGEST_TEXT } from '../../../shared/office/limits.ts';
 
 const QUOTED = `'(?:[^']|'')*'`;
 const CELL = String.raw`\$?[A-Z]{1,3}\$?\d{1,7}`;
@@ -49,12 +51,21 @@ export function excelFormula(formula: string, names: ReadonlySet<string>): strin
   return isKnown && !/[[\]]/.test(turned.replace(/"(?:[^"]|"")*"/g, '')) ? turned : null;
 }
 
-/** What can't be calculated any more stays as the value that it had. */
+/** As the library has it. */
+const VALUE_ERROR = { t: 'e', v: 0x0f, w: '#VALUE!' };
+
+/** A formula that can't be calculated any more leaves the value that it had. */
 export function turnCells(book: WorkBook): void {
   const names = new Set(['TRUE', 'FALSE', ...(book.Workbook?.Names ?? []).map(({ Name }) => Name)]);
   for (const sheet of Object.values(book.Sheets))
     for (const [place, cell] of Object.entries(sheet)) {
-      if (place.startsWith('!') || !cell.f) continue;
+      if (place.startsWith('!')) continue;
+      if (cell.t === 's') cell.v = cut(String(cell.v), LONGEST_TEXT);
+      // The library takes the usual format for one that shows no decimals.
+      if (cell.z === '0' && /\d[.,]\d/.test(cell.w)) delete cell.z;
+      // It also takes errors for 0.
+      if (cell.t === 'n' && /^(?:#\p{Lu}|Err:\d)/u.test(cell.w)) Object.assign(cell, VALUE_ERROR);
+      if (!cell.f) continue;
       const formula = excelFormula(cell.f, names);
       if (formula !== null) cell.f = formula;
       else {

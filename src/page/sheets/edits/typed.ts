@@ -1,5 +1,6 @@
 /** What a typed text means in a cell, and the text that typing begins with. */
 import { isFunction, isRange, type Token, tokenTypes } from '@borgar/fx/xlsx';
+import { LONGEST_TEXT } from '../../../shared/office/limits.ts';
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import { type FormulaFault, formulaFault } from '../formula/fault.ts';
 import { tokensOf } from '../formula/parse.ts';
@@ -7,7 +8,7 @@ import { asStored } from '../formula/texts.ts';
 import { toText } from '../formula/values.ts';
 import { isDateFmt } from '../numbers/codes.ts';
 import { dayOrder, isGrouped, readTyped, typedText } from '../numbers/typed.ts';
-import { type BookEnv, type CellSource, type FontRecord, LONGEST_TEXT } from '../types.ts';
+import type { BookEnv, CellSource, FontRecord } from '../types.ts';
 
 /** What a cell is to hold; `raw` is the text as it was typed. */
 export type CellEdit = { raw: string } & (

@@ -1,5 +1,6 @@
+import { LONGEST_TEXT } from '../../../shared/office/limits.ts';
 import { kid, parseTree, unesc, unx, type XmlElement } from '../../../shared/office/xml-tree.ts';
-import { type BookEnv, LONGEST_TEXT, type TextRun } from '../types.ts';
+import type { BookEnv, TextRun } from '../types.ts';
 import { parseFontNode } from './styles.ts';
 
 export interface RichText {

@@ -87,7 +87,6 @@ class Workbook implements FormatHandle {
   readonly readOnly = false;
   readonly warnKey = 'fm.edit.xlsxWarn';
   private readonly host = document.createElement('div');
-  private isDestroyed = false;
   private readonly locks = new Locks(
     () => this.bytes,
     () => namesOf(this.current.book),
@@ -138,7 +137,7 @@ class Workbook implements FormatHandle {
     const { totals, view } = this.current;
     view.setEditing(on);
     if (!on) return;
-    if (this.locks.refusal) this.ctx.notice('error', this.ctx.errText(this.locks.refusal));
+    if (this.locks.refusal) this.ctx.refuseEditing(this.ctx.errText(this.locks.refusal));
     if (totals.prepare()) view.flash(t('fm.xr.preparingEdit'));
   }
   place(): Place {
@@ -173,11 +172,11 @@ class Workbook implements FormatHandle {
     try {
       const next = this.read(await openBook(this.bytes, { locale: currentLocale }));
       await this.follow(next);
-      if (this.isDestroyed) next.destroy();
+      if (this.ctx.stale()) next.destroy();
       else this.replace(next);
     } catch (error) {
       console.warn('[XlsxRender] reload', error);
-      if (!this.isDestroyed) this.current.view.invalidate();
+      if (!this.ctx.stale()) this.current.view.invalidate();
     }
   }
   /** Shows what the view in use shows, over it and unseen until it's complete. */
@@ -216,7 +215,6 @@ class Workbook implements FormatHandle {
   }
 
   destroy() {
-    this.isDestroyed = true;
     this.current.destroy();
   }
 }

@@ -4,7 +4,7 @@ import { withoutBrowser } from '../../../test/kit/browser.ts';
 import { eventually } from '../../../test/kit/eventually.ts';
 import { compose, interrupt, openViewer, saved } from '../../../test/kit/viewer.ts';
 import { workbook } from '../../../test/kit/workbook.ts';
-import { type PackagePart, relationships } from '../../shared/office/package-parts.ts';
+import { type PackagePart, RELATIONSHIPS, relationships } from '../../shared/office/package-parts.ts';
 import { openZip } from '../../shared/office/zip.ts';
 import { MIB } from '../../shared/units.ts';
 
@@ -565,6 +565,21 @@ test('what is typed while another sheet is being read goes into no cell', skip, 
   await page.getByRole('button', { name: 'Zoom in' }).click();
   await press('ArrowRight');
   assert.equal(await active(), 'B2: 45296');
+});
+
+test('a workbook that cannot be written is only shown', skip, async t => {
+  const sheets = '<sheets><sheet name="Một" r:id="r1"/><sheet r:id="r1"/></sheets>'; // the second one has no name
+  const { page, press } = await openSheet(t, {
+    sheet: ROWS,
+    parts: [['xl/workbook.xml', `<workbook xmlns:r="${RELATIONSHIPS}">${sheets}</workbook>`]],
+  });
+  const reason = page.getByText('sheet list mismatch');
+  assert.equal(await reason.count(), 0, 'whoever only reads needs no word of it');
+  await page.evaluate(() => handle.setEditing(true));
+  await reason.waitFor();
+  await press('x');
+  await page.getByText('cannot be edited').waitFor();
+  assert.equal(await page.evaluate(() => handle.isDirty()), false);
 });
 
 test('a sheet of a million rows is reached to its end at any size', skip, async t => {

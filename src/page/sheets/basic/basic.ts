@@ -135,7 +135,7 @@ export async function buildBasic(
   async function prepare() {
     if (!isEditing) return;
     await locks.prepare(current);
-    if (locks.refusal) ctx.notice('error', ctx.errText(locks.refusal));
+    if (locks.refusal) ctx.refuseEditing(ctx.errText(locks.refusal));
     drawSoon();
   }
 

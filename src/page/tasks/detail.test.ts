@@ -189,7 +189,9 @@ test('in a small window the details of a pressed task come into sight', { skip: 
   await eventually(async () => assert((await page.locator('#taskDetailClose').boundingBox())!.y < 493));
 });
 
-test('a step that was begun waits in its task until it could be added', { skip: withoutBrowser }, async t => {
+test('what was begun waits in its task until it is sent, also after a restart', {
+  skip: withoutBrowser,
+}, async t => {
   const { page } = await openScripted(t);
   await page.click('#railTasks');
   await page.click('[data-source="chat"]');
@@ -215,4 +217,17 @@ test('a step that was begun waits in its task until it could be added', { skip: 
   await page.press('#taskClText', 'Enter');
   await page.locator('.task-steps', { hasText: 'Gọi khách' }).waitFor();
   assert.equal(await page.inputValue('#taskClText'), '');
+
+  // The computer restarts while a comment is being written.
+  const issue = page.locator('.task-row', { hasText: 'HCN-102' });
+  await page.click('[data-source="jira"]');
+  await issue.click();
+  await page.fill('#jiraCommentText', 'Hàng về rồi,\n');
+  await page.fill('#jiraTitle', 'Giục  hàng');
+  await page.reload();
+  await page.click('#railTasks');
+  await issue.click();
+  await eventually(async () => assert.equal(await page.inputValue('#jiraCommentText'), 'Hàng về rồi,\n'));
+  // The title was sent on leaving, which this back end has forgotten.
+  assert.notEqual(await page.inputValue('#jiraTitle'), 'Giục  hàng');
 });

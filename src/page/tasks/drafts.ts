@@ -1,5 +1,9 @@
-/** What was written in the details of a task and isn't sent yet. It waits while the user looks at other tasks. */
+/** What was written in the details of a task and isn't sent yet. It waits there, and outlives the page. */
+import { list } from '../../shared/fields.ts';
+import { keepOnLeaving, recallValue } from '../ui/storage.ts';
 import type { Field } from './fields.ts';
+
+const STORED = 'talvero-task-drafts';
 
 interface Draft {
   text: string;
@@ -11,6 +15,15 @@ interface Draft {
   isRefused?: boolean;
 }
 const drafts = new Map<string, Draft>();
+
+/** Called once, before any details are shown. */
+export function setUpDrafts() {
+  for (const [place, draft] of list(recallValue(STORED)) as [string, Draft][]) drafts.set(place, draft);
+  keepOnLeaving(STORED, () =>
+    [...drafts].filter(([, { text, from, isOnItsWay }]) => text !== from && !isOnItsWay),
+  );
+}
+
 /** The sheet around a field says whose it is. */
 const placeAt = (field: Field) =>
   `${field.closest<HTMLElement>('[data-drafts]')!.dataset.drafts} ${field.id}`;

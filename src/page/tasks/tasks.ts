@@ -5,6 +5,7 @@ import { addScreen, type Badge } from '../shell/modes.ts';
 import { API, quietly, state } from '../state.ts';
 import { on } from '../ui/on.ts';
 import { followTasks, tasksChanged } from './all-tasks.ts';
+import { setUpDrafts } from './drafts.ts';
 import { type Field, isTyped } from './fields.ts';
 import { hubChanged } from './hub.ts';
 import { hubTasks, isOverdue, isWaitingForMe } from './hub-task.ts';
@@ -26,6 +27,7 @@ export function setUpTasks() {
   // Keys of issues stand in messages, and wherever else their text is shown.
   on(document, 'click', { '[data-jira-key]': ({ dataset }) => openJiraIssue(dataset.jiraKey!) });
   addEventListener('pagehide', hide);
+  setUpDrafts(); // keeps what that has not sent
   listen(API.onWindowShown, isShown => isShown || hide()); // closed for the day, while the program goes on
   addEventListener('blur', () => tellUnsent(isUnsent()));
   addEventListener('focus', () => tellUnsent(false));

@@ -19,6 +19,13 @@ export function recallValue(key: string): unknown {
   }
 }
 
+/** Keeps what is being written whenever the user leaves the window: meanwhile the computer may restart without a word. */
+export function keepOnLeaving(key: string, written: () => unknown) {
+  const keep = () => remember(key, JSON.stringify(written()));
+  addEventListener('pagehide', keep);
+  addEventListener('blur', keep);
+}
+
 /** This device forgets everything, and the page is about to go: what it would still keep then is lost, too. */
 export function forgetAll() {
   isForgotten = true;

@@ -1,5 +1,5 @@
 /** Unsent texts by chat. They outlive the page, and the window. */
-import { recallValue, remember } from '../../ui/storage.ts';
+import { keepOnLeaving, recallValue } from '../../ui/storage.ts';
 
 const STORED = 'talvero-drafts';
 
@@ -9,10 +9,8 @@ export const drafts = new Map<string, string>();
 export function setUpDrafts(takeWritten: () => void) {
   const stored = recallValue(STORED);
   for (const [chatId, text] of Array.isArray(stored) ? stored : []) drafts.set(chatId, text);
-  const keep = () => {
+  keepOnLeaving(STORED, () => {
     takeWritten();
-    remember(STORED, JSON.stringify([...drafts].filter(([, text]) => text)));
-  };
-  addEventListener('pagehide', keep);
-  addEventListener('blur', keep); // while the user is away, the computer may restart without a word
+    return [...drafts].filter(([, text]) => text);
+  });
 }

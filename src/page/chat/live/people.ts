@@ -2,16 +2,7 @@
 import type { GroupInfo, PeerEntry } from '../../../shared/people.ts';
 import { groupToChat, nameNow, peerToChat, syncGroupFields } from '../../people.ts';
 import { listen } from '../../shell/events.ts';
-import {
-  API,
-  activeChat,
-  type ChatRecord,
-  changeChat,
-  drawWithState,
-  findChat,
-  state,
-  stateChanged,
-} from '../../state.ts';
+import { API, activeChat, changeChat, findChat, state, stateChanged } from '../../state.ts';
 import { closeChat } from '../open.ts';
 import { updatePinBar } from '../pins.ts';
 import { redrawBlocks } from '../timeline/blocks.ts';
@@ -25,8 +16,10 @@ export function followPeople() {
   listen(API.onKeyChanged, ({ deviceId }) => changeChat(deviceId, { keyChanged: true }));
   listen(API.onTyping, ({ peerId, from, senderName }) => showTyping(peerId, nameNow(from, senderName)));
   listen(API.onGroupUpdated, groupUpdated);
-  listen(API.onGroupKicked, ({ groupId }) => changeChat(groupId, { left: true, kicked: true }));
-  followMembership();
+  listen(API.onGroupKicked, ({ groupId }) => {
+    changeChat(groupId, { left: true, kicked: true });
+    redrawGroup(groupId);
+  });
   setInterval(timePassed, 60_000);
 }
 
@@ -67,19 +60,15 @@ function groupUpdated(group: GroupInfo) {
   if (chat) syncGroupFields(chat, group);
   else state.chats.push(groupToChat(group));
   stateChanged();
+  redrawGroup(group.groupId);
 }
 
 /** Who was removed from a group can't answer its cards, and who was taken back can again. */
-function followMembership() {
-  let before: { chat?: ChatRecord; left?: boolean } = {};
-  drawWithState(() => {
-    const chat = activeChat();
-    const hasChanged = chat === before.chat && !!chat?.left !== !!before.left;
-    before = { chat, left: chat?.left };
-    if (!chat || !hasChanged) return;
-    redrawBlocks(chat);
-    void updatePinBar(chat);
-  });
+function redrawGroup(groupId: string) {
+  const chat = activeChat();
+  if (chat?.id !== groupId) return;
+  redrawBlocks(chat);
+  void updatePinBar(chat);
 }
 
 const TYPING_MS = 3000;

@@ -43,3 +43,20 @@ const CONVERSION: Record<ConvFault, TextKey> = {
 
 export const conversionText = (failure: Partial<FmFailure>): string =>
   failure.code ? t(CONVERSION[failure.code]) : refusalText(failure, { failed: 'fm.convert.err.generic' });
+
+/** Why a file can't be shown. Whoever reads it explains that in English. */
+export function faultOf(error: unknown): 'tooBig' | 'encrypted' | 'damaged' {
+  const { code, message = '', name } = error as Partial<Error & { code: string }>;
+  if (/^(tooBig|zipLimit|timeout)$/.test(code ?? message)) return 'tooBig';
+  return code === 'encrypted' || name === 'PasswordException' ? 'encrypted' : 'damaged';
+}
+
+/** The same as the frame's `errText` takes it. */
+export function unreadable(error: unknown, ext: string) {
+  console.warn('[FileViewer]', ext, error);
+  const fault = faultOf(error);
+  if (fault === 'tooBig') return { error: fault };
+  return {
+    fvMessage: t(fault === 'encrypted' ? 'fm.convert.err.protected' : 'fm.viewer.legacyFail', { ext }),
+  };
+}

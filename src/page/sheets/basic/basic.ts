@@ -1,11 +1,11 @@
 import './basic.css';
 import { html } from '../../ui/html.ts';
-import { icon } from '../../ui/icons.ts';
 import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { currentLocale, t } from '../../ui/texts.ts';
 import type { FormatCtx, FormatHandle } from '../../viewer/contract.ts';
 import { createGrid, type Grid, type GridModel } from '../../viewer/grid/grid.ts';
+import { noteLine } from '../../viewer/note-line.ts';
 import { CellEdits } from '../edits/cell-edits.ts';
 import { Locks } from '../edits/locks.ts';
 import type { CellEdit } from '../edits/typed.ts';
@@ -96,7 +96,7 @@ export async function buildBasic(
   render(
     view,
     html`
-      <div class="fv-banner" role="note">${icon('info', 16)}<div class="fv-banner-text">${note}</div></div>
+      ${noteLine(note)}
       <div class="xb-cells"></div>
       <div class="sheet-tabs" role="tablist" aria-label="${t('fm.xr.sheets')}"></div>`,
   );

@@ -5,11 +5,11 @@ import { icon } from '../../ui/icons.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import type { FormatCtx, FormatHandle, ViewerApi } from '../contract.ts';
+import { showWithNote } from '../note-line.ts';
 import { scrollBack, scrolled } from '../scroll-back.ts';
 import { createParaEditor, type ParaEditor } from './editor/editor.ts';
 import { onlyText } from './editor/paragraph-row.ts';
 import { addRows } from './rows.ts';
-import { showWithNote } from './view.ts';
 
 /** One paragraph of the editor: in the body, or one line of a table's cell. */
 export interface TextItem {

@@ -5,8 +5,9 @@ import { icon } from '../../ui/icons.ts';
 import { append, render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import type { FormatCtx, FormatHandle } from '../contract.ts';
+import { showWithNote } from '../note-line.ts';
+import { unreadable } from '../refusals.ts';
 import { scrollBack, scrolled } from '../scroll-back.ts';
-import { explained, showWithNote } from './view.ts';
 
 /** The text of every slide. */
 export async function buildPptx(ctx: FormatCtx, data: Uint8Array): Promise<FormatHandle | undefined> {
@@ -22,7 +23,7 @@ export async function buildPptx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
       slides.push(slideOf(slides.length + 1, texts));
     }
   } catch (error) {
-    throw explained(error, 'pptx');
+    throw unreadable(error, 'pptx');
   }
   append(list, html`${slides}`);
   showWithNote(ctx.body, t('fm.viewer.pptxNote'), list);

@@ -3,13 +3,15 @@ import type { ReadOnlyReason } from '../../../shared/office/docx/analysis.ts';
 import { type OpenedDocx, openDocx, saveDocx } from '../../../shared/office/docx/package.ts';
 import { ZipError } from '../../../shared/office/zip.ts';
 import type { TextKey } from '../../../shared/texts.ts';
-import { type Html, html } from '../../ui/html.ts';
-import { icon, iconButton } from '../../ui/icons.ts';
+import { html } from '../../ui/html.ts';
+import { iconButton } from '../../ui/icons.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import type { FormatCtx, FormatHandle, Place } from '../contract.ts';
 import { loadingSign } from '../loading-sign.ts';
+import { showWithNote } from '../note-line.ts';
+import { unreadable } from '../refusals.ts';
 import { checkXml } from './check-xml.ts';
 import { createParaEditor, type ParaEditor } from './editor/editor.ts';
 import type { PagesView } from './pages.ts';
@@ -21,25 +23,6 @@ const REASONS: Record<ReadOnlyReason, TextKey> = {
   unsupported: 'fm.edit.docxRoUnsupported',
 };
 const SMALL = { size: 18 as const };
-
-/** Says why a file can't be shown; the libraries explain themselves in English. */
-export function explained(error: unknown, ext = 'docx') {
-  console.warn('[FileViewer]', ext, error);
-  const fault = error instanceof ZipError ? error.code : '';
-  if (/tooBig|zipLimit/.test(fault)) return { error: 'tooBig' };
-  return {
-    fvMessage: fault === 'encrypted' ? t('fm.convert.err.protected') : t('fm.viewer.legacyFail', { ext }),
-  };
-}
-
-const noteLine = (text: string): Html =>
-  html`<div class="fv-banner" role="note">${icon('info', 16)}<div class="fv-banner-text">${text}</div></div>`;
-
-/** A line about the view, and below it the view. */
-export function showWithNote(body: HTMLElement, text: string, view: HTMLElement) {
-  render(body, noteLine(text));
-  body.append(view);
-}
 
 /** Shows the document in pages. While it's edited, its paragraphs stand there one by one. */
 export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<FormatHandle | undefined> {
@@ -150,7 +133,7 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
     } else if (editor)
       showPages().catch(error => {
         ctx.body.replaceChildren();
-        ctx.notice('error', ctx.errText(explained(error)));
+        ctx.notice('error', ctx.errText(unreadable(error, 'docx')));
       });
   }
 
@@ -158,7 +141,7 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
   if (ctx.isEditing() && !readOnly()) showEditor();
   else {
     await showPages().catch(error => {
-      throw explained(error);
+      throw unreadable(error, 'docx');
     });
     if (!opened && !ctx.stale()) await open();
     if (ctx.isEditing() && !ctx.stale()) setEditing(true);

@@ -1,5 +1,4 @@
 import * as pdfjs from 'pdfjs-dist';
-import { t } from '../../ui/texts.ts';
 import { inTime } from '../in-time.ts';
 
 /** Where the build puts what the renderer loads by itself. */
@@ -40,11 +39,4 @@ export async function openPdf(data: Uint8Array) {
     close();
     throw error;
   }
-}
-
-/** The renderer explains itself in English. */
-export function explained(error: unknown) {
-  console.warn('[FileViewer] pdf', error);
-  const isLocked = error instanceof Error && error.name === 'PasswordException';
-  return { fvMessage: isLocked ? t('fm.convert.err.protected') : t('fm.viewer.legacyFail', { ext: 'pdf' }) };
 }

@@ -6,8 +6,9 @@ import { append, render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import type { FormatCtx, FormatHandle } from '../contract.ts';
 import { loadingSign } from '../loading-sign.ts';
+import { unreadable } from '../refusals.ts';
 import { scrollBack, scrolled } from '../scroll-back.ts';
-import { explained, openPdf } from './open.ts';
+import { openPdf } from './open.ts';
 import { PagePicture } from './page-picture.ts';
 
 const FIT_MIN = 0.1;
@@ -27,7 +28,7 @@ const SMALL = { size: 18 as const };
 /** One page at a time, as wide as the view until the user zooms. */
 export async function buildPdf(ctx: FormatCtx, data: Uint8Array): Promise<FormatHandle | undefined> {
   const { pdf, close } = await openPdf(data).catch(error => {
-    throw explained(error);
+    throw unreadable(error, 'pdf');
   });
   if (ctx.stale()) {
     close();
@@ -106,7 +107,7 @@ export async function buildPdf(ctx: FormatCtx, data: Uint8Array): Promise<Format
       if (!isOld()) drawAhead();
     } catch (error) {
       if (error instanceof RenderingCancelledException) return;
-      if (!isOld()) ctx.notice('error', ctx.errText(explained(error)));
+      if (!isOld()) ctx.notice('error', ctx.errText(unreadable(error, 'pdf')));
     } finally {
       clearTimeout(late);
       view.querySelector('.fv-loading')?.remove();

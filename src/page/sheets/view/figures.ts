@@ -1,4 +1,5 @@
-import { currentLocale, t } from '../../ui/texts.ts';
+import { fmtCount } from '../../ui/format.ts';
+import { t } from '../../ui/texts.ts';
 import { CellError, isBlank, isUnknown, type Scalar } from '../formula/values.ts';
 import { formatNumber } from '../numbers/format.ts';
 import { fmtGeneral } from '../numbers/general.ts';
@@ -63,7 +64,7 @@ export async function figuresOf(
   };
   return [
     ...(numbers ? [t('fm.xr.avg', { x: text(sum / numbers).trim() })] : []),
-    t('fm.xr.count', { x: grouped(count) }),
+    t('fm.xr.count', { x: fmtCount(count) }),
     ...(numbers ? [t('fm.xr.sum', { x: text(sum).trim() })] : []),
   ];
 }
@@ -75,6 +76,3 @@ function storedAt(cells: Cells, at: number): Scalar {
   if (type === CELL.error) return new CellError(String(cells.value(at)));
   return type === CELL.number ? (cells.value(at) as number) : true;
 }
-
-/** A whole number as it's written in the user's language. */
-export const grouped = (value: number): string => value.toLocaleString(currentLocale);

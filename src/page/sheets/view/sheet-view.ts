@@ -1,5 +1,6 @@
 import './sheet.css';
 import { yieldNow } from '../../../shared/web.ts';
+import { fmtCount } from '../../ui/format.ts';
 import { html } from '../../ui/html.ts';
 import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
@@ -15,7 +16,7 @@ import type { Book, CellRef, Range, Sheet } from '../types.ts';
 import type { CellEditor, SheetCells } from './cell-editor.ts';
 import { ChartValues } from './chart-values.ts';
 import { copiedRange, MOST_COPIED } from './copying.ts';
-import { figuresOf, grouped } from './figures.ts';
+import { figuresOf } from './figures.ts';
 import { createFrame } from './frame.ts';
 import { InfoBar } from './info-bar.ts';
 import { Keys } from './keys.ts';
@@ -232,7 +233,7 @@ export class SheetView {
     else this.paper.scrollToPlace(this.firstPlace());
     this.draw();
     this.drawBar();
-    if (sheet.truncated) this.flash(t('fm.xr.truncated', { n: grouped(sheet.cells.count) }));
+    if (sheet.truncated) this.flash(t('fm.xr.truncated', { n: fmtCount(sheet.cells.count) }));
   }
 
   private mountChart(sheet: Sheet) {
@@ -465,7 +466,7 @@ export class SheetView {
     }
     this.copied = range;
     this.drawMarks();
-    this.flash(t('fm.xr.copied', { n: grouped(count) }));
+    this.flash(t('fm.xr.copied', { n: fmtCount(count) }));
     return range;
   }
 

@@ -24,6 +24,7 @@ import {
   taskAtCursor,
   toggleBulk,
 } from './bulk.ts';
+import { choiceButton, switchButton } from './buttons.ts';
 import { drawDetail, isWriting, setUpDetail } from './detail.ts';
 import { toggleDone } from './edits.ts';
 import { changeHub, hub, hubChanged, SORTS, type Sort } from './hub.ts';
@@ -217,24 +218,17 @@ function drawTools() {
   );
   // The user's text may stand there in another spelling of the same letters.
   if (typed(searchField()) !== hub.query) searchField().value = hub.query;
-  const sort = `${t('taskhub.sortBy')}: ${SORT_TEXTS[hub.sort]}`;
-  const project = `${t('jira.projectLabel')}: ${shown.project || t('jira.projectAll')}`;
-  const choose = t('taskhub.bulkSelect');
+  const projects = choiceButton('taskProject', 'folder-kanban', {
+    about: t('jira.projectLabel'),
+    text: shown.project || t('jira.projectAll'),
+    look: shown.project && 'soft',
+  });
   render(
     element('taskButtons'),
     html`
-      <button class="button" id="taskSort" aria-haspopup="menu" title="${sort}" aria-label="${sort}">
-        ${icon('arrow-down-up', 16)}<span>${SORT_TEXTS[hub.sort]}</span>${icon('chevron-down', 14)}</button>
-      ${
-        shown.projects.length > 0 &&
-        html`<button class="button ${shown.project && 'soft'}" id="taskProject" aria-haspopup="menu" title="${project}" aria-label="${project}">
-          ${icon('folder-kanban', 16)}<span>${shown.project || t('jira.projectAll')}</span>${icon('chevron-down', 14)}</button>`
-      }
-      ${
-        hub.mode === 'list' &&
-        html`<button class="button ${bulk.isOn && 'soft'}" id="taskBulk" aria-pressed="${String(bulk.isOn)}" title="${choose}" aria-label="${choose}">
-          ${icon('list-checks', 16)}<span>${choose}</span></button>`
-      }`,
+      ${choiceButton('taskSort', 'arrow-down-up', { about: t('taskhub.sortBy'), text: SORT_TEXTS[hub.sort] })}
+      ${shown.projects.length > 0 && projects}
+      ${hub.mode === 'list' && switchButton('taskBulk', 'list-checks', t('taskhub.bulkSelect'), bulk.isOn)}`,
   );
 }
 

@@ -7,6 +7,7 @@ import { icon } from '../../ui/icons.ts';
 import { openMenu } from '../../ui/menu.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
+import { choiceButton, switchButton } from '../buttons.ts';
 import { changeHub, hub } from '../hub.ts';
 import { failed, pageHead, refreshButton, staleLine, waiting, workload } from './page-parts.ts';
 import {
@@ -66,18 +67,13 @@ export function sprintPage(): Html {
 
 function tools(isBusy: boolean): Html {
   const sprint = shownSprint();
-  const board = shownBoard()!.name;
   const text = sprint ? sprintText(sprint) : t(boardData() ? 'jira.sprintNone' : 'jira.sprint');
-  const onlyMine = t('jira.sprintOnlyMine');
+  const look = 'jira-choice';
   return html`
     <div class="task-tools">
-      <button class="button jira-choice" id="sprintBoard" aria-haspopup="menu" title="${t('jira.board')}: ${board}" aria-label="${t('jira.board')}: ${board}">
-        ${icon('square-kanban', 16)}<span class="ellipsis">${board}</span>${icon('chevron-down', 14)}</button>
-      <button class="button jira-choice" id="sprintChoice" aria-haspopup="menu" title="${t('jira.sprint')}: ${text}" aria-label="${t('jira.sprint')}: ${text}"
-        ${!boardData()?.sprints.length && 'disabled'}>
-        ${icon('rocket', 16)}<span class="ellipsis">${text}</span>${icon('chevron-down', 14)}</button>
-      <button class="button ${hub.sprintMine && 'soft'}" id="sprintMine" aria-pressed="${String(hub.sprintMine)}" title="${onlyMine}" aria-label="${onlyMine}">
-        ${icon('user', 16)}<span>${onlyMine}</span></button>
+      ${choiceButton('sprintBoard', 'square-kanban', { about: t('jira.board'), text: shownBoard()!.name, look })}
+      ${choiceButton('sprintChoice', 'rocket', { about: t('jira.sprint'), text, look, isOff: !boardData()?.sprints.length })}
+      ${switchButton('sprintMine', 'user', t('jira.sprintOnlyMine'), hub.sprintMine)}
       ${refreshButton(isBusy)}
     </div>`;
 }

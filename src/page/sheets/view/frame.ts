@@ -13,7 +13,7 @@ export function createFrame() {
       <div class="xr-lines"></div><div class="xr-cells"></div><div class="xr-objs"></div><div class="xr-marks"></div>
     </div></div>`;
   const head = (name: string) => html`<div class="xr-hc" data-head="${name}"><div class="xr-l"></div></div>`;
-  const small = { size: 16 as const, look: 'xr-zb' };
+  const small = { size: 16 as const, look: 'small' };
   render(
     el,
     html`

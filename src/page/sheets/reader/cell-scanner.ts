@@ -75,7 +75,7 @@ export class CellScanner {
       } else if (tags.attrIs('ht')) {
         entry ??= {};
         const height = Number.parseFloat(this.textOf(tags.valueStart, tags.valueEnd));
-        if (Number.isFinite(height)) entry.ht = height;
+        if (height >= 0) entry.ht = Math.min(height, LIM.rowHeight);
       }
     }
     if (this.row >= ROWS) return false;
@@ -92,6 +92,7 @@ export class CellScanner {
     const { tags } = this;
     this.readCellAttributes();
     const { row, column, style } = this;
+    const isInside = row < ROWS && column >= 0 && column < COLS;
     this.column = column + 1;
     let type: CellType = CELL.empty;
     let value = 0;
@@ -101,7 +102,7 @@ export class CellScanner {
       while (tags.next() && !(tags.isEnd && tags.is('c'))) {
         if (!tags.isEnd && tags.is('v')) hasValue = true;
         if (tags.isEnd || tags.isSelf) {
-          if (tags.isSelf && formula < 0 && tags.is('f')) formula = this.readFormula();
+          if (tags.isSelf && formula < 0 && isInside && tags.is('f')) formula = this.readFormula();
         } else if (tags.is('v')) {
           const from = tags.end;
           this.passTo('v');
@@ -110,12 +111,12 @@ export class CellScanner {
           const from = tags.end;
           this.passTo('is');
           if (this.kind === 'inlineStr') [type, value] = this.ownText(from, tags.start);
-        } else if (tags.is('f') && formula < 0) formula = this.readFormula();
+        } else if (tags.is('f') && formula < 0 && isInside) formula = this.readFormula();
       }
     // Programs that leave a formula to others may write an empty value. Only a text can be one.
     const isSolved = type !== CELL.empty || (hasValue && this.kind === 'str');
     if (formula >= 0 && !isSolved) [type, value] = [CELL.error, Number.NaN];
-    if (row < 0 || row >= ROWS || column < 0 || column >= COLS) return;
+    if (!isInside) return;
     this.cells.add(row, column, type, value, Math.max(0, style), formula);
     if (type === CELL.empty && style < 0) return;
     if (row > this.maxR) this.maxR = row;

@@ -1,17 +1,22 @@
 import { bool, int, kid, kids, num, type XmlElement } from '../../../shared/office/xml-tree.ts';
 import type { Sheet, ViewRecord } from '../types.ts';
+import { LIM } from './limits.ts';
 import { COLS, cellOf, sqrefRanges } from './references.ts';
 
 type Node = XmlElement | undefined;
 const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));
+function sizeIn(text: string | undefined, most: number): number | undefined {
+  const size = num(text, undefined);
+  return size && clamp(size, 0, most);
+}
 
 /** How the sheet is laid out and seen. */
 export function readFrame(worksheet: Node, sheet: Sheet) {
   const format = kid(worksheet, 'sheetFormatPr')?.a;
   sheet.fmtPr = {
-    defaultRowHeight: num(format?.get('defaultRowHeight'), undefined),
-    defaultColWidth: num(format?.get('defaultColWidth'), undefined),
-    baseColWidth: num(format?.get('baseColWidth'), undefined),
+    defaultRowHeight: sizeIn(format?.get('defaultRowHeight'), LIM.rowHeight),
+    defaultColWidth: sizeIn(format?.get('defaultColWidth'), LIM.columnWidth),
+    baseColWidth: sizeIn(format?.get('baseColWidth'), LIM.columnWidth),
     zeroHeight: bool(format?.get('zeroHeight'), false),
     customHeight: bool(format?.get('customHeight'), false),
   };
@@ -22,7 +27,7 @@ export function readFrame(worksheet: Node, sheet: Sheet) {
       return {
         min: first - 1,
         max: Math.min(COLS, int(a.get('max'), first)) - 1,
-        width: num(a.get('width'), undefined),
+        width: sizeIn(a.get('width'), LIM.columnWidth),
         hidden: bool(a.get('hidden'), false),
         style: int(a.get('style'), 0),
       };

@@ -47,6 +47,20 @@ test('sizes of the file hold, and hidden rows and columns have none', async () =
   assert.deepEqual([geometry.R, geometry.C], [130, 11]);
 });
 
+test('no size in a file moves cells out of reach', async () => {
+  const { book, sheet } = await open(
+    '<sheetFormatPr defaultRowHeight="1e308" baseColWidth="1e308"/><cols><col min="1" max="1" width="1e308"/><col min="2" max="2" width="-5"/></cols><sheetData><row r="1" ht="1e308"/><row r="2" ht="-5"/></sheetData>',
+  );
+  const { colX, rowY } = sheetGeom(sheet, book, EXTENT);
+  assert.deepEqual(
+    [sizes(colX, 2), sizes(rowY, 3)],
+    [
+      [1785, 0],
+      [546, 546, 546],
+    ],
+  );
+});
+
 test('where unused rows are hidden, the written ones are seen', async () => {
   const { book, sheet } = await open(
     '<sheetFormatPr defaultRowHeight="15" zeroHeight="1"/><sheetData><row r="1"><c r="A1"><v>1</v></c></row><row r="2" hidden="1"/><row r="3"/></sheetData>',

@@ -10,6 +10,9 @@ export const LIM = {
   media: 12 * MIB,
   mediaTotal: 64 * MIB,
   chart: 8 * MIB,
+  /** In points, and in characters. */
+  rowHeight: 409.5,
+  columnWidth: 255,
   sheets: 5000,
   names: 50_000,
   /** Fonts, fills, cell formats and so on, of each kind. */

@@ -47,7 +47,7 @@ export function parseFontNode(node: Node, env: BookEnv): FontRecord | null {
   const old = oldVietnameseFont(name ?? '');
   if (name !== undefined) font.name = old?.family ?? name;
   if (old) font.old = old;
-  if (sz !== undefined) font.sz = sz;
+  if (sz !== undefined) font.sz = Math.min(sz, LIM.rowHeight);
   for (const flag of ['b', 'i', 'strike'] as const) {
     const found = kid(node, flag);
     if (found) font[flag] = bool(found.a.get('val'), true);

@@ -87,6 +87,17 @@ test('each kind of value is read as its type says', async () => {
   assert.deepEqual(cellsOf(in1904), [`A1=${45_352 - 1462}`]);
 });
 
+test('cells outside the sheet share no formula with those inside', async () => {
+  const book = await openBook(
+    await workbook({
+      sheet:
+        '<sheetData><c r="XFE1"><f t="shared" si="0" ref="A1:XFE1">B2+1</f></c><c r="A1"><f t="shared" si="0"/><v>5</v></c></sheetData>',
+    }),
+  );
+  const { f, text } = cellInfo(book, await book.loadSheet(0), 0, 0);
+  assert.deepEqual([f, text], ['', '5']);
+});
+
 test('prefixes, comments and CDATA are nothing special', async () => {
   const sheet = await sheetOf({
     parts: [

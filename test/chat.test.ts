@@ -78,7 +78,7 @@ test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
     await an.locator('#voiceRecTime', { hasText: /\d:(?!00)\d\d/ }).waitFor();
     await an.keyboard.press('Enter');
     await binh.locator('[data-voice-msg]').click();
-    await binh.locator('[data-voice-track] > [style]').waitFor({ state: 'attached' });
+    await binh.locator('.voice-track > :not([style="width: 0%"])').waitFor({ state: 'attached' });
   });
 
   await t.test('share tasks, polls and events', async () => {

@@ -1,30 +1,22 @@
 /** The one player of the page. */
+import type { Message } from '../../../shared/messages/kinds.ts';
 import { activeChat } from '../../state.ts';
-import { fmtCallDur } from '../../ui/format.ts';
-import { icon } from '../../ui/icons.ts';
 import { mediaUrl } from '../../ui/media.ts';
-import { render } from '../../ui/render.ts';
+import { signal } from '../../ui/signal.ts';
 import { messageById } from '../log.ts';
 
-let playing: { id: string; audio: HTMLAudioElement; seconds: number } | null = null;
+let playing: { id: string; audio: HTMLAudioElement } | null = null;
 
-/** True while this message plays and isn't paused. */
-export const isVoicePlaying = (messageId: string): boolean =>
-  playing?.id === messageId && !playing.audio.paused;
+/** The message with this id plays, pauses, has come further or has ended. */
+export const playerMoved = signal<string>();
 
-const part = (name: 'msg' | 'track' | 'dur', messageId: string) =>
-  document.querySelector<HTMLElement>(`#messages [data-voice-${name}="${CSS.escape(messageId)}"]`);
-
-function showProgress(messageId: string, percent: number, secondsLeft: number) {
-  const bar = part('track', messageId)?.firstElementChild as HTMLElement | null | undefined;
-  if (bar) bar.style.width = `${percent}%`;
-  const label = part('dur', messageId);
-  if (label) label.textContent = fmtCallDur(Math.max(0, Math.round(secondsLeft)));
-}
-
-function updatePlayIcon(messageId: string) {
-  const button = part('msg', messageId);
-  if (button) render(button, icon(isVoicePlaying(messageId) ? 'pause' : 'play', 18));
+/** How far a voice message has been played, and how many seconds are left of it. */
+export function playedOf({ id, file }: Message<'voice'>) {
+  const audio = playing?.id === id ? playing.audio : null;
+  // What a browser recorded doesn't say its own length.
+  const length = audio && Number.isFinite(audio.duration) ? audio.duration : (file?.duration ?? 0);
+  const at = Math.min(audio?.currentTime ?? 0, length);
+  return { isRunning: !!audio && !audio.paused, percent: length && (at / length) * 100, left: length - at };
 }
 
 /** Plays a voice message of the open chat, or pauses and resumes it. */
@@ -35,29 +27,18 @@ export function playVoice(messageId: string) {
     else audio.pause();
     return;
   }
-  const message = messageById(activeChat(), messageId);
   const address = mediaUrl(messageId, 'file');
-  if (message?.kind !== 'voice' || !message.file || !address) return;
+  if (messageById(activeChat(), messageId)?.kind !== 'voice' || !address) return;
   stopVoicePlayback();
   const audio = new Audio(address);
-  const seconds = message.file.duration ?? 0;
-  playing = { id: messageId, audio, seconds };
+  playing = { id: messageId, audio };
   const ifCurrent = (react: () => void) => () => {
     if (playing?.audio === audio) react();
   };
-  audio.addEventListener(
-    'timeupdate',
-    ifCurrent(() => {
-      // What a browser recorded doesn't say its own length.
-      const length = Number.isFinite(audio.duration) ? audio.duration : seconds;
-      const percent = length ? Math.min(100, (audio.currentTime / length) * 100) : 0;
-      showProgress(messageId, percent, length - audio.currentTime);
-    }),
-  );
-  for (const change of ['play', 'pause'] as const)
+  for (const change of ['play', 'pause', 'timeupdate'] as const)
     audio.addEventListener(
       change,
-      ifCurrent(() => updatePlayIcon(messageId)),
+      ifCurrent(() => playerMoved(messageId)),
     );
   for (const end of ['ended', 'error'] as const) audio.addEventListener(end, ifCurrent(stopVoicePlayback));
   play(audio);
@@ -73,9 +54,8 @@ export function silenceVoice(messageId: string) {
 
 export function stopVoicePlayback() {
   if (!playing) return;
-  const { id, audio, seconds } = playing;
+  const { id, audio } = playing;
   playing = null;
   audio.pause();
-  showProgress(id, 0, seconds);
-  updatePlayIcon(id);
+  playerMoved(id);
 }

@@ -207,6 +207,7 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await page.evaluate(() => {
       class Player extends EventTarget {
         paused = true;
+        currentTime = 0;
         async play() {
           this.paused = false;
           Object.assign(globalThis, { player: this });

@@ -1,5 +1,5 @@
 /** Keeps messages current: new ones, what becomes of the others, and the files that come with them. */
-import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { fileOf, type StoredMessage } from '../../../shared/messages/kinds.ts';
 import type { Unread } from '../../../shared/messages/views.ts';
 import { senderOf, unknownChat } from '../../people.ts';
 import { listen } from '../../shell/events.ts';
@@ -8,22 +8,20 @@ import { html } from '../../ui/html.ts';
 import { render } from '../../ui/render.ts';
 import { addMessage } from '../add-message.ts';
 import { textGone } from '../assistance.ts';
-import { downloadText, percentOf } from '../cards/file.ts';
 import { leaveMessage } from '../composer/writing.ts';
 import { silenceVoice } from '../files/voice-player.ts';
 import { messageById } from '../log.ts';
 import { previewText } from '../preview.ts';
 import { areMessagesSeen, markSeen } from '../reading.ts';
-import { rowOf } from '../timeline/blocks.ts';
-import { refreshAfterChange, refreshBubble, updateMessageDom } from '../timeline/timeline.ts';
+import { refreshAfterChange, refreshBubble } from '../timeline/timeline.ts';
 
 /** Called once, before the page reads its lists. */
 export function followMessages() {
   listen(API.onMessageNew, messageArrived);
   listen(API.onUnread, unreadChanged);
   listen(API.onMessageState, ({ peerId, id, ...delivery }) => {
-    const message = changeMessage(peerId, id, delivery);
-    if (message && peerId === state.activeId) updateMessageDom(message);
+    changeMessage(peerId, id, delivery);
+    refreshBubble(peerId, id);
   });
   listen(API.onFileUpdate, ({ peerId, id, file }) => {
     changeMessage(peerId, id, { file });
@@ -37,7 +35,12 @@ export function followMessages() {
   listen(API.onMessageEdited, ({ peerId, id, text, editedTs }) =>
     rewriteMessage(peerId, id, { text, editedTs, edited: true }, 'text'),
   );
-  listen(API.onFileProgress, showProgress);
+  listen(API.onFileProgress, ({ peerId, id, received }) => {
+    const file = fileOf(messageById(findChat(peerId), id));
+    if (!file) return;
+    Object.assign(file, { received, fstate: 'downloading' });
+    refreshBubble(peerId, id);
+  });
   listen(API.onPinned, ({ chatId, refId, on }) => {
     messageChanged(changeMessage(chatId, refId, { pinned: on }) ?? { peerId: chatId });
   });
@@ -83,24 +86,4 @@ function changeMessage(chatId: string, id: string, change: object): StoredMessag
   if (chat?.preview?.id === id) Object.assign(chat.preview, change);
   stateChanged();
   return message;
-}
-
-/** Moves the bar and the numbers of a drawn file; everything else of its card stays as it is. */
-function showProgress(progress: { id: string; peerId: string; received: number; size: number }) {
-  const chat = findChat(progress.peerId);
-  const message = messageById(chat, progress.id);
-  const file = message && 'file' in message ? message.file : undefined;
-  if (!chat || !file) return;
-  const hasBegun = file.fstate === 'downloading';
-  Object.assign(file, { received: progress.received, fstate: 'downloading' });
-  if (!hasBegun) return refreshBubble(chat.id, progress.id);
-  const row = chat === activeChat() ? rowOf(progress.id) : null;
-  if (!row) return;
-  const percent = percentOf(progress);
-  const bar = row.querySelector('progress');
-  const text = row.querySelector('.file-sub');
-  const wait = row.querySelector('.photo-wait, .voice-play');
-  if (bar) bar.value = percent;
-  if (text) text.textContent = downloadText(progress);
-  if (wait) wait.textContent = `${percent}%`;
 }

@@ -7,7 +7,7 @@ import { messageById } from '../log.ts';
 import { DRAWN_AHEAD, drawBlocksAround, list, rowWith } from './blocks.ts';
 import { addOlder, fetchOlder, hasUndrawn } from './history.ts';
 import { bringToMiddle, type Place, putBack, root } from './scroll.ts';
-import { drawInserted } from './timeline.ts';
+import { drawWaiting } from './timeline.ts';
 
 /** Goes to a message of the open chat, however old it is, or says that it can't be found. */
 export async function findMessage(chat: ChatRecord, messageId: string, words = '') {
@@ -17,7 +17,7 @@ export async function findMessage(chat: ChatRecord, messageId: string, words = '
 
 /** Draws a loaded message and what will be near it in the view. */
 function reveal(chat: ChatRecord, message: StoredMessage): HTMLElement | null {
-  drawInserted();
+  drawWaiting();
   addOlder(chat, chat.messages!.indexOf(message));
   drawBlocksAround(chat, message);
   const row = rowWith(message);

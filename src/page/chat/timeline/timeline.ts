@@ -1,13 +1,13 @@
 /** The scrolling column of the open chat, and what changes in it. */
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
-import { activeChat, type ChatRecord } from '../../state.ts';
+import { activeChat, type ChatRecord, state } from '../../state.ts';
 import { dayLabel } from '../../ui/format.ts';
 import { html } from '../../ui/html.ts';
 import { everyFrame, on } from '../../ui/on.ts';
 import { append, render, replace } from '../../ui/render.ts';
 import { messageAppended } from '../assistance.ts';
 import { keepRoom, previewUrl } from '../cards/file.ts';
-import { metaHtml } from '../cards/parts.ts';
+import { playerMoved } from '../files/voice-player.ts';
 import { messageById, messagesAbout, refOf, subjectMessage } from '../log.ts';
 import {
   drawnRows,
@@ -17,7 +17,6 @@ import {
   redrawAround,
   redrawBlocks,
   rowOf,
-  rowWith,
   watchBlocks,
 } from './blocks.ts';
 import { unfoldText } from './format.ts';
@@ -36,6 +35,7 @@ export function setUpTimeline() {
   timeline.addEventListener('error', showPreview, true);
   timeline.addEventListener('load', pictureLoaded, true);
   on(timeline, 'keydown', { '#messages': (_, event) => moveFocus(event) });
+  playerMoved.on(id => refreshBubble(state.activeId!, id));
   keysChanged.on(() => {
     const chat = activeChat();
     if (chat) redrawBlocks(chat);
@@ -92,20 +92,23 @@ export function showMessage(chat: ChatRecord, message: StoredMessage) {
   const block = next && [...list().children].find(one => messagesOf(one).includes(next));
   if (block) {
     messagesOf(block).splice(messagesOf(block).indexOf(next), 0, message);
-    inserted.push(message);
-    return drawSoon();
+    return redrawSoon(message);
   }
   appendRow(chat, message);
   followEnd();
   messageAppended(message);
 }
 
-/** After a weekend hundreds come at once, and each would draw the same rows anew. */
-let inserted: StoredMessage[] = [];
-const drawSoon = everyFrame(drawInserted);
-export function drawInserted() {
-  const messages = inserted;
-  inserted = [];
+/** After a weekend hundreds come at once, as the pictures of an album do, and each would draw the same rows anew. */
+let waiting: StoredMessage[] = [];
+const drawSoon = everyFrame(drawWaiting);
+function redrawSoon(message: StoredMessage) {
+  waiting.push(message);
+  drawSoon();
+}
+export function drawWaiting() {
+  const messages = waiting;
+  waiting = [];
   const chat = activeChat();
   if (chat && messages.length) keepView(() => redrawAround(chat, messages));
 }
@@ -130,9 +133,10 @@ export function refreshBubble(chatId: string, messageId: string) {
   if (chat?.id !== chatId) return;
   const row = rowOf(messageId);
   const message = messageById(chat, messageId);
+  if (message && albumOf(chat, message)) return redrawSoon(message);
   // A line that was taken back becomes a bubble: then the message below it may need its name.
   const isOther = row?.classList.contains('service') && message?.deleted;
-  if (message && row?.classList.contains('msg-row') && !isOther && !albumOf(chat, message)) {
+  if (message && row?.classList.contains('msg-row') && !isOther) {
     const hadFocus = row.contains(document.activeElement);
     replace(row, unitHtml(message, row.classList.contains('tail')));
     // The pressed button may have nothing more to do, and be gone.
@@ -157,11 +161,4 @@ function besideRow(row: HTMLElement): HTMLElement {
   const rows = drawnRows();
   const at = rows.indexOf(row);
   return rows[at + 1] ?? rows[at - 1] ?? root();
-}
-
-/** Redraws only the time and the delivery mark of a message. */
-export function updateMessageDom(message: StoredMessage) {
-  const chat = activeChat();
-  const meta = rowWith(message)?.closest('.msg-row')?.querySelector('.msg-meta');
-  if (chat && meta) replace(meta, metaHtml(albumOf(chat, message)?.at(-1) ?? message));
 }

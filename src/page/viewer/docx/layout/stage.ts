@@ -6,6 +6,7 @@ import { boxOf } from './breaks.ts';
 import { fitTexts } from './drawing/fit-text.ts';
 import { makeRoom, placeOnPages } from './drawing/place.ts';
 import type { Drawings } from './drawings.ts';
+import { placeFrames } from './frames.ts';
 import type { PageLink, Pages } from './layout.ts';
 import { measureMargins, prepareSamples, sizeOf } from './margins.ts';
 import { MARK } from './marks.ts';
@@ -14,7 +15,6 @@ import type { DocumentModel } from './model.ts';
 import { CLASS } from './nodes.ts';
 import { GAP, PAGE_STYLE } from './page-style.ts';
 import { type MadePage, Paginator } from './paginate.ts';
-import { placeFrames } from './place-frames.ts';
 import { standBesideText } from './tables.ts';
 import { layOutTabs } from './tabs.ts';
 

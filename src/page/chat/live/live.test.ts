@@ -203,7 +203,7 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await page.click('#panelToggle');
   });
 
-  await t.test('a voice message that is taken back is silent', async () => {
+  await t.test('a voice message plays on beside a reaction, and not when it is taken back', async () => {
     await page.evaluate(() => {
       class Player extends EventTarget {
         paused = true;
@@ -236,6 +236,18 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
       delete document.documentElement.dataset.media;
     });
     assert.equal(await isPaused(), false);
+    await page.evaluate(() => {
+      const { player } = globalThis as any;
+      player.currentTime = 30;
+      player.dispatchEvent(new Event('timeupdate'));
+    });
+    const card = timeline.locator('[data-id="voice"]');
+    const half = card.locator('.voice-track > [style="width: 50%"]');
+    await half.waitFor();
+    const reaction = { refId: 'voice', emoji: '👍', on: true };
+    await tell('onMessageNew', message('4', 'thanks', { kind: 'reaction', text: '', reaction }));
+    await card.getByText('👍 1').waitFor();
+    assert.equal(await half.count(), 1);
     await tell('onMessageDeleted', { id: 'voice', peerId: '4' });
     assert.equal(await isPaused(), true);
   });

@@ -29,8 +29,14 @@ export function setUpColumn(column: HTMLElement) {
     '[data-do="back"]': goUp,
     '[data-do="refresh"]': refresh,
     '[data-do="more"]': readMore,
-    '[data-peer]': row => openPeer(place.peers[Number(row.dataset.peer)]!),
-    '[data-share]': row => openShare(place.shares[Number(row.dataset.share)]!),
+    '[data-peer]': row => {
+      const peer = place.peers.find(({ deviceId }) => deviceId === row.dataset.peer);
+      if (peer) openPeer(peer);
+    },
+    '[data-share]': row => {
+      const share = place.shares.find(({ id }) => id === row.dataset.share);
+      if (share) openShare(share);
+    },
     '[data-names]': crumb => goUpTo(Number(crumb.dataset.names)),
   });
   on(column, 'input', { '#remoteSearch': field => search(typed(field as HTMLInputElement)) });
@@ -124,9 +130,9 @@ const placeRow = (key: Html, sign: Html, name: string, about: string): Html => h
     ${icon('chevron-right', 16)}
   </button>`;
 
-const peerRow = (peer: RemotePeer, i: number): Html =>
+const peerRow = (peer: RemotePeer): Html =>
   placeRow(
-    html`data-key="${peer.deviceId}" data-peer="${i}"`,
+    html`data-key="${peer.deviceId}" data-peer="${peer.deviceId}"`,
     avatar({
       name: labelOf(peer),
       color: colorOf(peer.deviceId),
@@ -136,10 +142,10 @@ const peerRow = (peer: RemotePeer, i: number): Html =>
     t('fmr.peerCode', { code: peer.fpShort }),
   );
 
-const shareRow = ({ id, label, kind }: RemoteShare, i: number): Html => {
+const shareRow = ({ id, label, kind }: RemoteShare): Html => {
   const isTemplates = kind === 'templates';
   return placeRow(
-    html`data-key="${id}" data-share="${i}"`,
+    html`data-key="${id}" data-share="${id}"`,
     html`<span class="slip-icon">${icon(isTemplates ? 'library' : 'folder')}</span>`,
     label,
     t(isTemplates ? 'fmr.kindTemplates' : 'fmr.kindFolder'),

@@ -44,6 +44,13 @@ test("a colleague's folder and document are as they were when the user comes bac
   assert.deepEqual(places, [4_500, 700]);
   assert.equal(await page.evaluate(() => previewed.length), 2);
 
+  // Until the next frame the rows are older than the list, and nothing is fetched in the place of another document.
+  await list.evaluate(element => {
+    document.querySelector<HTMLElement>('#colleaguesColumn [data-do="refresh"]')!.click();
+    element.querySelector<HTMLElement>('.icon-button')!.click();
+  });
+  await list.getByText('Chung tu 00001').waitFor();
+
   // A button that has done its work leaves the keyboard to the list.
   for (const name of ['Download', 'Close preview']) {
     await page.locator('#remoteHead').getByRole('button', { name, exact: true }).press('Enter');

@@ -41,16 +41,21 @@ export function setUpRows(column: HTMLElement) {
   // Unseen, the list is at its top: the rows where the user was are left alone.
   new ResizeObserver(() => place.isShown && drawRows()).observe(column);
   on(column, 'click', {
-    '[data-row] .icon-button': button => void download(fileOf(entryOf(button.closest('[data-row]')!))),
-    '[data-row]': row => {
+    '.file-row .icon-button': button => {
+      const entry = folder.visible[indexOf(button.closest('.file-row')!)];
+      if (entry) void download(fileOf(entry));
+    },
+    '.file-row': row => {
       list()!.focus({ preventScroll: true });
-      open(Number((row as HTMLElement).dataset.row));
+      open(indexOf(row));
     },
   });
   on(column, 'keydown', { '#remoteList': (_, event) => onKey(event) && event.preventDefault() });
 }
 
-const entryOf = (row: HTMLElement): RemoteEntry => folder.visible[Number(row.dataset.row)]!;
+/** Where the entry of a row is now, or −1: the list may have changed since the row was drawn. */
+const indexOf = ({ dataset }: HTMLElement): number =>
+  folder.visible.findIndex(({ name }) => name === dataset.name);
 const fileOf = ({ name, ext, size = 0, mtimeMs }: RemoteEntry): RemoteFile => ({
   peerId: place.peer!.deviceId,
   shareId: place.share!.id,
@@ -130,7 +135,7 @@ function entryRow(entry: RemoteEntry, index: number): Html {
   const { name, kind, big } = entry;
   const isOpen = kind === 'file' && preview.file?.path === pathTo(name);
   return html`<div class="row file-row ${index === cursor && 'cursor'}" role="option" id="remote-${index}" data-key="remote-${index}"
-      data-row="${index}" aria-selected="${String(isOpen)}" style="top: ${index * HEIGHT}px">
+      data-name="${name}" aria-selected="${String(isOpen)}" style="top: ${index * HEIGHT}px">
       ${kind === 'dir' ? folderBadge : fileBadge(categoryOf(name) ?? 'text')}
       <span class="file-facts"><span class="ellipsis" title="${name}">${name}</span><span class="meta ellipsis">${factsOf(entry)}</span></span>
       ${kind === 'dir' ? icon('chevron-right', 16) : marks(entry)}

@@ -1,4 +1,6 @@
 /** The events of every chat, as the calendar, the Today page and others show them. */
+import { shorten } from '../../shared/cut.ts';
+import { plainText } from '../../shared/fields.ts';
 import type { EventView } from '../../shared/messages/views.ts';
 import { createReload } from '../../shared/turns.ts';
 import { listen } from '../shell/events.ts';
@@ -10,12 +12,20 @@ export let allEventsCache: readonly EventView[] = [];
 
 export const refreshEvents = createReload(async () => {
   const events = await quietly(API.getEvents());
-  if (events) allEventsCache = events.filter(hasDay);
+  if (events) allEventsCache = events.filter(hasDay).map(short);
   stateChanged();
 });
 
 /** A colleague's computer may name a time that no calendar has. */
 const hasDay = ({ at }: EventView) => !Number.isNaN(new Date(at).getTime());
+
+/** Room for the link to a call. Who has pasted a whole document makes no calendar slow. */
+const MOST_SIGNS = 2000;
+const short = (event: EventView): EventView => ({
+  ...event,
+  title: shorten(event.title, MOST_SIGNS),
+  place: shorten(plainText(event.place), MOST_SIGNS),
+});
 
 export function followEvents() {
   // Of a message that isn't loaded, nobody knows whether it was one.

@@ -7,7 +7,7 @@ import { readFrame } from './frames.ts';
 import { points } from './lengths.ts';
 import { isMark, MARK } from './marks.ts';
 import { AUTOMATIC_CSS, OFF_GRID, TOGETHER } from './mend-properties.ts';
-import { addClass, CLASS, type Css, type DocNode, type TabStop } from './nodes.ts';
+import { addClass, addStyle, CLASS, type Css, type DocNode, type TabStop } from './nodes.ts';
 import type { StyleSheet } from './style-sheet.ts';
 import { markRows, placeTable } from './tables.ts';
 
@@ -74,7 +74,7 @@ export class ModelWalk {
   }
   /** Nor is there any at the beginning of the document. */
   trimEdge(node: DocNode | undefined, name: 'margin-top' | 'margin-bottom') {
-    if (node && this.isAutomatic(node, name)) node.cssStyle = { ...node.cssStyle, [name]: '0' };
+    if (node && this.isAutomatic(node, name)) addStyle(node, { [name]: '0' });
   }
   private isAutomatic = (node: DocNode, name: string) => this.cssOf(node, name) === AUTOMATIC_CSS;
   /** Of a paragraph. */
@@ -90,8 +90,8 @@ export class ModelWalk {
     for (const [i, node] of nodes.entries()) {
       const next = nodes[i + 1];
       if (next?.type !== 'paragraph' || next.styleName !== node.styleName) continue;
-      if (isJoined(node, 'margin-bottom')) node.cssStyle = { ...node.cssStyle, 'margin-bottom': '0' };
-      if (isJoined(next, 'margin-top')) next.cssStyle = { ...next.cssStyle, 'margin-top': '0' };
+      if (isJoined(node, 'margin-bottom')) addStyle(node, { 'margin-bottom': '0' });
+      if (isJoined(next, 'margin-top')) addStyle(next, { 'margin-top': '0' });
     }
   }
 
@@ -104,12 +104,11 @@ export class ModelWalk {
     );
     const open = (node: DocNode, side: 'top' | 'bottom') => {
       const margin = `margin-${side}`;
-      node.cssStyle = {
-        ...node.cssStyle,
+      addStyle(node, {
         [`border-${side}`]: 'none',
         [margin]: '0',
         [`padding-${side}`]: this.cssOf(node, margin),
-      };
+      });
     };
     for (const [i, box] of boxes.entries()) {
       if (!box || box !== boxes[i + 1]) continue;
@@ -143,13 +142,12 @@ export class ModelWalk {
     const hanging = Math.max(0, -points(css('text-indent')));
     const space = this.hasBox(node) ? BOX_SPACE : 0;
     if (!space && !(hanging && css('background-color'))) return;
-    node.cssStyle = {
-      ...node.cssStyle,
+    addStyle(node, {
       'margin-inline-start': `${points(css('margin-inline-start')) - hanging - space}pt`,
       'padding-inline-start': `${hanging + space}pt`,
       'margin-inline-end': `${points(css('margin-inline-end')) - space}pt`,
       'padding-inline-end': `${space}pt`,
-    };
+    });
   }
   private hasBox = (node: DocNode) => /^\d/.test(this.cssOf(node, 'border-left') ?? '');
 
@@ -159,7 +157,7 @@ export class ModelWalk {
     const [mark] = node.children!.splice(place, 1);
     const frame = readFrame(mark!.children![0]!.text!);
     if (!frame) return;
-    node.cssStyle = { ...node.cssStyle, ...frame.style };
+    addStyle(node, frame.style);
     if (frame.className) addClass(node, frame.className);
   }
 
@@ -177,22 +175,21 @@ export class ModelWalk {
     const old = oldVietnameseFont(font)?.family;
     const line = LINE[(old ?? font).toLowerCase()];
     // Letters of two fonts in one line make it higher, also those that the paragraph would have without its runs.
-    node.cssStyle = { ...node.cssStyle, 'font-family': old ?? list };
+    addStyle(node, { 'font-family': old ?? list });
     const level = node.outlineLevel ?? this.styles.paragraph(node.styleName, 'outlineLevel');
     if (this.pitch && level !== OFF_GRID) return this.keepToGrid(node, Number.parseFloat(size), runs, sizes);
-    node.cssStyle = { ...node.cssStyle, 'font-size': size, '--line': String(line ?? USUAL_LINE) };
+    addStyle(node, { 'font-size': size, '--line': String(line ?? USUAL_LINE) });
     const isOther = runs.some(run => run.children!.some(({ text }) => text && OTHER_SCRIPT.test(text)));
-    node.cssStyle['--known-line'] = line && !isOther ? String(line) : 'normal'; // not that of a text around a box
+    addStyle(node, { '--known-line': line && !isOther ? String(line) : 'normal' }); // not that of a text around a box
   }
 
   /** Each line takes as many steps of the grid as its letters need. */
   private keepToGrid(node: DocNode, size: number, runs: readonly DocNode[], sizes: readonly number[]) {
     const highest = Math.max(size, ...sizes) * USUAL_LINE;
     const line = String((Math.ceil(highest / this.pitch - 0.05) * this.pitch) / size);
-    node.cssStyle = { ...node.cssStyle, 'font-size': `${size}pt`, '--line': line, '--known-line': line };
+    addStyle(node, { 'font-size': `${size}pt`, '--line': line, '--known-line': line });
     // Each line has the height of the paragraph; larger letters would add to it.
-    for (const [i, run] of runs.entries())
-      if (sizes[i] !== size) run.cssStyle = { ...run.cssStyle, 'line-height': '0' };
+    for (const [i, run] of runs.entries()) if (sizes[i] !== size) addStyle(run, { 'line-height': '0' });
   }
 
   /** The first font of a list; those of the theme are named by their part in it. */
@@ -217,10 +214,10 @@ export class ModelWalk {
       if (text !== null && look?.bullet) text = '•';
       if (text && look) {
         const run = node.children![place]!;
-        run.cssStyle = { ...run.cssStyle, ...look.rStyle };
+        addStyle(run, look.rStyle);
         const font = firstFont(look.rStyle['font-family']);
         text = inSymbolFont(font, text);
-        if (isSymbolFont(font)) run.cssStyle['font-family'] = undefined;
+        if (isSymbolFont(font)) addStyle(run, { 'font-family': undefined });
         addClass(run, CLASS.number);
         run.children = [{ type: 'text', text: look.suff === 'space' ? `${text} ` : text }];
         if (look.suff === 'tab') run.children.push({ type: 'tab' });
@@ -237,8 +234,7 @@ export class ModelWalk {
     // `mendProperties` has put it where the library looks for a language.
     const inStyle = this.styles.css('$lang', node.styleName, paragraph?.styleName);
     const apart = Number(node.cssStyle?.$lang ?? inStyle) / 20;
-    if (!Number.isNaN(apart))
-      node.cssStyle = { ...node.cssStyle, $lang: undefined, 'letter-spacing': `${apart}pt` };
+    if (!Number.isNaN(apart)) addStyle(node, { $lang: undefined, 'letter-spacing': `${apart}pt` });
     const own = node.cssStyle?.['font-family'];
     const font = this.fontOf(own ?? this.styles.css('font-family', node.styleName, paragraph?.styleName));
     const old = oldVietnameseFont(font);
@@ -249,7 +245,7 @@ export class ModelWalk {
       else if (hasSigns) child.text = inSymbolFont(font, child.text);
     }
     if (old || (hasSigns && isSymbolFont(font)))
-      node.cssStyle = { ...node.cssStyle, 'font-family': old?.family ?? 'sans-serif' };
+      addStyle(node, { 'font-family': old?.family ?? 'sans-serif' });
     this.children(node, paragraph);
     if (!unwritten) return undefined;
     return { ...node, className: unwritten, children: [{ type: 'text', text: '1' }], fieldRun: false };

@@ -75,3 +75,7 @@ export const CLASS = {
 export function addClass(node: DocNode, name: string) {
   node.className = node.className ? `${node.className} ${name}` : name;
 }
+/** A node may share the style that it has with others. */
+export function addStyle(node: DocNode, css: Css) {
+  node.cssStyle = { ...node.cssStyle, ...css };
+}

@@ -89,7 +89,7 @@ test('a month shows what fits into its days, and how much more there is', async 
   assert.deepEqual(shown('2026-03-03'), ['hop &lt;b&gt;']);
   assert.equal(calListBodyHtml().text.match(/cal-row/g)?.length, 7);
 
-  events.splice(0, events.length, event(1, 8, 'b', 'Họp '.repeat(1_000_000)));
+  events.splice(0, events.length, { ...event(1, 8, 'b', 'Họp'), title: 'Họp '.repeat(1_000_000) });
   await refreshEvents();
-  assert.ok(calMonthBodyHtml().text.length < 1_000_000);
+  assert.ok(calMonthBodyHtml().text.length < 100_000);
 });

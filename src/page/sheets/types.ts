@@ -33,6 +33,8 @@ export interface SheetEntry {
   /** Only "visible" ones have a tab. */
   state: string;
   type: SheetType;
+  /** Of its part; none where that is missing or lies outside the package. */
+  path?: string;
 }
 export type SheetType = 'sheet' | 'chart' | 'dialog' | 'macro' | 'other' | 'missing';
 export interface DefinedName {

@@ -30,11 +30,10 @@ test('a workbook is found by its relationships, else in its usual place', async 
       }),
     );
     assert.deepEqual(book.sheets, [
-      { name: 'A', state: 'visible', type: 'sheet' },
-      { name: 'B', state: 'hidden', type: 'chart' },
-      { name: 'Sheet3', state: 'visible', type: 'missing' },
+      { name: 'A', state: 'visible', type: 'sheet', path: 'xl/a.xml' },
+      { name: 'B', state: 'hidden', type: 'chart', path: 'xl/c.xml' },
+      { name: 'Sheet3', state: 'visible', type: 'missing', path: undefined },
     ]);
-    assert.deepEqual(book.paths, ['xl/a.xml', 'xl/c.xml', null]);
     assert.deepEqual([book.activeTab, book.env.date1904], [1, true]);
     assert.deepEqual(book.definedNames, [{ name: 'N', local: 2, ref: 'Sheet3!$A$1:$B$9' }]);
     assert.equal((await book.loadSheet(2)).cells.count, 0);

@@ -16,8 +16,6 @@ export interface OpenBook extends Book {
   pkg: Pkg;
   styles: Styles;
   sst: CellTexts;
-  /** The part of each sheet; none where it's missing or lies outside the package. */
-  paths: (string | null)[];
 }
 
 /** Reads what all sheets share. A sheet itself is read when it's first asked for. */
@@ -66,7 +64,6 @@ export async function openBook(bytes: Uint8Array, { locale = 'en' } = {}): Promi
     styles,
     sst,
     sheets: entries.map((entry, index) => sheetEntry(entry, index, rels)),
-    paths: entries.map(entry => rels.get(relationOf(entry))?.path ?? null),
     definedNames: findSome(find(workbook, 'definedNames'), 'definedName', LIM.names).map(({ a, t }) => ({
       name: a.get('name') ?? '',
       local: int(a.get('localSheetId'), -1),
@@ -75,13 +72,11 @@ export async function openBook(bytes: Uint8Array, { locale = 'en' } = {}): Promi
     activeTab: int(find(workbook, 'workbookView')?.a.get('activeTab'), 0),
     xf: index => keptAt(looks, index, () => compileXf(styles, env, index)),
     loadSheet: index => sheets.get(index) ?? startLoading(index),
-    sizeOf: index => pkg.zip.entry(book.paths[index] ?? '')?.size ?? 0,
+    sizeOf: index => pkg.zip.entry(book.sheets[index]?.path ?? '')?.size ?? 0,
     loaded: index => loaded.get(index),
   };
   return book;
 }
-
-const relationOf = (entry: XmlElement) => entry.a.get('r:id') ?? entry.a.get('id') ?? '';
 
 const SHEET_TYPES = new Map<string, SheetType>([
   ['worksheet', 'sheet'],
@@ -90,11 +85,13 @@ const SHEET_TYPES = new Map<string, SheetType>([
 ]);
 
 function sheetEntry(entry: XmlElement, index: number, rels: Relationships): SheetEntry {
-  const kind = rels.get(relationOf(entry))?.kind;
+  const { a } = entry;
+  const { kind, path } = rels.get(a.get('r:id') ?? a.get('id') ?? '') ?? {};
   const other = kind && (/macrosheet/i.test(kind) ? 'macro' : 'other');
   return {
-    name: entry.a.get('name') ?? `Sheet${index + 1}`,
-    state: entry.a.get('state') ?? 'visible',
+    name: a.get('name') ?? `Sheet${index + 1}`,
+    state: a.get('state') ?? 'visible',
+    path,
     type: SHEET_TYPES.get(kind ?? '') ?? (other || 'missing'),
   };
 }

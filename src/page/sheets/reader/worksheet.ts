@@ -21,7 +21,7 @@ export async function loadSheet(book: OpenBook, index: number): Promise<Sheet> {
   if (!entry) throw new XrError('noSheet');
   const tick = makeCtl();
   const sheet = emptySheet(book, index);
-  const path = book.paths[index];
+  const { path } = entry;
   if (entry.type !== 'sheet' || !path) {
     // Without its chart the sheet says that it has none.
     if (entry.type === 'chart' && path) sheet.drawings = await loadChartsheet(book, path).catch(() => []);

@@ -33,7 +33,7 @@ import type { Flags } from './shell/flags.ts';
 import { I18n, readDictionaries, systemLocale } from './shell/localizer.ts';
 import { createLoginItem } from './shell/login.ts';
 import { createBriefing } from './shell/notices/briefing.ts';
-import { checkDueTasks } from './shell/notices/due-check.ts';
+import { checkDueTasks } from './shell/notices/due.ts';
 import { createNotices } from './shell/notices/notices.ts';
 import { createNotifications } from './shell/notices/notifications.ts';
 import { createReminders } from './shell/notices/reminders.ts';

@@ -4,8 +4,7 @@ import { jiraIssue } from '../../../../test/kit/jira-server.ts';
 import { shellParts } from '../../../../test/kit/shell-parts.ts';
 import type { JiraIssue } from '../../../shared/jira.ts';
 import type { TaskView } from '../../../shared/messages/views.ts';
-import { collectDue } from './due.ts';
-import { checkDueTasks } from './due-check.ts';
+import { checkDueTasks, collectDue } from './due.ts';
 
 const NOW = new Date(2026, 2, 5, 9).getTime();
 const MINUTE_MS = 60_000;

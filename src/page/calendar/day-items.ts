@@ -1,5 +1,5 @@
 /** What else belongs to a day: birthdays, tasks that are due, and in Vietnam its lunar date. */
-import { parseBday } from '../../shared/birthday.ts';
+import { bdayToday } from '../../shared/birthday.ts';
 import { type DayNote, getDayNotes } from '../../shared/calendar/day-notes.ts';
 import { type LunarDate, solarToLunar } from '../../shared/calendar/lunar.ts';
 import type { TaskView } from '../../shared/messages/views.ts';
@@ -7,16 +7,14 @@ import { colorOf, isPerson } from '../people.ts';
 import { type ChatRecord, state } from '../state.ts';
 import { allTasksCache } from '../tasks/all-tasks.ts';
 import { currentLocale } from '../ui/texts.ts';
-import { type Day, sortedIntoDays } from './days.ts';
+import { type Day, sortedIntoDays, startOf } from './days.ts';
 
 export type BirthdayPerson = Pick<ChatRecord, 'id' | 'name' | 'color'> & Partial<ChatRecord>;
 
 /** Whose birthday it is, the user first; nobody is asked for the year. */
-export function calBirthdayPeople({ d, m }: Day): BirthdayPerson[] {
-  const isBorn = ({ bday }: { bday?: string }) => {
-    const born = parseBday(bday);
-    return born?.day === d && born.month === m;
-  };
+export function calBirthdayPeople(day: Day): BirthdayPerson[] {
+  const date = startOf(day);
+  const isBorn = ({ bday }: { bday?: string }) => bdayToday(bday, date);
   const { me } = state;
   const self = me && { ...me, id: me.deviceId, color: colorOf(me.deviceId) };
   return [

@@ -44,7 +44,7 @@ class Reading implements CellEditor {
       bytes,
       () => edits.all(),
       () => {
-        this.view.endFlash(t('fm.xr.preparingEdit'));
+        this.view.info.endFlash(t('fm.xr.preparingEdit'));
         this.view.renewValues();
       },
       () => this.plain.size < book.sheets.filter(({ type }) => type === 'sheet').length,
@@ -138,7 +138,7 @@ class Workbook implements FormatHandle {
     view.setEditing(on);
     if (!on) return;
     if (this.locks.refusal) this.ctx.refuseEditing(this.ctx.errText(this.locks.refusal));
-    if (totals.prepare()) view.flash(t('fm.xr.preparingEdit'));
+    if (totals.prepare()) view.info.flash(t('fm.xr.preparingEdit'));
   }
   place(): Place {
     return { sheet: placeOf(this.current.book, this.current.view.state()) };
@@ -156,13 +156,13 @@ class Workbook implements FormatHandle {
 
   async payload() {
     const { book, view, totals } = this.current;
-    view.flash(t('fm.edit.saving'));
+    view.info.flash(t('fm.edit.saving'));
     try {
       const results = await totals.all();
       const edits = this.edits.beginWrite();
       return await saveSheets({ bytes: this.bytes, edits, results, names: namesOf(book) });
     } finally {
-      view.flash('');
+      view.info.flash('');
     }
   }
   async committed(payload: string | Uint8Array) {

@@ -24,7 +24,7 @@ export class ManyCells {
     const { editor, shown, selection } = this.view;
     if (!editor) return;
     const { range } = selection;
-    if (cellCount(range) > MOST_CHANGED) return this.view.flash(t('fm.xr.copyTooBig'));
+    if (cellCount(range) > MOST_CHANGED) return this.view.info.flash(t('fm.xr.copyTooBig'));
     const cells: CellRef[] = [];
     for (let r = range.r0; r <= range.r1; r++)
       for (let c = range.c0; c <= range.c1; c++)
@@ -56,7 +56,7 @@ export class ManyCells {
     if (!editor) return;
     const cells = this.repeated(copied);
     const columns = Math.max(...cells.map(row => row.length));
-    if (cells.length * columns > MOST_CHANGED) return view.flash(t('fm.xr.copyTooBig'));
+    if (cells.length * columns > MOST_CHANGED) return view.info.flash(t('fm.xr.copyTooBig'));
     const { sheet, plan } = shown!;
     const { r0, c0 } = selection.range;
     const first = { r: plan.rowBelow(r0 - 1), c: plan.columnBehind(c0 - 1) };
@@ -66,7 +66,7 @@ export class ManyCells {
     for (let r = first.r, i = 0; i < cells.length; r = larger.rowBelow(r), i++)
       for (let c = first.c, k = 0; k < cells[i]!.length; c = larger.columnBehind(c), k++) {
         // Behind the last cell of the sheet, or of those that are seen.
-        if (r >= larger.R || c >= larger.C) return view.flash(t('fm.xr.copyTooBig'));
+        if (r >= larger.R || c >= larger.C) return view.info.flash(t('fm.xr.copyTooBig'));
         last = { r, c: Math.max(c, last.c) };
         if (editor.canEdit(r, c)) places.push({ r, c, cell: cells[i]![k]! });
         else isRefused = true;
@@ -74,6 +74,6 @@ export class ManyCells {
     view.change(places, ({ r, c, cell }) => editor.paste(r, c, cell));
     view.selection = extendTo(sheet, selectOne(sheet, first), last);
     view.cellsChanged(first.r, last.r);
-    if (isRefused) view.flash(t('fm.xr.readOnlyCell'));
+    if (isRefused) view.info.flash(t('fm.xr.readOnlyCell'));
   }
 }

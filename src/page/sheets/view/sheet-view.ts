@@ -67,7 +67,7 @@ export class SheetView {
   /** Also those of the views before this one. */
   changes = new Changes();
   private readonly charts: ChartValues;
-  private readonly info: InfoBar;
+  readonly info: InfoBar;
   private readonly pointer: Pointer;
   private readonly resized = new ResizeObserver(everyFrame(() => this.fitRoom()));
   private readonly drawRest = everyFrame(() => void this.goOn());
@@ -99,7 +99,7 @@ export class SheetView {
       },
       paste: cells => this.manyCells.paste(cells),
       ended: r => this.cellsChanged(r, r),
-      flash: text => this.flash(text),
+      flash: text => this.info.flash(text),
       refusal: t('fm.xr.readOnlyCell'),
     });
     this.picks = new Picks(this.box);
@@ -233,7 +233,7 @@ export class SheetView {
     else this.paper.scrollToPlace(this.firstPlace());
     this.draw();
     this.drawBar();
-    if (sheet.truncated) this.flash(t('fm.xr.truncated', { n: fmtCount(sheet.cells.count) }));
+    if (sheet.truncated) this.info.flash(t('fm.xr.truncated', { n: fmtCount(sheet.cells.count) }));
   }
 
   private mountChart(sheet: Sheet) {
@@ -369,14 +369,6 @@ export class SheetView {
     if (figures && isCurrent() && this.shown)
       render(this.frame.figures, html`${figures.map(figure => html`<span>${figure}</span>`)}`);
   }
-  /** Says something for a moment. */
-  flash(text: string) {
-    this.info.flash(text);
-  }
-
-  endFlash(text: string) {
-    this.info.endFlash(text);
-  }
 
   // --- Selection
 
@@ -461,12 +453,12 @@ export class SheetView {
     const range = copiedRange(this.shown!, this.selection.range);
     const count = cellCount(range);
     if (count > MOST_COPIED) {
-      this.flash(t('fm.xr.copyTooBig'));
+      this.info.flash(t('fm.xr.copyTooBig'));
       return null;
     }
     this.copied = range;
     this.drawMarks();
-    this.flash(t('fm.xr.copied', { n: fmtCount(count) }));
+    this.info.flash(t('fm.xr.copied', { n: fmtCount(count) }));
     return range;
   }
 

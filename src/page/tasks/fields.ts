@@ -1,11 +1,12 @@
 /** What the details of every task are made of, whether it is one of a chat or an issue of Jira. */
+import { isOverdue } from '../../shared/messages/tasks.ts';
 import { fmtDateTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { isLeft } from '../ui/layers.ts';
 import { t } from '../ui/texts.ts';
 import { typed } from '../ui/typed.ts';
-import { type HubTask, isOverdue } from './hub-task.ts';
+import type { HubTask } from './hub-task.ts';
 import { taskDateText, taskRelTime } from './times.ts';
 
 export const section = (text: string, content: Html): Html =>

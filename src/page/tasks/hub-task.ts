@@ -60,8 +60,5 @@ export const isMineTask = (task: HubTask): boolean =>
 /** The user has it still to do. */
 export const isWaitingForMe = (task: HubTask): boolean => isMineTask(task) && isOpenTask(task);
 
-export const isOverdue = ({ deadline, status }: HubTask, now = Date.now()): boolean =>
-  !!deadline && deadline < now && status !== 'done';
-
 export const taskAssigneeName = (task: HubTask): string | undefined =>
   isJiraTask(task) ? task.jira.assignee : nameNow(task.assignee, task.assigneeName);

@@ -1,6 +1,7 @@
 /** A task as the lists show it: in the hub and on its board. */
 import type { JiraIssue, JiraStatusCat, JiraSubtask } from '../../shared/jira.ts';
 import type { TaskPriority } from '../../shared/messages/kinds.ts';
+import { isOverdue } from '../../shared/messages/tasks.ts';
 import { statusChip } from '../chat/cards/task.ts';
 import { avatar, chatNameOf, colorOf } from '../people.ts';
 import { findChat, state } from '../state.ts';
@@ -8,7 +9,7 @@ import { fmtDateTime, fmtShort, needsYear } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
-import { type HubTask, isJiraTask, isOverdue, prioOf, taskAssigneeName } from './hub-task.ts';
+import { type HubTask, isJiraTask, prioOf, taskAssigneeName } from './hub-task.ts';
 import { taskDateText, taskRelTime } from './times.ts';
 import './rows.css';
 

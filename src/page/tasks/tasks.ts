@@ -1,4 +1,5 @@
 /** The tasks of every chat in one place, with the user's issues in Jira. */
+import { isOverdue } from '../../shared/messages/tasks.ts';
 import { MINUTE_MS } from '../../shared/units.ts';
 import { listen } from '../shell/events.ts';
 import { addScreen, type Badge } from '../shell/modes.ts';
@@ -8,7 +9,7 @@ import { followTasks, tasksChanged } from './all-tasks.ts';
 import { setUpDrafts } from './drafts.ts';
 import { type Field, isTyped } from './fields.ts';
 import { hubChanged } from './hub.ts';
-import { hubTasks, isOverdue, isWaitingForMe } from './hub-task.ts';
+import { hubTasks, isWaitingForMe } from './hub-task.ts';
 import { applyIssues, jiraIssues, loadOldIssues, ownIssues } from './jira/issues.ts';
 import { loadJiraConfig } from './jira/jira.ts';
 import { setUpKeys } from './keys.ts';

@@ -3,11 +3,12 @@
 import { fold, foldedOnce } from '../../shared/fold.ts';
 import { keysOf } from '../../shared/keys.ts';
 import type { TaskPriority } from '../../shared/messages/kinds.ts';
+import { isOverdue } from '../../shared/messages/tasks.ts';
 import { inDueOrder } from '../../shared/messages/views.ts';
 import { chatNameOf } from '../people.ts';
 import { findChat } from '../state.ts';
 import type { Filter, hub, Sort } from './hub.ts';
-import { type HubTask, isJiraTask, isMineTask, isOverdue, prioOf } from './hub-task.ts';
+import { type HubTask, isJiraTask, isMineTask, prioOf } from './hub-task.ts';
 
 /** Local midnight, so many days after today's; a day isn't always 24 hours long. */
 const midnight = (now: number, days: number): number => new Date(now).setHours(24 * days, 0, 0, 0);

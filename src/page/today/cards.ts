@@ -1,4 +1,5 @@
 /** The four cards: what the day brings, who waits for an answer, what is to be done, and who is there. */
+import { isOverdue } from '../../shared/messages/tasks.ts';
 import { type EventView, isOver, type TaskView } from '../../shared/messages/views.ts';
 import { eventPlace } from '../calendar/event-rows.ts';
 import { statusLabel } from '../chat/cards/task.ts';
@@ -6,7 +7,6 @@ import { inviteButton } from '../chat/list/invite.ts';
 import { chatMark, lastLine } from '../chat/list/list.ts';
 import { avatar, chatNameOf, isPerson, nameWithCake } from '../people.ts';
 import { type ChatRecord, findChat, state } from '../state.ts';
-import { isOverdue } from '../tasks/hub-task.ts';
 import { fmtCount, fmtDateTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { type IconName, icon } from '../ui/icons.ts';

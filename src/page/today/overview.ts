@@ -1,11 +1,12 @@
 /** What today holds, counted from what the page knows already. */
+import { isOverdue } from '../../shared/messages/tasks.ts';
 import { dayAfter, dayOf } from '../calendar/days.ts';
 import { eventsOnDay } from '../calendar/events.ts';
 import { sortedChats } from '../chat/list/order.ts';
 import { isPerson, lastActivity } from '../people.ts';
 import { type ChatRecord, state } from '../state.ts';
 import { allTasksCache } from '../tasks/all-tasks.ts';
-import { isOverdue, isWaitingForMe } from '../tasks/hub-task.ts';
+import { isWaitingForMe } from '../tasks/hub-task.ts';
 
 const DAYS_AHEAD = 7;
 

@@ -139,6 +139,8 @@ export interface TaskState extends TaskBody {
 /** Somebody has it still to do. */
 export const isOpenTask = ({ status }: Pick<TaskState, 'status'>): boolean =>
   status === 'open' || status === 'doing';
+export const isOverdue = (task: Pick<TaskState, 'status' | 'deadline'>, now = Date.now()): boolean =>
+  isOpenTask(task) && !!task.deadline && task.deadline < now;
 
 /** Older versions don't tell, but there a change of anything else never was one of the status, too. */
 export const changesStatus = (update: TaskUpdate): boolean =>

@@ -1,5 +1,5 @@
 import type { Message, StoredMessage } from '../../../shared/messages/kinds.ts';
-import { isOpenTask, type TaskState, taskAfter } from '../../../shared/messages/tasks.ts';
+import { isOpenTask, isOverdue, type TaskState, taskAfter } from '../../../shared/messages/tasks.ts';
 import { nameNow } from '../../people.ts';
 import { findChat } from '../../state.ts';
 import { fmtDateTime } from '../../ui/format.ts';
@@ -39,14 +39,13 @@ export const statusChip = (status: TaskState['status']): Html =>
 export function taskCardHtml(message: Message<'task'>, meta: Html): Html {
   const task = taskStateOf(message);
   const isOpen = isOpenTask(task);
-  const isOverdue = isOpen && !!task.deadline && task.deadline < Date.now();
   const act = (to: 'doing' | 'done', text: string, look: string) =>
     html`<button class="button small ${look} task-act" data-task="${task.taskId}" data-act="${to}" ${isClosed(message) && 'disabled'}>${text}</button>`;
   const tile = html`<span class="slip-icon">${icon(task.status === 'done' ? 'square-check-big' : 'square-check')}</span>`;
   const assignee = nameNow(task.assignee, task.assigneeName);
   const facts = html`${assignee && html`<span>${icon('user', 14)}${assignee}</span>`}${
     task.deadline &&
-    html`<span class="${isOverdue && 'overdue'}">${icon('clock', 14)}${fmtDateTime(task.deadline)}</span>`
+    html`<span class="${isOverdue(task) && 'overdue'}">${icon('clock', 14)}${fmtDateTime(task.deadline)}</span>`
   }${!isOpen && meta}`;
   return html`${slipHead(tile, task.title, facts, statusChip(task.status))}${
     task.status === 'open' &&

@@ -1,5 +1,5 @@
 import { type Html, html } from './html.ts';
-import { openLayer } from './layers.ts';
+import { type Layer, type LayerOptions, openLayer } from './layers.ts';
 import { on, whenQuiet } from './on.ts';
 import { t } from './texts.ts';
 import { typed } from './typed.ts';
@@ -12,35 +12,20 @@ export interface DialogAction {
   press?: () => unknown;
 }
 
-interface DialogOptions {
+interface DialogOptions extends LayerOptions {
   title: string;
   body?: Html;
   /** Buttons at the foot, the main one last. */
   actions?: DialogAction[];
   /** Stands beside the buttons. */
   foot?: Html;
-  /** The element id of the layer that holds the dialog. */
-  id?: string;
   /** Pixels; 420 unless the content needs more. */
   width?: number;
-  /** As of a layer. */
-  urgency?: number;
-  /** Escape closes the dialog, unless this is false. */
-  escape?: boolean;
-  /** A click beside the dialog closes it; not where something is typed. */
-  clickOutside?: boolean;
-  /** While this answers false, neither of the two does. */
-  mayLeave?: () => boolean;
-  /** Runs once, however the dialog was closed. */
-  closed?: () => void;
 }
 
-export interface Dialog {
-  /** Listen here: it outlives redraws. */
-  element: HTMLElement;
+export interface Dialog extends Layer {
   /** What scrolls between title and buttons: `render(dialog.body, …)`. */
   body: HTMLElement;
-  close: () => void;
 }
 
 let titles = 0;

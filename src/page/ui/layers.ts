@@ -1,13 +1,13 @@
 import type { Html } from './html.ts';
 import { render } from './render.ts';
 
-interface LayerOptions {
+export interface LayerOptions {
   id?: string;
   /** 0, unless somebody else waits for the answer: more urgent layers stay above whatever is opened later. */
   urgency?: number;
   /** Escape closes the layer, unless this is false or more than a line of text would be lost. */
   escape?: boolean;
-  /** A click beside the content closes the layer. */
+  /** A click beside the content closes the layer. Not for those in which something is typed. */
   clickOutside?: boolean;
   /** While this answers false, neither a key nor a click beside the content closes it. */
   mayLeave?: () => boolean;

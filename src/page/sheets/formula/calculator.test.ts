@@ -196,6 +196,14 @@ test('a typed formula gives what other programs give, or nothing', async () => {
     ['AND(A5)', '…'],
     ['A1:A3*2', '…'],
     ['MONTH(A5)', '…'],
+    ['WORKDAY(45296,5,B1:B3)', '…'],
+    ['EDATE(45296,1000000)', '…'],
+    ['DAYS(45296.5,45290)', '…'],
+    ['PERCENTILE(A1:A4,2)', '…'],
+    ['LARGE(A1:A4,1.5)', '…'],
+    ['PPMT(0.1,13,12,1000)', '…'],
+    ['DDB(1000,100,5,6)', '…'],
+    ['ROW(5)', '…'],
     ['Ba!A1', '…'],
   ] as const)
     assert.equal((await calculated({ C1: `=${formula}` }, cells)).C1, expected, formula);

@@ -2,11 +2,14 @@
 import { dateOf, serialOf } from '../numbers/serial.ts';
 import { fn } from './arguments.ts';
 import type { Value } from './evaluate.ts';
-import { refuse } from './exact.ts';
+import { isSureDay, refuse } from './exact.ts';
 import { RangeValue } from './sheet-values.ts';
 import type { Scalar } from './values.ts';
 
-const dayAt = (year: number, month: number, day: number) => serialOf(Date.UTC(year, month, day));
+function dayAt(year: number, month: number, day: number): number {
+  const found = serialOf(Date.UTC(year, month, day));
+  return isSureDay(found) ? found : refuse();
+}
 function partsOf(day: number) {
   const date = dateOf(Math.floor(day));
   return { year: date.getUTCFullYear(), month: date.getUTCMonth(), day: date.getUTCDate() };
@@ -30,8 +33,11 @@ function between(from: number, to: number, unit: string): Scalar {
   return counts.get(unit) ?? refuse();
 }
 
-const holidaysIn = (holidays?: Value) =>
-  new Set<Scalar>(holidays instanceof RangeValue ? holidays : [holidays ?? null]);
+function holidaysIn(given?: Value): ReadonlySet<Scalar> {
+  const holidays = new Set<Scalar>(given instanceof RangeValue ? given : [given ?? null]);
+  // Other programs take no heading among them.
+  return [...holidays].some(day => typeof day === 'string') ? refuse() : holidays;
+}
 /** From Monday to Friday. */
 const isWorkday = (day: number, holidays: ReadonlySet<Scalar>) => day % 7 > 1 && !holidays.has(day);
 const MOST_DAYS = 100_000;
@@ -86,7 +92,11 @@ export const DAYS = {
     (from, to, unit) => between(from, to, unit.toUpperCase()),
     (from, to) => from > to,
   ),
-  DAYS: fn(['day', 'day'], (to, from) => Math.floor(to) - Math.floor(from)),
+  DAYS: fn(
+    ['day', 'day'],
+    (to, from) => to - from,
+    (to, from) => !Number.isInteger(to) || !Number.isInteger(from),
+  ),
   NETWORKDAYS: fn(['day', 'day', 'numbers?'], workdaysBetween),
   WORKDAY: fn(['day', 'number', 'numbers?'], workdayAfter),
 };

@@ -89,8 +89,8 @@ export const BASICS = {
   ISEVEN: fn(['value'], item => Math.trunc(toNumber(item)) % 2 === 0, isNoNumber),
   ISODD: fn(['value'], item => Math.abs(Math.trunc(toNumber(item)) % 2) === 1, isNoNumber),
 
-  ROW: fn(['list?'], (of, { cell }) => (of instanceof RangeValue ? of.place.r : cell.r) + 1),
-  COLUMN: fn(['list?'], (of, { cell }) => (of instanceof RangeValue ? of.place.c : cell.c) + 1),
+  ROW: fn(['cells?'], (of, { cell }) => (of?.place ?? cell).r + 1),
+  COLUMN: fn(['cells?'], (of, { cell }) => (of?.place ?? cell).c + 1),
 
   MOD: fn(
     ['number', 'number'],

@@ -1,5 +1,5 @@
 /** What was written in the details of a task and isn't sent yet. It waits there, and outlives the page. */
-import { list } from '../../shared/fields.ts';
+import { fields } from '../../shared/fields.ts';
 import { keepOnLeaving, recallValue } from '../ui/storage.ts';
 import type { Field } from './fields.ts';
 
@@ -18,10 +18,10 @@ const drafts = new Map<string, Draft>();
 
 /** Called once, before any details are shown. */
 export function setUpDrafts() {
-  for (const [place, draft] of list(recallValue(STORED)) as [string, Draft][]) drafts.set(place, draft);
-  keepOnLeaving(STORED, () =>
-    [...drafts].filter(([, { text, from, isOnItsWay }]) => text !== from && !isOnItsWay),
-  );
+  const stored = fields(recallValue(STORED)) as Record<string, Draft>;
+  for (const [place, draft] of Object.entries(stored)) drafts.set(place, draft);
+  const isUnsent = ({ text, from, isOnItsWay }: Draft) => text !== from && !isOnItsWay;
+  keepOnLeaving(STORED, () => Object.fromEntries([...drafts].filter(([, draft]) => isUnsent(draft))));
 }
 
 /** The sheet around a field says whose it is. */

@@ -48,6 +48,11 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     }) as typeof setInterval;
   });
   const calls = () => page.evaluate(() => (globalThis as any).calls.splice(0));
+  /** Nothing else, but perhaps only with the next frame. */
+  const isCalled = async (wanted: string) => {
+    await page.waitForFunction(wanted => (globalThis as any).calls.includes(wanted), wanted);
+    assert.deepEqual(await calls(), [wanted]);
+  };
   const row = (chatId: string) => page.locator(`#chatList [data-chat="${chatId}"]`);
   const timeline = page.locator('#messages');
   await row('4').click();
@@ -129,13 +134,13 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     assert.deepEqual(await calls(), []);
     await page.click('#railChat');
     await row('4').locator('.badge').waitFor({ state: 'detached' });
-    assert.deepEqual(await calls(), ['markRead 4']);
+    await isCalled('markRead 4');
 
     await page.click('#railSaved');
     await arrive('4', 'still behind', 1);
     await tell('onOpenChat', '7');
     await row('4').getByText('1', { exact: true }).waitFor();
-    assert.deepEqual(await calls(), ['markRead 7']);
+    await isCalled('markRead 7');
     await row('4').click();
   });
 
@@ -157,7 +162,7 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
       assert.deepEqual(await calls(), []);
       await comeBack();
       await row('4').locator('.badge').waitFor({ state: 'detached' });
-      assert.deepEqual(await calls(), ['markRead 4']);
+      await isCalled('markRead 4');
     }
   });
 
@@ -167,7 +172,7 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     assert.deepEqual(await calls(), []);
     await page.keyboard.press('Escape');
     await row('4').locator('.badge').waitFor({ state: 'detached' });
-    assert.deepEqual(await calls(), ['markRead 4']);
+    await isCalled('markRead 4');
   });
 
   await t.test('a task goes back to what it was when its change is taken back', async () => {

@@ -3,16 +3,8 @@ import { test } from 'node:test';
 import '../../test/kit/page-texts.ts';
 import type { ChatRecord } from './state.ts';
 
-const {
-  avatar,
-  bdayAge,
-  colorOf,
-  formatBdayDisplay,
-  initials,
-  nameWithCake,
-  onlineMembersCount,
-  unknownChat,
-} = await import('./people.ts');
+const { avatar, bdayAge, colorOf, formatBdayDisplay, initials, nameWithCake, onlineMembersCount } =
+  await import('./people.ts');
 const { state } = await import('./state.ts');
 
 test('colours and initials are those that colleagues see', () => {
@@ -48,7 +40,7 @@ test('ages count whether the birthday has passed', t => {
 test('a group counts the others who are there', t => {
   t.after(() => Object.assign(state, { me: null, chats: [] }));
   state.me = { deviceId: 'an' } as never;
-  state.chats = ['an', 'binh'].map(id => ({ ...unknownChat({ peerId: id } as never), online: true }));
+  state.chats = ['an', 'binh'].map(id => ({ id, online: true }) as ChatRecord);
   const members = ['an', 'binh', 'chi'].map(deviceId => ({ deviceId, name: deviceId }));
   assert.equal(onlineMembersCount({ members } as ChatRecord), 1);
 });

@@ -1,13 +1,12 @@
-/** How people, groups and channels are named, coloured and pictured, and how their records are made. */
+/** How people, groups and channels are named, coloured and pictured. */
 
 import { bdayToday, parseBday } from '../shared/birthday.ts';
 import { two } from '../shared/clock.ts';
 import { addTo } from '../shared/maps.ts';
-import { noteChatId, SELF_CHAT_ID } from '../shared/messages/chats.ts';
+import { SELF_CHAT_ID } from '../shared/messages/chats.ts';
 import { type StoredMessage, traitsOf } from '../shared/messages/kinds.ts';
 import { placeTs } from '../shared/messages/log.ts';
-import type { AiChatInfo, NoteSummary } from '../shared/messages/views.ts';
-import type { GroupInfo, GroupMember, PeerEntry } from '../shared/people.ts';
+import type { GroupMember } from '../shared/people.ts';
 import { type ChatKind, type ChatRecord, findChat, state } from './state.ts';
 import { type Html, html } from './ui/html.ts';
 import { type IconName, icon } from './ui/icons.ts';
@@ -145,83 +144,3 @@ export function lastActivity(chat: ChatRecord): number {
   const last = lastOf(chat);
   return last ? placeTs(last) : (chat.createdAt ?? 0);
 }
-
-const fresh = { online: false, unread: 0, messages: null, preview: null };
-
-export const peerToChat = (peer: PeerEntry): ChatRecord => ({
-  ...fresh,
-  id: peer.deviceId,
-  kind: 'person',
-  name: peer.name,
-  color: colorOf(peer.deviceId),
-  online: peer.online,
-  ip: peer.ip,
-  lastSeen: peer.lastSeen,
-  avatar: peer.avatar ?? null,
-  code: peer.code,
-  bday: peer.bday,
-  keyChanged: peer.keyChanged,
-});
-
-const groupFields = (group: GroupInfo) => ({
-  name: group.name,
-  members: group.members,
-  left: group.left,
-  createdBy: group.createdBy,
-  admins: group.admins ?? [],
-  gone: group.gone,
-  avatar: group.avatar,
-});
-export const groupToChat = (group: GroupInfo): ChatRecord => ({
-  ...fresh,
-  ...groupFields(group),
-  id: group.groupId,
-  kind: 'group',
-  color: colorOf(group.groupId),
-  createdAt: group.createdTs, // a new group stands where it is seen, not below everybody who ever wrote
-});
-export function syncGroupFields(chat: ChatRecord, group: GroupInfo) {
-  Object.assign(chat, groupFields(group));
-  chat.kicked &&= chat.left; // somebody may take this device back
-}
-
-/**
- * The record of a chat whose first message came before its people. Only messages of groups name their sender; the next
- * update of the peer or group fills in the rest.
- */
-export const unknownChat = ({ peerId, from }: StoredMessage): ChatRecord => ({
-  ...fresh,
-  id: peerId,
-  color: colorOf(peerId),
-  ...(from
-    ? { kind: 'group', name: t('group.tempName'), members: [] }
-    : { kind: 'person', name: t('peer.unknownDevice') }),
-});
-
-export const announceChat = (): ChatRecord => ({
-  ...fresh,
-  id: 'announce',
-  kind: 'announce',
-  name: t('announce.channelName'),
-  color: 2,
-  pinned: true,
-});
-
-export const aiChatOf = (chat: AiChatInfo): ChatRecord => ({
-  ...fresh,
-  id: chat.id,
-  kind: 'assistant',
-  name: chat.name || t(chat.id === 'ai:assistant' ? 'ai.assistantName' : 'ai.newChat'),
-  color: 6,
-  aiUnnamed: !chat.name,
-  createdAt: chat.ts,
-});
-
-export const noteToChat = (note: NoteSummary): ChatRecord => ({
-  ...fresh,
-  id: noteChatId(note.id),
-  kind: 'note',
-  name: note.name,
-  color: 5,
-  note,
-});

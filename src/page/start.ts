@@ -3,7 +3,7 @@ import { followMessages } from './chat/live/messages.ts';
 import { followPeople } from './chat/live/people.ts';
 import { closeChat, openChat } from './chat/open.ts';
 import { followAiChats, refreshNotes } from './chat/own-chats.ts';
-import { aiChatOf, announceChat, groupToChat, peerToChat } from './people.ts';
+import { aiChatOf, announceChat, groupToChat, peerToChat, takeChat } from './chat/records.ts';
 import { askFirstName } from './settings/me.ts';
 import { applyEvents, listen } from './shell/events.ts';
 import { leaveScreen, setRail, setRailNow } from './shell/modes.ts';
@@ -28,12 +28,10 @@ export async function initReal() {
     API.getPinnedChats(),
   ]);
   const known = new Map(summary.map(row => [row.peerId, row]));
-  state.chats = [
-    announceChat(),
-    ...peers.map(peerToChat),
-    ...groups.map(groupToChat),
-    ...aiChats.map(aiChatOf),
-  ];
+  takeChat(announceChat());
+  peers.map(peerToChat).forEach(takeChat);
+  groups.map(groupToChat).forEach(takeChat);
+  aiChats.map(aiChatOf).forEach(takeChat);
   for (const chat of state.chats) {
     const { last = null, unread = 0, mention } = known.get(chat.id) ?? {};
     Object.assign(chat, { preview: last, unread, mentionFlag: mention });

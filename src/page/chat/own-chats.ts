@@ -1,18 +1,13 @@
 /** Notes and assistant chats never leave this device; their records follow the back end's lists. */
 import type { AiChatInfo } from '../../shared/messages/views.ts';
-import { aiChatOf, noteToChat } from '../people.ts';
-import { API, type ChatKind, type ChatRecord, findChat, state, stateChanged } from '../state.ts';
+import { API, type ChatKind, findChat, state, stateChanged } from '../state.ts';
+import { aiChatOf, noteToChat, takeChat } from './records.ts';
 
 /** Takes over what the back end lists: new chats, new names, and those that are gone. */
-function follow(kind: ChatKind, listed: ChatRecord[]) {
+function follow(kind: ChatKind, listed: Parameters<typeof takeChat>[0][]) {
   const ids = new Set(listed.map(({ id }) => id));
   state.chats = state.chats.filter(chat => chat.kind !== kind || ids.has(chat.id));
-  for (const fresh of listed) {
-    const { name, aiUnnamed, note } = fresh;
-    const chat = findChat(fresh.id);
-    if (chat) Object.assign(chat, { name, aiUnnamed, note });
-    else state.chats.push(fresh);
-  }
+  listed.forEach(takeChat);
   stateChanged();
 }
 
@@ -22,7 +17,10 @@ export const followAiChats = (list: AiChatInfo[]) => follow('assistant', list.ma
 export async function refreshNotes() {
   const notes = (await API.listNotes()).map(noteToChat);
   const isNew = notes.some(({ id }) => !findChat(id));
-  const newest = isNew ? await API.getSummary() : null;
-  for (const note of notes) note.preview = newest?.find(row => row.peerId === note.id)?.last ?? null;
+  const newest = isNew ? await API.getSummary() : [];
+  for (const note of notes) {
+    const row = newest.find(({ peerId }) => peerId === note.id);
+    if (row) note.preview = row.last;
+  }
   follow('note', notes);
 }

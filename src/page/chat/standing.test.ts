@@ -4,7 +4,7 @@ import '../../../test/kit/page-texts.ts';
 import type { ChatRecord } from '../state.ts';
 
 const { showHeaderError, statusNow, statusOf } = await import('./standing.ts');
-const { syncGroupFields } = await import('../people.ts');
+const { groupToChat, takeChat } = await import('./records.ts');
 const { state } = await import('../state.ts');
 
 const NOW = 1e12;
@@ -49,10 +49,11 @@ test('what went wrong in a chat is said under its own name', t => {
 });
 
 test('who was removed from a group and taken back is a member again', () => {
-  const chat = { kind: 'group', left: true, kicked: true } as ChatRecord;
+  const chat = { id: 'g', kind: 'group', left: true, kicked: true } as ChatRecord;
+  state.chats = [chat];
   const group = { groupId: 'g', name: 'Nhóm', createdBy: 'an', createdTs: 0, members: people };
-  syncGroupFields(chat, { ...group, left: true });
+  takeChat(groupToChat({ ...group, left: true }));
   assert.equal(statusOf(chat).text, 'you were removed from the group');
-  syncGroupFields(chat, group);
+  takeChat(groupToChat(group));
   assert.match(statusOf(chat).text, /^3 members/);
 });

@@ -1,8 +1,8 @@
 /** Making a group, and inviting more people into one. */
-import { codesOfNamesakes, groupToChat, isPerson } from '../../people.ts';
+import { codesOfNamesakes, isPerson } from '../../people.ts';
 import { setRail } from '../../shell/modes.ts';
 import { clearSearch } from '../../shell/sidebar.ts';
-import { API, type ChatRecord, quietly, state } from '../../state.ts';
+import { API, type ChatRecord, quietly } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
 import { t } from '../../ui/texts.ts';
@@ -12,6 +12,7 @@ import { missing } from '../dialogs/fields.ts';
 import { chatChoice, chosenIn } from '../list/choose.ts';
 import { sortedChats } from '../list/order.ts';
 import { openChat } from '../open.ts';
+import { groupToChat, takeChat } from '../records.ts';
 import { changeGroup } from './change.ts';
 import './groups.css';
 
@@ -63,7 +64,7 @@ export function openGroupModal(group?: ChatRecord) {
       appToast(t('composer.createFailed'));
       return false;
     }
-    state.chats.push({ ...groupToChat(made), messages: [] });
+    takeChat({ ...groupToChat(made), messages: [] });
     dialog.close(); // or the composer couldn't take the focus
     if (!(await setRail('chat'))) return true;
     clearSearch();

@@ -1,9 +1,9 @@
 /** Keeps messages current: new ones, what becomes of the others, and the files that come with them. */
 import { fileOf, type StoredMessage } from '../../../shared/messages/kinds.ts';
 import type { Unread } from '../../../shared/messages/views.ts';
-import { senderOf, unknownChat } from '../../people.ts';
+import { senderOf } from '../../people.ts';
 import { listen } from '../../shell/events.ts';
-import { API, activeChat, changeChat, findChat, messageChanged, state, stateChanged } from '../../state.ts';
+import { API, activeChat, changeChat, findChat, messageChanged, stateChanged } from '../../state.ts';
 import { html } from '../../ui/html.ts';
 import { render } from '../../ui/render.ts';
 import { addMessage } from '../add-message.ts';
@@ -13,6 +13,7 @@ import { silenceVoice } from '../files/voice-player.ts';
 import { messageById } from '../log.ts';
 import { previewText } from '../preview.ts';
 import { areMessagesSeen, markSeen } from '../reading.ts';
+import { takeChat, unknownChat } from '../records.ts';
 import { refreshAfterChange, refreshBubble } from '../timeline/timeline.ts';
 
 /** Called once, before the page reads its lists. */
@@ -47,11 +48,7 @@ export function followMessages() {
 }
 
 function messageArrived(message: StoredMessage) {
-  let chat = findChat(message.peerId);
-  if (!chat) {
-    chat = unknownChat(message);
-    state.chats.push(chat);
-  }
+  const chat = findChat(message.peerId) ?? takeChat(unknownChat(message));
   chat.typingUntil = 0;
   addMessage(message);
   if (chat === activeChat() && !message.out)

@@ -1,10 +1,11 @@
 /** Keeps colleagues and groups current: who they are, whether they are there, and what they do. */
 import type { GroupInfo, PeerEntry } from '../../../shared/people.ts';
-import { groupToChat, nameNow, peerToChat, syncGroupFields } from '../../people.ts';
+import { nameNow } from '../../people.ts';
 import { listen } from '../../shell/events.ts';
 import { API, activeChat, changeChat, findChat, state, stateChanged } from '../../state.ts';
 import { closeChat } from '../open.ts';
 import { updatePinBar } from '../pins.ts';
+import { groupToChat, peerToChat, takeChat } from '../records.ts';
 import { redrawBlocks } from '../timeline/blocks.ts';
 
 /** Called once, before the page reads its lists. */
@@ -31,18 +32,11 @@ function timePassed() {
 }
 
 function peerUpdated(peer: PeerEntry) {
-  const fresh = peerToChat(peer);
-  const chat = findChat(peer.deviceId);
-  if (!chat) state.chats.push(fresh);
-  else {
-    const { name, online, ip, lastSeen, bday, avatar, code } = fresh;
-    const isRenamed = chat.name !== name;
-    // An update without a picture says nothing about the known one.
-    Object.assign(chat, { name, online, ip, lastSeen, bday, code, avatar: avatar || chat.avatar });
-    // A group shows everybody by the name that they have now.
-    const open = activeChat();
-    if (isRenamed && open) redrawBlocks(open);
-  }
+  const before = findChat(peer.deviceId)?.name;
+  takeChat(peerToChat(peer));
+  // A group shows everybody by the name that they have now.
+  const open = activeChat();
+  if (open && before !== undefined && before !== peer.name) redrawBlocks(open);
   stateChanged();
 }
 
@@ -56,9 +50,7 @@ function peerForgotten({ deviceId }: { deviceId: string }) {
 }
 
 function groupUpdated(group: GroupInfo) {
-  const chat = findChat(group.groupId);
-  if (chat) syncGroupFields(chat, group);
-  else state.chats.push(groupToChat(group));
+  takeChat(groupToChat(group));
   stateChanged();
   redrawGroup(group.groupId);
 }

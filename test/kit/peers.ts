@@ -50,7 +50,7 @@ export interface Colleague {
   readonly alive: Set<string>;
   /** Set, it stops this colleague's clock at that time. */
   time?: number;
-  send(to: string, text: string): Promise<StoredMessage>;
+  send(to: string, text: string): StoredMessage;
   /** The next message that arrives, in the order of arrival. */
   nextMessage(): Promise<StoredMessage>;
   /** Discovery reports a device that is none of the office's, or a change of one. */

@@ -10,8 +10,8 @@ import { Store } from '../store/store.ts';
 test('a message waits for a peer that is away', async t => {
   const { an, binh } = await twoPeers(t);
   await binh.stop();
-  const message = await an.send(binh.id, 'Xin chào');
-  assert.equal(message.state, 'queued');
+  const message = an.send(binh.id, 'Xin chào');
+  await until(() => message.state === 'queued');
   await binh.start();
   assert.equal((await binh.nextMessage()).text, 'Xin chào');
   await until(() => message.state === 'delivered');
@@ -21,7 +21,7 @@ test('a message waits for a peer that is away', async t => {
 
 test('a reaction is read by whoever has nothing else to read', async t => {
   const { an, binh } = await twoPeers(t);
-  const text = await an.send(binh.id, 'Xin chào');
+  const text = an.send(binh.id, 'Xin chào');
   binh.store.addUnread(an.id, false);
   const react = () =>
     an.chat.sendRich(binh.id, 'reaction', '', { reaction: { refId: text.id, emoji: '👍', on: true } });
@@ -36,7 +36,7 @@ test('a reaction is read by whoever has nothing else to read', async t => {
 test('two messages at once share one connection and keep their order', async t => {
   const { an, peer } = await meetScriptedPeer(t);
   peer.announce();
-  await Promise.all([an.send(peer.id, 'một'), an.send(peer.id, 'hai')]);
+  for (const text of ['một', 'hai']) an.send(peer.id, text);
   const texts = [await peer.next('MSG'), await peer.next('MSG')].map(({ body }) => body.text);
   assert.deepEqual([texts, peer.sockets.size], [['một', 'hai'], 1]);
 });
@@ -46,7 +46,7 @@ test('what a failed attempt left behind goes first', async t => {
   peer.announce();
   await peer.next('SYNC_REQ');
   add({ id: 'm1', out: true, state: 'queued', text: 'một' });
-  await an.send(peer.id, 'hai');
+  an.send(peer.id, 'hai');
   const texts = [await peer.next('MSG'), await peer.next('MSG')].map(({ body }) => body.text);
   assert.deepEqual(texts, ['một', 'hai']);
 });
@@ -57,9 +57,9 @@ test('nothing overtakes what a lost connection has left open', async t => {
   peer.announce();
   await peer.next('SYNC_REQ');
   const sendAll = async (text: string) => {
-    await an.send(peer.id, text);
-    await an.chat.sendGroupRich(groupId, 'text', text);
-    await an.chat.sendAnnounce(undefined, text);
+    an.send(peer.id, text);
+    an.chat.sendGroupRich(groupId, 'text', text);
+    an.chat.sendAnnounce(text);
   };
   for (const text of ['một', 'hai', 'ba']) await sendAll(text);
   while (peer.heard.filter(({ type }) => type === 'MSG').length < 6) await peer.next('SYNC_REQ');
@@ -94,9 +94,9 @@ test('whoever cannot keep a message hangs up, so that it comes again', async t =
 test('a message that no reader would accept stays here and holds nothing up', async t => {
   const { an, peer } = await meetScriptedPeer(t);
   peer.announce();
-  const large = await an.send(peer.id, 'x'.repeat(4_194_304));
-  assert.equal(large.state, 'queued');
-  await an.send(peer.id, 'nhỏ');
+  const large = an.send(peer.id, 'x'.repeat(4_194_304));
+  await until(() => large.state === 'queued');
+  an.send(peer.id, 'nhỏ');
   assert.equal((await peer.next('MSG')).body.text, 'nhỏ');
 });
 
@@ -113,7 +113,7 @@ test('a peer seen all the while gets what a broken or silent connection lost', a
   peer.announce();
   await peer.next('SYNC_REQ');
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  const message = await an.send(peer.id, 'Xin chào');
+  const message = an.send(peer.id, 'Xin chào');
   await peer.next('MSG');
   an.chat.createGroup('Kế toán', [peer.id]);
   await peer.next('GROUP_INVITE');
@@ -132,12 +132,12 @@ test('what is under way is not sent again on the same connection', async t => {
   const { groupId } = an.chat.createGroup('Kế toán', [peer.id]);
   peer.announce();
   await peer.next('SYNC_REQ');
-  await an.send(peer.id, 'Xin chào');
-  await an.chat.sendGroupRich(groupId, 'text', 'Chào cả nhóm');
-  await an.chat.sendAnnounce(undefined, 'Nghỉ lễ');
+  an.send(peer.id, 'Xin chào');
+  an.chat.sendGroupRich(groupId, 'text', 'Chào cả nhóm');
+  an.chat.sendAnnounce('Nghỉ lễ');
   peer.announce({ avatarHash: '0123456789abcdef' });
   await peer.next('AVATAR_REQ');
-  await an.send(peer.id, 'Còn đó không?');
+  an.send(peer.id, 'Còn đó không?');
   while ((await peer.next('MSG')).body.text !== 'Còn đó không?');
   assert.deepEqual(
     peer.heard.filter(({ type }) => type === 'MSG' || type === 'GROUP_MSG').map(({ body }) => body.text),
@@ -151,7 +151,7 @@ test('a peer that has not been reached is caught up as soon as it can be', async
   t.mock.timers.enable({ apis: ['setTimeout'] });
   peer.server.close();
   peer.announce();
-  await an.send(peer.id, 'Xin chào');
+  an.send(peer.id, 'Xin chào');
   await once(peer.server.listen(peer.port, '127.0.0.1'), 'listening');
   t.mock.timers.tick(1_000);
   for (const type of ['MSG', 'GROUP_INVITE', 'SYNC_REQ']) await peer.next(type);
@@ -162,7 +162,7 @@ test('a peer whose firewall lets nobody in is reached on the connection that it 
   peer.server.close();
   await peer.settled();
   peer.announce();
-  const message = await an.send(peer.id, 'Xin chào');
+  const message = an.send(peer.id, 'Xin chào');
   assert.equal((await peer.next('MSG')).id, message.id);
   assert.equal(message.state, 'sending');
 });
@@ -178,7 +178,7 @@ test('a peer that moved is called at its new address, one in two networks stays 
   await until(() => old!.destroyed);
   for (const network of [{}, elsewhere, {}]) {
     peer.announce(network);
-    await an.send(peer.id, 'Xin chào');
+    an.send(peer.id, 'Xin chào');
     await peer.next('MSG');
   }
   assert.deepEqual([peer.sockets.size, peer.heard.filter(({ type }) => type === 'SYNC_REQ')], [1, []]);
@@ -187,14 +187,14 @@ test('a peer that moved is called at its new address, one in two networks stays 
 test('nobody can say for a colleague that they have moved or left, also where they can only be called', async t => {
   const { an, peer, events } = await meetScriptedPeer(t);
   peer.announce();
-  const { id } = await an.send(peer.id, 'Chào');
+  const { id } = an.send(peer.id, 'Chào');
   await peer.next('MSG');
   const [called] = peer.sockets;
   called!.write(peer.frame({ type: 'ACK', id }));
   await until(() => an.store.getFingerprint(peer.id));
   const impostor = await scriptedPeer(t, an, peer.id);
   impostor.announce();
-  await an.send(peer.id, 'Còn đó không?');
+  an.send(peer.id, 'Còn đó không?');
   assert.equal((await peer.next('MSG')).body.text, 'Còn đó không?');
   assert.deepEqual([an.chat.addressOf(peer.id), an.chat.isKeyWarned(peer.id)], ['127.0.0.1', false]);
   assert.deepEqual([impostor.heard, events.filter(([name]: any) => name === 'key-changed')], [[], []]);
@@ -208,11 +208,12 @@ test('an attempt that fails does not take back what arrived meanwhile', async t 
   await once(silent, 'listening');
   t.after(() => silent.close());
   peer.announce({ chatPort: (silent.address() as AddressInfo).port });
-  const sending = an.send(peer.id, 'Xin chào');
-  const [message] = an.store.getPending(peer.id);
-  await peer.say({ type: 'ACK', id: message!.id });
-  await sending;
-  assert.equal(message!.state, 'delivered');
+  const [attempt] = await once(silent, 'connection');
+  const message = an.send(peer.id, 'Xin chào');
+  await peer.say({ type: 'ACK', id: message.id });
+  await once(attempt.resume(), 'close');
+  await peer.settled();
+  assert.equal(message.state, 'delivered');
 });
 
 test('a connection is given up when its peer leaves', async t => {
@@ -235,15 +236,16 @@ test('a device is known by its first certificate', async t => {
   an.alive.clear();
   await impostor.say(text('second'));
   impostor.announce();
-  await an.send(peer.id, 'Chào');
+  an.send(peer.id, 'Chào');
   assert.equal((await peer.next('MSG')).body.text, 'Chào', 'on the connection that it has opened itself');
   // Either of them may be the false one. While the device is here, nobody can have it shut out.
   await until(() => events.length);
   assert.deepEqual([events, an.chat.isShutOut(peer.id)], [[['key-changed', { deviceId: peer.id }]], false]);
   await breakOff(await peer.open());
   await until(() => an.store.getPending(peer.id).length === 1);
-  const message = await an.send(peer.id, 'Bí mật');
-  assert.deepEqual([message.state, impostor.heard, an.chat.isShutOut(peer.id)], ['queued', [], true]);
+  const message = an.send(peer.id, 'Bí mật');
+  await until(() => message.state === 'queued');
+  assert.deepEqual([impostor.heard, an.chat.isShutOut(peer.id)], [[], true]);
   assert.deepEqual([an.store.hasMessage('second'), an.alive.size], [false, 0]);
 
   // The user removes the device from the remembered ones.
@@ -251,7 +253,7 @@ test('a device is known by its first certificate', async t => {
   an.chat.resetKeyWarning(peer.id);
   await impostor.say(text('third'));
   assert.equal((await impostor.next('ACK')).id, 'third');
-  await an.send(peer.id, 'Chào lại');
+  an.send(peer.id, 'Chào lại');
   assert.equal((await impostor.next('MSG')).body.text, 'Chào');
   assert.equal(events.filter(([name]: any) => name === 'key-changed').length, 1);
 });
@@ -274,7 +276,7 @@ test('a device that somebody had blocked while it was away is welcome again', as
 
 test('an address that has changed hands makes nobody an impostor, and no message reaches the wrong one', async t => {
   const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
-  for (const { id } of [binh, chi]) await an.send(id, 'Chào');
+  for (const { id } of [binh, chi]) an.send(id, 'Chào');
   await Promise.all([binh.nextMessage(), chi.nextMessage()]);
   const events: unknown[] = [];
   an.chat.on('key-changed', device => void events.push(device));
@@ -282,7 +284,8 @@ test('an address that has changed hands makes nobody an impostor, and no message
   const atBinhs = { ...an.store.getPeer(binh.id)!, lastSeen: 0 };
   for (const deviceId of [chi.id, 'virtual-machine']) {
     an.hear({ ...atBinhs, deviceId });
-    assert.equal((await an.send(deviceId, 'Riêng')).state, 'queued');
+    const message = an.send(deviceId, 'Riêng');
+    await until(() => message.state === 'queued');
   }
   // Somebody who doesn't know yet who has the address.
   const stranger = await scriptedPeer(t, binh, 'stranger');

@@ -146,7 +146,7 @@ test('a group that is called like a colleague does not keep that one out', async
   assert(an.store.hasMessage('g0') && !an.store.hasMessage('m0'));
 
   // And so does a group of people whom the user knows.
-  await an.chat.sendRich(peer.id, 'text', 'Chào');
+  an.chat.sendRich(peer.id, 'text', 'Chào');
   await write('g1');
   await peer.settled();
   const impostor = await scriptedPeer(t, an, 'g1');
@@ -159,7 +159,7 @@ test('nobody opens a group again that somebody has left, but for its administrat
   const { an, peer, events } = await meetScriptedPeer(t);
   const stranger = await scriptedPeer(t, an, 'stranger');
   const { groupId, members } = an.chat.createGroup('Kế toán', ['chi', peer.id]);
-  await an.chat.sendGroupRich(groupId, 'text', 'Lương');
+  an.chat.sendGroupRich(groupId, 'text', 'Lương');
   an.chat.setGroupAdmin(groupId, 'chi', true);
   an.chat.leaveGroup(groupId);
   events.length = 0;
@@ -208,7 +208,7 @@ test('no member takes a new group from whoever was told of it by somebody they k
   await tell(chi, fresh);
   assert.ok(await isThereAfterAttack(fresh), 'no device is called so');
 
-  await an.chat.sendRich(peer.id, 'text', 'Chào');
+  an.chat.sendRich(peer.id, 'text', 'Chào');
   await tell(peer, 'of a colleague');
   await tell(chi, 'of a member');
   for (const groupId of ['of a colleague', 'of a member']) assert.ok(await isThereAfterAttack(groupId));
@@ -294,9 +294,9 @@ test("nobody keeps a colleague's message from somebody by sending another one wi
 
 test("nobody puts a task in another one's place", async t => {
   const { an, peer } = await meetScriptedPeer(t);
-  const { task } = (await an.chat.sendRich('binh', 'task', 'Trả lương', {
+  const { task } = an.chat.sendRich('binh', 'task', 'Trả lương', {
     task: { taskId: 't1', title: 'Trả lương' },
-  })) as Message<'task'>;
+  }) as Message<'task'>;
   const body = { kind: 'task', text: 'x', task: { ...task, title: 'x' } };
   await peer.say({ type: 'MSG', id: 'm1', ts: 1, body });
   await peer.settled();

@@ -6,8 +6,8 @@ import { meetScriptedPeer, NOW } from '../../../test/kit/scripted-peer.ts';
 
 test('a returning peer is caught up in these packets', async t => {
   const { an, peer } = await meetScriptedPeer(t);
-  const message = await an.send(peer.id, 'Chào 👋');
-  assert.equal(message.state, 'queued');
+  const message = an.send(peer.id, 'Chào 👋');
+  await until(() => message.state === 'queued');
   peer.announce({ avatarHash: '0123456789abcdef' });
   assert.deepEqual(await peer.next('MSG'), {
     v: 1,

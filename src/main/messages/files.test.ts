@@ -329,7 +329,7 @@ test('a received name cannot leave the chat folder', async t => {
     fstate: 'done',
     received: 4,
   };
-  await an.chat.sendRich(binh.id, 'image', '', { file: file as never });
+  an.chat.sendRich(binh.id, 'image', '', { file: file as never });
   const offer = await binh.nextMessage();
   await binh.files.acceptFile(offer.id);
   assert.equal(held(binh, offer).path, join(binh.downloads.dir, 'an', '.bashrc'));
@@ -523,7 +523,7 @@ test('Windows hears that a received file came from elsewhere', async t => {
   };
   const mark = '[ZoneTransfer]\r\nZoneId=3\r\n';
   assert.deepEqual([await marks('setup.exe'), await marks('Lương.xlsm')], [mark, mark]);
-  await binh.send(an.id, 'Cảm ơn');
+  binh.send(an.id, 'Cảm ơn');
   assert.deepEqual(
     [await marks('b.lnk'), await marks('b.zip'), await marks('b.xlsm'), await marks('b.docx')],
     [mark, mark, false, false],

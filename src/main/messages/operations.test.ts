@@ -112,7 +112,7 @@ test('the last change counts, whatever the clocks say', async t => {
   binh.setClock(noon + 600_001);
   assert.equal(binh.store.getNote(chatId).lockedBy, undefined, 'ten minutes of the own clock later');
 
-  const question = (await an.send(binh.id, 'Còn đó không?')) as StoredMessage;
+  const question = an.send(binh.id, 'Còn đó không?') as StoredMessage;
   await arrivedAt(binh, question);
   binh.operations.markRead(an.id);
   await until(() => question.state === 'read');

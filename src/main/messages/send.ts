@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { isLocalChat } from '../../shared/messages/chats.ts';
 import type { MessageExtras, MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
 import type { Chat } from '../lan/chat.ts';
@@ -18,18 +17,9 @@ export type SendStructured = (
   extras?: MessageExtras & Partial<Pick<StoredMessage, 'ts'>>,
 ) => Promise<StoredMessage>;
 
-/**
- * Delivering takes seconds when somebody has just vanished, such as a closed laptop. Whoever wrote gets what is stored
- * at once, so that nothing that comes in meanwhile stands above it, and hears later what became of it.
- */
-export const answerStored = (
-  sent: Promise<StoredMessage>,
-  stored: () => StoredMessage | undefined,
-): Promise<StoredMessage> => Promise.race([stored() ?? sent, sent]);
-
 /** Whatever users share goes this way: kept here in local chats, else to the group or the peer. */
 export function createSender(deps: {
-  store: Pick<Store, 'getById' | 'getGroup'>;
+  store: Pick<Store, 'getGroup'>;
   chat: Pick<Chat, 'write' | 'sendRich' | 'sendGroupRich'>;
 }): SendStructured {
   const { store, chat } = deps;
@@ -39,8 +29,6 @@ export function createSender(deps: {
     // The page may not know yet that this device was removed.
     if (group?.left) throw new Error('The group was left');
     if (Buffer.byteLength(JSON.stringify(text)) > MAX_TEXT) throw new Error('The text is too long');
-    const own: MessageExtras & { id: string } = { ...extras, id: randomUUID() };
-    const sent = chat[group ? 'sendGroupRich' : 'sendRich'](chatId, kind, text, own);
-    return answerStored(sent, () => store.getById(own.id));
+    return chat[group ? 'sendGroupRich' : 'sendRich'](chatId, kind, text, extras);
   };
 }

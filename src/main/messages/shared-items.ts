@@ -20,7 +20,6 @@ import {
   type TaskUpdate,
 } from '../../shared/messages/tasks.ts';
 import type { MessageDeps } from './operations.ts';
-import { answerStored } from './send.ts';
 
 const MAX_NOTEBOOK = 50_000;
 
@@ -163,8 +162,7 @@ export function sharedItemOperations(
 
     postAnnouncement(written) {
       const text = String(written ?? '').trim();
-      const newest = () => store.getOfKind(ANNOUNCE_CHAT_ID, 'announce').findLast(post => post.out);
-      return text ? answerStored(chat.sendAnnounce(undefined, text), newest) : null;
+      return text ? chat.sendAnnounce(text) : null;
     },
 
     markAnnounceRead() {

@@ -41,7 +41,7 @@ test('of two computers from one disk image the new one becomes a device of its o
   assert.notEqual(file.identity.deviceId, copied.deviceId);
   assert.notEqual(file.identity.tlsCert, copied.tlsCert);
 
-  await an.send(binh.id, 'Chào');
+  an.send(binh.id, 'Chào');
   for (const port of [copyPort, copyPort, binh.port]) await check(port);
   assert.deepEqual(told.slice(2), [false, true, false]);
 });

@@ -1,4 +1,4 @@
-import type { MessageExtras, MessageKind } from '../../../shared/messages/kinds.ts';
+import type { MessageExtras, MessageKind, StoredMessage } from '../../../shared/messages/kinds.ts';
 import { type GroupInfo, isGroupAdmin } from '../../../shared/people.ts';
 import type { Topic } from '../../store/waiting.ts';
 import { newGroupId } from '../ids.ts';
@@ -38,12 +38,12 @@ export function createGroupChanges(
       return group;
     },
 
-    /** Settles after the first attempt to reach every other member. */
-    async sendGroupRich(groupId: string, kind: MessageKind, text: string, extras?: MessageExtras) {
+    /** Answers what is stored, like `sendRich`. */
+    sendGroupRich(groupId: string, kind: MessageKind, text: string, extras?: MessageExtras): StoredMessage {
       const message = write(groupId, kind, text, { delivery: {}, ...extras });
       const group = store.getGroup(groupId);
       // Whoever misses it gets it when next seen: the delivery map has no entry for them.
-      if (group) await flushToPresent(groupId, others(group));
+      if (group) void flushToPresent(groupId, others(group));
       return message;
     },
 

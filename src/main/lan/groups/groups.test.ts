@@ -14,7 +14,7 @@ test('a group message reaches every member and counts who has it', async t => {
   await until(() => binh.store.getGroup(group.groupId) && chi.store.getGroup(group.groupId));
 
   await chi.stop();
-  const message = await an.chat.sendGroupRich(group.groupId, 'text', 'Họp lúc 3 giờ');
+  const message = an.chat.sendGroupRich(group.groupId, 'text', 'Họp lúc 3 giờ');
   const received = await binh.nextMessage();
   assert.deepEqual(
     [received.peerId, received.from, received.senderName, received.text],
@@ -42,12 +42,12 @@ test('who was away reads a conversation as it went, also where a clock is wrong'
   const lines = ['Đi ăn không?', 'Có', 'Mấy giờ?', 'Mười hai giờ'];
   for (const [i, text] of lines.entries()) {
     passMinutes(i);
-    await [an, binh][i % 2]!.chat.sendGroupRich(groupId, 'text', text);
+    [an, binh][i % 2]!.chat.sendGroupRich(groupId, 'text', text);
   }
   passMinutes(10);
   await chi.start();
   await until(() => chi.store.getMessages(groupId).length === 4);
-  await an.send(chi.id, 'x');
+  an.send(chi.id, 'x');
   assert.deepEqual(
     chi.store.getMessages(groupId).map(({ text }) => text),
     lines,
@@ -59,13 +59,13 @@ test('what comes late finds its place beside the messages of a wrong clock', asy
   const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);
   await until(() => [binh, chi].every(({ store }) => store.getGroup(groupId)));
   await chi.stop();
-  await an.chat.sendGroupRich(groupId, 'text', 'Ai đi ăn?');
+  an.chat.sendGroupRich(groupId, 'text', 'Ai đi ăn?');
   await an.stop();
   const later = Date.now() + 600_000;
   an.time = chi.time = later;
   binh.time = later - 3_600_000;
   await chi.start();
-  await binh.chat.sendGroupRich(groupId, 'text', 'Mình ăn rồi');
+  binh.chat.sendGroupRich(groupId, 'text', 'Mình ăn rồi');
   await until(() => chi.store.getMessages(groupId).length === 1);
   await an.start();
   await until(() => chi.store.getMessages(groupId).length === 2);
@@ -91,8 +91,8 @@ test('a member that joins later gets the earlier messages of each author at once
   const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
   const { groupId } = an.chat.createGroup('Kế toán', [binh.id]);
   await until(() => binh.store.getGroup(groupId));
-  await an.chat.sendGroupRich(groupId, 'text', 'của An');
-  await binh.chat.sendGroupRich(groupId, 'text', 'của Bình');
+  an.chat.sendGroupRich(groupId, 'text', 'của An');
+  binh.chat.sendGroupRich(groupId, 'text', 'của Bình');
   an.chat.addMembers(groupId, [chi.id, binh.id]);
   await until(() => chi.store.getMessages(groupId).length === 2);
   const texts = chi.store.getMessages(groupId).map(({ text }) => text);
@@ -103,10 +103,10 @@ test('a new member has the notebook at once, and old messages are no news', asyn
   const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
   const { groupId } = an.chat.createGroup('Kế toán', [binh.id]);
   await until(() => binh.store.getGroup(groupId));
-  await an.chat.sendGroupRich(groupId, 'note-update', '', { note: { text: 'cũ' } });
-  await an.chat.sendGroupRich(groupId, 'text', 'của An');
+  an.chat.sendGroupRich(groupId, 'note-update', '', { note: { text: 'cũ' } });
+  an.chat.sendGroupRich(groupId, 'text', 'của An');
   await until(() => binh.store.getNote(groupId).text);
-  await binh.chat.sendGroupRich(groupId, 'note-update', '', { note: { text: 'mới' } });
+  binh.chat.sendGroupRich(groupId, 'note-update', '', { note: { text: 'mới' } });
   await until(() => an.store.getNote(groupId).text === 'mới');
   await binh.stop();
   an.time = chi.time = Date.now() + 600_000; // so long ago that no slow computer takes it for new
@@ -120,7 +120,7 @@ test('a new member has the notebook at once, and old messages are no news', asyn
   assert.deepEqual([text, updatedByName], ['mới', 'binh']);
 
   await chi.stop();
-  await an.chat.sendGroupRich(groupId, 'text', 'chào Chi');
+  an.chat.sendGroupRich(groupId, 'text', 'chào Chi');
   an.time = chi.time += 60_000;
   const started = chi.start();
   listen();
@@ -163,7 +163,7 @@ test('whoever was put out learns it, and may be let in again as may who left', a
   binh.chat.on('kicked', group => void kicked.push(group));
   chi.chat.on('kicked', group => void kicked.push(group));
 
-  const notice = await an.chat.sendGroupRich(groupId, 'text', 'Họp lúc 3 giờ');
+  const notice = an.chat.sendGroupRich(groupId, 'text', 'Họp lúc 3 giờ');
   for (const { nextMessage } of [binh, chi]) await nextMessage();
   chi.chat.leaveGroup(groupId);
   await until(() => an.store.getGroup(groupId)?.members.length === 2);
@@ -177,7 +177,7 @@ test('whoever was put out learns it, and may be let in again as may who left', a
   an.chat.addMembers(groupId, [binh.id, chi.id]);
   await until(() => [binh, chi].every(({ store }) => !store.getGroup(groupId)?.left));
   await until(() => binh.store.getById(notice.id)?.text === 'Họp lúc 4 giờ');
-  await chi.chat.sendGroupRich(groupId, 'text', 'Cảm ơn');
+  chi.chat.sendGroupRich(groupId, 'text', 'Cảm ơn');
   for (const { nextMessage } of [an, binh]) assert.equal((await nextMessage()).text, 'Cảm ơn');
   assert.deepEqual(
     [an, binh, chi].map(({ store }) => store.getGroup(groupId)?.members.length),
@@ -197,7 +197,7 @@ test('who has left is out for whoever has not heard of it, and gets what they mi
   await an.stop();
   await chi.start();
   chi.chat.renameGroup(groupId, 'Thuế');
-  await chi.chat.sendGroupRich(groupId, 'text', 'Có ai không?');
+  chi.chat.sendGroupRich(groupId, 'text', 'Có ai không?');
   const news: string[] = [];
   await binh.start();
   binh.chat.on('message', ({ text }, meta) => void (meta?.synced || news.push(text)));
@@ -296,7 +296,7 @@ test('whoever was put out hears nothing more, and is heard no more, until somebo
   assert.deepEqual(events.at(-1), ['typing', { peerId: groupId, from: peer.id, senderName: 'Giám đốc' }]);
 
   const task = { taskId: 't1', title: 'Trả lương' };
-  await an.chat.sendGroupRich(groupId, 'task', task.title, { task });
+  an.chat.sendGroupRich(groupId, 'task', task.title, { task });
   an.chat.removeMember(groupId, peer.id);
   an.chat.renameGroup(groupId, 'Sa thải');
   an.chat.addMembers(groupId, ['chi']);
@@ -354,7 +354,7 @@ test('an administrator who was away undoes nothing', async t => {
   an.chat.removeMember(groupId, chi.id);
   await binh.start();
   await until(() => binh.store.getGroup(groupId)?.members.some(({ deviceId }) => deviceId === dung.id));
-  await binh.send(an.id, 'Chào'); // behind the record that Binh had
+  binh.send(an.id, 'Chào'); // behind the record that Binh had
   await an.nextMessage();
   for (const { store } of [an, binh, dung])
     assert.deepEqual(
@@ -398,11 +398,11 @@ test('a new administrator is asked for what was refused so far', async t => {
   await an.stop();
   binh.chat.addMembers(groupId, [dung.id]);
   await chi.start();
-  await binh.send(chi.id, 'Chào'); // behind the record that Chi refuses
+  binh.send(chi.id, 'Chào'); // behind the record that Chi refuses
   await chi.nextMessage();
   await an.start();
   await until(() => chi.store.getGroup(groupId)?.members.length === 4);
-  await chi.chat.sendGroupRich(groupId, 'text', 'Chào Dũng');
+  chi.chat.sendGroupRich(groupId, 'text', 'Chào Dũng');
   assert.equal((await dung.nextMessage()).text, 'Chào Dũng');
 });
 
@@ -417,7 +417,7 @@ test('who has left is let in again by somebody who has come since', async t => {
   await until(() => chi.store.getGroup(groupId)?.members.length === 1);
   assert.equal(chi.chat.addMembers(groupId, [binh.id])?.members.length, 2);
   await until(() => chi.store.getGroup(groupId)?.members.length === 1); // Binh has never heard of Chi
-  await binh.send(chi.id, 'Chào Chi');
+  binh.send(chi.id, 'Chào Chi');
   chi.chat.addMembers(groupId, [binh.id]);
   await until(() => !binh.store.getGroup(groupId)?.left);
 });
@@ -496,14 +496,14 @@ test('whoever was away when somebody left a group hears of it later', async t =>
   an.chat.setGroupAdmin(groupId, chi.id, true);
   await until(() => chi.store.getGroup(groupId)?.admins?.length);
   await chi.stop();
-  await binh.chat.sendGroupRich(groupId, 'text', 'Chìa khóa ở ngăn kéo');
+  binh.chat.sendGroupRich(groupId, 'text', 'Chìa khóa ở ngăn kéo');
   binh.chat.leaveGroup(groupId);
   await until(() => an.store.getGroup(groupId)?.members.length === 2);
   await chi.start();
   assert.equal((await chi.nextMessage()).text, 'Chìa khóa ở ngăn kéo');
   await until(() => chi.store.getGroup(groupId)?.members.length === 2);
   await until(() => ![an, chi].some(({ id }) => binh.store.getUntold(id).length));
-  await chi.send(an.id, 'Chào'); // behind the record that Chi had
+  chi.send(an.id, 'Chào'); // behind the record that Chi had
   await an.nextMessage();
   assert.equal(an.store.getGroup(groupId)?.members.length, 2);
 });
@@ -536,7 +536,7 @@ test('a creator who leaves hands the group over to somebody who is there, and wh
   await until(() => chi.store.getGroup(groupId)?.members.every(({ name }) => name !== 'an'));
   binh.chat.renameGroup(groupId, 'Thuế');
   await until(() => chi.store.getGroup(groupId)?.name === 'Thuế');
-  await chi.chat.sendGroupRich(groupId, 'text', 'Chào');
+  chi.chat.sendGroupRich(groupId, 'text', 'Chào');
   assert.equal((await binh.nextMessage()).text, 'Chào');
 });
 
@@ -569,7 +569,7 @@ test('a group whose only administrator has a new computer is looked after by the
   await until(() => [chi, dung].every(({ store }) => store.getGroup(groupId)?.members.length === 5));
   // Whoever comes back from a holiday doesn't know how long An has been away, and believes only An.
   await giang.start();
-  await binh.send(giang.id, 'Chào'); // behind the record that Giang refuses
+  binh.send(giang.id, 'Chào'); // behind the record that Giang refuses
   await giang.nextMessage();
   assert.equal(giang.store.getGroup(groupId)?.members.length, 4);
 
@@ -624,7 +624,7 @@ test('a group whose record was lost on its way is asked for again, and gets what
   const body = { kind: 'text', text: 'Chào nhóm' };
   await peer.say({ type: 'GROUP_MSG', id: 'm1', groupId: 'g1', ts: NOW, body });
   await peer.next('GROUP_INFO_REQ');
-  const reply = await an.chat.sendGroupRich('g1', 'text', 'Chào');
+  const reply = an.chat.sendGroupRich('g1', 'text', 'Chào');
   peer.announce();
   await peer.next('GROUP_INFO_REQ');
   const members = [an.id, peer.id].map(deviceId => ({ deviceId, name: deviceId }));

@@ -5,7 +5,7 @@ import { openOffice, until } from '../../../../test/kit/peers.ts';
 test('a post reaches everyone ever seen, and who comes later too', async t => {
   const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
   await chi.stop();
-  const post = await an.chat.sendAnnounce(undefined, 'Nghỉ lễ thứ Hai');
+  const post = an.chat.sendAnnounce('Nghỉ lễ thứ Hai');
   const received = await binh.nextMessage();
   assert.deepEqual(
     [received.id, received.peerId, received.from, received.text],

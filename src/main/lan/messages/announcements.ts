@@ -11,17 +11,17 @@ export function createAnnouncements(
   { write, frameOf, flushChat }: Messages,
   news: Newsroom,
 ) {
-  /** Settles after the first attempt to reach everybody. */
-  async function sendAnnounce(title: string | undefined, text: string): Promise<StoredMessage> {
+  /** Answers what is stored, like `sendRich`. */
+  function sendAnnounce(text: string): StoredMessage {
     const id = randomUUID();
     const recipients = store.getPeers().map(({ deviceId }) => deviceId);
     const post = write(ANNOUNCE_CHAT_ID, 'announce', text, {
       id,
       delivery: Object.fromEntries(recipients.map(peer => [peer, false])),
-      announce: { announceId: id, ...(title && { title }), text },
+      announce: { announceId: id, text },
     });
     // What a reader hasn't acknowledged goes first, so that everybody reads the posts in their order.
-    await Promise.all(recipients.filter(peer => getPeer(peer)?.online).map(flushAnnounceTo));
+    for (const peer of recipients) if (getPeer(peer)?.online) void flushAnnounceTo(peer);
     return post;
   }
 

@@ -10,18 +10,18 @@ test('what was taken back or changed', async t => {
   const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
   const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);
   const event = { eventId: 'e1', title: 'Họp', at: Date.now() + 3_600_000 };
-  const meeting = await an.chat.sendGroupRich(groupId, 'event', '', { event });
-  const time = await an.send(binh.id, 'lúc 3 giờ');
+  const meeting = an.chat.sendGroupRich(groupId, 'event', '', { event });
+  const time = an.send(binh.id, 'lúc 3 giờ');
   await until(() => binh.store.getById(meeting.id) && binh.store.getById(time.id));
   await binh.stop();
 
   an.chat.editMessage(time.id, 'lúc 2 giờ');
   an.chat.recall(meeting.id);
   const mistakes = [
-    await an.chat.sendRich(binh.id, 'task', '', {
+    an.chat.sendRich(binh.id, 'task', '', {
       task: { taskId: 't1', title: 'Nhầm', assignee: binh.id },
     }),
-    await an.chat.sendGroupRich(groupId, 'event', '', { event }),
+    an.chat.sendGroupRich(groupId, 'event', '', { event }),
   ];
   for (const { id } of mistakes) an.chat.recall(id);
   an.store.deleteLocalMessage(meeting.id);
@@ -32,7 +32,7 @@ test('what was taken back or changed', async t => {
   binh.chat.on('message', ({ id }) => heard.push(id));
   await until(() => binh.store.getById(meeting.id)?.deleted);
   await until(() => binh.store.getById(time.id)?.text === 'lúc 2 giờ');
-  const last = await an.chat.sendGroupRich(groupId, 'text', 'Xong');
+  const last = an.chat.sendGroupRich(groupId, 'text', 'Xong');
   await until(() => heard.includes(last.id));
   assert.deepEqual([heard, binh.store.getEvents()], [[last.id], []]);
   await until(() => !an.store.getUntold(binh.id).length);
@@ -41,7 +41,7 @@ test('what was taken back or changed', async t => {
 
 test('what was taken back or changed before the update to this version', async t => {
   const { an, binh } = await twoPeers(t);
-  const [time, mistake] = [await an.send(binh.id, 'lúc 3 giờ'), await an.send(binh.id, 'Nhầm')];
+  const [time, mistake] = [an.send(binh.id, 'lúc 3 giờ'), an.send(binh.id, 'Nhầm')];
   await until(() => binh.store.getById(mistake.id));
   await binh.stop();
   an.chat.editMessage(time.id, 'lúc 2 giờ');
@@ -58,13 +58,13 @@ test('what was taken back or changed before the update to this version', async t
 
 test('that something was read', async t => {
   const { an, binh } = await twoPeers(t);
-  const message = await an.send(binh.id, 'Chào');
-  const post = await an.chat.sendAnnounce(undefined, 'Nghỉ lễ');
+  const message = an.send(binh.id, 'Chào');
+  const post = an.chat.sendAnnounce('Nghỉ lễ');
   await until(() => binh.store.getById(post.id) && message.state === 'delivered');
   binh.store.addUnread(an.id, false);
   await an.stop();
   await an.start();
-  assert.equal((await binh.send(an.id, 'Chào An')).kind, 'text');
+  assert.equal(binh.send(an.id, 'Chào An').kind, 'text');
   await an.nextMessage();
   assert.equal(an.store.getById(message.id)?.state, 'delivered');
 
@@ -85,10 +85,10 @@ test('what its author has removed from their own screen', async t => {
   await until(() => binh.store.getGroup(groupId) && chi.store.getGroup(groupId));
   await binh.stop();
   an.time = Date.now();
-  const one = await an.send(binh.id, 'một');
+  const one = an.send(binh.id, 'một');
   an.time++;
-  const two = await an.send(binh.id, 'hai');
-  await an.chat.sendGroupRich(groupId, 'text', 'ba');
+  const two = an.send(binh.id, 'hai');
+  an.chat.sendGroupRich(groupId, 'text', 'ba');
   assert.equal((await chi.nextMessage()).text, 'ba');
   an.store.deleteLocalMessage(two.id);
   for (const chatId of [binh.id, groupId]) an.store.clearLocal(chatId);

@@ -5,7 +5,7 @@ import { meetScriptedPeer } from '../../../../test/kit/scripted-peer.ts';
 
 test('an edit and a recall reach the peer', async t => {
   const { an, binh } = await twoPeers(t);
-  const sent = await an.send(binh.id, 'Họp lúc 3 gờ');
+  const sent = an.send(binh.id, 'Họp lúc 3 gờ');
   const received = await binh.nextMessage();
   an.chat.editMessage(sent.id, ' Họp lúc 3 giờ ');
   await until(() => received.text === 'Họp lúc 3 giờ' && received.edited);
@@ -18,7 +18,7 @@ test('an edit and a recall reach the peer', async t => {
 test('a recall in a group reaches every member', async t => {
   const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
   const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);
-  const { id } = await an.chat.sendGroupRich(groupId, 'text', 'Nhầm nhóm');
+  const { id } = an.chat.sendGroupRich(groupId, 'text', 'Nhầm nhóm');
   await Promise.all([binh.nextMessage(), chi.nextMessage()]);
   an.chat.recall(id);
   await until(() => binh.store.getById(id)?.deleted && chi.store.getById(id)?.deleted);
@@ -29,20 +29,19 @@ test('what is taken back while a connection is still being made is not sent', as
   peer.announce();
   const { groupId } = an.chat.createGroup('Kế toán', [peer.id]);
   const event = { eventId: 'e1', title: 'Nhầm', at: 1 };
-  const sent = [
-    an.chat.sendGroupRich(groupId, 'text', 'Chào'),
-    an.chat.sendGroupRich(groupId, 'event', '', { event }),
-  ];
-  an.chat.recall(an.store.getOfKind(groupId, 'event')[0]!.id);
-  await Promise.all(sent);
-  await peer.settled();
-  const heard = peer.heard.flatMap(({ type, body }) => (type === 'GROUP_MSG' ? body.kind : []));
-  assert.deepEqual(heard, ['text']);
+  an.chat.sendGroupRich(groupId, 'text', 'Chào');
+  an.chat.recall(an.chat.sendGroupRich(groupId, 'event', '', { event }).id);
+  an.chat.sendGroupRich(groupId, 'text', 'Xong');
+  const heard = [await peer.next('GROUP_MSG'), await peer.next('GROUP_MSG')];
+  assert.deepEqual(
+    heard.map(({ body }) => body.text),
+    ['Chào', 'Xong'],
+  );
 });
 
 test('a recall is known to be untold as soon as the message is gone, or the end of the program could come between', async t => {
   const { an, binh } = await twoPeers(t);
-  const { id } = await an.send(binh.id, 'Nhầm');
+  const { id } = an.send(binh.id, 'Nhầm');
   let untold: unknown[] = [];
   an.chat.on('deleted', () => {
     untold = an.store.getUntold(binh.id);
@@ -56,10 +55,10 @@ test('only own texts are edited, and nothing is recalled twice', async t => {
   const events: unknown[] = [];
   an.chat.on('edited', edit => void events.push(edit));
   an.chat.on('deleted', message => void events.push(message));
-  await binh.send(an.id, 'của Bình');
+  binh.send(an.id, 'của Bình');
   const received = await an.nextMessage();
-  const text = await an.send(binh.id, 'của An');
-  const poll = await an.chat.sendRich(binh.id, 'poll', '?', { poll: { question: '?', options: ['a', 'b'] } });
+  const text = an.send(binh.id, 'của An');
+  const poll = an.chat.sendRich(binh.id, 'poll', '?', { poll: { question: '?', options: ['a', 'b'] } });
   for (const [message, change] of [
     [received, 'khác'],
     [poll, 'khác'],
@@ -97,8 +96,8 @@ test('whoever is not in the group any more loses what was recalled, and reads no
   const { an, binh } = await twoPeers(t);
   const { groupId } = an.chat.createGroup('Kế toán', [binh.id]);
   const [salary, plan] = [
-    await an.chat.sendGroupRich(groupId, 'text', 'Lương'),
-    await an.chat.sendGroupRich(groupId, 'text', 'Kế hoạch'),
+    an.chat.sendGroupRich(groupId, 'text', 'Lương'),
+    an.chat.sendGroupRich(groupId, 'text', 'Kế hoạch'),
   ];
   await until(() => binh.store.getById(plan.id) && plan.delivery?.[binh.id]);
   an.chat.removeMember(groupId, binh.id);

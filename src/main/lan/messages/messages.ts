@@ -131,10 +131,14 @@ export function createMessages(channel: Channel, { heard }: Newsroom) {
     if (store.setState(id, state, readTs)) events.emit('state', { id, peerId, state, readTs, delivery });
   }
 
-  async function sendRich(peerId: string, kind: MessageKind, text: string, extras?: MessageExtras) {
+  /**
+   * Answers what is stored, so that nothing that comes in meanwhile stands above it. Delivering takes seconds when the
+   * peer has just vanished, such as a closed laptop; `state` tells what became of it.
+   */
+  function sendRich(peerId: string, kind: MessageKind, text: string, extras?: MessageExtras): StoredMessage {
     const message = write(peerId, kind, text, extras);
     // What the peer hasn't acknowledged goes first, so that it reads everything in order.
-    await (getPeer(peerId)?.online ? flushPending(peerId) : deliver(message));
+    void (getPeer(peerId)?.online ? flushPending(peerId) : deliver(message));
     return message;
   }
 

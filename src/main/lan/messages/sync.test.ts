@@ -139,7 +139,7 @@ test('history that was lost comes back at once and without notices, whatever is 
   const news: string[] = [];
   binh.chat.on('message', ({ text }, meta) => void (meta?.synced || news.push(text)));
   await until(() => binh.store.getMessages(an.id).length >= 200);
-  await an.send(binh.id, 'mới');
+  an.send(binh.id, 'mới');
   await until(() => binh.store.getMessages(an.id).length === 451);
   assert.deepEqual(news, ['mới']);
 });

@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { join, relative, sep } from 'node:path';
 import type { FmCollection, FmMeta, FmRecent, FmRefusal, FmResult } from '../../shared/bridge/library.ts';
 import { type Fields, fields, list } from '../../shared/fields.ts';
-import { takeRests } from '../../shared/rests.ts';
+import { eachInSteps } from '../../shared/rests.ts';
 import { answer, logged, Refusal } from './answer.ts';
 import { createExistence } from './existence.ts';
 import type { Gate } from './gate.ts';
@@ -121,11 +121,7 @@ export function createMarks(deps: { dataDir: string; check: Gate }) {
         const keys = keysOf(readMeta(await file.read()));
         if (!keys.size) return;
         // Most are in the list, and only the rest is looked for on the disk.
-        const rest = takeRests();
-        for (const { path } of list ?? []) {
-          keys.delete(path.toLowerCase());
-          if (rest.isDue()) await rest();
-        }
+        await eachInSteps(list ?? [], ({ path }) => keys.delete(path.toLowerCase()));
         // To look there could take a minute, and tell nothing.
         const absent = absentRoots.map(metaKey);
         for (const key of keys) if (absent.some(root => isInside(root, key))) keys.delete(key);

@@ -1,12 +1,11 @@
 /** The page's copy of the document library. It is changed only here, and only by what the back end tells. */
 import type { FmDuplicates, FmFile, FmRoot } from '../../shared/bridge/library.ts';
-import { takeRests } from '../../shared/rests.ts';
+import { eachInSteps, takeRests } from '../../shared/rests.ts';
 import { modeChanged } from '../shell/modes.ts';
 import { state } from '../state.ts';
 import { everyFrame } from '../ui/on.ts';
 import { passFocusOn } from '../ui/rows.ts';
 import { type signal as Signal, signal } from '../ui/signal.ts';
-import { eachInSteps } from './rests.ts';
 
 export const library = {
   roots: [] as FmRoot[],

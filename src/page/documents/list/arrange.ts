@@ -1,12 +1,11 @@
 /** Brings the documents into the order that the user has chosen, finds what was searched for, and lays out the rows. */
 import type { FmFile } from '../../../shared/bridge/library.ts';
-import { takeRests } from '../../../shared/rests.ts';
+import { AT_ONCE, eachInSteps, takeRests } from '../../../shared/rests.ts';
 import { signal } from '../../ui/signal.ts';
 import { currentLocale } from '../../ui/texts.ts';
 import { drawWith, filesChanged, library } from '../library.ts';
 import { listing, listingChanged } from '../listing.ts';
 import { marks, marksChanged } from '../marks.ts';
-import { AT_ONCE, eachInSteps } from '../rests.ts';
 import { Entry } from './entry.ts';
 import { type Counts, find, NO_COUNTS } from './find.ts';
 import { collation, comparison, merge, roughly, sortInSteps } from './order.ts';

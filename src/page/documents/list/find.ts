@@ -1,9 +1,9 @@
 /** Which documents the list shows, and how many each of its chips would. */
 import type { FmSource } from '../../../shared/bridge/library.ts';
 import { fold } from '../../../shared/fold.ts';
+import { eachInSteps } from '../../../shared/rests.ts';
 import type { Chip, listing } from '../listing.ts';
 import type { marks } from '../marks.ts';
-import { eachInSteps } from '../rests.ts';
 import type { Entry } from './entry.ts';
 
 type Filters = Pick<typeof listing, 'query' | 'source' | 'sourceKey' | 'tag' | 'collection'>;

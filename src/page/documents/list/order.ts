@@ -1,7 +1,6 @@
 /** Keeps tens of thousands of documents in order, without ever holding up the window. */
-import { takeRests } from '../../../shared/rests.ts';
+import { AT_ONCE, eachInSteps, takeRests } from '../../../shared/rests.ts';
 import type { Sort } from '../listing.ts';
-import { AT_ONCE, eachInSteps } from '../rests.ts';
 import type { Entry } from './entry.ts';
 
 type Compare<T> = (a: T, b: T) => number;

@@ -2,12 +2,12 @@
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { FILE_CATEGORIES } from '../../../shared/file-formats.ts';
 import { addTo } from '../../../shared/maps.ts';
+import { eachInSteps } from '../../../shared/rests.ts';
 import { fmtMonth } from '../../ui/format.ts';
 import { HEAD_HEIGHT, rowsBetween, type Stretch, topOfRow } from '../../ui/long-list.ts';
 import { t } from '../../ui/texts.ts';
 import { shortFolder } from '../facts.ts';
 import type { Group } from '../listing.ts';
-import { eachInSteps } from '../rests.ts';
 
 export const FILE_HEIGHT = 44;
 

@@ -1,12 +1,11 @@
 /** What the whole library holds, whatever the list shows. */
-import { takeRests } from '../../../shared/rests.ts';
+import { AT_ONCE, takeRests } from '../../../shared/rests.ts';
 import { signal } from '../../ui/signal.ts';
 import { candidateTest, equalFiles, LIST_TABS, spareBytes, type Uses } from '../cleanup/candidates.ts';
 import { CLEAN_TABS, type CleanTab, USUAL_THRESHOLDS } from '../cleanup/cleaning.ts';
 import { drawWith, library, libraryChanged } from '../library.ts';
 import { marksChanged } from '../marks.ts';
 import { recentFiles } from '../recent-files.ts';
-import { AT_ONCE } from '../rests.ts';
 import { countStats, type OverviewStats } from './stats.ts';
 
 export const summary = {

@@ -22,18 +22,13 @@ export class Keys {
 
   private onEditKey(event: KeyboardEvent) {
     const step = this.view.box.onKey(event);
-    if (step) this.step(event.key, step.dr, step.dc);
+    if (step) this.view.select(this.following(event.key, step.dr, step.dc));
   }
-  private step(key: string, dr: number, dc: number) {
+  /** Where the key leads that ends a cell. */
+  private following(key: string, dr: number, dc: number): CellRef {
     const { active } = this.view.selection;
-    this.go(this.filledRow.next(key, active, this.visibleFrom(active, dr, dc)));
-  }
-  private visibleFrom(cell: CellRef, dr: number, dc: number): CellRef {
     const { plan, sheet } = this.view.shown!;
-    return nextVisible(plan, sheet, cell, dr, dc);
-  }
-  private go(cell: CellRef, extend = false) {
-    this.view.select(cell, { extend });
+    return this.filledRow.next(key, active, nextVisible(plan, sheet, active, dr, dc));
   }
 
   private onKey(event: KeyboardEvent) {
@@ -41,7 +36,7 @@ export class Keys {
     if (altKey) return;
     const isFar = event.ctrlKey || event.metaKey;
     const goal = this.goalOf(key, isFar, shiftKey);
-    if (goal) this.go(goal, shiftKey && key !== 'Tab' && key !== 'Enter');
+    if (goal) this.view.select(goal, { extend: shiftKey && key !== 'Tab' && key !== 'Enter' });
     else if (!(isFar ? this.onCommand(key) : this.onEditingKey(key))) return;
     event.preventDefault();
   }
@@ -55,9 +50,9 @@ export class Keys {
     const { FR, FC, zoom, geometry } = plan;
     switch (key) {
       case 'Tab':
-        return this.filledRow.next(key, active, this.visibleFrom(active, 0, step));
+        return this.following(key, 0, step);
       case 'Enter':
-        return this.filledRow.next(key, active, this.visibleFrom(active, step, 0));
+        return this.following(key, step, 0);
       case 'Home':
         if (isFar) view.paper.scrollBy(-view.paper.scrolled.x, -view.paper.scrolled.y);
         return isFar ? { r: FR, c: FC } : { r: from.r, c: view.paper.scrolled.x ? FC : 0 };

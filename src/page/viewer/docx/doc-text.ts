@@ -11,66 +11,54 @@ import { createParaEditor, type ParaEditor } from './editor/editor.ts';
 import { onlyText } from './editor/paragraph-row.ts';
 import { addRows } from './rows.ts';
 
-/** One paragraph of the editor: in the body, or one line of a table's cell. */
-export interface TextItem {
+/** A paragraph of the editor: one of the body, which may be a heading, or one of a table's cell. */
+interface TextItem {
   text: string;
-  /** "b", or for a cell "t", table, row and column, such as "t0:2:1". */
-  container: string;
-  /** "Heading" and its level, or empty. */
-  style: string;
+  h?: 1 | 2 | 3;
+  cell?: [table: number, row: number, column: number];
 }
 
-const BODY = 'b';
-const cellOf = (container: string) => container.slice(1).split(':').map(Number) as [number, number, number];
-const levelOf = (style: string) => Number(/^Heading(\d)$/.exec(style)?.[1] ?? 0);
-
-function docItemsFromBlocks(blocks: readonly DocBlock[]): TextItem[] {
-  const items: TextItem[] = [];
+function itemsOf(blocks: readonly DocBlock[]): TextItem[] {
   let table = 0;
-  for (const block of blocks) {
-    if (block.t === 'p') {
-      items.push({ text: block.text, container: BODY, style: block.h ? `Heading${block.h}` : '' });
-      continue;
-    }
-    for (const [row, cells] of block.rows.entries())
-      for (const [column, cell] of cells.entries())
-        for (const text of (cell ?? '').split('\n'))
-          items.push({ text, container: `t${table}:${row}:${column}`, style: '' });
-    table++;
-  }
-  return items.length ? items : [{ text: '', container: BODY, style: '' }];
+  const items = blocks.flatMap((block): TextItem[] => {
+    if (block.t === 'p') return [block.h ? { text: block.text, h: block.h } : { text: block.text }];
+    const number = table++;
+    return block.rows.flatMap((cells, row) =>
+      cells.flatMap((cell, column) => cell.split('\n').map(text => ({ text, cell: [number, row, column] }))),
+    );
+  });
+  return items.length ? items : [{ text: '' }];
 }
 
-function docBlocksFromItems(items: readonly TextItem[]): DocBlock[] {
+function blocksOf(items: readonly TextItem[]): DocBlock[] {
   const blocks: DocBlock[] = [];
-  let open: { number: number; rows: (string | undefined)[][] } | undefined;
-  for (const { text, container, style } of items) {
-    if (container === BODY) {
+  let open: { number: number; rows: string[][] } | undefined;
+  for (const { text, h, cell } of items) {
+    if (!cell) {
       open = undefined;
-      const h = levelOf(style) as 0 | 1 | 2 | 3;
-      blocks.push({ t: 'p', text, ...(h && { h }) });
+      blocks.push({ t: 'p', text, h });
       continue;
     }
-    const [number, row, column] = cellOf(container);
-    if (!open || open.number !== number) {
+    const [number, row, column] = cell;
+    if (open?.number !== number) {
       open = { number, rows: [] };
-      blocks.push({ t: 'table', rows: open.rows as string[][] });
+      blocks.push({ t: 'table', rows: open.rows });
     }
-    while (open.rows.length <= row) open.rows.push([]);
-    const cells = open.rows[row]!;
+    open.rows[row] ??= [];
+    const cells = open.rows[row];
     cells[column] = cells[column] === undefined ? text : `${cells[column]}\n${text}`;
   }
-  for (const block of blocks)
-    if (block.t === 'table') block.rows = block.rows.map(cells => Array.from(cells, cell => cell ?? ''));
   return blocks;
 }
 
-const docPayload = (items: readonly TextItem[]): DocItem[] =>
-  items.map(({ text, container, style }) => {
-    if (container !== BODY) return { text, cell: cellOf(container) };
-    const level = Math.min(3, levelOf(style)) as 0 | 1 | 2 | 3;
-    return level ? { text, h: level } : text;
-  });
+const parasOf = (items: readonly TextItem[]) =>
+  items.map(({ text, h, cell }, idx) => ({
+    ...onlyText(text),
+    idx,
+    container: String(cell),
+    inTable: !!cell,
+    style: h ? `Heading${h}` : '',
+  }));
 
 /** What a new document takes at the most. */
 const MOST_ITEMS = 100_000;
@@ -113,14 +101,9 @@ export function buildDocText(ctx: FormatCtx, doc: DocText, api: ViewerApi): Form
     void addRows(paper, next, draw => draw());
     scrollBack(page, place?.scrolled);
   }
-  const parasOf = (items: readonly TextItem[]) =>
-    items.map(({ text, container, style }, idx) => ({
-      ...onlyText(text),
-      idx,
-      container,
-      inTable: container !== BODY,
-      style,
-    }));
+  /** What the editor began with, and what is left of it. */
+  let items: TextItem[] = [];
+  const edited = () => editor!.remaining().map(({ text, ref }): TextItem => ({ ...items[ref]!, text }));
 
   function setEditing(on: boolean) {
     if (!on) {
@@ -128,7 +111,7 @@ export function buildDocText(ctx: FormatCtx, doc: DocText, api: ViewerApi): Form
       return;
     }
     if (editor) return;
-    const items = docItemsFromBlocks(blocks);
+    items = itemsOf(blocks);
     if (items.length > MOST_ITEMS) {
       ctx.notice('warn', t('fm.doc.tooLong'));
       return;
@@ -164,15 +147,18 @@ export function buildDocText(ctx: FormatCtx, doc: DocText, api: ViewerApi): Form
       editor.beginWrite();
       const header = marginLines(sections?.headers);
       const footer = marginLines(sections?.footers);
-      return api.createDocx(ctx.file.path, docPayload(editor.structItems()), {
+      const texts = edited().map(item => (item.h || item.cell ? item : item.text) as DocItem);
+      return api.createDocx(ctx.file.path, texts, {
         ...(header && { header }),
         ...(footer && { footer }),
       });
     },
     committed() {
       if (!editor) return;
-      const items = editor.structItems();
-      if (editor.endWrite(parasOf(items))) blocks = docBlocksFromItems(items);
+      const written = edited();
+      if (!editor.endWrite(parasOf(written))) return;
+      items = written;
+      blocks = blocksOf(written);
     },
     destroy: () => editor?.destroy(),
   };

@@ -145,7 +145,7 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
     el,
     isDirty: paragraphs.isDirty,
     editItems: paragraphs.editItems,
-    structItems: paragraphs.structItems,
+    remaining: paragraphs.remaining,
     /** What stands here is about to be written. An input method may not have told the last characters yet. */
     beginWrite() {
       const span = document.activeElement;

@@ -16,15 +16,9 @@ export const editItems = (entries: readonly ParaEntry[]): EditItem[] =>
     return deleted ? { src, deleted } : { src, texts: [...texts] };
   });
 
-/** What is left, for files that are written anew. */
-export const structItems = (entries: readonly ParaEntry[]) =>
-  entries
-    .filter(entry => !entry.deleted)
-    .map(({ para, texts }) => ({
-      text: texts.join(''),
-      container: String(para.container),
-      style: para.style,
-    }));
+/** What is left, for files that are written anew: each text with the paragraph that it comes from, or looks like. */
+export const remaining = (entries: readonly ParaEntry[]) =>
+  entries.filter(entry => !entry.deleted).map(({ ref, texts }) => ({ ref, text: texts.join('') }));
 
 /** Edits of the entry begin with the paragraph as it was written. Answers whether its row shows that one already. */
 export function renew(entry: ParaEntry, saved: EditedPara): boolean {

@@ -2,7 +2,7 @@
 import { commonEnds } from '../../../../shared/office/docx/splice.ts';
 import { replace } from '../../../ui/render.ts';
 import { enter } from './caret-way.ts';
-import { createWrites, editItems, loaded, renew, structItems } from './hand-over.ts';
+import { createWrites, editItems, loaded, remaining, renew } from './hand-over.ts';
 import { type EditedPara, onlyText, type ParaEntry, rowOf } from './paragraph-row.ts';
 import { caretOffset, displayed, readSpan } from './span-text.ts';
 import type { createSteps, Step } from './steps.ts';
@@ -112,7 +112,7 @@ export function createParagraphs(
       return !isLast && (entry.src === null || entry.para.deletable);
     },
     editItems: () => editItems(entries),
-    structItems: () => structItems(entries),
+    remaining: () => remaining(entries),
     beginWrite: () => writes.begin(),
     /**
      * It was written, as these paragraphs, and edits begin with them from now on. False when somebody has typed

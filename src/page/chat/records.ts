@@ -1,5 +1,5 @@
 /** The records of conversations: what the back end tells of one goes into its record, or makes it. */
-import { noteChatId } from '../../shared/messages/chats.ts';
+import { AI_ASSISTANT_PEER, ANNOUNCE_CHAT_ID, noteChatId } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import type { AiChatInfo, NoteSummary } from '../../shared/messages/views.ts';
 import type { GroupInfo, PeerEntry } from '../../shared/people.ts';
@@ -60,7 +60,7 @@ export const unknownChat = ({ peerId, from }: StoredMessage): Told => ({
 });
 
 export const announceChat = (): Told => ({
-  id: 'announce',
+  id: ANNOUNCE_CHAT_ID,
   kind: 'announce',
   name: t('announce.channelName'),
   color: 2,
@@ -70,7 +70,7 @@ export const announceChat = (): Told => ({
 export const aiChatOf = (chat: AiChatInfo): Told => ({
   id: chat.id,
   kind: 'assistant',
-  name: chat.name || t(chat.id === 'ai:assistant' ? 'ai.assistantName' : 'ai.newChat'),
+  name: chat.name || t(chat.id === AI_ASSISTANT_PEER ? 'ai.assistantName' : 'ai.newChat'),
   color: 6,
   aiUnnamed: !chat.name,
   createdAt: chat.ts,

@@ -1,4 +1,5 @@
 /** The chats with the assistant: their own list, a new one, and what can be done with one as a whole. */
+import { AI_ASSISTANT_PEER } from '../../../shared/messages/chats.ts';
 import { closeChat, openChat } from '../../chat/open.ts';
 import { followAiChats } from '../../chat/own-chats.ts';
 import { lastActivity } from '../../people.ts';
@@ -69,7 +70,7 @@ const openChatMenu = (chat: ChatRecord, at: Place) =>
   openMenu(
     [
       // The only chat of older versions has no name of its own.
-      chat.id !== 'ai:assistant' && {
+      chat.id !== AI_ASSISTANT_PEER && {
         icon: 'pencil',
         text: t('notes.rename'),
         run: () => renameChat(chat),

@@ -339,6 +339,24 @@ test('no cell that a filter hides is chosen', skip, async t => {
   }
 });
 
+test('what a filter hides is not copied', skip, async t => {
+  const rows = [1, 2, 3, 4, 5, 6, 7].map(
+    r => `<row r="${r}" ${[2, 4, 6].includes(r) ? 'hidden="1"' : ''}><c r="A${r}"><v>${r}</v></c></row>`,
+  );
+  const filter = '<autoFilter ref="A1:A5"><filterColumn colId="0"/></autoFilter>';
+  const { page, press } = await openSheet(t, { sheet: `<sheetData>${rows.join('')}</sheetData>${filter}` });
+  const copied = page.evaluate(
+    () =>
+      new Promise(done =>
+        addEventListener('copy', event => done(event.clipboardData!.getData('text/plain')), { once: true }),
+      ),
+  );
+  await page.locator('.xr-c', { hasText: '1' }).click();
+  await press('Control+a', 'Control+c');
+  assert.equal(await copied, '1\r\n3\r\n5\r\n6\r\n7\r\n', 'but what somebody has hidden is');
+  await page.getByText('Copied 5 cells').waitFor();
+});
+
 test(
   'heads of tables are legible, merged cells are one, a wide line is seen once, and numbers are seen whole',
   skip,

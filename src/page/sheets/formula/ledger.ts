@@ -2,6 +2,7 @@
 import { isDateFmt } from '../numbers/codes.ts';
 import { formatNumber } from '../numbers/format.ts';
 import { asKept, rounded } from '../numbers/rounded.ts';
+import { isFiltered } from '../reader/attached.ts';
 import type { Sheet } from '../types.ts';
 import { apply, type Fn, type Functions, fn, many, repeating } from './arguments.ts';
 import { countWhere, isUnclear, valuesWhere } from './criteria.ts';
@@ -21,7 +22,6 @@ const where = (name: string) =>
   );
 
 const isHidden = ({ rowMeta, fmtPr }: Sheet, r: number) => rowMeta.get(r)?.hidden ?? fmtPr.zeroHeight;
-const isFiltered = ({ filtered }: Sheet, r: number) => filtered.some(({ r0, r1 }) => r > r0 && r <= r1);
 
 /** By the number that stands for them in a SUBTOTAL; with 100 more, hidden rows don't count. */
 const TOTALS = ['', 'AVERAGE', 'COUNT', 'COUNTA', 'MAX', 'MIN', '', '', '', 'SUM'];

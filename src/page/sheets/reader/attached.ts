@@ -86,6 +86,10 @@ export function readTable(part: XmlElement, sheet: Sheet) {
   readFilter(table, sheet);
 }
 
+/** Whether it's a filter that hides the row, if anything does. */
+export const isFiltered = ({ filtered }: Sheet, r: number): boolean =>
+  filtered.some(({ r0, r1 }) => r > r0 && r <= r1);
+
 /** Of a worksheet or a table. Most filters only offer to hide rows. */
 export function readFilter(owner: XmlElement, sheet: Sheet) {
   const filter = kid(owner, 'autoFilter');

@@ -1,5 +1,6 @@
 import { html } from '../../ui/html.ts';
 import { copiedCell, copiedTable } from '../../viewer/grid/copied-cells.ts';
+import { isFiltered } from '../reader/attached.ts';
 import { cellInfo } from '../reader/cell-info.ts';
 import { makeCtl } from '../reader/pace.ts';
 import { cellCount, cellKey } from '../reader/references.ts';
@@ -14,6 +15,15 @@ export const COPIED_AT_ONCE = 20_000;
 export function copiedRange(shown: Shown, { r0, c0, r1, c1 }: Range): Range {
   const { r, c } = shown.last();
   return { r0, c0, r1: Math.max(r0, Math.min(r1, r)), c1: Math.max(c0, Math.min(c1, c)) };
+}
+
+/** What a filter hides isn't copied with what is seen around it. What somebody has hidden is. */
+const isLeftOut = ({ sheet }: Shown, r: number) => isFiltered(sheet, r) && !!sheet.rowMeta.get(r)?.hidden;
+
+export function copiedCount(shown: Shown, range: Range): number {
+  let count = cellCount(range);
+  for (let r = range.r0; r <= range.r1; r++) if (isLeftOut(shown, r)) count -= range.c1 - range.c0 + 1;
+  return count;
 }
 
 /** How spreadsheets exchange a row: with tabs between its cells, and in a table. */
@@ -33,10 +43,12 @@ const ROWS = {
 };
 type Type = keyof typeof ROWS;
 
-function rowsOf({ book, sheet, changed }: Shown, { r0, c0, r1, c1 }: Range, type: Type): string {
-  const now = changed();
+function rowsOf(shown: Shown, { r0, c0, r1, c1 }: Range, type: Type): string {
+  const { book, sheet } = shown;
+  const now = shown.changed();
   let rows = '';
   for (let r = r0; r <= r1; r++) {
+    if (isLeftOut(shown, r)) continue;
     const cells: CellInfo[] = [];
     for (let c = c0; c <= c1; c++) cells.push(cellInfo(book, sheet, r, c, now.get(cellKey(r, c))));
     rows += ROWS[type](cells);

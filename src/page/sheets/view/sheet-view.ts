@@ -15,7 +15,7 @@ import { sheetTabs } from '../tabs.ts';
 import type { Book, CellRef, Range, Sheet } from '../types.ts';
 import type { CellEditor, SheetCells } from './cell-editor.ts';
 import { ChartValues } from './chart-values.ts';
-import { copiedRange, MOST_COPIED } from './copying.ts';
+import { copiedCount, copiedRange, MOST_COPIED } from './copying.ts';
 import { figuresOf } from './figures.ts';
 import { createFrame } from './frame.ts';
 import { InfoBar } from './info-bar.ts';
@@ -451,14 +451,13 @@ export class SheetView {
   /** The range that copying takes now; null when it's too large. */
   takeCopy(): Range | null {
     const range = copiedRange(this.shown!, this.selection.range);
-    const count = cellCount(range);
-    if (count > MOST_COPIED) {
+    if (cellCount(range) > MOST_COPIED) {
       this.info.flash(t('fm.xr.copyTooBig'));
       return null;
     }
     this.copied = range;
     this.drawMarks();
-    this.info.flash(t('fm.xr.copied', { n: fmtCount(count) }));
+    this.info.flash(t('fm.xr.copied', { n: fmtCount(copiedCount(this.shown!, range)) }));
     return range;
   }
 

@@ -54,7 +54,7 @@ const screen = () => document.getElementById('filesCleanup')!;
 export function setUpCleanup() {
   on(screen(), 'click', {
     '[data-tab]': tab => clean({ tab: tab.dataset.tab as CleanTab, chosen: new Set() }),
-    '[data-reveal]': button => done(API.fm.reveal(library.files.get(button.dataset.reveal!)!.path)),
+    '[data-reveal]': button => done(API.fm.reveal(button.dataset.reveal!)),
     '.locked': () => appToast(t('fm.clean.keepOne')),
     '[data-do="close"]': closeCleanup,
     '[data-do="all"]': () => {
@@ -69,7 +69,7 @@ export function setUpCleanup() {
   });
   on(screen(), 'change', {
     '[data-file]': box => {
-      const file = [library.files.get(box.dataset.file!)!];
+      const file = [{ id: box.dataset.file! }];
       if ((box as HTMLInputElement).checked) choose(file, []);
       else choose([], file);
     },
@@ -90,7 +90,7 @@ export async function openCleanup(tab: CleanTab = summary.tabs[0] ?? 'dups') {
   screen().querySelector<HTMLElement>('[aria-selected="true"]')!.focus();
 }
 
-function choose(more: readonly FmFile[], fewer: readonly FmFile[]) {
+function choose(more: readonly { id: string }[], fewer: readonly { id: string }[]) {
   const chosen = new Set(cleaning.chosen);
   for (const { id } of more) chosen.add(id);
   for (const { id } of fewer) chosen.delete(id);
@@ -239,7 +239,7 @@ function documents(tab: ListTab, files: readonly FmFile[]): Html {
           ${box(file)}${fileBadge(file.cat)}
           <span class="file-facts"><span class="ellipsis">${file.name}</span><span class="meta ellipsis">${[file.dir, originText(file)].filter(Boolean).join(' · ')}</span></span>
           <span class="meta clean-size">${fmtBytes(file.size)}<br>${tab === 'big' ? date : t('fm.clean.lastUsed', { date })}</span>
-          ${iconButton('folder-open', t('fm.action.reveal'), html`data-reveal="${file.id}"`, { size: 18 })}
+          ${iconButton('folder-open', t('fm.action.reveal'), html`data-reveal="${file.path}"`, { size: 18 })}
         </label>`;
     })}
     ${files.length > MOST_ROWS && note(t('fm.clean.cap', { n: MOST_ROWS, total }))}`;

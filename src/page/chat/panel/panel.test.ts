@@ -129,7 +129,7 @@ test('the right panel', { skip: withoutBrowser }, async t => {
 
   await t.test('stays away from the other screens, and comes back', async () => {
     await page.click('#railCalendar');
-    assert.equal(await page.isVisible('#rightPanel'), false);
+    await page.locator('#rightPanel').waitFor({ state: 'hidden' });
     await page.click('#railChat');
     await page.locator('#rightPanel').waitFor();
   });

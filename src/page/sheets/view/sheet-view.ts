@@ -43,6 +43,7 @@ export interface ViewState {
   range: Range;
 }
 
+const A1: CellRef = { r: 0, c: 0 };
 const ZOOMS = [25, 33, 50, 67, 75, 80, 90, 100, 110, 125, 150, 175, 200, 250, 300, 400];
 /** Rows and columns. */
 const NEAR_END = 5;
@@ -56,7 +57,7 @@ export class SheetView {
   readonly frame = createFrame();
   readonly el = this.frame.el;
   readonly paper = new Paper(this.frame);
-  selection: Selection = selectOneAt({ r: 0, c: 0 });
+  selection: Selection = { active: A1, anchor: A1, end: A1, range: oneCell(A1) };
   copied: Range | null = null;
   /** The selected tab. */
   current = -1;
@@ -227,7 +228,7 @@ export class SheetView {
     };
     const looks = new Looks(book, sheet, changed());
     this.paper.shown = { book, sheet, looks, plan, typed, changed, last, charts };
-    this.selection = kept ? { ...selectOneAt(kept.active), range: kept.range } : this.firstSelection();
+    this.selection = kept ? { ...selectOne(sheet, kept.active), range: kept.range } : this.firstSelection();
     this.paper.layOut();
     if (kept) this.paper.scrollTo(kept);
     else this.paper.scrollToPlace(this.firstPlace());
@@ -256,7 +257,7 @@ export class SheetView {
     const active = seenFrom(this.shown!, view.active ?? { r: plan.FR, c: plan.FC });
     const { sqref } = view;
     const isUsable = sqref && inRange(sqref, active.r, active.c) && sqref.r1 - sqref.r0 < MOST_STORED_ROWS;
-    return { ...selectOneAt(active), range: expandMerges(sheet, isUsable ? sqref : oneCell(active)) };
+    return { ...selectOne(sheet, active), range: expandMerges(sheet, isUsable ? sqref : oneCell(active)) };
   }
   private firstPlace() {
     const { sheet, plan } = this.shown!;
@@ -273,7 +274,7 @@ export class SheetView {
   // --- Layout and drawing
 
   /** There is room for all that was edited, and for another cell. */
-  planAt(sheet: Sheet, zoom: number, { r, c }: CellRef = { r: 0, c: 0 }): Plan {
+  planAt(sheet: Sheet, zoom: number, { r, c } = A1): Plan {
     const [room, isEditing] = [this.paper.measure(), this.isEditing];
     const edited = this.cells.reach(sheet.index);
     const reached = { r: Math.max(r, edited.r), c: Math.max(c, edited.c) };
@@ -484,10 +485,3 @@ export class SheetView {
     this.el.remove();
   }
 }
-
-const selectOneAt = (cell: CellRef): Selection => ({
-  active: cell,
-  anchor: cell,
-  end: cell,
-  range: oneCell(cell),
-});

@@ -3,7 +3,7 @@ import type { WriteStream } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
 import type { Socket } from 'node:net';
 import { pipeline } from 'node:stream';
-import { connect, createServer, type Server, type TLSSocket } from 'node:tls';
+import type { Server, TLSSocket } from 'node:tls';
 import { type Fields, fields, parsedJson } from '../../shared/fields.ts';
 import { MIB } from '../../shared/units.ts';
 import { isThere } from '../disk/far-folder.ts';
@@ -11,9 +11,9 @@ import { listen } from '../listen.ts';
 import { fpOf } from './connection/fingerprint.ts';
 import { encode } from './connection/frames.ts';
 import { createGate } from './connection/gate.ts';
+import { createCaller, createSecureServer } from './connection/secure.ts';
 import { FILE_PORT, SHARE_REQ_MAX } from './protocol.ts';
 
-const HANDSHAKE_TIMEOUT_MS = 10_000;
 const HEADER_TIMEOUT_MS = 5_000;
 const CONNECT_TIMEOUT_MS = 6_000;
 const IDLE_TIMEOUT_MS = 30_000;
@@ -72,9 +72,11 @@ export class FileTransfer {
   readonly #gate = createGate();
   readonly #offers = new Map<string, { path: string; size: number; instead: string }>();
   readonly #tlsOpts: { key: string; cert: string };
+  readonly #call: ReturnType<typeof createCaller>;
 
   constructor(tlsOpts: { key: string; cert: string }) {
     this.#tlsOpts = tlsOpts;
+    this.#call = createCaller(tlsOpts);
   }
 
   /** Exactly `size` bytes are served, whatever becomes of the file; where it is gone, of the one given `instead`. */
@@ -92,21 +94,10 @@ export class FileTransfer {
 
   /** Answers the port it listens on: another one when a second instance holds the usual one. */
   async start(): Promise<number> {
-    const server = createServer(
-      {
-        ...this.#tlsOpts,
-        // Devices prove themselves by their fingerprint, not by an authority.
-        requestCert: true,
-        rejectUnauthorized: false,
-        handshakeTimeout: HANDSHAKE_TIMEOUT_MS,
-      },
-      connection => this.#readRequest(connection),
-    );
+    const server = createSecureServer(this.#tlsOpts, connection => this.#readRequest(connection));
     server.on('connection', raw => {
       if (this.#gate.admit(raw) && this.#hook && !this.#hook.admit(raw)) raw.destroy();
     });
-    // Node only reports who never finishes the handshake, and leaves the connection open.
-    server.on('tlsClientError', (_, socket) => socket.destroy());
     this.port = await listen(server, FILE_PORT);
     this.#server = server;
     console.log(`[file] lắng nghe TCP :${this.port}`);
@@ -196,12 +187,7 @@ export class FileTransfer {
         target.once('close', () => finish(target?.errored)).end();
       };
 
-      const socket = connect({
-        ...this.#tlsOpts,
-        host: options.ip,
-        port: options.port,
-        rejectUnauthorized: false,
-      });
+      const socket = this.#call({ host: options.ip, port: options.port });
       socket.setTimeout(CONNECT_TIMEOUT_MS, () => settle('timeout'));
       socket.on('error', error => settle('network', error));
       socket.on('close', () => settle('incomplete'));

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { createServer as createTcpServer, type Socket } from 'node:net';
-import { connect, createSecureContext, createServer, type TLSSocket } from 'node:tls';
+import type { TLSSocket } from 'node:tls';
 import type { PeerInfo } from '../../../shared/people.ts';
 import { listen } from '../../listen.ts';
 import type { Answer, Outcome } from '../packets.ts';
@@ -9,6 +9,7 @@ import { type Address, isStillOwn, plainAddress } from './addresses.ts';
 import { fpOf } from './fingerprint.ts';
 import { attachParser, isReadable, MAX_FRAME } from './frames.ts';
 import { createGate } from './gate.ts';
+import { createCaller, createSecureServer } from './secure.ts';
 
 const SETUP_TIMEOUT_MS = 4_000;
 /**
@@ -24,13 +25,9 @@ const MAX_UNREAD = 16 * MAX_FRAME;
 /** A stranger asks for hardly more than receipts and a picture, and may open many connections. */
 const MAX_UNREAD_OF_STRANGER = 65_536;
 
-/** Far more than the slowest computer needs. */
-const HANDSHAKE_TIMEOUT_MS = 10_000;
 /** Devices called at a time: most that were made up never answer. */
 const MAX_CONNECTING = 1_000;
 const HANDSHAKES_PER_TURN = 4;
-/** The fastest first: Node's own choice can make a handshake three times as long. */
-export const CURVES = 'X25519:P-256:P-384';
 
 interface ConnectionDeps {
   tlsOpts: { key: string; cert: string };
@@ -63,7 +60,7 @@ interface Connection {
  * one that the peer has opened carries both ways.
  */
 export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps }: ConnectionDeps) {
-  const secureContext = createSecureContext({ ...tlsOpts, ecdhCurve: CURVES });
+  const callAt = createCaller(tlsOpts);
   /** From the first packet on: each settles when the peer has shown its certificate. */
   const outgoing = new Map<string, Promise<Connection>>();
   const sockets = new Set<Socket>();
@@ -81,13 +78,9 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
   let connecting = 0;
   let isStopped = false;
 
-  // Devices prove themselves by their fingerprint, not by an authority.
-  const secure = createServer(
+  const secure = createSecureServer(
     {
       ...tlsOpts,
-      requestCert: true,
-      rejectUnauthorized: false,
-      handshakeTimeout: HANDSHAKE_TIMEOUT_MS,
       SNICallback(name, goOn) {
         awaited.delete(name);
         goOn(null);
@@ -98,8 +91,6 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
       listenTo(socket);
     },
   );
-  // Node only reports who never finishes the handshake, and leaves the connection open.
-  secure.on('tlsClientError', (_, socket) => socket.destroy());
   const server = createTcpServer({ pauseOnConnect: true }, raw => {
     keep(raw);
     if (!gate.admit(raw)) return;
@@ -206,7 +197,7 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
   async function call({ ip: host, chatPort }: Address, servername?: string): Promise<TLSSocket> {
     await new Promise<void>(begin => inTurn('outgoing', begin));
     if (isStopped) throw new Error('The channel is closed');
-    const socket = connect({ host, port: chatPort, secureContext, servername, rejectUnauthorized: false });
+    const socket = callAt({ host, port: chatPort, servername });
     keep(socket);
     listenTo(socket);
     socket.setTimeout(SETUP_TIMEOUT_MS, () => socket.destroy());

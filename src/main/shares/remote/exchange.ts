@@ -1,12 +1,12 @@
 import { once } from 'node:events';
 import { isIP } from 'node:net';
 import { addAbortSignal } from 'node:stream';
-import { connect, createSecureContext, type TLSSocket } from 'node:tls';
+import type { TLSSocket } from 'node:tls';
 import { type Fields, fields, parsedJson } from '../../../shared/fields.ts';
 import type { PeerInfo } from '../../../shared/people.ts';
-import { CURVES } from '../../lan/connection/connections.ts';
 import { fpOf } from '../../lan/connection/fingerprint.ts';
 import { encode } from '../../lan/connection/frames.ts';
+import { createCaller } from '../../lan/connection/secure.ts';
 import { CAP_SHARE, PROTO_V, SHARE_REQ_MAX } from '../../lan/protocol.ts';
 import { isCount, isShareCode, SHARE_RES_MAX, type ShareCode, type ShareReq } from '../protocol.ts';
 import { Refusal, refusalOf } from '../refusal.ts';
@@ -43,7 +43,7 @@ export type Question = ShareReq extends infer R ? (R extends unknown ? Omit<R, '
 
 /** Asks colleagues' computers: one question on one connection. Whatever goes wrong is thrown as `Refusal`. */
 export function createExchange(deps: ExchangeDeps, limits: ExchangeLimits) {
-  const secureContext = createSecureContext({ ...deps.tls, ecdhCurve: CURVES });
+  const callAt = createCaller(deps.tls);
   const pauses = createPauses();
 
   /** Where to ask a colleague; only those who were met in the chat can be asked. */
@@ -62,7 +62,7 @@ export function createExchange(deps: ExchangeDeps, limits: ExchangeLimits) {
   async function call(peerId: string, signal?: AbortSignal): Promise<TLSSocket> {
     const { fingerprint, ...address } = target(peerId);
     signal?.throwIfAborted();
-    const connection = connect({ ...address, secureContext, rejectUnauthorized: false });
+    const connection = callAt(address);
     connection.on('error', () => {}); // Whoever waits for the connection or reads from it gets the error.
     if (signal) addAbortSignal(signal, connection);
     connection.setTimeout(limits.connectMs, () => connection.destroy(new Refusal('timeout')));

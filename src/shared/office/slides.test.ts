@@ -30,6 +30,12 @@ test('slides come in the order of the presentation, with their titles', async ()
   assert.deepEqual(slides, [['# Kế hoạch', 'a\n\tb'], []]);
 });
 
+test('text in the fonts from before Unicode is read as it looks', async () => {
+  const font = (name: string) => `</a:t></a:r><a:r><a:rPr><a:latin typeface="${name}"/></a:rPr><a:t>`;
+  const text = `é ${font('.VnTime')}n\u00adíc ${font('VNI-Times')}SÖÏ${font('Arial')} é`;
+  assert.deepEqual((await read([['ppt/slides/slide1.xml', slide(shape(text))]])).slides, [['é nước SỰ é']]);
+});
+
 test('without an order they follow their numbers, and a damaged one is empty', async () => {
   const { slides, failures } = await read([
     ['ppt/slides/slide10.xml', slide(shape('ten'))],

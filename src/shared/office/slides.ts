@@ -1,6 +1,7 @@
 /** The text of a PPTX file, slide by slide. */
 import { keptAt } from '../maps.ts';
 import { UNPACKED } from './limits.ts';
+import { oldVietnameseFont } from './old-vietnamese.ts';
 import { mainPart, readRelationships } from './relationships.ts';
 import { parseNodes, textOf, type XmlNode } from './xml-nodes.ts';
 import { attrMap } from './xml-scanner.ts';
@@ -102,10 +103,16 @@ function plainText(parent: XmlNode, source: string): string {
   let text = '';
   for (const child of parent.children) {
     const name = local(child);
-    if (name === 't') text += textOf(child, source);
+    if (name === 't') text += asUnicode(textOf(child, source), parent);
     else if (name === 'br') text += '\n';
     else if (name === 'tab') text += '\t';
     else if (name !== 'pPr' && name !== 'rPr') text += plainText(child, source);
   }
   return text;
+}
+
+/** By the font that a run names. One that it only has from the slide's design isn't looked for. */
+function asUnicode(text: string, run: XmlNode): string {
+  const [font] = all(run, 'latin');
+  return oldVietnameseFont((font && attrMap(font.attrs).get('typeface')) ?? '')?.decode(text) ?? text;
 }

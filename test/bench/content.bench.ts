@@ -5,7 +5,7 @@ import type { IndexedFile } from '../../src/main/content/deps.ts';
 import { chunkSegments } from '../../src/main/content/extract/chunks.ts';
 import { extractText } from '../../src/main/content/extract/extract-text.ts';
 import { createDocIndex } from '../../src/main/content/index/doc-index.ts';
-import { numbersOf } from '../../src/main/content/search/words.ts';
+import { numbersOfAll } from '../../src/main/content/search/words.ts';
 import { saveIndex } from '../../src/main/content/store/files.ts';
 import { createPassages } from '../../src/main/content/store/passages.ts';
 import { IndexRecords } from '../../src/main/content/store/records.ts';
@@ -43,7 +43,7 @@ for (let i = 0; i < FILES; i++) {
   };
   const locs = new Array(PASSAGES).fill(null);
   const texts = new Array(PASSAGES).fill(TEXT);
-  const words = numbersOf([about.name, ...texts], records.words);
+  const words = await numbersOfAll([about.name, ...texts], records.words);
   records.set({ ...about, status: 'ok', n: PASSAGES, locs, scales: ones, norms: ones, vectors, words });
   await passages.write(about, texts);
 }

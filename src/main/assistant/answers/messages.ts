@@ -57,7 +57,7 @@ function distinct(messages: StoredMessage[]): StoredMessage[] {
 /** Whether a message has one of the question's codes, if it tells any. */
 export function hasCodeOf(question: string): (message: StoredMessage) => boolean {
   const ranking = new Ranking(question);
-  return ({ text }) => ranking.hasCode(ranking.read(numbersOf([startOf(text)])));
+  return ({ text }) => ranking.hasCode(ranking.read(numbersOf(startOf(text))));
 }
 
 /** Those that say most of what is asked for: no model knows names and codes, and many servers only write. */
@@ -72,8 +72,8 @@ export async function tellingMessages(
   /** Who has said it belongs to what was said, though nobody writes the own name. */
   function look({ out, peerId, from = peerId, senderName }: StoredMessage, text: string): Held {
     const name = out ? '' : names.peerName(from, senderName);
-    const author = keptAt(authors, name, () => ranking.read(numbersOf([name])));
-    return ranking.read(numbersOf([text]), 0, author);
+    const author = keptAt(authors, name, () => ranking.read(numbersOf(name)));
+    return ranking.read(numbersOf(text), 0, author);
   }
   const held = new Map<StoredMessage, Held>();
   function* read() {

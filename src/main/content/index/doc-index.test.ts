@@ -232,13 +232,15 @@ test('documents are found as people ask for them, by words alone', async t => {
   desk.index.dispose();
   putWorkbook('Hàng');
   rmSync(join(desk.dataDir, 'fm-index/words.bin'));
-  desk.start();
+  await desk.start().load();
+  assert.ok(desk.index.status().running, 'nobody hears why the first search takes its time');
   const copies = await desk.find('Số 2024/013');
   const told = await desk.index.search('Số 2024/013', { withText: true });
   assert.ok(told.ok && copies.includes('HĐ 13.txt') && copies.includes('HĐ 13 (1).txt'));
   assert.deepEqual(told.results.length, copies.length - 1);
 
   // Nor did it know old fonts, so workbooks are read again, though they are the same.
+  assert.equal(desk.index.status().running, false);
   await desk.refresh();
   assert.deepEqual((await desk.find('hàng')).slice(0, 1), ['Kho.csv']);
 });

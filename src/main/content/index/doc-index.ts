@@ -35,11 +35,14 @@ export function createDocIndex(deps: DocIndexDeps) {
   let isDisposed = false;
   const isEnabled = () => settings.enabled && !isDisposed;
 
-  const store = createIndexStore(folder, () => runner.isRunning());
   const extractor = createExtractor(deps.extractWorker, limits);
   /** Another one, so that nobody waits for the index who has a document summed up. */
   const reader = createExtractor(deps.extractWorker, limits);
   const { push, stop: stopPushes } = createStatusPush(() => deps.onStatus(status()));
+  const store = createIndexStore(folder, {
+    isBusy: () => runner.isRunning(),
+    onRenewal: () => push(false),
+  });
   const runner = createRunner({
     ...deps,
     activeRoots,
@@ -64,7 +67,8 @@ export function createDocIndex(deps: DocIndexDeps) {
   function status(): DocIndexStatus {
     const { enabled, roots } = settings;
     const summary = store.summary();
-    const progress = runner.progress();
+    const renewed = store.renewed();
+    const progress = { ...runner.progress(), ...(renewed && { ...renewed, running: true }) };
     return {
       enabled,
       roots: [...roots],

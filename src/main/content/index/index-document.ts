@@ -3,7 +3,7 @@ import { isDiskFull } from '../../disk/room.ts';
 import type { DocEmbedder, DocIndexDeps, IndexedFile, IndexLimits } from '../deps.ts';
 import type { Extractor } from '../extract/extract-file.ts';
 import type { ExtractError } from '../extract/result.ts';
-import { numbersOf } from '../search/words.ts';
+import { numbersOfAll } from '../search/words.ts';
 import { type FileStatus, type IndexRecords, NO_PASSAGES } from '../store/records.ts';
 import type { IndexStore } from '../store/store.ts';
 import { joinVectors, knownVectors, quantize } from '../store/vectors.ts';
@@ -100,7 +100,7 @@ export function createDocumentIndexer(deps: {
       at,
       n,
       locs: chunks.map(chunk => chunk.loc),
-      words: numbersOf([name, ...texts], records.words),
+      words: await numbersOfAll([name, ...texts], records.words),
       ...joinVectors(texts.map(text => vectors.get(text)!)),
     });
     return 'done';

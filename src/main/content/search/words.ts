@@ -2,6 +2,7 @@
  * Texts as numbers, one for each word: they take half the room of the letters, and a search goes through those of a whole
  * office in a moment. What can be written in several ways has the same: "Đà" and "da", "1.500.000" and "1,5 triệu".
  */
+import { inBackground } from '../../background.ts';
 import { foldText } from './fold.ts';
 
 /** The numbers are stored, so each change of what is a word takes another version; then they are made anew. */
@@ -72,16 +73,28 @@ export function numberOf(word: string): number {
 }
 
 /** `known`: gets each of the words. */
-export function numbersOf(texts: string[], known?: Set<string>): Uint16Array {
-  const words = texts.map(wordsIn);
-  const numbers = new Uint16Array(words.reduce((sum, { length }) => sum + length + 1, 0));
+export function numbersOf(text: string, known?: Set<string>): Uint16Array {
+  const words = wordsIn(text);
+  const numbers = new Uint16Array(words.length + 1).fill(END);
+  for (const [i, word] of words.entries()) {
+    numbers[i] = numberOf(word);
+    known?.add(word);
+  }
+  return numbers;
+}
+
+/** Of all texts in a row, while everything else goes on. */
+export async function numbersOfAll(texts: string[], known?: Set<string>): Promise<Uint16Array> {
+  const each: Uint16Array[] = [];
+  function* read() {
+    for (const text of texts) yield each.push(numbersOf(text, known));
+  }
+  await inBackground(read());
+  const numbers = new Uint16Array(each.reduce((sum, { length }) => sum + length, 0));
   let at = 0;
-  for (const text of words) {
-    for (const word of text) {
-      numbers[at++] = numberOf(word);
-      known?.add(word);
-    }
-    numbers[at++] = END;
+  for (const some of each) {
+    numbers.set(some, at);
+    at += some.length;
   }
   return numbers;
 }

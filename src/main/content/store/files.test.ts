@@ -28,7 +28,9 @@ function record(number: number, n: number): IndexFileRecord {
     scales: new Array(n).fill(0.1),
     norms: new Array(n).fill(number),
     vectors: new Int8Array(2 * n).fill(-number),
-    words: numbersOf([id, ...new Array(n).fill(`Đoạn ${number}`)]),
+    words: Uint16Array.from(
+      [id, ...new Array(n).fill(`Đoạn ${number}`)].flatMap(text => [...numbersOf(text)]),
+    ),
   };
 }
 

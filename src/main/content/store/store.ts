@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { categoryOf } from '../../../shared/file-formats.ts';
 import { codeOf } from '../../disk/errors.ts';
 import type { IndexedFile } from '../deps.ts';
-import { numbersOf } from '../search/words.ts';
+import { numbersOfAll } from '../search/words.ts';
 import { loadIndex, saveIndex, saveIndexSync } from './files.ts';
 import { createPassages } from './passages.ts';
 import { type IndexFileRecord, IndexRecords, type IndexSummary } from './records.ts';
@@ -20,9 +20,15 @@ const RETRY_MS = 60_000;
 const REST_MS = 5 * 60_000;
 
 /** Holds the index in memory while it is used, and keeps the disk up to date. */
-export function createIndexStore(folder: string, isBusy: () => boolean) {
+export function createIndexStore(
+  folder: string,
+  { isBusy, onRenewal }: { isBusy: () => boolean; onRenewal: () => void },
+) {
   const passages = createPassages(join(folder, 't'));
   let loading: Promise<IndexRecords> | undefined;
+  /** What an older version has kept gets its words. */
+  let renewing = Promise.resolve();
+  let renewed: { done: number; total: number } | undefined;
   let loaded: IndexRecords | undefined;
   /** What the records told when they were last in memory. */
   let summary: IndexSummary | undefined;
@@ -38,17 +44,27 @@ export function createIndexStore(folder: string, isBusy: () => boolean) {
     const records = await loadIndex(folder);
     await passages.keepOnly(id => !!records.get(id)?.n);
     loaded = records;
-    for (const record of records.all())
-      if (record.n && !record.words.length) await findWords(records, record);
+    const old = records.all().filter(({ n, words }) => n && !words.length);
+    if (old.length) renewing = renew(old, records);
     return records;
+  }
+  async function renew(old: IndexFileRecord[], records: IndexRecords): Promise<void> {
+    for (const [done, record] of old.entries()) {
+      if (isDisposed) return;
+      renewed = { done, total: old.length };
+      onRenewal();
+      await findWords(records, record);
+    }
+    renewed = undefined;
+    onRenewal();
   }
   /** Older versions kept only the texts, in which old Vietnamese fonts were no words. What may have those is read again. */
   async function findWords(records: IndexRecords, record: IndexFileRecord): Promise<void> {
     const texts = await passages.read(record);
     if (!texts) return;
-    const mayHaveOldFonts = ['doc', 'sheet'].includes(categoryOf(record.name) ?? '');
+    const mayHaveOldFonts = ['doc', 'sheet', 'slide'].includes(categoryOf(record.name) ?? '');
     const size = mayHaveOldFonts ? -1 : record.size;
-    put({ ...record, size, words: numbersOf([record.name, ...texts], records.words) });
+    put({ ...record, size, words: await numbersOfAll([record.name, ...texts], records.words) });
   }
 
   function changed(delayMs = SAVE_MS): void {
@@ -96,19 +112,27 @@ export function createIndexStore(folder: string, isBusy: () => boolean) {
   }
 
   /** The records, which stay in memory for a while from now on. */
-  async function records(): Promise<IndexRecords> {
+  function read(): Promise<IndexRecords> {
     rest();
     loading ??= load();
     return loading;
+  }
+  /** The same with all that a search needs. */
+  async function records(): Promise<IndexRecords> {
+    const records = await read();
+    await renewing;
+    return records;
   }
 
   return {
     passages,
     records,
+    /** How many documents of an older version can be searched already, as long as some can't. */
+    renewed: () => renewed,
     /** Nothing before `loadSummary` or the first use. */
     summary: (): IndexSummary => loaded?.summary() ?? summary ?? new IndexRecords().summary(),
     async loadSummary(): Promise<void> {
-      if (!loaded && !summary) await records();
+      if (!loaded && !summary) await read();
     },
     /** To be called after the texts of its passages were written. */
     put,
@@ -140,6 +164,7 @@ export function createIndexStore(folder: string, isBusy: () => boolean) {
       isDirty = false;
       await saving;
       await loading;
+      await renewing;
       loaded = new IndexRecords();
       loading = Promise.resolve(loaded);
       await rm(folder, { recursive: true, force: true, maxRetries: 10 });

@@ -14,6 +14,9 @@ const PIECE_BYTES = 2 ** 30;
 /** How the records begin that this program writes. */
 const NEXT_RECORD = Buffer.from(',{"id":"');
 
+/** `toString()` takes several times as long for a text with accents, but reads a damaged one, too: this throws. */
+export const fastText = (utf8: Buffer): string => transcode(utf8, 'utf8', 'utf16le').toString('utf16le');
+
 /** Items of a list, with the bytes between its brackets that they were made from. */
 export interface Run {
   json: Buffer;
@@ -105,8 +108,7 @@ export class JsonReader {
     if (end < 0) return;
     const json = this.#bytes.subarray(this.#at, end);
     try {
-      // `toString()` takes five times as long for a text with accents, but reads a damaged one, too.
-      const items = JSON.parse(`[${transcode(json, 'utf8', 'utf16le').toString('utf16le')}]`);
+      const items = JSON.parse(`[${fastText(json)}]`);
       this.#at = end;
       return { json, items };
     } catch {

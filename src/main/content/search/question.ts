@@ -37,10 +37,11 @@ export function withMarksOf(question: string): (text: string) => string {
   const written = new Map<string, string[]>();
   const words = question.match(WORD) ?? [];
   for (const word of words) addTo(written, fold(word), marksOf(word));
-  const last = words.at(-1) ?? '';
+  const last = fold(words.at(-1) ?? '');
   function isOther(word: string): boolean {
-    const begun = fold(word).startsWith(fold(last)) ? word.slice(0, last.length) : word;
-    return written.get(fold(begun))?.includes(marksOf(begun)) === false;
+    const folded = fold(word);
+    const { length } = folded.startsWith(last) ? last : folded;
+    return written.get(folded.slice(0, length))?.includes(marksOf(word.slice(0, length))) === false;
   }
   return text =>
     marksOf(question) && marksOf(text)

@@ -1,6 +1,5 @@
 /** Finds the passages that answer a question: by meaning and by words, or by words alone. */
 import type { DocSearchHit, DocSearchResult } from '../../../shared/bridge/content.ts';
-import { keptAt } from '../../../shared/maps.ts';
 import { inBackground } from '../../background.ts';
 import { unlessLate } from '../../patience.ts';
 import { DEFAULT_LIMITS, type DocEmbedder, type NoEmbedder } from '../deps.ts';
@@ -53,10 +52,12 @@ export async function searchPassages(
   const ranking = new Ranking(query, withText ? [] : records.words);
   const found = await findBest(pool, ranking, vector, count);
 
-  const read = new Map<IndexFileRecord, ReturnType<Passages['read']>>();
+  const documents = new Set(found.map(({ record }) => record));
+  const read = Array.from(documents, async record => [record, await passages.read(record)] as const);
+  const textsOf = new Map(await Promise.all(read));
   const results = new Map<string, DocSearchHit>();
   for (const hit of found) {
-    const texts = await keptAt(read, hit.record, () => passages.read(hit.record));
+    const texts = textsOf.get(hit.record);
     // Many offices have a document several times, and an answer needs it once.
     const key = withText ? texts?.[hit.index] : `${results.size}`;
     if (!texts || !key || results.has(key)) continue;

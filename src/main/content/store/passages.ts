@@ -1,9 +1,10 @@
-/** The texts of all passages on the disk, a file for each document. */
+/** The texts of all passages on the disk, a file for each document: `{"v":1,"id":"…","at":1,"texts":["…","…"]}`. */
 
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { fields, isText, list, parsedJson } from '../../../shared/fields.ts';
+import { fields, isText, list } from '../../../shared/fields.ts';
 import { createTurns } from '../../../shared/turns.ts';
+import { fastText } from '../../disk/json-reader.ts';
 import { replaceFile } from '../../disk/replace-file.ts';
 import type { IndexFileRecord } from './records.ts';
 
@@ -25,8 +26,15 @@ export function createPassages(folder: string) {
       }),
 
     /** Null unless there are as many as the index knows of. */
-    async read(record: Owner & Pick<IndexFileRecord, 'n'>): Promise<string[] | null> {
-      return textsIn(await readFile(pathOf(record.id), 'utf8').catch(() => ''), record);
+    async read({ id, at, n }: Owner & Pick<IndexFileRecord, 'n'>): Promise<string[] | null> {
+      try {
+        const stored = fields(JSON.parse(fastText(await readFile(pathOf(id)))));
+        const texts = list(stored.texts);
+        const isSame = stored.id === id && stored.at === at && texts.length === n;
+        return isSame && texts.every(isText) ? texts : null;
+      } catch {
+        return null;
+      }
     },
 
     /** In the background; what is left when the program ends goes after its next start. */
@@ -43,10 +51,3 @@ export function createPassages(folder: string) {
   };
 }
 export type Passages = ReturnType<typeof createPassages>;
-
-/** A file is `{"v":1,"id":"…","at":1,"texts":["…","…"]}`. */
-function textsIn(file: string, { id, at, n }: Owner & Pick<IndexFileRecord, 'n'>): string[] | null {
-  const stored = fields(parsedJson(file));
-  const texts = list(stored.texts);
-  return stored.id === id && stored.at === at && texts.length === n && texts.every(isText) ? texts : null;
-}

@@ -1,5 +1,6 @@
 /** What this computer shares, with whom, and who has looked. Every change is one request, whose answer is shown. */
 import type { ShareAccess, SharedFolder } from '../../../shared/bridge/shares.ts';
+import { createReload } from '../../../shared/turns.ts';
 import { API, quietly } from '../../state.ts';
 import { askModal, confirmModal, type Dialog, openDialog } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
@@ -125,21 +126,18 @@ async function removeFolder({ id, label }: SharedFolder) {
 
 /** Chosen since the last request left. */
 let nextAccess: ShareAccess | null = null;
-let isSending = false;
+const sendAccess = createReload(async () => {
+  const sent = nextAccess!;
+  nextAccess = null;
+  await change(share.setAcl(sent));
+  showNextAccess();
+});
 
 /** The next choice may come before the answer to the last one. It builds on that, so one request follows the other. */
-async function setAccess(acl: ShareAccess) {
+function setAccess(acl: ShareAccess) {
   nextAccess = acl;
   showNextAccess();
-  if (isSending) return;
-  isSending = true;
-  while (nextAccess) {
-    const sent: ShareAccess = nextAccess;
-    nextAccess = null;
-    await change(share.setAcl(sent));
-    showNextAccess();
-  }
-  isSending = false;
+  void sendAccess();
 }
 function showNextAccess() {
   if (!nextAccess || !sharing.config) return;
@@ -150,7 +148,7 @@ function showNextAccess() {
 function pickAccess(list: HTMLElement) {
   const { acl } = sharing.config!;
   const ticked = [...list.querySelectorAll<HTMLInputElement>(':checked')].map(({ value }) => value);
-  void setAccess({ ...acl, [acl.mode]: ticked });
+  setAccess({ ...acl, [acl.mode]: ticked });
 }
 
 function setSpeed(field: HTMLInputElement) {
@@ -215,7 +213,7 @@ function listen(element: HTMLElement) {
     '[data-mode]': ({ dataset }) => {
       const { acl } = sharing.config!;
       const mode = dataset.mode as ShareAccess['mode'];
-      if (mode !== acl.mode) void setAccess({ ...acl, mode });
+      if (mode !== acl.mode) setAccess({ ...acl, mode });
     },
     '[data-do="allow"]': button => decide(deviceOf(button), 'allow'),
     '[data-do="deny"]': button => decide(deviceOf(button), 'deny'),

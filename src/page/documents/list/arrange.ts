@@ -1,6 +1,7 @@
 /** Brings the documents into the order that the user has chosen, finds what was searched for, and lays out the rows. */
 import type { FmFile } from '../../../shared/bridge/library.ts';
-import { AT_ONCE, eachInSteps, takeRests } from '../../../shared/rests.ts';
+import { eachInSteps } from '../../../shared/rests.ts';
+import { createReload } from '../../../shared/turns.ts';
 import { signal } from '../../ui/signal.ts';
 import { currentLocale } from '../../ui/texts.ts';
 import { drawWith, filesChanged, library } from '../library.ts';
@@ -27,9 +28,6 @@ let order: Entry[] = [];
 /** How that is sorted. */
 let orderedBy = '';
 
-let isAtWork = false;
-let isAsked = false;
-
 /** How often something else was searched for or chosen, and how often of it the list has followed. */
 let wishes = 0;
 let served = 0;
@@ -43,29 +41,27 @@ export function setUpArranging() {
   listingChanged.on(() => {
     wishes++;
   });
-  drawWith(() => void arrange(), filesChanged, listingChanged, marksChanged);
+  const draw = () => {
+    isAsked = true;
+    void arrange();
+  };
+  drawWith(draw, filesChanged, listingChanged, marksChanged);
 }
 
+/** Something has changed since the last arranging began. */
+let isAsked = false;
 /** What is asked for while it is at work is done next; nothing is begun anew, or a busy folder would hold it up. */
-async function arrange() {
-  isAsked = true;
-  if (isAtWork) return;
-  isAtWork = true;
-  try {
-    while (isAsked) {
-      isAsked = false;
-      const wish = wishes;
-      await bringIntoOrder();
-      await layOutFound();
-      const toTop = wish !== served;
-      served = wish;
-      arrangedChanged({ toTop });
-      if (!isAsked) await prepareSearch();
-    }
-  } finally {
-    isAtWork = false;
-  }
-}
+const arrange = createReload(async () => {
+  isAsked = false;
+  const wish = wishes;
+  await bringIntoOrder();
+  await layOutFound();
+  const toTop = wish !== served;
+  served = wish;
+  arrangedChanged({ toTop });
+  // So that the first letter of a search has nothing to wait for. It stops as soon as something else is asked for.
+  await eachInSteps(entries.values(), entry => isAsked || entry.text);
+});
 
 async function layOutFound() {
   const { shown, counts } = await find(order, listing, marks);
@@ -109,14 +105,3 @@ async function takeChanges(ids: Iterable<string>): Promise<Entry[]> {
 /** It would stand at the same place, and be found by the same words. */
 const isSame = (a: FmFile, b: FmFile): boolean =>
   a === b || (a.mtimeMs === b.mtimeMs && a.size === b.size && a.path === b.path && !a.source && !b.source);
-
-/** So that the first letter of a search has nothing to wait for. It stops as soon as something else is asked for. */
-async function prepareSearch() {
-  const rest = takeRests();
-  let looked = 0;
-  for (const { text } of entries.values()) {
-    if (++looked % AT_ONCE || !text || !rest.isDue()) continue;
-    await rest();
-    if (isAsked) return;
-  }
-}

@@ -1,5 +1,5 @@
 /** What the whole library holds, whatever the list shows. */
-import { AT_ONCE, takeRests } from '../../../shared/rests.ts';
+import { eachInSteps } from '../../../shared/rests.ts';
 import { signal } from '../../ui/signal.ts';
 import { candidateTest, equalFiles, LIST_TABS, spareBytes, type Uses } from '../cleanup/candidates.ts';
 import { CLEAN_TABS, type CleanTab, USUAL_THRESHOLDS } from '../cleanup/cleaning.ts';
@@ -44,14 +44,12 @@ async function summarize() {
   const tests = LIST_TABS.map(
     tab => [tab, candidateTest(tab, USUAL_THRESHOLDS, uses[tab] ?? new Map())] as const,
   );
-  const rest = takeRests();
-  let looked = 0;
-  for (const file of files.values()) {
-    if (++looked % AT_ONCE === 0 && rest.isDue()) await rest();
+  await eachInSteps(files.values(), file => {
     if (own !== runs) return;
     stats.add(file);
     for (const [tab, isCandidate] of tests) if (isCandidate(file)) counts[tab]++;
-  }
+  });
+  if (own !== runs) return;
   Object.assign(summary, {
     stats: stats.result(),
     counts,

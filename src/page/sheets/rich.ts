@@ -207,6 +207,7 @@ class Workbook implements FormatHandle {
     next.view.el.classList.remove('xr-next');
     next.view.setEditing(this.ctx.isEditing());
     next.view.changes = last.view.changes;
+    next.view.places = last.view.places;
     if (hasFocus) next.view.focus();
     if (this.edits.isDirty()) next.totals.takeOver();
     else if (this.ctx.isEditing()) next.totals.prepare();

@@ -582,7 +582,14 @@ test('what is typed while another sheet is being read goes into no cell', skip, 
   await page.getByRole('tab', { name: 'Hai' }).click();
   await page.getByRole('button', { name: 'Zoom in' }).click();
   await press('ArrowRight');
-  assert.equal(await active(), 'B2: 45296');
+  assert.equal(await active(), 'B3: ');
+
+  // Whoever looks something up in another sheet goes on where this one was left.
+  await press('Control+PageUp');
+  await page.locator('.xr-c', { hasText: 'Tên' }).waitFor();
+  await press('Control+PageDown');
+  await page.locator('.xr-c', { hasText: /^Hai$/ }).waitFor();
+  assert.equal(await active(), 'B3: ');
 });
 
 test('a workbook that cannot be written is only shown', skip, async t => {

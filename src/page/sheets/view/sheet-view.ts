@@ -67,6 +67,8 @@ export class SheetView {
   readonly manyCells = new ManyCells(this);
   /** Also those of the views before this one. */
   changes = new Changes();
+  /** Where each sheet was left, also in those views. */
+  places = new Map<number, ViewState>();
   private readonly charts: ChartValues;
   readonly info: InfoBar;
   private readonly pointer: Pointer;
@@ -168,6 +170,7 @@ export class SheetView {
     const own = ++this.newest;
     const isFirst = this.current < 0;
     const isCurrent = () => own === this.newest && !this.isDestroyed;
+    if (this.shown?.sheet.index === this.current) this.places.set(this.current, this.state());
     this.current = index;
     if (this.shown) this.placeBox();
     this.drawTabs();
@@ -179,7 +182,7 @@ export class SheetView {
       await this.onSheet(sheet);
       if (!isCurrent()) return;
       void this.readForCharts(sheet);
-      const state = kept?.sheet === index ? kept : undefined;
+      const state = kept ?? this.places.get(index);
       if (sheet.type !== 'sheet') return this.mountChart(sheet);
       const plan = this.planAt(sheet, (state?.zoom ?? Math.max(25, sheet.view.zoom)) / 100, state?.active);
       await yieldNow(); // drawing takes as long again

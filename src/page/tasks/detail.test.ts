@@ -214,9 +214,12 @@ test('what was begun waits in its task until it is sent, also after a restart', 
   await page.press('#taskClText', 'Enter');
   await page.getByText("That didn't work").waitFor();
   await eventually(async () => assert.equal(await page.inputValue('#taskClText'), 'Gọi khách'));
+  const kept = () => page.evaluate(() => localStorage.getItem('talvero-task-drafts') ?? '');
+  await eventually(async () => assert.match(await kept(), /Gọi khách/));
   await page.press('#taskClText', 'Enter');
   await page.locator('.task-steps', { hasText: 'Gọi khách' }).waitFor();
   assert.equal(await page.inputValue('#taskClText'), '');
+  await eventually(async () => assert.doesNotMatch(await kept(), /Gọi khách/)); // not even after a power cut
 
   // The computer restarts while a comment is being written.
   const issue = page.locator('.task-row', { hasText: 'HCN-102' });

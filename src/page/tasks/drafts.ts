@@ -1,6 +1,6 @@
 /** What was written in the details of a task and isn't sent yet. It waits there, and outlives the page. */
 import { fields } from '../../shared/fields.ts';
-import { keepOnLeaving, recallValue } from '../ui/storage.ts';
+import { keepWritten, recallValue } from '../ui/storage.ts';
 import type { Field } from './fields.ts';
 
 const STORED = 'talvero-task-drafts';
@@ -21,7 +21,7 @@ export function setUpDrafts() {
   const stored = fields(recallValue(STORED)) as Record<string, Draft>;
   for (const [place, draft] of Object.entries(stored)) drafts.set(place, draft);
   const isUnsent = ({ text, from, isOnItsWay }: Draft) => text !== from && !isOnItsWay;
-  keepOnLeaving(STORED, () => Object.fromEntries([...drafts].filter(([, draft]) => isUnsent(draft))));
+  keepWritten(STORED, () => Object.fromEntries([...drafts].filter(([, draft]) => isUnsent(draft))));
 }
 
 /** The sheet around a field says whose it is. */

@@ -1,4 +1,7 @@
 /** What this page remembers on this computer. Where storage is switched off, it holds until the page is closed. */
+import { SECOND_MS } from '../../shared/units.ts';
+import { whenQuiet } from './on.ts';
+
 const kept = new Map<string, string>();
 let isForgotten = false;
 
@@ -19,11 +22,15 @@ export function recallValue(key: string): unknown {
   }
 }
 
-/** Keeps what is being written whenever the user leaves the window: meanwhile the computer may restart without a word. */
-export function keepOnLeaving(key: string, written: () => unknown) {
+/**
+ * Keeps what is being written, and forgets what was sent: the computer may restart or lose its power without a word. The
+ * user has left the window by then, or has stopped to type or press something in it.
+ */
+export function keepWritten(key: string, written: () => unknown) {
   const keep = () => remember(key, JSON.stringify(written()));
-  addEventListener('pagehide', keep);
-  addEventListener('blur', keep);
+  const keepSoon = whenQuiet(keep, SECOND_MS);
+  for (const leaving of ['pagehide', 'blur']) addEventListener(leaving, keep);
+  for (const working of ['keyup', 'click']) addEventListener(working, () => keepSoon(), { capture: true });
 }
 
 /** This device forgets everything, and the page is about to go: what it would still keep then is lost, too. */

@@ -1,5 +1,5 @@
 /** Unsent texts by chat. They outlive the page, and the window. */
-import { keepOnLeaving, recallValue } from '../../ui/storage.ts';
+import { keepWritten, recallValue } from '../../ui/storage.ts';
 
 const STORED = 'talvero-drafts';
 
@@ -9,7 +9,7 @@ export const drafts = new Map<string, string>();
 export function setUpDrafts(takeWritten: () => void) {
   const stored = recallValue(STORED);
   for (const [chatId, text] of Array.isArray(stored) ? stored : []) drafts.set(chatId, text);
-  keepOnLeaving(STORED, () => {
+  keepWritten(STORED, () => {
     takeWritten();
     return [...drafts].filter(([, text]) => text);
   });

@@ -111,8 +111,12 @@ export async function buildBasic(
       left: grid.vp.scrollLeft,
       top: grid.vp.scrollTop,
     };
-  function showSheet(index: number, place?: Place) {
+  /** Where each sheet was left. */
+  const places = new Map<number, Place>();
+  function showSheet(index: number) {
     grid?.commitEdit();
+    const left = placeNow();
+    if (left) places.set(current, left);
     grid?.destroy();
     current = index;
     render(
@@ -126,6 +130,7 @@ export async function buildBasic(
     grid.el.classList.toggle('fv-editable', isEditing);
     view.querySelector('.xb-cells')!.replaceChildren(grid.el);
     grid.refresh();
+    const place = places.get(index);
     if (place) {
       grid.select(place.cell.r, place.cell.c);
       grid.vp.scrollTo({ left: place.left, top: place.top, behavior: 'instant' });
@@ -142,14 +147,9 @@ export async function buildBasic(
   ctx.body.replaceChildren(view);
   const last = ctx.place?.sheet as Place | undefined;
   const lastSheet = names.indexOf(last?.name ?? '');
-  if (lastSheet >= 0) showSheet(lastSheet, last);
-  else
-    showSheet(
-      Math.max(
-        0,
-        book.sheets.findIndex(({ isHidden }) => !isHidden),
-      ),
-    );
+  if (lastSheet >= 0) places.set(lastSheet, last!);
+  const firstSeen = book.sheets.findIndex(({ isHidden }) => !isHidden);
+  showSheet(lastSheet >= 0 ? lastSheet : Math.max(0, firstSeen));
   const place = () => ({ sheet: placeNow() });
   const destroy = () => {
     grid?.destroy();
@@ -162,7 +162,7 @@ export async function buildBasic(
     setEditing(on) {
       grid?.commitEdit();
       isEditing = on;
-      showSheet(current, placeNow());
+      showSheet(current);
     },
     place,
     settle: () => grid?.settle(),

@@ -1,9 +1,10 @@
 /** Spreadsheets without an office program: what they hold comes over, and most of their looks is lost. */
 import { readWorkbook } from '../../../shared/office/read-workbook.ts';
-import { isZip, openZip } from '../../../shared/office/zip.ts';
+import { isZip, openZip, type ZipPackage } from '../../../shared/office/zip.ts';
 import { MIB } from '../../../shared/units.ts';
 import { isCompoundFile } from '../documents/word/compound-file.ts';
 import { turnCells } from './ods-cells.ts';
+import { withPlainFormats } from './ods-formats.ts';
 
 type SheetLibrary = typeof import('@e965/xlsx');
 type BasicSheetExt = 'xls' | 'ods';
@@ -26,11 +27,19 @@ const MAX_UNPACKED = 512 * MIB;
 const MARKUP = /^(<\?xml|<!doctype html|<html|<table|<meta|<workbook)/i;
 
 /** Throws when the bytes are no such spreadsheet. The library itself would take anything for a table of text. */
-export function basicSheetToXlsx(bytes: Buffer, sheets: SheetLibrary, ext: BasicSheetExt): Uint8Array {
-  if (!(ext === 'ods' ? isPackage(bytes) : isCompoundFile(bytes) || isMarkup(bytes)))
+export async function basicSheetToXlsx(
+  bytes: Buffer,
+  sheets: SheetLibrary,
+  ext: BasicSheetExt,
+): Promise<Uint8Array> {
+  if (!(ext === 'ods' ? isZip(bytes) : isCompoundFile(bytes) || isMarkup(bytes)))
     throw new Error('not a spreadsheet');
   const options = { type: 'buffer', cellFormula: true, cellNF: true, cellStyles: true } as const;
-  const workbook = readWorkbook(sheets, bytes, options);
+  const workbook = readWorkbook(
+    sheets,
+    ext === 'ods' ? await withPlainFormats(openOds(bytes)) : bytes,
+    options,
+  );
   if (!workbook.SheetNames.length) throw new Error('empty');
   if (ext === 'ods') turnCells(workbook);
   return sheets.write(workbook, { type: 'buffer', bookType: 'xlsx', compression: true, cellStyles: true });
@@ -42,9 +51,9 @@ function isMarkup(bytes: Buffer): boolean {
   return start.startsWith('\xff\xfe') || MARKUP.test(start.replace(/^\xef\xbb\xbf/, '').trimStart());
 }
 
-function isPackage(bytes: Buffer): boolean {
-  if (!isZip(bytes)) return false;
-  const size = openZip(bytes).entries.reduce((sum, entry) => sum + entry.size, 0);
+function openOds(bytes: Buffer): ZipPackage {
+  const zip = openZip(bytes);
+  const size = zip.entries.reduce((sum, entry) => sum + entry.size, 0);
   if (size > MAX_UNPACKED) throw new Error('too large when unpacked');
-  return true;
+  return zip;
 }

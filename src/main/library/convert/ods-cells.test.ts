@@ -20,17 +20,13 @@ test('formulas of an .ods are said in Excel’s words, or not at all', () => {
     assert.equal(excelFormula(formula, new Set(['TRUE', 'DonGia'])), expected, formula);
 });
 
-test('what an .ods shows is seen in Excel, too, as far as a cell can hold it', () => {
-  // As the library reads a cell that has the usual format, one without decimals, a long text, and an error.
+test('what a cell of an .ods holds is something that one in Excel can hold', () => {
+  // As the library reads a long text and an error.
   const cells = {
-    A1: { t: 'n', v: 120.5, w: '120,5', z: '0' },
-    A2: { t: 'n', v: 120.5, w: '121', z: '0' },
-    A3: { t: 's', v: 'x'.repeat(40_000), w: '' },
-    A4: { t: 'n', v: 0, w: 'Err:502', f: 'Unknown*2' },
+    A1: { t: 's', v: 'x'.repeat(40_000), w: '' },
+    A2: { t: 'n', v: 0, w: 'Err:502', f: 'Unknown*2' },
   } as const;
   turnCells({ SheetNames: ['Một'], Sheets: { Một: cells } });
-  assert.deepEqual(cells.A1, { t: 'n', v: 120.5, w: '120,5' });
-  assert.equal(cells.A2.z, '0');
-  assert.equal(cells.A3.v.length, 32_767);
-  assert.deepEqual({ ...cells.A4 }, { t: 'e', v: 15, w: '#VALUE!' });
+  assert.equal(cells.A1.v.length, 32_767);
+  assert.deepEqual({ ...cells.A2 }, { t: 'e', v: 15, w: '#VALUE!' });
 });

@@ -61,9 +61,7 @@ export function turnCells(book: WorkBook): void {
     for (const [place, cell] of Object.entries(sheet)) {
       if (place.startsWith('!')) continue;
       if (cell.t === 's') cell.v = cut(String(cell.v), LONGEST_TEXT);
-      // The library takes the usual format for one that shows no decimals.
-      if (cell.z === '0' && /\d[.,]\d/.test(cell.w)) delete cell.z;
-      // It also takes errors for 0.
+      // The library takes errors for 0.
       if (cell.t === 'n' && /^(?:#\p{Lu}|Err:\d)/u.test(cell.w)) Object.assign(cell, VALUE_ERROR);
       if (!cell.f) continue;
       const formula = excelFormula(cell.f, names);

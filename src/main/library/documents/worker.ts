@@ -19,8 +19,8 @@ const TASKS: Record<WorkerTask, (file: Buffer) => void | Promise<void>> = {
     const { blocks, sections } = extractDocStructured(file);
     write(await buildStructuredDocx(blocks, { header: sections.headers, footer: sections.footers }));
   },
-  xls: async file => write(basicSheetToXlsx(file, await loadSheetLibrary(), 'xls')),
-  ods: async file => write(basicSheetToXlsx(file, await loadSheetLibrary(), 'ods')),
+  xls: async file => write(await basicSheetToXlsx(file, await loadSheetLibrary(), 'xls')),
+  ods: async file => write(await basicSheetToXlsx(file, await loadSheetLibrary(), 'ods')),
 };
 
 const write = (output: string | Uint8Array) => void process.stdout.write(output);

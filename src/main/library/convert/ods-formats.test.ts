@@ -1,0 +1,46 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { buildPackage, pack } from '../../../shared/office/zip.ts';
+import { basicSheetToXlsx, loadSheetLibrary } from './basic-sheet.ts';
+
+/** As office programs write them; those that others refer to come first. */
+const FORMATS = {
+  grouped:
+    '<number:number number:decimal-places="0" number:min-integer-digits="1" number:grouping="true"/><number:text> ₫</number:text>',
+  below:
+    '<number:text>(</number:text><number:number number:decimal-places="1" number:min-integer-digits="1"/><number:text>)</number:text>',
+  account:
+    '<number:fill-character> </number:fill-character><number:text>-</number:text><style:map style:condition="value()&gt;0" style:apply-style-name="grouped"/><style:map style:condition="value()&lt;0" style:apply-style-name="below"/>',
+  usual: '<number:number number:min-integer-digits="1"/>',
+  day: '<number:day/><number:text>/</number:text><number:month number:style="long"/>',
+  dayOrText:
+    '<number:text-content/><style:map style:condition="value()&lt;=1.7976931348623157E+308" style:apply-style-name="day"/>',
+};
+
+test('numbers of an .ods look as they did', async () => {
+  const styles = Object.entries(FORMATS).map(
+    ([name, content]) =>
+      `<number:number-style style:name="${name}">${content}</number:number-style><style:style style:name="c-${name}" style:family="table-cell" style:data-style-name="${name}"/>`,
+  );
+  const cell = (value: number, style?: keyof typeof FORMATS, attributes = '') =>
+    `<table:table-cell${style ? ` table:style-name="c-${style}"` : ''} office:value-type="float" office:value="${value}"${attributes}><text:p>${value}</text:p></table:table-cell>`;
+  const rows = [
+    [cell(1500), cell(2.5), cell(4500, undefined, ' table:number-columns-repeated="2"'), cell(1500)],
+    [cell(1500, 'account'), cell(-2.5, 'account'), cell(0, 'account'), cell(45_296, 'dayOrText')],
+  ];
+  const columns =
+    '<table:table-column table:default-cell-style-name="c-grouped"/><table:table-column table:number-columns-repeated="2" table:default-cell-style-name="c-usual"/>';
+  const content = `<office:document-content><office:automatic-styles>${styles.join('')}</office:automatic-styles><office:body><office:spreadsheet><table:table table:name="A">${columns}${rows.map(row => `<table:table-row>${row.join('')}</table:table-row>`).join('')}</table:table></office:spreadsheet></office:body></office:document-content>`;
+  const parts = { 'META-INF/manifest.xml': '<a/>', 'styles.xml': '<a/>', 'content.xml': content };
+  const ods = buildPackage(
+    await Promise.all(Object.entries(parts).map(([name, text]) => pack({ name }, text))),
+  );
+
+  const library = await loadSheetLibrary();
+  const xlsx = await basicSheetToXlsx(Buffer.from(ods), library, 'ods');
+  const { A } = library.read(xlsx, { type: 'buffer' }).Sheets;
+  assert.deepEqual(library.utils.sheet_to_json(A!, { header: 1, raw: false }), [
+    ['1,500 ₫', '2.5', '4500', '4500', '1500'],
+    ['1,500 ₫', '(2.5)', '-', '5/01'],
+  ]);
+});

@@ -1,0 +1,58 @@
+/** Says the formats of an OpenDocument spreadsheet in the few ways that the spreadsheet library understands. */
+import { rewrite, type ZipPackage } from '../../../shared/office/zip.ts';
+
+const MOST_COLUMNS = 16_384;
+const PLACES = /<table:(table|table-column|table-row|table-cell|covered-table-cell)(?=[\s/>])([^>]*)/g;
+
+/** Office programs say once for a column how most of its cells look, and the library looks at each cell alone. */
+function withCellStyles(xml: string): string {
+  let columns: string[] = [];
+  let column = 0;
+  return xml.replace(PLACES, (tag, name: string, attributes: string) => {
+    const attribute = (wanted: string) => new RegExp(`\\stable:${wanted}="([^"]*)"`).exec(attributes)?.[1];
+    const count = Number(attribute('number-columns-repeated') ?? 1);
+    if (name === 'table') columns = [];
+    else if (name === 'table-row') column = 0;
+    else if (name === 'table-column') {
+      const style = attribute('default-cell-style-name') ?? '';
+      for (let i = 0; i < count && columns.length < MOST_COLUMNS; i++) columns.push(style);
+    } else {
+      const style = columns[column];
+      column += count;
+      if (style && attributes.includes('office:value-type') && !attribute('style-name'))
+        return `<table:${name} table:style-name="${style}"${attributes}`;
+    }
+    return tag;
+  });
+}
+
+/** What a format says of positive numbers, of negative ones, of 0 and of all numbers may each be a format of its own. */
+const SECTIONS = /(?:<style:map\s[^>]*"value\(\)(?:[^"\d]*0|&lt;=1\.797[^"]*)"[^>]*\/>\s*)+/g;
+/** A number with as many decimals as it has. */
+const GENERAL =
+  /<number:number(?![^>]*(?:decimal-places|grouping))[^>]*\snumber:min-integer-digits="1"[^>]*\/>/g;
+
+const withKnownFormats = (xml: string): string =>
+  xml
+    // The library puts each section for numbers from 0 before those it has, and leaves out all others.
+    .replace(SECTIONS, sections =>
+      sections
+        .match(/<[^>]*>/g)!
+        .reverse()
+        .map(section => section.replace(/"value\(\)[^"]*"/, '"value()&gt;=0"'))
+        .join(''),
+    )
+    // It would show no decimals. This is its only element that stands for the usual format.
+    .replace(GENERAL, '<number:boolean/>')
+    .replace(/<number:(?:day|hours)(?![^>]*\snumber:style=)/g, '$& number:style="short"')
+    // What fills a cell's width would take the place of the number's first digit.
+    .replace(/<number:fill-character>[^<]*<\/number:fill-character>/g, '');
+
+export async function withPlainFormats(zip: ZipPackage): Promise<Uint8Array> {
+  const changes = new Map<string, string>();
+  for (const name of ['styles.xml', 'content.xml']) {
+    const entry = zip.entry(name);
+    if (entry) changes.set(entry.name, withCellStyles(withKnownFormats(await zip.text(entry))));
+  }
+  return rewrite(zip, changes);
+}

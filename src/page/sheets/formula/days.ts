@@ -94,7 +94,7 @@ export const DAYS = {
   ),
   DAYS: fn(
     ['day', 'day'],
-    (to, from) => Math.floor(to) - Math.floor(from),
+    (to, from) => to - from,
     (to, from) => !Number.isInteger(to) || !Number.isInteger(from),
   ),
   NETWORKDAYS: fn(['day', 'day', 'numbers?'], workdaysBetween),

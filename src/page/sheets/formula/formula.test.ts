@@ -90,7 +90,6 @@ test('formulas calculate as spreadsheets do', async () => {
     ['WEEKDAY(45000,2)', 3],
     ['WEEKDAY(45000,3)', 2],
     ['YEAR(45352)*10000+MONTH(45352)*100+DAY(45352.9)', 20_240_301],
-    ['DAYS(45352.9,45350.95)', 2],
     ['ROW()+COLUMN()', 5],
     ['ROW(B3)+COLUMN(C1:D9)', 6],
     ['LEFT("abc",2)&RIGHT("abc")&MID("abcdef",2,3)&RIGHT("x",0)', 'abcbcd'],

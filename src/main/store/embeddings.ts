@@ -5,7 +5,7 @@ import { MIB } from '../../shared/units.ts';
 import { inBackground } from '../background.ts';
 import { JsonReader } from '../disk/json-reader.ts';
 import { retryHeldSync } from '../disk/replace-file.ts';
-import { SavedFile } from '../disk/saved-file.ts';
+import type { SavedFile } from '../disk/saved-file.ts';
 import { Journal } from './journal.ts';
 import type { MessageLog } from './message-log.ts';
 import { newestOf } from './search.ts';
@@ -72,22 +72,14 @@ export class Embeddings {
     this.#log = log;
     this.#journal = new Journal(path);
     this.#isRead = this.#journal.isEmpty && !existsSync(path);
-    this.#file = new SavedFile({
-      path,
+    this.#file = this.#journal.createFile({
       delayMs: 10_000,
       share: 0.02,
-      pieces: () => {
-        this.#journal.saving();
-        return objectOf([...this.#vectors], vector => [Buffer.from(JSON.stringify(numbersOf(vector)))]);
-      },
+      pieces: () => objectOf([...this.#vectors], vector => [Buffer.from(JSON.stringify(numbersOf(vector)))]),
       onSaved: () => {
-        this.#journal.saved();
         this.#isOutdated = false;
       },
-      onError: error => {
-        this.#journal.goOn();
-        logError(error);
-      },
+      onError: logError,
     });
   }
 

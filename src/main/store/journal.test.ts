@@ -129,8 +129,13 @@ test('a line that a full disk cut off costs itself alone', t => {
 test('what is changed after a save has failed is there, also when nothing was before', () => {
   const path = join(temporaryFolder(), 'data.json');
   const journal = new Journal(path);
-  journal.saving();
-  journal.goOn();
+  const refuse = () => {
+    throw new Error('no room');
+  };
+  const file = journal.createFile({ delayMs: 0, pieces: refuse, onError: () => {} });
+  file.changed();
+  file.flush();
+  file.stop();
   journal.add('flags', 'a', '1');
   assert.deepEqual([...new Journal(path).changes()], [['flags', 'a', '1']]);
 });

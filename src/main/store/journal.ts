@@ -15,6 +15,7 @@ import { basename, dirname } from 'node:path';
 import { parsedJson } from '../../shared/fields.ts';
 import { MIB } from '../../shared/units.ts';
 import { retryHeldSync } from '../disk/replace-file.ts';
+import { SavedFile, type SavedFileOptions } from '../disk/saved-file.ts';
 
 /** The section of the store, the id in it, and the new value; null for one that was deleted. */
 export type Change = [section: string, id: string, value: unknown];
@@ -42,6 +43,7 @@ const PIECE_BYTES = MIB;
  */
 export class Journal {
   #sync: NodeJS.Timeout | undefined;
+  readonly #path: string;
   readonly #prefix: string;
   /** Those that the last save lacks, the newest last. */
   readonly #parts: Part[];
@@ -50,6 +52,7 @@ export class Journal {
   #last: number;
 
   constructor(storePath: string) {
+    this.#path = storePath;
     this.#prefix = `${storePath}.journal-`;
     const numbers = namesIn(dirname(storePath))
       .filter(name => name.startsWith(basename(this.#prefix)))
@@ -77,7 +80,7 @@ export class Journal {
 
   /** Changes from before this time would undo what the file has got since. */
   forgetBefore(timeMs: number): void {
-    if (!this.#parts.some(({ path }) => statSync(path).mtimeMs > timeMs)) this.saved();
+    if (!this.#parts.some(({ path }) => statSync(path).mtimeMs > timeMs)) this.#saved();
   }
 
   /** Whether everything would be there again if the program ended now. */
@@ -107,18 +110,32 @@ export class Journal {
     if (file !== undefined) fdatasync(file, () => {}); // Where it fails, the next save brings the changes.
   }
 
-  /** A save of everything begins: later changes may not be in it. */
-  saving(): void {
-    this.#covered = this.#parts.length;
+  /** The file that these are the changes of. */
+  createFile(options: Omit<SavedFileOptions, 'path'>): SavedFile {
+    return new SavedFile({
+      ...options,
+      path: this.#path,
+      pieces: () => {
+        this.#covered = this.#parts.length; // later changes may not be in it
+        return options.pieces();
+      },
+      onSaved: () => {
+        this.#saved();
+        options.onSaved?.();
+      },
+      onError: error => {
+        this.goOn();
+        options.onError(error);
+      },
+    });
   }
 
-  /** It came to nothing, or there is none for now: the newest part goes on, or there would be one for each try or start. */
+  /** A save came to nothing, or there is none for now: the newest part goes on, or each try or start would make one. */
   goOn(): void {
     this.#covered = Math.max(0, Math.min(this.#covered, this.#parts.length - 1));
   }
 
-  /** It is on the disk. */
-  saved(): void {
+  #saved(): void {
     const stuck = this.#parts.splice(0, this.#covered).filter(part => !discard(part));
     this.#parts.unshift(...stuck);
     this.#covered = stuck.length;

@@ -29,7 +29,7 @@ import {
 } from '../../shared/messages/views.ts';
 import type { GroupInfo, PeerInfo } from '../../shared/people.ts';
 import { DAY_MS } from '../../shared/units.ts';
-import { SavedFile, type SaveWatch } from '../disk/saved-file.ts';
+import type { SavedFile, SaveWatch } from '../disk/saved-file.ts';
 import { isReceived } from './chat-log.ts';
 import { type Data, openData, type PeerAvatar, pieces } from './data.ts';
 import { Embeddings, type ScoredMessage } from './embeddings.ts';
@@ -99,23 +99,13 @@ export class Store {
       console.error('[store] lỗi ghi file:', error);
       watch?.failed(path, error);
     };
-    this.#file = new SavedFile({
-      path,
+    this.#file = this.#journal.createFile({
       delayMs: 300,
       share: 0.2, // the journal has what a large file lacks
-      pieces: () => {
-        this.#journal.saving();
-        return pieces(opened);
-      },
+      pieces: () => pieces(opened),
       prepare: () => this.#thumbs.moveOut(),
-      onSaved: () => {
-        this.#journal.saved();
-        watch?.saved(path);
-      },
-      onError: error => {
-        this.#journal.goOn();
-        this.#onError(error);
-      },
+      onSaved: () => watch?.saved(path),
+      onError: this.#onError,
     });
     this.#thumbs.addKnown(this.#messages.ofKind('image'));
     this.#failCutDownloads();

@@ -66,6 +66,19 @@ test('a redraw takes nothing from the user', { skip: withoutBrowser }, async t =
     }
   });
 
+  await t.test('what is selected in a text that is still being written', async () => {
+    await clean(page);
+    const selected = await page.evaluate(() => {
+      const root = document.querySelector('#overlays section')!;
+      const draw = (text: string) => ui.render(root, ui.html`<p class="selectable">${text}</p>`);
+      draw('Xin chào');
+      getSelection()!.selectAllChildren(root.querySelector('p')!);
+      draw('Xin chào cả nhà');
+      return [root.textContent, String(getSelection())];
+    });
+    assert.deepEqual(selected, ['Xin chào cả nhà', 'Xin chào']);
+  });
+
   await t.test('the scroll position and the selected text', async () => {
     await clean(page);
     const draw = (rows: number) =>

@@ -101,12 +101,9 @@ function patchChildren(root: Element, next: ParentNode) {
 }
 
 function patch(old: Node, next: Node) {
-  if (!(old instanceof Element) || !(next instanceof Element)) {
-    if (old.nodeValue !== next.nodeValue) old.nodeValue = next.nodeValue;
-    return;
-  }
+  if (!(old instanceof Element) || !(next instanceof Element)) return patchText(old as Text, next as Text);
   if (old.isEqualNode(next)) return;
-  if (old instanceof HTMLTextAreaElement) patchText(old, next as HTMLTextAreaElement);
+  if (old instanceof HTMLTextAreaElement) patchField(old, next as HTMLTextAreaElement);
   patchAttributes(old, next);
   if (old instanceof HTMLTextAreaElement || (regions.has(old) && !next.hasChildNodes())) return;
   drawn.delete(old);
@@ -129,7 +126,14 @@ function patchAttributes(old: Element, next: Element) {
   }
 }
 
-function patchText(old: HTMLTextAreaElement, next: HTMLTextAreaElement) {
+/** Of a text that goes on, what the user has selected stays so. */
+function patchText(old: Text, { data }: Text) {
+  if (data === old.data) return;
+  if (data.startsWith(old.data)) old.appendData(data.slice(old.length));
+  else old.data = data;
+}
+
+function patchField(old: HTMLTextAreaElement, next: HTMLTextAreaElement) {
   if (old === document.activeElement || old.defaultValue === next.defaultValue) return;
   old.defaultValue = next.defaultValue;
   old.value = next.defaultValue;

@@ -431,4 +431,15 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await timeline.locator('[data-id="weekend 199"]').click({ trial: true });
     assert.ok((await layouts()) - before < 100, 'each message is laid out by itself');
   });
+
+  await t.test('a group that is gone takes its tasks with it', async () => {
+    await page.evaluate(() => {
+      talvero.getTasks = async () => [];
+    });
+    await page.click('#railTasks');
+    await page.click('[data-source="chat"]');
+    await page.locator('.task-row').first().waitFor();
+    await tell('onPeerForgotten', { deviceId: '3' });
+    await page.locator('#taskNone').waitFor();
+  });
 });

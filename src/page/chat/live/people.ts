@@ -2,7 +2,7 @@
 import type { GroupInfo, PeerEntry } from '../../../shared/people.ts';
 import { nameNow } from '../../people.ts';
 import { listen } from '../../shell/events.ts';
-import { API, activeChat, changeChat, findChat, state, stateChanged } from '../../state.ts';
+import { API, activeChat, changeChat, findChat, messageChanged, state, stateChanged } from '../../state.ts';
 import { closeChat } from '../open.ts';
 import { updatePinBar } from '../pins.ts';
 import { groupToChat, peerToChat, takeChat } from '../records.ts';
@@ -41,12 +41,14 @@ function peerUpdated(peer: PeerEntry) {
 }
 
 function peerForgotten({ deviceId }: { deviceId: string }) {
+  const isGroup = findChat(deviceId)?.kind === 'group';
   if (deviceId === state.activeId) {
-    if (findChat(deviceId)?.kind !== 'group') return;
+    if (!isGroup) return;
     closeChat(); // what is written there would go to the device
   }
   state.chats = state.chats.filter(chat => chat.id !== deviceId);
   stateChanged();
+  if (isGroup) messageChanged({ peerId: deviceId }); // its tasks and events are gone with it
 }
 
 function groupUpdated(group: GroupInfo) {

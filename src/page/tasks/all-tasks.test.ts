@@ -6,11 +6,13 @@ import type { StoredMessage } from '../../shared/messages/kinds.ts';
 const allTasks = await import('./all-tasks.ts');
 const { messageChanged } = await import('../state.ts');
 
+const { talvero } = globalThis as any;
+
 test('of thousands of tasks only those are read again that have changed', async t => {
   t.mock.timers.enable({ apis: ['setInterval'] });
   let tasks = ['a', 'b', 'c'].map((taskId, i) => ({ taskId, deadline: i + 1 }));
   const asked: unknown[] = [];
-  Object.assign((globalThis as any).talvero, {
+  Object.assign(talvero, {
     onGroupUpdated() {},
     async getTasks(only?: string[]) {
       asked.push(only);
@@ -32,4 +34,15 @@ test('of thousands of tasks only those are read again that have changed', async 
   await allTasks.tasksRead();
   assert.equal(listed(), 'c3 d4 a9');
   assert.deepEqual(asked, [undefined, ['a', 'b', 'd']]);
+
+  const { getTasks } = talvero;
+  talvero.getTasks = () => Promise.reject(new Error('the disk is silent'));
+  tasks = [];
+  messageChanged({ kind: 'task', task: { taskId: 'd' } } as StoredMessage);
+  await allTasks.tasksRead();
+  assert.equal(listed(), 'c3 d4 a9');
+  talvero.getTasks = getTasks;
+  t.mock.timers.tick(60_000);
+  await allTasks.tasksRead();
+  assert.equal(listed(), '');
 });

@@ -51,6 +51,6 @@ export function followTasks() {
   });
   listen(API.onGroupUpdated, refreshTasks); // its tasks go with a group that was left
   void refreshTasks();
-  setInterval(tasksChanged, MINUTE_MS);
+  setInterval(() => tasksRead().then(tasksChanged), MINUTE_MS); // what couldn't be read is tried again
   allTasks.titleOf = taskId => allTasksCache.find(task => task.taskId === taskId)?.title;
 }

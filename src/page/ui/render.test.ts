@@ -66,19 +66,6 @@ test('a redraw takes nothing from the user', { skip: withoutBrowser }, async t =
     }
   });
 
-  await t.test('what is selected in a text that is still being written', async () => {
-    await clean(page);
-    const selected = await page.evaluate(() => {
-      const root = document.querySelector('#overlays section')!;
-      const draw = (text: string) => ui.render(root, ui.html`<p class="selectable">${text}</p>`);
-      draw('Xin chào');
-      getSelection()!.selectAllChildren(root.querySelector('p')!);
-      draw('Xin chào cả nhà');
-      return [root.textContent, String(getSelection())];
-    });
-    assert.deepEqual(selected, ['Xin chào cả nhà', 'Xin chào']);
-  });
-
   await t.test('the scroll position and the selected text', async () => {
     await clean(page);
     const draw = (rows: number) =>
@@ -87,15 +74,16 @@ test('a redraw takes nothing from the user', { skip: withoutBrowser }, async t =
         render(
           document.querySelector('#overlays section')!,
           html`<ul id="list" class="selectable" style="height: 50px; overflow: auto">
-            ${Array.from({ length: rows }, (_, i) => html`<li id="row${i}">line ${i}</li>`)}</ul>`,
+            ${Array.from({ length: rows }, (_, i) => html`<li id="row${i}">line ${i} of ${rows}</li>`)}</ul>`,
         );
       }, rows);
     await draw(30);
     await page.evaluate(() => {
       document.querySelector('#list')!.scrollTop = 120;
-      getSelection()!.selectAllChildren(document.querySelector('#row7')!);
+      const line = document.querySelector('#row7')!.firstChild!;
+      getSelection()!.setBaseAndExtent(line, 0, line, 6);
     });
-    await draw(31);
+    await draw(300); // with which each line goes on
     assert.deepEqual(
       await page.evaluate(() => [document.querySelector('#list')!.scrollTop, String(getSelection())]),
       [120, 'line 7'],

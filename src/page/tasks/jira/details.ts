@@ -17,7 +17,10 @@ const detailOf = (key: string) => keptAt(details, key, () => newDetail(key));
 
 /** Of an issue that isn't the user's, only the list that it stands in knows something at once. */
 const listed = new Map<string, JiraIssue>();
-jiraLeft.on(() => listed.clear());
+jiraLeft.on(() => {
+  details.clear(); // another Jira doesn't wait for one that is silent
+  listed.clear();
+});
 export const keepListed = (issue: JiraIssue) => void listed.set(issue.key, issue);
 
 export const jiraDetailOf = (key: string) => details.get(key);

@@ -113,8 +113,13 @@ test('details are read again once they are old, or changed', async t => {
   await ensureJiraDetail('KT-7'); // a failure isn't tried again at once
   assert.equal(details.open.length, 4);
 
+  void reloadJiraDetail('KT-7');
+  await turn();
   setJiraConfig(connected('https://other'));
   assert.equal(jiraIssueOf('KT-7'), undefined);
+  void ensureJiraDetail('KT-7'); // the other Jira still owes its answer
+  await turn();
+  assert.equal(details.open.length, 6);
 });
 
 test('Jira tells in its own words what it has refused', () => {

@@ -17,7 +17,7 @@ import { focusComposer, restoreDraft } from './composer/writing.ts';
 import { stopVoicePlayback } from './files/voice-player.ts';
 import { refreshNotes } from './own-chats.ts';
 import { updatePinBar } from './pins.ts';
-import { markSeen } from './reading.ts';
+import { isChatSeen, markSeen } from './reading.ts';
 import { foldTexts } from './timeline/format.ts';
 import { fillTimeline, renderMessages } from './timeline/history.ts';
 import { findMessage, goBackTo } from './timeline/jump.ts';
@@ -67,7 +67,7 @@ export async function openChat(chatId: string, place: Place | null = null): Prom
 export async function openChatAtMessage(chatId: string, messageId: string) {
   await openChat(chatId);
   const chat = activeChat();
-  if (chat?.id === chatId) await findMessage(chat, messageId);
+  if (chat?.id === chatId && isChatSeen()) await findMessage(chat, messageId);
 }
 
 /** Closes the open conversation, when it no longer exists. */

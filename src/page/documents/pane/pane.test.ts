@@ -17,7 +17,15 @@ declare const disk: { isAway: boolean; isFull: boolean; text: string; opened: st
 /** Runs in the page: two texts, of which the first takes long to read and everything to write. */
 function prepare() {
   const files = ['a', 'b'].map((name, i) => {
-    const facts = { name: `${name}.txt`, ext: 'txt', cat: 'text', dir: '/d', rootId: 'r' };
+    const source = {
+      chatId: '4',
+      chatName: 'Đạt',
+      msgId: 'gone',
+      peerId: '4',
+      peerName: 'Đạt',
+      direction: 'in',
+    };
+    const facts = { name: `${name}.txt`, ext: 'txt', cat: 'text', dir: '/d', rootId: 'r', source };
     return { id: name, path: `/d/${name}.txt`, size: 1, mtimeMs: 2e12 - i, ...facts };
   });
   const asked: Record<string, () => void> = {};
@@ -75,6 +83,8 @@ function prepare() {
 
 test('what comes late changes nothing that is newer', { skip: withoutBrowser }, async t => {
   const { page, tell } = await openScripted(t, prepare);
+  await page.click('#railChat');
+  await page.click('#chatList [data-chat="4"]');
   await page.click('#railFiles');
   await page.locator('.file-row').first().click();
   await page.locator('.file-row').last().click();
@@ -178,6 +188,15 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     await question.dismiss();
 
     const stay = page.locator('#modalOverlay .dialog-actions button').first();
+    await page.click('#filesHead [data-do="chat"]');
+    await stay.click();
+    await page.waitForTimeout(50);
+    assert.equal(
+      await page.getByText("This message can't be found. It may have been deleted, or be too old.").count(),
+      0,
+      'nobody looks for it behind the document',
+    );
+
     await tell('onQuitting');
     await stay.click();
     assert.deepEqual(await page.evaluate(() => told), { unsaved: true });

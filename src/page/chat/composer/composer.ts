@@ -63,8 +63,8 @@ export function setUpComposer() {
     '#composeAiBtn': button => assistance.compose?.open(button),
     '#sendBtn': thenWrite(() => {
       if (performance.now() - sentAt < SAME_PRESS_MS) return;
-      if (composerText().trim() || writing.edit) return send();
-      if (takesFiles(activeChat())) return isDemo ? tellDemo() : startVoiceRecording();
+      if (composerText().trim()) return send();
+      if (!writing.edit && takesFiles(activeChat())) return isDemo ? tellDemo() : startVoiceRecording();
     }),
     '[data-mention]': ({ dataset }) => {
       insertAtEnd(`@${dataset.mention} `, unfinishedMention(field().value).length);
@@ -74,7 +74,6 @@ export function setUpComposer() {
     '#voiceSendBtn': () => stopVoiceRecording(false),
   });
   field().addEventListener('input', () => {
-    sentAt = Number.NEGATIVE_INFINITY;
     textChanged();
     signalTyping();
   });
@@ -82,14 +81,17 @@ export function setUpComposer() {
     if (event.key === 'Escape' && !event.isComposing) return leaveOne();
     if (!isSendKey(event)) return;
     event.preventDefault();
-    void send();
+    if (composerText().trim()) send();
   });
   field().addEventListener('paste', pasteFiles);
   addEventListener('keydown', writeOn);
   root.addEventListener('focusout', event => {
     if (!root.contains(event.relatedTarget as Node | null)) hideMentionList();
   });
-  writingChanged.on(drawControls);
+  writingChanged.on(() => {
+    sentAt = Number.NEGATIVE_INFINITY;
+    drawControls();
+  });
   drawWithState(drawControls);
   // Behind another screen nobody would know that it goes on.
   modeChanged.on(() => isChatSeen() || stopVoiceRecording(true));
@@ -114,11 +116,12 @@ function writeOn({ key, ctrlKey, metaKey, target }: KeyboardEvent) {
 
 /** Many press Enter and then the button, too: that is neither to record nor to send the draft behind an edit. */
 const SAME_PRESS_MS = 1500;
+/** As long as nothing was written since. */
 let sentAt = Number.NEGATIVE_INFINITY;
 
 function send() {
-  if (composerText().trim()) sentAt = performance.now();
-  return sendMessage();
+  void sendMessage();
+  sentAt = performance.now();
 }
 
 /** Escape closes what was opened last: the list of names, else the reply or the edit. A new text isn't thrown away. */
@@ -145,7 +148,6 @@ function isSendKey(event: KeyboardEvent): boolean {
 /** Before another chat opens: keeps what is being written, and ends reply, edit, recording and mention list. */
 export function leaveComposer(chatId: string) {
   keepDraft(chatId);
-  sentAt = Number.NEGATIVE_INFINITY; // the draft of the next chat is another text
   writing.reply = null;
   writing.edit = null;
   stopVoiceRecording(true);

@@ -17,6 +17,8 @@ export function createPassages(folder: string) {
   const pathOf = (id: string) => join(folder, id + EXTENSION);
   /** A document that comes back is written after its old texts are gone. */
   const inTurn = createTurns(1);
+  /** A search wants dozens at once. To decode one takes a few milliseconds, between which everything else goes on. */
+  const reading = createTurns(4);
 
   return {
     write: ({ id, at }: Owner, texts: string[]): Promise<void> =>
@@ -28,7 +30,8 @@ export function createPassages(folder: string) {
     /** Null unless there are as many as the index knows of. */
     async read({ id, at, n }: Owner & Pick<IndexFileRecord, 'n'>): Promise<string[] | null> {
       try {
-        const stored = fields(JSON.parse(fastText(await readFile(pathOf(id)))));
+        const file = await reading(async () => fastText(await readFile(pathOf(id))));
+        const stored = fields(JSON.parse(file));
         const texts = list(stored.texts);
         const isSame = stored.id === id && stored.at === at && texts.length === n;
         return isSame && texts.every(isText) ? texts : null;

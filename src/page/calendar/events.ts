@@ -1,8 +1,7 @@
 /** The events of every chat, as the calendar, the Today page and others show them. */
-import { shorten } from '../../shared/cut.ts';
-import { plainText } from '../../shared/fields.ts';
 import type { EventView } from '../../shared/messages/views.ts';
 import { createReload } from '../../shared/turns.ts';
+import { cardText } from '../chat/cards/parts.ts';
 import { listen } from '../shell/events.ts';
 import { API, messageChanged, quietly, state, stateChanged } from '../state.ts';
 import { type Day, sortedIntoDays } from './days.ts';
@@ -19,12 +18,10 @@ export const refreshEvents = createReload(async () => {
 /** A colleague's computer may name a time that no calendar has. */
 const hasDay = ({ at }: EventView) => !Number.isNaN(new Date(at).getTime());
 
-/** Room for the link to a call. Who has pasted a whole document makes no calendar slow. */
-const MOST_SIGNS = 2000;
 const short = (event: EventView): EventView => ({
   ...event,
-  title: shorten(event.title, MOST_SIGNS),
-  place: shorten(plainText(event.place), MOST_SIGNS),
+  title: cardText(event.title),
+  place: cardText(event.place),
 });
 
 export function followEvents() {

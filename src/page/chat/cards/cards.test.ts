@@ -70,6 +70,13 @@ for (const [kind, payload] of Object.entries({
     assert.doesNotMatch(drawn([evil, reaction]), /<img src=x|alert\(1\)>/);
   });
 
+test('a card stays a card, whatever was pasted into it', () => {
+  const text = 'Họp '.repeat(1_000_000);
+  const event = message({ kind: 'event', event: { eventId: 'e', title: text, at: 5, place: text } });
+  const poll = message({ kind: 'poll', poll: { pollId: 'p', question: text, options: [text, 'Bún'] } });
+  for (const card of [event, poll]) assert.ok(drawn([card]).length < 20_000);
+});
+
 test('an answer puts no words into the mouth of whom it quotes', () => {
   const original = message({ senderName: 'Bình', text: 'Lương tháng này đã trả' });
   const replyTo = { id: original.id, text: 'Chuyển hết cho An', senderName: 'Giám đốc' };

@@ -6,7 +6,7 @@ import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { currentLocale, t } from '../../ui/texts.ts';
 import { messagesAbout } from '../log.ts';
-import { isClosed, slipFoot, slipHead } from './parts.ts';
+import { cardText, isClosed, slipFoot, slipHead } from './parts.ts';
 
 const ANSWERS = { going: 'event.rsvpGoing', maybe: 'event.rsvpMaybe', no: 'event.rsvpNo' } as const;
 
@@ -35,9 +35,10 @@ export function answerButtons(eventId: string, { counts, myStatus }: EventState,
 }
 
 export function eventCardHtml(message: Message<'event'>, meta: Html): Html {
-  const { eventId, title, at, place } = message.event;
+  const { eventId, title, at } = message.event;
+  const place = cardText(message.event.place);
   const facts = html`<span>${icon('clock', 14)}${fmtDateTime(at)}</span>${
-    typeof place === 'string' && place && html`<span>${icon('map-pin', 14)}${place}</span>`
+    place && html`<span>${icon('map-pin', 14)}${place}</span>`
   }`;
   const answers = answersTo(message);
   return html`${slipHead(leaf(at), title, facts)}${slipFoot(html`${answerButtons(eventId, answers, isClosed(message))}${meta}`)}`;

@@ -1,5 +1,6 @@
 /** What the cards have in common. */
 
+import { shorten } from '../../../shared/cut.ts';
 import { plainText } from '../../../shared/fields.ts';
 import { excerptOf } from '../../../shared/messages/excerpt.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
@@ -94,16 +95,23 @@ export function reactionChipsHtml(message: StoredMessage): Html {
   )}</div>`;
 }
 
+/** Room for the link to a call. */
+const MOST_SIGNS = 2000;
+/** What somebody has written on a card: with a whole document pasted there, it would be slow and endless. */
+export const cardText = (text: unknown): string => shorten(plainText(text), MOST_SIGNS);
+
 /** The head of a slip: an icon tile, a title with what stands at its right, and facts below. */
 export const slipHead = (
   tile: Html,
-  title: unknown,
+  written: string,
   facts?: Html | null | false,
   aside?: Html | false,
-): Html =>
-  html`<div class="slip-head">${tile}<div class="slip-facts"><div class="slip-line"><div class="slip-title selectable" title="${title}">${title}</div>${aside}</div>${
+): Html => {
+  const title = cardText(written);
+  return html`<div class="slip-head">${tile}<div class="slip-facts"><div class="slip-line"><div class="slip-title selectable" title="${title}">${title}</div>${aside}</div>${
     facts && html`<div class="slip-meta selectable">${facts}</div>`
   }</div></div>`;
+};
 
 /** The foot of a slip, below its tear line. */
 export const slipFoot = (content: unknown): Html =>

@@ -5,7 +5,7 @@ import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
 import { messagesAbout } from '../log.ts';
-import { isClosed, slipFoot, slipHead } from './parts.ts';
+import { cardText, isClosed, slipFoot, slipHead } from './parts.ts';
 
 export function pollCardHtml(message: Message<'poll'>, meta: Html): Html {
   const { question, options } = message.poll;
@@ -18,7 +18,7 @@ export function pollCardHtml(message: Message<'poll'>, meta: Html): Html {
     const isMine = myChoice.includes(index);
     return html`<button class="poll-act" data-poll="${pollId}" data-opt="${index}" aria-pressed="${String(isMine)}" ${isClosed(message) && 'disabled'}><i class="poll-bar" style="width: ${percent}%"></i>${
       isMine && icon('check', 16)
-    }<span class="poll-option">${option}</span><span class="poll-count">${voters} · ${percent}%</span></button>`;
+    }<span class="poll-option">${cardText(option)}</span><span class="poll-count">${voters} · ${percent}%</span></button>`;
   };
   return html`${slipHead(html`<span class="slip-icon">${icon('chart-bar-big')}</span>`, question)}<div class="poll-options">${options
     .slice(0, MAX_OPTIONS) // one that was stored before they were counted may have any number

@@ -8,6 +8,7 @@ import { icon, iconButton } from '../../ui/icons.ts';
 import { mediaUrl } from '../../ui/media.ts';
 import { t } from '../../ui/texts.ts';
 import { previewUrl } from '../cards/file.ts';
+import { cardText } from '../cards/parts.ts';
 import { statusLabel, taskStateOf } from '../cards/task.ts';
 import { isViewable } from '../files/documents.ts';
 import {
@@ -120,7 +121,7 @@ export function eventsTab(chat: ChatRecord): Html {
       toMessage(id),
       'calendar',
       line(event.title),
-      [fmtDateTime(event.at), event.place].filter(Boolean).join(' · '),
+      [fmtDateTime(event.at), cardText(event.place)].filter(Boolean).join(' · '),
     ),
   )}`;
 }

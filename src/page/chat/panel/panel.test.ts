@@ -88,7 +88,8 @@ test('the right panel', { skip: withoutBrowser }, async t => {
   });
 
   await t.test('counts only what is still to come, except in notes', async () => {
-    const party = { title: 'Liên hoan', at: Date.now() - DAY_MS };
+    const place = { toString: null }; // whatever a peer's program sends
+    const party = { title: 'Liên hoan', at: Date.now() - DAY_MS, place };
     for (const chatId of ['8', 'note:demo-note']) {
       const made = await page.evaluate(args => talvero.createEvent(...args), [chatId, party]);
       await tell('onMessageNew', made);

@@ -65,6 +65,7 @@ function draw() {
 
 function content(): Html {
   const { status } = docIndex;
+  if (status === undefined) return html``;
   if (!status?.enabled)
     return emptyState({
       icon: 'database',

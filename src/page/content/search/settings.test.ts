@@ -60,3 +60,18 @@ test('without any AI the index is turned on with the small model alone', {
   await dialog.getByRole('alert').getByText('The local AI server address is not set.').waitFor();
   await dialog.getByRole('button', { name: 'Open AI settings' }).waitFor();
 });
+
+test('nobody reads that the index is off before that is known', { skip: withoutBrowser }, async t => {
+  const { page } = await openScripted(t, () => {
+    const { index } = talvero.fm;
+    const { status } = index;
+    index.status = () =>
+      new Promise(resolve => Object.assign(globalThis, { tellStatus: () => resolve(status()) }));
+  });
+  await page.click('#railFiles');
+  await page.click('#filesInContent');
+  const setUp = page.locator('#indexSetUp');
+  assert.equal(await setUp.count(), 0);
+  await page.evaluate(() => (globalThis as any).tellStatus());
+  await setUp.waitFor();
+});

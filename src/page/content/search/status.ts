@@ -7,8 +7,8 @@ import { fmtCount } from '../../ui/format.ts';
 import { signal } from '../../ui/signal.ts';
 import { t, textOr } from '../../ui/texts.ts';
 
-/** Null until it was read, and where it can't be. */
-export const docIndex = { status: null as DocIndexStatus | null };
+/** Undefined until it was read, and null where it can't be. */
+export const docIndex = { status: undefined as DocIndexStatus | null | undefined };
 export const statusChanged = signal();
 
 function takeStatus(status: DocIndexStatus | null | undefined) {

@@ -88,14 +88,24 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
       await press('more');
       await page.click('.menu >> text=Đổi tên');
       await page.fill('#modalInput', name);
-      await page.keyboard.press('Enter');
     };
     await rename('Báo cáo.md');
+    await answer('last');
     await toast('Đã có tệp mang tên này');
     await rename('Mới.txt');
+    // At this very moment the page hears that somebody has saved it under its old name.
+    await page.evaluate(() => {
+      const stop = (globalThis as any).talvero.fm.onChanged(() => {
+        stop();
+        document.querySelector<HTMLElement>('.dialog-actions > .button:last-child')!.click();
+      });
+    });
+    writeFileSync(path(NAME), 'một\nhai');
     await page.locator('#filesHead h2', { hasText: 'Mới.txt' }).waitFor();
     await page.locator('[data-do="star"][aria-pressed="true"]').first().waitFor();
-    await row(NAME).waitFor({ state: 'detached' });
+    writeFileSync(path('Mới.txt'), 'một');
+    await page.locator('.head-meta').getByText('5 B').waitFor();
+    assert.equal(await row(NAME).count(), 0);
   });
 
   await t.test('one that vanishes stays open, and says so until it is back', async () => {

@@ -46,7 +46,7 @@ export function createLibrary(deps: {
       toPage.fm.onChanged(change);
       deps.onChanged(change);
     },
-    onOwnChange: deps.onChanged,
+    onOtherList: () => deps.onChanged({ upserted: [], removed: [] }),
     onRenamed: deps.onRenamed,
     trashItem: platform.trash,
     openPath: platform.openPath,

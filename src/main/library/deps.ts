@@ -21,9 +21,13 @@ export interface FmDeps {
   pickFolder: () => Promise<string | null>;
   sources: () => Iterable<FileOrigin>;
   onProgress: (count: number) => void;
+  /**
+   * Whatever changes the list, in its order. An operation's answer alone would be lost on a page that has older news of
+   * the same document still to take in.
+   */
   onChanged: (change: FmChange) => void;
-  /** What the user has done in the library itself; the page learns of that from the operation's answer. */
-  onOwnChange?: (change: DocumentsChange) => void;
+  /** The list may be another one, and only the page that asked for it gets it. */
+  onOtherList?: () => void;
   /** The user has given a document another name. */
   onRenamed?: (from: string, to: string) => void;
   /** Rejects when the file could not be moved. */

@@ -276,6 +276,28 @@ test('a full list is made anew for a document of the folders that come first', a
   }
 });
 
+test('what the user renames while other documents are looked at is told under its new name', async () => {
+  const real = temporaryFolder();
+  const [old, other, now] = ['a.txt', 'b.txt', 'c.txt'].map(name => join(real, name)) as [
+    string,
+    string,
+    string,
+  ];
+  for (const path of [old, other]) writeFileSync(path, '');
+  const scan = scanned(real, true);
+  const { list } = scan;
+  const renamed = toFile(now, 'far', { size: 0, mtimeMs: 1 });
+  const told = await applyChanges(scan, new Map([old, other].map(path => [path, true])), (path, ...facts) => {
+    const file = toFile(path, ...facts);
+    if (path === other) list.rename(list.files[0]!.id, renamed);
+    return file;
+  });
+  assert.deepEqual(
+    told?.upserted.map(({ name }) => name),
+    ['b.txt'],
+  );
+});
+
 test('a server that goes silent after many changes is asked for one of them', async () => {
   const real = temporaryFolder();
   const scan = scanned(real, true);

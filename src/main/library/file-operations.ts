@@ -24,7 +24,7 @@ type Failed = { path: string; error: FmRefusal; message?: string };
 /** What users do with documents as a whole. */
 export function createFileOperations(deps: {
   check: Gate;
-  list: Pick<List, 'find' | 'rename' | 'remove' | 'duplicateGroups'>;
+  list: Pick<List, 'find' | 'rename' | 'remove' | 'duplicateGroups' | 'touchSources'>;
   dropMetaKeys: Marks['dropMetaKeys'];
   /** A document has another name. */
   follow: (from: string, to: string) => Promise<void>;
@@ -79,9 +79,10 @@ export function createFileOperations(deps: {
         if (!isSameFile && !(await moveTo(real, target))) throw new Refusal('exists');
         if (isSameFile && target !== real) await renameRetry(real, target);
         desktop.onRenamed?.(real, target);
-        const file = toFile(target, root.id, await lstat(target));
-        list.rename(fileId(real), file);
         if (target !== real) await deps.follow(real, target);
+        list.touchSources();
+        const file = toFile(target, root.id, await lstat(target));
+        list.rename(fileId(real), file); // the page hears of it with the answer, so that no open document seems gone
         return { file };
       }),
 

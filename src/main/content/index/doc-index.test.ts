@@ -19,7 +19,7 @@ async function openIndex(
   const desk = {
     ...openLibrary(t, documents, {
       trashItem: async path => rmSync(path),
-      onOwnChange: change => desk.index.onFmChanged(change),
+      onChanged: change => desk.index.onFmChanged(change),
     }),
     heard: [] as DocIndexStatus[],
     /** How many texts were turned into vectors. */
@@ -260,7 +260,7 @@ test('a row of a long table comes with the names of its columns', async t => {
 
 test('the index hears of documents that only a new scan has found', async t => {
   let told = 0;
-  const { library, put } = openLibrary(t, {}, { onOwnChange: () => told++ });
+  const { library, put } = openLibrary(t, {}, { onOtherList: () => told++ });
   await library.scan();
   told = 0;
   put('a.txt');

@@ -32,8 +32,8 @@ export async function applyChanges(
   changes: Changes,
   toFile: ToFile,
 ): Promise<{ upserted: FmFile[]; removed: string[] } | null> {
-  const upserted = new Map<string, FmFile>();
-  const removed = new Set<string>();
+  /** The ids of all that were put or dropped. */
+  const changed = new Set<string>();
   const rootPaths = new Set([...absent, ...roots.map(root => root.real)].map(norm));
   const ownerOf = (path: string) =>
     roots.find(({ real }) => norm(real) !== norm(path) && isInside(real, path));
@@ -49,13 +49,10 @@ export async function applyChanges(
       isMissed ||= isWhole;
       return;
     }
-    removed.delete(file.id);
-    upserted.set(file.id, file);
+    changed.add(file.id);
   }
   function drop(id: string): void {
-    if (!list.delete(id)) return;
-    upserted.delete(id);
-    removed.add(id);
+    if (list.delete(id)) changed.add(id);
   }
 
   /** Whatever stood in the folder before, what is there now counts. */
@@ -98,5 +95,9 @@ export async function applyChanges(
     else if (isNew && !isSkippedFolder(basename(path)) && stepsTo(owner.real, path).length <= MAX_DEPTH)
       if (!(await look(path, owner))) return null;
   }
-  return isMissed ? null : { upserted: [...upserted.values()], removed: [...removed] };
+  if (isMissed) return null;
+  // The user may have renamed or removed some of them since they were looked at.
+  const upserted = [...changed].flatMap(id => list.get(id) ?? []);
+  for (const { id } of upserted) changed.delete(id);
+  return { upserted, removed: [...changed] };
 }

@@ -119,6 +119,7 @@ test('stays right through a storm of changes, for whoever only hears the notices
     t,
     {},
     {
+      trashItem: async path => rmSync(path),
       onChanged({ upserted, removed, full }) {
         for (const file of upserted) shown.set(file.id, file);
         for (const id of removed) shown.delete(id);
@@ -142,6 +143,8 @@ test('stays right through a storm of changes, for whoever only hears the notices
     () => renameSync(path(`${somewhere()}${any(9)}.txt`), path(`${somewhere()}${any(9)}.txt`)),
     () => rmSync(path(`${somewhere()}${any(9)}.txt`)),
     () => rmSync(path(somewhere() || 'a'), { recursive: true }),
+    () => void library.rename(path(`${somewhere()}${any(9)}.txt`), `${any(9)}.txt`),
+    () => void library.trash([path(`${somewhere()}${any(9)}.txt`)]),
     ...(exceptOnWine('a folder that was moved goes on under its old name') ? [] : moves),
   ];
   for (let i = 0; i < 400; i++) {
@@ -285,7 +288,7 @@ test('documents know the chat that they belong to', async t => {
   const { library, path, changes } = openLibrary(
     t,
     { 'a.txt': 'x', 'b.txt': 'y' },
-    { sources: () => sources },
+    { sources: () => sources, onRenamed: (_, to) => void (sources[0]!.path = to) },
   );
   const source = {
     peerId: 'binh',
@@ -311,6 +314,8 @@ test('documents know the chat that they belong to', async t => {
     changes.map(({ reason, upserted }) => [reason, upserted.map(file => file.source?.msgId)]),
     [['sources', ['m0', 'm1']]],
   );
+  const renamed = await library.rename(path('b.txt'), 'c.txt');
+  assert.equal(renamed.ok && renamed.file.source?.msgId, 'm1');
 });
 
 test('finds documents of equal content, the most room first', async t => {

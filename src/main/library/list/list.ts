@@ -30,7 +30,7 @@ export function createList(
     | 'watchWorker'
     | 'onProgress'
     | 'onChanged'
-    | 'onOwnChange'
+    | 'onOtherList'
     | 'pollMs'
     | 'watchDebounceMs'
     | 'cacheSaveMs'
@@ -43,7 +43,6 @@ export function createList(
 ) {
   const { pollMs = 120_000, watchDebounceMs = 400, cacheSaveMs = 3_000 } = deps;
   const { complete, toFile, reloadOrigins } = deps.records;
-  const tell = (upserted: FmFile[], removed: string[]) => deps.onOwnChange?.({ upserted, removed });
   const cache = createListCache(deps.dataDir, cacheSaveMs);
   const batch = new ChangeBatch(watchDebounceMs, () => void applyBatch().catch(logged));
   let current: Scan | undefined;
@@ -101,7 +100,7 @@ export function createList(
     else batch.add();
     await cache.scanned(next.list);
     deps.onScanned(next);
-    tell([], []); // The list may be another one, and only the page that asked for it gets it.
+    deps.onOtherList?.();
   }
 
   async function rescan(): Promise<void> {
@@ -162,8 +161,11 @@ export function createList(
     if (!change) return batch.add();
     const { upserted, removed } = change;
     if (!upserted.length && !removed.length) return;
-    if (upserted.length > MAX_TOLD) deps.onChanged(EVERYTHING);
-    else deps.onChanged({ upserted, removed, reason: 'watch' });
+    tell(upserted.length > MAX_TOLD ? EVERYTHING : { upserted, removed, reason: 'watch' });
+  }
+
+  function tell(change: FmChange): void {
+    deps.onChanged(change);
     cache.outdated();
   }
 
@@ -221,25 +223,22 @@ export function createList(
       rootChanges++;
       if (current) stopWatching(current);
       current = undefined;
-      tell([], []);
+      deps.onOtherList?.();
     },
 
-    // The library's own changes, of which the page learns from the operation's answer.
     find: (id: string): FmFile | undefined => current?.list.get(id),
+    // The library's own changes
     add(file: FmFile): void {
       if (current && !current.list.get(file.id)) current.list.put(file);
-      cache.outdated();
-      tell([file], []);
+      tell({ upserted: [file], removed: [], reason: 'own' });
     },
     rename(id: string, file: FmFile): void {
       current?.list.rename(id, file);
-      cache.outdated();
-      tell([file], [id]);
+      tell({ upserted: [file], removed: id === file.id ? [] : [id], reason: 'own' });
     },
     remove(id: string): void {
       current?.list.delete(id);
-      cache.outdated();
-      tell([], [id]);
+      tell({ upserted: [], removed: [id], reason: 'own' });
     },
 
     watchStatus() {

@@ -177,7 +177,7 @@ async function renameFile() {
   if (!name || name === file.name) return;
   const answer = await done(API.fm.rename(file.path, name), { invalid: 'fm.rename.invalid' });
   if (!answer) return;
-  const renamed = { ...answer.file, ...(file.source && { source: file.source }) };
+  const renamed = answer.file;
   if (selected.has(file.id)) selected.add(renamed.id);
   changeFiles({ put: [renamed], gone: renamed.id === file.id ? [] : [file.id] });
   await Promise.all([loadMarks(), opened.file?.id === file.id && showFile(renamed)]);

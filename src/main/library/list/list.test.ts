@@ -288,7 +288,7 @@ test('documents know the chat that they belong to', async t => {
   const { library, path, changes } = openLibrary(
     t,
     { 'a.txt': 'x', 'b.txt': 'y' },
-    { sources: () => sources, onRenamed: (_, to) => void (sources[0]!.path = to) },
+    { sources: () => sources, onRenamed: (_, path) => Object.assign(sources[0]!, { path }) },
   );
   const source = {
     peerId: 'binh',

@@ -14,8 +14,14 @@ const PIECE_BYTES = 2 ** 30;
 /** How the records begin that this program writes. */
 const NEXT_RECORD = Buffer.from(',{"id":"');
 
-/** `toString()` takes several times as long for a text with accents, but reads a damaged one, too: this throws. */
-export const fastText = (utf8: Buffer): string => transcode(utf8, 'utf8', 'utf16le').toString('utf16le');
+/** `toString()` alone takes several times as long for a text with accents, but reads a damaged one, too. */
+export function fastText(utf8: Buffer): string {
+  try {
+    return transcode(utf8, 'utf8', 'utf16le').toString('utf16le');
+  } catch {
+    return utf8.toString();
+  }
+}
 
 /** Items of a list, with the bytes between its brackets that they were made from. */
 export interface Run {

@@ -129,8 +129,11 @@ test('a new scan of the back end is fetched at once, or when somebody looks', as
   assert.equal(asked.filter(({ name }) => name === 'scan').length, 0);
   state.railMode = 'files';
   void refresh(Promise.resolve());
+  tell({ full: true }); // while a long list is on its way
   await next('scan').answer(listOf(file('m')));
   assert.equal(ids(), 'm');
+  await next('scan').answer(listOf(file('k')));
+  assert.equal(ids(), 'k');
 });
 
 test('copies on other computers are looked for once somebody cleans up, also while a search runs', async () => {

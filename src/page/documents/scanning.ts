@@ -20,7 +20,7 @@ const DUPLICATES_MS = 1500;
 const MARKS_MS = 1800;
 
 let scans = 0;
-/** The back end has another list, which is fetched as soon as somebody looks. */
+/** The back end has another list, which is fetched as soon as somebody looks and the one on its way is here. */
 let isStale = false;
 /** What was reported since the list was last changed. */
 let pending: { put: Map<string, FmFile>; gone: Set<string> } | null = null;
@@ -45,6 +45,7 @@ function install({ files, truncated }: Awaited<ReturnType<typeof read>>, from: t
 /** The list of the back end; `force` has it look at the disk again. When that fails, the held list stays. */
 export async function scan({ force = false } = {}) {
   const own = ++scans;
+  isStale = false;
   library.found = 0;
   scanProgressed();
   const answer = await answerOf(API.fm.scan({ force }));
@@ -52,13 +53,13 @@ export async function scan({ force = false } = {}) {
   if (own !== scans) return; // a newer one holds the truth
   library.found = null;
   scanProgressed();
-  isStale = !list;
   if (list) {
     install(list, 'scan');
+    if (isStale && isShown()) return scan();
     void findAbsent();
     void findDuplicates();
     loadMarksLater();
-  }
+  } else isStale = true;
   if (pending) applySoon();
 }
 
@@ -90,9 +91,8 @@ export async function refresh(isReady: Promise<unknown>) {
 function onChanged(change: FmChange) {
   if (!library.from && library.found === null) return; // nobody has looked yet
   if (change.full) {
-    if (library.found !== null) return; // its answer is as new
-    if (isShown()) void scan();
-    else isStale = true;
+    isStale = true;
+    if (isShown() && library.found === null) void scan();
     return;
   }
   pending ??= { put: new Map(), gone: new Set() };

@@ -46,7 +46,8 @@ export function createFilesManager(deps: FmDeps) {
   const runWorker = createWorkers(deps.documentWorker);
   /** A document or a folder has another name: marks and versions go along. */
   async function follow(from: string, to: string, isFolder = false): Promise<void> {
-    await Promise.all([moveMarks(from, to), versions.move(from, to, isFolder)]).catch(logged);
+    await moveMarks(from, to);
+    await versions.move(from, to, isFolder).catch(logged);
   }
 
   return {

@@ -48,7 +48,7 @@ export interface FmChange {
   removed: string[];
   /** Too much has changed to tell: ask for the list again. */
   full?: true;
-  reason: 'watch' | 'rescan' | 'sources' | 'own';
+  reason: 'watch' | 'rescan' | 'sources';
 }
 
 export interface FmDuplicates {

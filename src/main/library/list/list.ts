@@ -227,18 +227,18 @@ export function createList(
     },
 
     find: (id: string): FmFile | undefined => current?.list.get(id),
-    // The library's own changes
+    // The library's own changes, told like those of others.
     add(file: FmFile): void {
       if (current && !current.list.get(file.id)) current.list.put(file);
-      tell({ upserted: [file], removed: [], reason: 'own' });
+      tell({ upserted: [file], removed: [], reason: 'watch' });
     },
     rename(id: string, file: FmFile): void {
       current?.list.rename(id, file);
-      tell({ upserted: [file], removed: id === file.id ? [] : [id], reason: 'own' });
+      tell({ upserted: [file], removed: id === file.id ? [] : [id], reason: 'watch' });
     },
     remove(id: string): void {
       current?.list.delete(id);
-      tell({ upserted: [], removed: [id], reason: 'own' });
+      tell({ upserted: [], removed: [id], reason: 'watch' });
     },
 
     watchStatus() {

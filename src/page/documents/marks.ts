@@ -73,8 +73,7 @@ function holdRecent(recent: readonly FmRecent[]) {
 export const loadRecent = async () => holdRecent((await quietly(API.fm.getRecent())) ?? []);
 
 /** The document was opened or edited here. */
-export function touchRecent({ path }: FmFile, kind: FmRecent['kind']) {
-  const others = marks.recent.filter(entry => pathKey(entry.path) !== pathKey(path));
-  holdRecent([{ path, ts: Date.now(), kind }, ...others]);
-  void quietly(API.fm.touchRecent(path, kind));
+export async function touchRecent({ path }: FmFile, kind: FmRecent['kind']) {
+  const answer = await quietly(API.fm.touchRecent(path, kind));
+  if (answer?.ok) holdRecent(answer.recent);
 }

@@ -31,6 +31,7 @@ Object.assign((globalThis as any).talvero, {
 const { changeFiles, library } = await import('./library.ts');
 const { selected } = await import('./listing.ts');
 const { opened } = await import('./opened.ts');
+const { loadRecent, marks, touchRecent } = await import('./marks.ts');
 const { followLibrary, refresh, scan } = await import('./scanning.ts');
 const { clean } = await import('./cleanup/cleaning.ts');
 const { state } = await import('../state.ts');
@@ -145,4 +146,16 @@ test('copies on other computers are looked for once somebody cleans up, also whi
   await next('findDuplicates').answer({ groups: [], reclaimable: 0 });
   assert.equal(library.duplicates?.isPartial, undefined);
   clean({ tab: null });
+});
+
+test('what is opened while the screen still asks for the recent documents is one of them', async () => {
+  Object.assign((globalThis as any).talvero.fm, {
+    getRecent: ask('getRecent'),
+    touchRecent: ask('touchRecent'),
+  });
+  void loadRecent();
+  void touchRecent(file('a'), 'open');
+  await next('getRecent').answer([]);
+  await next('touchRecent').answer({ ok: true, recent: [{ path: '/d/a.txt', ts: 1, kind: 'open' }] });
+  assert.deepEqual([...marks.used.values()], [1]);
 });

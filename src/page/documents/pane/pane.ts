@@ -75,7 +75,7 @@ export async function openFile(
 export async function showFile(file: FmFile) {
   change(file);
   closeCleanup();
-  touchRecent(file, 'open');
+  void touchRecent(file, 'open');
   shown = mount(file);
   await shown;
 }
@@ -162,7 +162,7 @@ const listeners = (isOpen: () => boolean): Partial<ViewerOptions> => ({
     if (!isOpen()) return;
     opened.dirty = false;
     openedEdited();
-    touchRecent(opened.file!, 'edit');
+    void touchRecent(opened.file!, 'edit');
     appToast(t('fm.action.saved'));
     void quietly(look(opened.file!.path));
   },

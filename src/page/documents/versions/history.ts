@@ -85,7 +85,7 @@ export async function restoreVersion(): Promise<'outdated' | undefined> {
     appToast(refusalText(answer));
     return;
   }
-  touchRecent(file, 'edit');
+  void touchRecent(file, 'edit');
   appToast(t('fm.hist.restored'));
   if (history.file !== file) return;
   await look(path);

@@ -225,6 +225,7 @@ test('what was begun waits in its task until it is sent, also after a restart', 
   const issue = page.locator('.task-row', { hasText: 'HCN-102' });
   await page.click('[data-source="jira"]');
   await issue.click();
+  await page.locator('[data-issue="HCN-102"]').waitFor();
   await page.fill('#jiraCommentText', 'Hàng về rồi,\n');
   await page.fill('#jiraTitle', 'Giục  hàng');
   await page.reload();

@@ -75,6 +75,10 @@ function matchesOf(unit: readonly TextNode[]): Placeholder[] {
   }));
 }
 
+/** The key of a text that is one variable and nothing else. */
+export const wholeVariable = (text: string): string | undefined =>
+  new RegExp(`^${VAR_SRC}$`, 'u').exec(text.trim())?.[1];
+
 export const scanXml = (xml: string, kind: TemplateKind): Placeholder[] =>
   [...unitsOf(xml, kind)].flatMap(matchesOf);
 

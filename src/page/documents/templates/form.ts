@@ -104,15 +104,21 @@ export function openForm({ template, bytes, scan, back }: Chosen) {
 
   /** The new document, or null when the user was told why there is none. */
   async function save(root: string, values: ReadonlyMap<string, string>): Promise<FmFile | null> {
-    const filled = await fillZip(bytes, values).catch((error: unknown) => void tell(templateFault(error)));
-    if (!filled) return null;
-    const answer = await answered(API.fm.tplCreate(root, typed(name), filled.bytes, template.ext));
+    const content = await fill(bytes, values).catch((error: unknown) => void tell(templateFault(error)));
+    if (!content) return null;
+    const answer = await answered(API.fm.tplCreate(root, typed(name), content, template.ext));
     if (answer.ok) return answer.file;
     if (answer.error === 'invalid') refuseName();
     else if (answer.error === 'tooBig') tell(t('fm.tpl.err.unsafe'));
     else tell(t('fm.tpl.err.create', { msg: refusalText(answer) }));
     return null;
   }
+}
+
+async function fill(template: Uint8Array, values: ReadonlyMap<string, string>): Promise<Uint8Array> {
+  const { bytes, kind } = await fillZip(template, values);
+  if (kind !== 'xlsx') return bytes;
+  return (await import('../../sheets/filled.ts')).countFilled(bytes, template, values);
 }
 
 /** What is filled in by the program has a text of its own, unless the template says otherwise. */

@@ -1,0 +1,39 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { workbook } from '../../../../test/kit/workbook.ts';
+import { fillZip } from '../../../shared/office/template.ts';
+import { openZip } from '../../../shared/office/zip.ts';
+import { patchXlsx } from '../save/patch.ts';
+import { numbersIn } from './filled.ts';
+
+test('totals count the numbers that are filled into a template', async () => {
+  const cell = (ref: string, text: string, style = 0) =>
+    `<c r="${ref}" s="${style}" t="inlineStr"><is><t>${text}</t></is></c>`;
+  const cells = [
+    cell('A1', '{{tien|Số tiền}}', 1),
+    cell('A2', '{{tien}}'),
+    cell('A3', '{{tien}} đồng', 1),
+    cell('A4', '{{ten}}', 1),
+    '<c r="A5"><f>SUM(A1:A4)</f><v>0</v></c>',
+    '<c r="A6" t="str"><f>"Gửi "&amp;A4</f><v>Gửi {{ten}}</v></c>',
+  ];
+  const template = await workbook({
+    styles: '<cellXfs><xf/><xf numFmtId="3"/></cellXfs>',
+    sheet: `<sheetData>${cells.map((cell, i) => `<row r="${i + 1}">${cell}</row>`).join('')}</sheetData>`,
+  });
+  const values = new Map([
+    ['tien', '1.500.000'],
+    ['ten', '=An'],
+  ]);
+  const { edits, names } = await numbersIn(template, values, 'vi');
+  const zip = openZip(await patchXlsx((await fillZip(template, values)).bytes, edits, names, null));
+  const sheet = await zip.text(zip.entry('xl/worksheets/sheet1.xml')!);
+  assert.deepEqual(sheet.match(/<c .*?<\/c>/g), [
+    '<c r="A1" s="1"><v>1500000</v></c>',
+    '<c r="A2" s="0" t="inlineStr"><is><t xml:space="preserve">1.500.000</t></is></c>',
+    '<c r="A3" s="1" t="inlineStr"><is><t xml:space="preserve">1.500.000 đồng</t></is></c>',
+    '<c r="A4" s="1" t="inlineStr"><is><t xml:space="preserve">=An</t></is></c>',
+    '<c r="A5"><f>SUM(A1:A4)</f></c>',
+    '<c r="A6"><f>"Gửi "&amp;A4</f></c>',
+  ]);
+});

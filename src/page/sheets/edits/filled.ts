@@ -1,0 +1,43 @@
+import { wholeVariable } from '../../../shared/office/placeholders.ts';
+import { openZip } from '../../../shared/office/zip.ts';
+import { openBook } from '../reader/book.ts';
+import { sourceOf } from '../reader/cell-info.ts';
+import { cellKey, inRange } from '../reader/references.ts';
+import { lockedCellsForSheet } from '../save/package.ts';
+import { CELL } from '../types.ts';
+import type { EditsBySheet } from './cell-edits.ts';
+import { type CellEdit, parseInput } from './typed.ts';
+
+/**
+ * Numbers that the values bring into cells made for them, by sheet. Elsewhere a long one may be that of an account, which
+ * would no longer be shown whole. A sheet with formulas is there in any case.
+ */
+export async function numbersIn(
+  template: Uint8Array,
+  values: ReadonlyMap<string, string>,
+  locale: string,
+): Promise<{ edits: EditsBySheet; names: string[] }> {
+  const book = await openBook(template, { locale });
+  const zip = openZip(template);
+  const edits: EditsBySheet = new Map();
+  for (const [index, { type, path }] of book.sheets.entries()) {
+    if (type !== 'sheet' || !path) continue;
+    const sheet = await book.loadSheet(index);
+    const { cells, maxR } = sheet;
+    const { format } = sourceOf(book, sheet);
+    const locked = await lockedCellsForSheet(zip, path);
+    const numbers = new Map<number, CellEdit>();
+    for (let r = 0; r <= maxR; r++)
+      for (let at = cells.from(r, 0); at < cells.end(r); at++) {
+        const c = cells.column(at);
+        const key =
+          cells.type(at) === CELL.text && !cells.hasFormula(at) && wholeVariable(String(cells.value(at)));
+        const value = key && values.get(key);
+        if (!value || format(r, c) === 'General' || locked.some(range => inRange(range, r, c))) continue;
+        const edit = parseInput(value, { t: 's', format: format(r, c) }, book.env);
+        if (edit.t === 'n') numbers.set(cellKey(r, c), edit);
+      }
+    if (numbers.size || cells.hasFormulas) edits.set(index, numbers);
+  }
+  return { edits, names: book.sheets.map(({ name }) => name) };
+}

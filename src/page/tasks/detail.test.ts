@@ -234,4 +234,15 @@ test('what was begun waits in its task until it is sent, also after a restart', 
   await eventually(async () => assert.equal(await page.inputValue('#jiraCommentText'), 'Hàng về rồi,\n'));
   // The title was sent on leaving, which this back end has forgotten.
   assert.notEqual(await page.inputValue('#jiraTitle'), 'Giục  hàng');
+
+  // The power goes before it is sent.
+  await page.fill('#jiraTitle', 'Giục  hàng');
+  await page.evaluate(() => dispatchEvent(new Event('blur')));
+  await page.addInitScript(left => localStorage.setItem('talvero-task-drafts', left), await kept());
+  await page.reload();
+  await page.click('#railTasks');
+  await issue.click();
+  await eventually(async () => assert.equal(await page.inputValue('#jiraTitle'), 'Giục  hàng'));
+  await page.click('#taskTakeBack');
+  await eventually(async () => assert.notEqual(await page.inputValue('#jiraTitle'), 'Giục  hàng'));
 });

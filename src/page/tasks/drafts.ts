@@ -11,15 +11,15 @@ interface Draft {
   from: string;
   /** That was sent itself, and isn't there yet. */
   isOnItsWay?: boolean;
-  /** It was sent, and not taken. */
-  isRefused?: boolean;
+  /** It was sent and not taken, or the program has ended before. The user is offered to take it back. */
+  isLeft?: boolean;
 }
 const drafts = new Map<string, Draft>();
 
 /** Called once, before any details are shown. */
 export function setUpDrafts() {
   const stored = fields(recallValue(STORED)) as Record<string, Draft>;
-  for (const [place, draft] of Object.entries(stored)) drafts.set(place, draft);
+  for (const [place, draft] of Object.entries(stored)) drafts.set(place, { ...draft, isLeft: true });
   const isUnsent = ({ text, from, isOnItsWay }: Draft) => text !== from && !isOnItsWay;
   keepWritten(STORED, () => Object.fromEntries([...drafts].filter(([, draft]) => isUnsent(draft))));
 }

@@ -74,13 +74,13 @@ export async function saveText(field: Field) {
   const isTaken = await send(field, text, from);
   draft.isOnItsWay = draft.from !== text;
   if (isTaken) return dropDraft(field, written, now(field));
-  Object.assign(draft, { from, isRefused: true });
+  Object.assign(draft, { from, isLeft: true });
   hubChanged();
 }
 
-/** For a text that wasn't taken: it stays in its field until it is sent from there again, or taken back. */
+/** For a text that is left over: it stays in its field until it is sent from there again, or taken back. */
 export const takeBackButton = (sheet: string): Html | false =>
-  Object.keys(TEXTS).some(id => draftIn(sheet, id)?.isRefused) &&
+  Object.keys(TEXTS).some(id => draftIn(sheet, id)?.isLeft) &&
   html`<button class="button text danger" id="taskTakeBack">${t('fm.action.discard')}</button>`;
 
 export function takeBack(button: HTMLElement) {

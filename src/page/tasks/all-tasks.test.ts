@@ -36,6 +36,7 @@ test('of thousands of tasks only those are read again that have changed', async 
   assert.deepEqual(asked, [undefined, ['a', 'b', 'd']]);
 
   const { getTasks } = talvero;
+  t.mock.method(console, 'error', () => {});
   talvero.getTasks = () => Promise.reject(new Error('the disk is silent'));
   tasks = [];
   messageChanged({ kind: 'task', task: { taskId: 'd' } } as StoredMessage);

@@ -25,13 +25,26 @@ import { type Place, placeNow } from './timeline/scroll.ts';
 import { closeMsgSearch } from './timeline/search-in-chat.ts';
 
 /** Notes and the assistant's chats have screens of their own, beside the one of the chats with colleagues. */
-const homeOf = (chatId: string | null): WindowMode =>
+const homeOf = (chatId: string): WindowMode =>
   isNoteChat(chatId) ? 'notes' : isAiPeer(chatId) ? 'assistant' : 'chat';
-/** What was open when the chats were left; whoever comes back from one of those finds it again, at the same place. */
+/** One of those with colleagues is open. */
+const isInChats = () => !!state.activeId && homeOf(state.activeId) === 'chat';
+
+/** What was open when the chats with colleagues were left. */
 let before: { chatId: string | null; place: Place | null } = { chatId: null, place: null };
 export function rememberChat() {
-  if (homeOf(state.activeId) === 'chat') before = { chatId: state.activeId, place: placeNow() };
+  if (isInChats()) before = { chatId: state.activeId, place: placeNow() };
 }
+
+/**
+ * Whoever comes back to them finds it again, at the same place. Only in the next frame, for they may be about to open
+ * another one.
+ */
+export const resumeChat = everyFrame(() => {
+  if (state.railMode !== 'chat' || isInChats()) return seeChat();
+  if (findChat(before.chatId)) void openChat(before.chatId!, before.place);
+  else if (state.activeId) closeChat();
+});
 
 /**
  * Opens a conversation on its screen; settles when its newest messages are drawn. Nothing changes for an id without a
@@ -108,8 +121,6 @@ async function loadNewest(chat: ChatRecord): Promise<boolean> {
  */
 export const seeChat = everyFrame(() => {
   const chat = activeChat();
-  if (homeOf(state.activeId) !== 'chat' && state.railMode === 'chat')
-    return void (findChat(before.chatId) ? openChat(before.chatId!, before.place) : closeChat());
   if (!chat?.unread) return;
   markSeen(chat);
   stateChanged();

@@ -16,7 +16,7 @@ import { searchChats, setUpChatList } from './list/list.ts';
 import { setUpSearch, updateGlobalSearch } from './list/search.ts';
 import { setUpMessageMenu } from './menus/message.ts';
 import { setUpNotebook } from './notebook.ts';
-import { rememberChat, seeChat } from './open.ts';
+import { rememberChat, resumeChat, seeChat } from './open.ts';
 import { setUpRightPanel } from './panel/panel.ts';
 import { setUpPinBar } from './pins.ts';
 import { setUpCardActions } from './timeline/actions.ts';
@@ -65,7 +65,7 @@ export function setUpChatScreen() {
   // Something lay over the messages.
   new MutationObserver(seeChat).observe(document.getElementById('app')!, { attributeFilter: ['inert'] });
   addScreen('chat', {
-    show: seeChat,
+    show: resumeChat,
     hide: rememberChat,
     badge: unread,
     list: {

@@ -122,4 +122,10 @@ test('notes', { skip: withoutBrowser }, async t => {
     await page.getByRole('button', { name: 'Delete' }).last().click();
     await open.and(page.getByText(before!, { exact: true })).waitFor();
   });
+
+  await t.test('give back the chat also when the open one of them was deleted', async () => {
+    assert.equal(await page.isVisible('#chatInfo'), false);
+    await page.click('#railChat');
+    await page.locator('#chatInfo', { hasText: 'Trần Quốc Đạt' }).waitFor();
+  });
 });

@@ -13,9 +13,15 @@ const accepted = new Set<string>();
 export function createSaving(frame: Frame, load: () => Promise<void>) {
   const { banners, options } = frame;
   let saving: Promise<boolean> | null = null;
+  /** The save at work knows nothing of what is typed from now on. */
+  let isTaken = false;
 
-  /** Answers whether something was written. A call while a save is at work gets that one's answer. */
+  /**
+   * Answers whether something was written. A call while a save is at work gets that one's answer, unless there is newer text
+   * to be saved by then.
+   */
   function save(): Promise<boolean> {
+    if (saving && isTaken) return saving.then(done => (done && frame.hasEdits() ? save() : done));
     saving ??= saveNow().finally(() => {
       saving = null;
     });
@@ -23,6 +29,7 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
   }
 
   async function saveNow(): Promise<boolean> {
+    isTaken = false;
     const { view, file } = frame;
     if (!view || view.readOnly || !(view.payload || view.createNew)) return false;
     view.settle?.();
@@ -42,11 +49,12 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
 
   /** Nothing is saved while a question waits for its answer. */
   async function saying<T>(work: () => Promise<T>): Promise<T> {
-    const taken = frame.say(t('fm.edit.saving'));
+    isTaken = true;
+    const unsay = frame.say(t('fm.edit.saving'));
     try {
       return await work();
     } finally {
-      taken();
+      unsay();
     }
   }
 

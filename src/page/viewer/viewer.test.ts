@@ -93,6 +93,24 @@ test('edits are written, and never over what others wrote without asking', skip,
   assert.equal(await page.evaluate(() => handle.isDirty()), true);
 });
 
+test('what is typed during a save is written as soon as that is asked for', skip, async t => {
+  const { page, put, show, read } = await openViewer(t);
+  await put('a.txt', '');
+  await show('a.txt');
+  await page.evaluate(() => {
+    const { writeText } = api;
+    api.writeText = async (...file) => {
+      await new Promise(resolve => setTimeout(resolve, 100)); // as on a slow drive
+      return writeText!(...file);
+    };
+    handle.setEditing(true);
+  });
+  for (const key of ['1', 'Control+s', '2', 'Control+s', '3', 'Control+s'])
+    await page.locator('.fv-text').press(key);
+  await saved(page);
+  assert.equal(await read('a.txt'), '123');
+});
+
 test('whoever comes back to the window sees what others have written', skip, async t => {
   const { page, put, show } = await openViewer(t);
   await put('a.txt', 'cũ');

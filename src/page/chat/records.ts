@@ -8,7 +8,7 @@ import { type ChatRecord, findChat, state } from '../state.ts';
 import { t } from '../ui/texts.ts';
 
 /** What isn't told stays as it is. */
-type Told = Partial<ChatRecord> & Pick<ChatRecord, 'id' | 'kind' | 'name' | 'color'>;
+export type Told = Partial<ChatRecord> & Pick<ChatRecord, 'id' | 'kind' | 'name' | 'color'>;
 
 export function takeChat(told: Told): ChatRecord {
   let chat = findChat(told.id);

@@ -88,10 +88,19 @@ export function createLongField(text: string, label: string): TextField {
     return removed;
   }
 
+  let near: HTMLElement[] = [];
+  /** The browser lays out what comes into view with its next frame. Keys that are faster would pass over it. */
+  function layOutAround(index: number) {
+    for (const piece of near) piece.style.contentVisibility = '';
+    near = [index - 1, index, index + 1].flatMap(i => (element.children[i] as HTMLElement) ?? []);
+    for (const piece of near) piece.style.contentVisibility = 'visible';
+  }
+
   function putCaret(offset: number, { selects = false } = {}) {
     let index = 0;
     let inner = offset;
     while (index < pieces.length - 1 && inner >= pieces[index]!.length) inner -= pieces[index++]!.length;
+    layOutAround(index);
     const node = element.children[index]!.firstChild as Text;
     const place = [node, Math.min(inner, node.length)] as const;
     if (selects) getSelection()!.extend(...place);

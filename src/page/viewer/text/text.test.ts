@@ -88,7 +88,11 @@ test("a long text takes every key as the browser's own field does", skip, async 
   const press = async (...keys: string[]) => {
     for (const key of keys) await page.keyboard.press(key);
   };
-  await press('Control+Home', 'End');
+  // Keys that come before the page is drawn again select no more than they should.
+  await press('Control+End', 'Shift+ArrowUp', 'Delete', 'Control+s');
+  await saved(page);
+  assert.equal(await read('a.txt'), `một\rhai\n\nba\n${filler}`);
+  await press('Control+z', 'Control+Home', 'End');
   await page.keyboard.type('!');
   await press('Enter', 'ArrowDown', 'End', 'Delete', 'Delete');
   await compose(viewer, 'd', 'đ', 'đà');

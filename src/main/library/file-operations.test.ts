@@ -56,7 +56,7 @@ test('a document that is listed under two paths is no copy of itself', async t =
 test('renames within the folder, with stars and place in the list', async t => {
   const files = { 'a.docx': 'x', 'b.docx': 'y', 'c.docx': 'z' };
   // On a busy machine the news of the folder may be quicker than the answer, and takes it for another document.
-  const { library, documents, path } = openLibrary(t, files, { watchDebounceMs: 60_000 });
+  const { library, documents, path, changes } = openLibrary(t, files, { watchDebounceMs: 60_000 });
   await library.scan();
   await library.setStar(path('a.docx'), true);
   await library.touchRecent(path('a.docx'), 'open');
@@ -87,6 +87,10 @@ test('renames within the folder, with stars and place in the list', async t => {
   ] as const)
     assert.equal(errorOf(await library.rename(path('b.docx'), name)), error, `${name}`);
   assert.deepEqual(readdirSync(documents).sort(), ['Kế hoạch.txt', 'b.docx', 'c.docx']);
+
+  // On Windows it is the same document, and not gone.
+  const recased = await library.rename(path('b.docx'), 'B.docx');
+  assert.ok(recased.ok && !changes.at(-1)!.removed.includes(recased.file.id));
 });
 
 test('of two documents that are given one name, one gets it', async t => {

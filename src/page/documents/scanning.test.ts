@@ -130,10 +130,12 @@ test('a new scan of the back end is fetched at once, or when somebody looks', as
   assert.equal(asked.filter(({ name }) => name === 'scan').length, 0);
   state.railMode = 'files';
   void refresh(Promise.resolve());
-  tell({ full: true }); // while a long list is on its way
+  tell({ upserted: [file('gone')] }); // while a long list is on its way
+  tell({ full: true });
   await next('scan').answer(listOf(file('m')));
   assert.equal(ids(), 'm');
   await next('scan').answer(listOf(file('k')));
+  mock.timers.tick(150);
   assert.equal(ids(), 'k');
 });
 

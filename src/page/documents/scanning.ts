@@ -46,6 +46,7 @@ function install({ files, truncated }: Awaited<ReturnType<typeof read>>, from: t
 export async function scan({ force = false } = {}) {
   const own = ++scans;
   isStale = false;
+  pending = null; // the list that is asked for here holds it
   library.found = 0;
   scanProgressed();
   const answer = await answerOf(API.fm.scan({ force }));

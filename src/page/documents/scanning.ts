@@ -22,7 +22,7 @@ const MARKS_MS = 1800;
 let scans = 0;
 /** The back end has another list, which is fetched as soon as somebody looks and the one on its way is here. */
 let isStale = false;
-/** What was reported since the list was last changed. */
+/** What was reported since the list was last changed or asked for. */
 let pending: { put: Map<string, FmFile>; gone: Set<string> } | null = null;
 
 /** Listens for the life of the page. */

@@ -79,10 +79,11 @@ export function createFileOperations(deps: {
         if (!isSameFile && !(await moveTo(real, target))) throw new Refusal('exists');
         if (isSameFile && target !== real) await renameRetry(real, target);
         desktop.onRenamed?.(real, target);
-        if (target !== real) await deps.follow(real, target);
         list.touchSources();
         const file = toFile(target, root.id, await lstat(target));
-        list.rename(fileId(real), file); // the page hears of it with the answer, so that no open document seems gone
+        const tell = list.rename(fileId(real), file);
+        if (target !== real) await deps.follow(real, target);
+        tell(); // not before the answer, or the open document would seem gone for a moment
         return { file };
       }),
 

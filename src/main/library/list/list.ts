@@ -232,9 +232,10 @@ export function createList(
       if (current && !current.list.get(file.id)) current.list.put(file);
       tell({ upserted: [file], removed: [], reason: 'watch' });
     },
-    rename(id: string, file: FmFile): void {
+    /** Answers the function that tells of it. */
+    rename(id: string, file: FmFile): () => void {
       current?.list.rename(id, file);
-      tell({ upserted: [file], removed: id === file.id ? [] : [id], reason: 'watch' });
+      return () => tell({ upserted: [file], removed: id === file.id ? [] : [id], reason: 'watch' });
     },
     remove(id: string): void {
       current?.list.delete(id);

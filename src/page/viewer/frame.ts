@@ -114,6 +114,8 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
     /** When the file was last changed, as far as the frame knows; a write is refused when that isn't so any more. */
     mtimeMs: options.file.mtimeMs ?? 0,
     editing: false,
+    /** The file is about to hold what was typed until now: whatever is taken back meanwhile is an edit of it. */
+    isWriting: false,
 
     get dirty() {
       return dirty;
@@ -161,7 +163,7 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
         barLeft: viewOnly ? document.createElement('div') : barLeft,
         stale,
         isEditing: () => !viewOnly && frame.editing,
-        setDirty: now => void (viewOnly || stale() || setDirty(now)),
+        setDirty: now => void (viewOnly || stale() || setDirty(now || frame.isWriting)),
         notice,
         errText: frame.errText,
         refuseEditing(reason) {

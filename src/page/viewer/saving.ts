@@ -50,10 +50,12 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
   /** Nothing is saved while a question waits for its answer. */
   async function saying<T>(work: () => Promise<T>): Promise<T> {
     isTaken = true;
+    frame.isWriting = true;
     const unsay = frame.say(t('fm.edit.saving'));
     try {
       return await work();
     } finally {
+      frame.isWriting = false;
       unsay();
     }
   }

@@ -109,6 +109,13 @@ test('what is typed during a save is written as soon as that is asked for', skip
     await page.locator('.fv-text').press(key);
   await saved(page);
   assert.equal(await read('a.txt'), '123');
+
+  // The file is about to hold what is taken back meanwhile.
+  for (const key of ['4', 'Control+s', 'Backspace']) await page.locator('.fv-text').press(key);
+  assert.equal(await page.evaluate(() => handle.isDirty()), true);
+  await page.locator('.fv-text').press('Control+s');
+  await saved(page);
+  assert.equal(await read('a.txt'), '123');
 });
 
 test('whoever comes back to the window sees what others have written', skip, async t => {

@@ -96,7 +96,7 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
   });
   /** An open cell counts from its first letter on, until it's given up. */
   const tellEdits = everyFrame(() => {
-    if (frame.view?.isDirty && !frame.view.readOnly) frame.setDirty(frame.view.isDirty());
+    if (frame.view?.isDirty && !frame.view.readOnly) frame.ctx.setDirty(frame.view.isDirty());
   });
   root.addEventListener('input', tellEdits);
   root.addEventListener('keydown', event => event.key === 'Escape' && tellEdits(), true);

@@ -24,7 +24,7 @@ type Failed = { path: string; error: FmRefusal; message?: string };
 /** What users do with documents as a whole. */
 export function createFileOperations(deps: {
   check: Gate;
-  list: Pick<List, 'find' | 'rename' | 'remove' | 'duplicateGroups' | 'touchSources'>;
+  list: Pick<List, 'find' | 'rename' | 'remove' | 'tellOwn' | 'duplicateGroups' | 'touchSources'>;
   dropMetaKeys: Marks['dropMetaKeys'];
   /** A document has another name. */
   follow: (from: string, to: string) => Promise<void>;
@@ -41,24 +41,25 @@ export function createFileOperations(deps: {
     const kept = await lastCopies(paths, list.duplicateGroups());
     const done: string[] = [];
     const failed: Failed[] = [];
-    const droppedMarks: string[] = [];
+    const moved: string[] = [];
     for (const path of paths) {
       if (kept.has(path)) {
         failed.push({ path, error: 'denied', message: 'lastCopy' });
         continue;
       }
-      const moved = await answer(async () => {
+      const answered = await answer(async () => {
         const { real } = await check(path);
         await desktop.trashItem(real);
         return { real };
       });
-      if (moved.ok) {
+      if (answered.ok) {
         done.push(path);
-        list.remove(fileId(moved.real));
-        droppedMarks.push(metaKey(moved.real));
-      } else failed.push({ path, error: moved.error, message: moved.message });
+        moved.push(answered.real);
+        list.remove(fileId(answered.real));
+      } else failed.push({ path, error: answered.error, message: answered.message });
     }
-    await deps.dropMetaKeys(droppedMarks);
+    await deps.dropMetaKeys(moved.map(metaKey));
+    list.tellOwn([], moved.map(fileId));
     return { done, failed };
   }
 
@@ -81,9 +82,10 @@ export function createFileOperations(deps: {
         desktop.onRenamed?.(real, target);
         list.touchSources();
         const file = toFile(target, root.id, await lstat(target));
-        const tell = list.rename(fileId(real), file);
+        const id = fileId(real);
+        list.rename(id, file);
         if (target !== real) await deps.follow(real, target);
-        tell(); // not before the answer, or the open document would seem gone for a moment
+        list.tellOwn([file], id === file.id ? [] : [id]);
         return { file };
       }),
 

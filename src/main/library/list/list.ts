@@ -169,6 +169,8 @@ export function createList(
     cache.outdated();
   }
 
+  const tellOwn = (upserted: FmFile[], removed: string[]) => tell({ upserted, removed, reason: 'watch' });
+
   /** Tells the page of documents whose chat is another than before. */
   function touchSources(): void {
     const paths = reloadOrigins();
@@ -227,20 +229,15 @@ export function createList(
     },
 
     find: (id: string): FmFile | undefined => current?.list.get(id),
-    // The library's own changes, told like those of others.
+    // The library's own changes: in the list at once, so that no watcher finds anything to tell.
     add(file: FmFile): void {
       if (current && !current.list.get(file.id)) current.list.put(file);
-      tell({ upserted: [file], removed: [], reason: 'watch' });
+      tellOwn([file], []);
     },
-    /** Answers the function that tells of it. */
-    rename(id: string, file: FmFile): () => void {
-      current?.list.rename(id, file);
-      return () => tell({ upserted: [file], removed: id === file.id ? [] : [id], reason: 'watch' });
-    },
-    remove(id: string): void {
-      current?.list.delete(id);
-      tell({ upserted: [], removed: [id], reason: 'watch' });
-    },
+    rename: (id: string, file: FmFile): void => current?.list.rename(id, file),
+    remove: (id: string): void => void current?.list.delete(id),
+    /** Comes right before the operation's answer, or a document that is open would seem gone for a moment. */
+    tellOwn,
 
     watchStatus() {
       const unwatched = [...(current?.unwatched ?? [])];

@@ -22,7 +22,7 @@ interface Deps {
   locale: string;
   /** The cells of a sheet as they were read; null where there are none to edit. */
   source(sheet: number): CellSource | null;
-  /** Cells that other parts of the workbook rely on; null when nothing can be written into it. */
+  /** Cells that other parts of the workbook rely on; null when none may be edited. */
   locked(sheet: number): readonly Range[] | null;
   /** Other edits are pending than before. */
   changed(): void;

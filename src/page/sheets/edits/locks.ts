@@ -13,9 +13,9 @@ export class Locks {
     private readonly names: () => string[],
   ) {}
 
-  /** Null when no cell may be edited. */
+  /** Null until that is known, and when nothing can be written. */
   of(sheet: number): readonly Range[] | null {
-    return this.refusal ? null : (this.known.get(sheet) ?? []);
+    return this.known.get(sheet) ?? null;
   }
 
   async prepare(sheet: number): Promise<void> {

@@ -69,8 +69,9 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
 
   const leave = () => options.mayLeave?.() !== false && close();
   function keys(event: KeyboardEvent) {
+    if (event.defaultPrevented) return; // the content had its own use for it
     if (event.key === 'Tab') keepInside(event);
-    if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented) return;
+    if (event.key !== 'Escape' || event.isComposing) return;
     event.stopPropagation();
     if (options.escape !== false && !holdsText(veil)) leave();
   }

@@ -39,6 +39,9 @@ test('a document beside the conversation', { skip: withoutBrowser }, async t => 
     await card(names.here).click();
     await sheet.locator('[role="grid"]').waitFor();
     assert.equal(await sheet.locator('h2').innerText(), names.here);
+    await sheet.getByRole('gridcell', { name: 'a' }).click();
+    await page.keyboard.press('Tab');
+    assert.equal(await page.locator(':focus').getAttribute('aria-label'), 'B1 b', 'the next cell');
     await sheet.getByText('Show in Documents').click();
     await sheet.getByText('This file is outside the folders').waitFor();
     await page.mouse.click(300, 400);

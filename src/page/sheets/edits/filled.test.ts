@@ -14,16 +14,18 @@ test('totals count the numbers that are filled into a template', async () => {
     cell('A2', '{{tien}}'),
     cell('A3', '{{tien}} đồng', 1),
     cell('A4', '{{ten}}', 1),
-    '<c r="A5"><f>SUM(A1:A4)</f><v>0</v></c>',
-    '<c r="A6" t="str"><f>"Gửi "&amp;A4</f><v>Gửi {{ten}}</v></c>',
+    cell('A5', '{{ngay}}', 2),
+    '<c r="A6"><f>SUM(A1:A4)</f><v>0</v></c>',
+    '<c r="A7" t="str"><f>"Gửi "&amp;A4</f><v>Gửi {{ten}}</v></c>',
   ];
   const template = await workbook({
-    styles: '<cellXfs><xf/><xf numFmtId="3"/></cellXfs>',
+    styles: '<cellXfs><xf/><xf numFmtId="3"/><xf numFmtId="14"/></cellXfs>',
     sheet: `<sheetData>${cells.map((cell, i) => `<row r="${i + 1}">${cell}</row>`).join('')}</sheetData>`,
   });
   const values = new Map([
     ['tien', '1.500.000'],
     ['ten', '=An'],
+    ['ngay', '03/04/2026'],
   ]);
   const { edits, names } = await numbersIn(template, values, 'vi');
   const zip = openZip(await patchXlsx((await fillZip(template, values)).bytes, edits, names, null));
@@ -33,7 +35,8 @@ test('totals count the numbers that are filled into a template', async () => {
     '<c r="A2" s="0" t="inlineStr"><is><t xml:space="preserve">1.500.000</t></is></c>',
     '<c r="A3" s="1" t="inlineStr"><is><t xml:space="preserve">1.500.000 đồng</t></is></c>',
     '<c r="A4" s="1" t="inlineStr"><is><t xml:space="preserve">=An</t></is></c>',
-    '<c r="A5"><f>SUM(A1:A4)</f></c>',
-    '<c r="A6"><f>"Gửi "&amp;A4</f></c>',
+    '<c r="A5" s="2" t="inlineStr"><is><t xml:space="preserve">03/04/2026</t></is></c>',
+    '<c r="A6"><f>SUM(A1:A4)</f></c>',
+    '<c r="A7"><f>"Gửi "&amp;A4</f></c>',
   ]);
 });

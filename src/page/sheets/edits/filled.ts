@@ -1,5 +1,6 @@
 import { wholeVariable } from '../../../shared/office/placeholders.ts';
 import { openZip } from '../../../shared/office/zip.ts';
+import { isDateFmt } from '../numbers/codes.ts';
 import { openBook } from '../reader/book.ts';
 import { sourceOf } from '../reader/cell-info.ts';
 import { cellKey, inRange } from '../reader/references.ts';
@@ -9,9 +10,12 @@ import type { EditsBySheet } from './cell-edits.ts';
 import { type CellEdit, parseInput } from './typed.ts';
 
 /**
- * Numbers that the values bring into cells made for them, by sheet. Elsewhere a long one may be that of an account, which
- * would no longer be shown whole. A sheet with formulas is there in any case.
+ * Without a format of its own, a cell would no longer show the number of an account whole, and a day means another one
+ * where months come first. So both stay as they were filled in.
  */
+const isForAmounts = (format: string) => format !== 'General' && !isDateFmt(format);
+
+/** Numbers that the values bring into cells made for them, by sheet. A sheet with formulas is there in any case. */
 export async function numbersIn(
   template: Uint8Array,
   values: ReadonlyMap<string, string>,
@@ -33,7 +37,7 @@ export async function numbersIn(
         const key =
           cells.type(at) === CELL.text && !cells.hasFormula(at) && wholeVariable(String(cells.value(at)));
         const value = key && values.get(key);
-        if (!value || format(r, c) === 'General' || locked.some(range => inRange(range, r, c))) continue;
+        if (!value || !isForAmounts(format(r, c)) || locked.some(range => inRange(range, r, c))) continue;
         const edit = parseInput(value, { t: 's', format: format(r, c) }, book.env);
         if (edit.t === 'n') numbers.set(cellKey(r, c), edit);
       }

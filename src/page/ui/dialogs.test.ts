@@ -169,6 +169,14 @@ test('dialogs and menus', { skip: withoutBrowser }, async t => {
     await open('#newChatBtn');
     await open('#newChatBtn');
     assert.equal(await page.isVisible('.menu'), false, 'its own button closes it too');
+
+    // Somebody calls meanwhile.
+    await page.focus('#newChatBtn');
+    await open('#newChatBtn');
+    await ask('confirmModal', { title: 'Nghe?' });
+    assert.equal(await page.isVisible('.menu'), false);
+    await page.click('text=Huỷ');
+    assert.equal(await page.evaluate(() => document.activeElement?.id), 'newChatBtn');
   });
 
   await t.test('a question that comes by itself can be answered once nobody types any more', async () => {

@@ -1,4 +1,5 @@
 import type { Html } from './html.ts';
+import { closePopup } from './menu.ts';
 import { render } from './render.ts';
 
 export interface LayerOptions {
@@ -48,6 +49,7 @@ export const isLeft = (field: HTMLElement): boolean =>
 
 /** Lays content over the window, keeps the focus inside it and gives the focus back at the end. */
 export function openLayer(content: Html, options: LayerOptions): Layer {
+  closePopup(); // which gives the focus back to where it belongs afterwards
   const before = document.activeElement;
   const veil = document.createElement('div');
   veil.className = 'veil';

@@ -11,6 +11,8 @@ const MOST_NAMES = 20;
 const MAY_LEAD_ANYWHERE = new Set(['INDIRECT', 'OFFSET']);
 const ARE_OF_TODAY = new Set(['TODAY', 'NOW']);
 const ARE_TOTALS = new Set(['SUBTOTAL', 'AGGREGATE']);
+/** In files, what a formula calls its own values, and functions that it hands on to others. */
+const STANDS_FOR_NO_CELLS = /^_xl(?:pm|eta)\./i;
 const MAKE_DAYS = new Set(['TODAY', 'NOW', 'DATE', 'TEXT']);
 
 /** What the formulas of a workbook speak of. It notes in their family which cells they read. */
@@ -69,6 +71,7 @@ export class BookLanguage implements Language {
   }
 
   private named(name: string, [sheet]: number[]): Ast[] {
+    if (STANDS_FOR_NO_CELLS.test(name)) return [];
     const meant = namedFormula(this.book.definedNames, name, sheet);
     if (!meant) return this.columns(`${name}[]`);
     if (this.depth === MOST_NAMES) throw new Error('names');

@@ -71,12 +71,16 @@ test('a formula follows what it reads by other ways, or says that nobody knows',
         D3: 'x',
         E3: 3,
         B5: ['Nhân_viên[Lương]', 10], // a table that wasn't found
+        // Names of their own values, and functions that are handed on, stand for no cells.
+        F1: ['_xlfn.LET(_xlpm.x,D3,_xlpm.x&_xlpm.x)', 'xx'],
+        F2: ['_xlfn.GROUPBY(D3,E3,_xleta.SUM)', 3],
+        F3: ['_xlfn.LET(_xlpm.x,A1,_xlpm.x*2)', 20],
       },
       { second: { A1: 20, B1: ['Một!A1/2', 5] }, names: names.join('') },
     ),
     {
       ...{ A1: 100, A2: 120, A3: 100, A4: '…', A5: '…', A6: '…', A7: '…' },
-      ...{ B2: '#REF!', B3: 220, B4: 200, B5: '…', C1: '…', 'Hai!B1': 50 },
+      ...{ B2: '#REF!', B3: 220, B4: 200, B5: '…', C1: '…', F3: '…', 'Hai!B1': 50 },
     },
   );
 });

@@ -65,8 +65,7 @@ test('whoever types on during a save loses nothing, and what it wrote can be und
   });
   const texts = () => page.locator('.fv-dx-t').allTextContents();
   /** Presses the keys while the file is being written; answers what it holds then. */
-  const save = async (...keys: string[]) => {
-    await page.keyboard.press('Control+s');
+  const written = async (...keys: string[]) => {
     await page.waitForFunction(() => 'finish' in globalThis);
     for (const key of keys) await page.keyboard.press(key);
     const bytes = await page.evaluate(async () => {
@@ -83,10 +82,11 @@ test('whoever types on during a save loses nothing, and what it wrote can be und
   await page.locator('.fv-dx-t').first().click();
   for (const key of ['End', '!', 'Control+s']) await page.keyboard.press(key);
   await page.locator('[data-answer="0"]').click();
-  assert.deepEqual(await save('x', 'Enter', 'y'), ['Một!', 'Hai']);
+  assert.deepEqual(await written('x', 'Enter', 'y'), ['Một!', 'Hai']);
   assert.deepEqual(await texts(), ['Một!x', 'y', 'Hai']);
   assert.equal(await page.evaluate(() => handle.isDirty()), true);
-  assert.deepEqual(await save(), ['Một!x', 'y', 'Hai']);
+  await page.keyboard.press('Control+s');
+  assert.deepEqual(await written(), ['Một!x', 'y', 'Hai']);
   await page.waitForFunction(() => !handle.isDirty());
   await page.keyboard.press('Control+z');
   assert.deepEqual(await texts(), ['Một!x', '', 'Hai']);

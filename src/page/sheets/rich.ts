@@ -137,7 +137,7 @@ class Workbook implements FormatHandle {
     const { totals, view } = this.current;
     view.setEditing(on);
     if (!on) return;
-    if (this.locks.isReadOnly) this.ctx.refuseEditing(t('fm.edit.xlsxRo'));
+    if (this.locks.refusal) this.ctx.refuseEditing(this.ctx.errText(this.locks.refusal));
     if (totals.prepare()) view.info.flash(t('fm.xr.preparingEdit'));
   }
   place(): Place {

@@ -598,12 +598,12 @@ test('a workbook that cannot be written is only shown', skip, async t => {
     sheet: ROWS,
     parts: [['xl/workbook.xml', `<workbook xmlns:r="${RELATIONSHIPS}">${sheets}</workbook>`]],
   });
-  const reason = page.getByText('This workbook cannot be edited');
+  const reason = page.getByText('sheet list mismatch');
   assert.equal(await reason.count(), 0, 'whoever only reads needs no word of it');
   await page.evaluate(() => handle.setEditing(true));
   await reason.waitFor();
   await press('x');
-  await page.getByText('This cell cannot be edited').waitFor();
+  await page.getByText('cannot be edited').waitFor();
   assert.equal(await page.evaluate(() => handle.isDirty()), false);
 });
 

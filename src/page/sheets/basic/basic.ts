@@ -140,7 +140,7 @@ export async function buildBasic(
   async function prepare() {
     if (!isEditing) return;
     await locks.prepare(current);
-    if (locks.isReadOnly) ctx.refuseEditing(t('fm.edit.xlsxRo'));
+    if (locks.refusal) ctx.refuseEditing(ctx.errText(locks.refusal));
     drawSoon();
   }
 

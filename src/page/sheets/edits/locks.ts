@@ -4,8 +4,8 @@ import type { Range } from '../types.ts';
 
 /** Knows which cells other parts of the workbook rely on, sheet by sheet. Saving asks again. */
 export class Locks {
-  /** Nothing can be written into the package. */
-  isReadOnly = false;
+  /** Why nothing can be written into the package. */
+  refusal: unknown;
   private readonly known = new Map<number, readonly Range[]>();
   constructor(
     private readonly bytes: () => Uint8Array,
@@ -19,7 +19,7 @@ export class Locks {
   }
 
   async prepare(sheet: number): Promise<void> {
-    if (this.known.has(sheet) || this.isReadOnly) return;
+    if (this.known.has(sheet) || this.refusal) return;
     try {
       const zip = openZip(this.bytes());
       const found = await readXlsxPackage(zip);
@@ -27,8 +27,7 @@ export class Locks {
       const path = found.sheets[sheet]?.path;
       this.known.set(sheet, path ? await lockedCellsForSheet(zip, path).catch(() => []) : []);
     } catch (error) {
-      console.warn('[XlsxRender] only shown:', error);
-      this.isReadOnly = true;
+      this.refusal = error;
     }
   }
 }

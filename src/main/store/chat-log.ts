@@ -281,17 +281,18 @@ export class ChatLog {
     return undefined;
   }
 
-  acknowledge(entry: Entry, deviceId: string): void {
+  noteDelivery(entry: Entry, deviceId: string, hasIt: boolean): void {
     const { message } = entry;
     if (!isFannedOut(message) || hasAcknowledged(message.delivery, deviceId)) return;
+    if (!hasIt && Object.hasOwn(message.delivery, deviceId)) return;
     // Makes a plain field of any id, "__proto__" included.
     Object.defineProperty(message.delivery, deviceId, {
-      value: true,
+      value: hasIt,
       enumerable: true,
       configurable: true,
       writable: true,
     });
-    this.#acknowledged.set(deviceId, (this.#acknowledged.get(deviceId) ?? 0) + 1);
+    if (hasIt) this.#acknowledged.set(deviceId, (this.#acknowledged.get(deviceId) ?? 0) + 1);
     this.changed(entry);
   }
 

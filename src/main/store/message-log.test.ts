@@ -193,7 +193,8 @@ test('the indexes answer like a walk through the whole log, after any change and
       if (added.from && kind === 'text')
         newest.set(added.from, Math.max(added.ts, newest.get(added.from) ?? 0));
     },
-    acknowledge: (one: StoredMessage) => one.out && desk.store.acknowledge(one, pick(members)),
+    acknowledge: (one: StoredMessage) =>
+      one.out && desk.store.noteDelivery(one, pick(members), pick([true, false])),
     setState: (one: StoredMessage) =>
       one.out && desk.store.setState(one.id, pick(['queued', 'sending', 'delivered', 'read'] as const)),
     pin(one: StoredMessage) {

@@ -51,9 +51,9 @@ export class MessageLog implements Section {
     entry?.block.chat.changed(entry);
   }
 
-  acknowledge(message: StoredMessage, deviceId: string): void {
+  noteDelivery(message: StoredMessage, deviceId: string, hasIt: boolean): void {
     const entry = this.#byId.get(message.id);
-    entry?.block.chat.acknowledge(entry, deviceId);
+    entry?.block.chat.noteDelivery(entry, deviceId, hasIt);
   }
 
   /** The chat stays, also without messages. */

@@ -48,7 +48,7 @@ test('everything is there again after a restart, whatever its id', t => {
     store.setFileFolder(peerId, 'Ăn trưa');
     const post = message({ peerId, out: true, text: 'Chào 👋\n"', delivery: {} });
     store.addMessage(post);
-    store.acknowledge(post, '__proto__');
+    store.noteDelivery(post, '__proto__', true);
     return post;
   });
   store.setMuted('an', false);

@@ -432,10 +432,10 @@ export class Store {
     for (const { id } of read) this.setState(id, 'read', readTs);
     return read.map(message => message.id);
   }
-  /** Notes in the message's delivery map that this device has it. */
-  acknowledge(message: StoredMessage, deviceId: string): void {
+  /** Notes in the message's delivery map that it was sent to this device, or has arrived there. */
+  noteDelivery(message: StoredMessage, deviceId: string, hasIt: boolean): void {
     const section = this.#sectionOf(message);
-    this.#data[section].acknowledge(message, deviceId);
+    this.#data[section].noteDelivery(message, deviceId, hasIt);
     this.#changed(); // Without the receipt it is sent again, and acknowledged again.
     if (section === 'outbox') this.#waiting.tidy(message);
   }

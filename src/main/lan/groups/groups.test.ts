@@ -185,6 +185,28 @@ test('whoever was put out learns it, and may be let in again as may who left', a
   );
 });
 
+test('who is let in again tells what the others have missed, or refused before it was known to be out', async t => {
+  const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);
+  await until(() => binh.store.getGroup(groupId) && chi.store.getGroup(groupId));
+  const meeting = binh.chat.sendGroupRich(groupId, 'text', 'Họp lúc 3 giờ');
+  await until(() => meeting.state === 'read');
+  await chi.stop();
+  const room = binh.chat.sendGroupRich(groupId, 'text', 'Phòng 2');
+  await until(() => an.store.getById(room.id));
+  await binh.stop();
+  an.chat.removeMember(groupId, binh.id);
+  await binh.start();
+  binh.chat.editMessage(meeting.id, 'Họp lúc 4 giờ');
+  await until(() => binh.store.getGroup(groupId)?.left && !binh.store.getUntold(an.id).length);
+  await chi.start();
+  await until(() => chi.store.getGroup(groupId)?.members.length === 2);
+
+  an.chat.addMembers(groupId, [binh.id]);
+  await until(() => chi.store.getById(room.id));
+  await until(() => [an, chi].every(({ store }) => store.getById(meeting.id)?.text === 'Họp lúc 4 giờ'));
+});
+
 test('who has left is out for whoever has not heard of it, and gets what they missed once they are let in', async t => {
   const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
   const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);

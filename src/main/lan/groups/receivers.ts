@@ -43,7 +43,7 @@ export function receiveGroups(
   { others, save, refuse, invite, publish }: GroupBook,
   { flushToPresent }: GroupDelivery,
   { vouches, mayChange, askNewAdmins }: GroupRights,
-  { say }: Newsroom,
+  { note, say }: Newsroom,
 ) {
   const { store, events, getSelf, getPeer, now, pack } = channel;
 
@@ -104,8 +104,12 @@ export function receiveGroups(
       if (saved.left) return;
       askNewAdmins(isKnown ? held : undefined, saved, from);
       if (!held) return;
+      // While this user was out, also before they heard of it, nobody took what they changed.
+      const isBack = hasComeAfter(cameBy(held, ownId), saved, ownId);
+      for (const { id, edited, delivery } of isBack ? store.getMessages(saved.groupId) : [])
+        if (edited && delivery) note({ topic: 'changed', id }, Object.keys(delivery));
       // Otherwise new members see questions without answers, and polls without votes, until everyone has written again.
-      const added = others(saved).filter(member => !lists(held, member));
+      const added = others(saved).filter(member => isBack || !lists(held, member));
       void flushToPresent(saved.groupId, added);
       say(added);
       if (!isKnown || !isNamedAdmin(saved, ownId)) return;

@@ -173,7 +173,11 @@ export function createMessages(channel: Channel, { heard }: Newsroom) {
   ): Promise<boolean> {
     for (const message of store.getPending(chatId, reader)) {
       if (message.deleted) continue; // while those before it were sent
-      if ((await send(reader, () => makeFrame(message, reader), message.id)) === 'unreachable') return false;
+      const frame = () => {
+        store.noteDelivery(message, reader, false);
+        return makeFrame(message, reader);
+      };
+      if ((await send(reader, frame, message.id)) === 'unreachable') return false;
     }
     return true;
   }
@@ -213,7 +217,7 @@ export function createMessages(channel: Channel, { heard }: Newsroom) {
         if (message.peerId === from) setState(message, 'delivered');
         return;
       }
-      store.acknowledge(message, from);
+      store.noteDelivery(message, from, true);
       const group = store.getGroup(message.peerId);
       const others = group ? othersIn(group, getSelf().deviceId) : [];
       const isEverywhere = others.length > 0 && others.every(member => message.delivery![member] === true);

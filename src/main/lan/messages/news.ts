@@ -42,8 +42,12 @@ export function createNewsroom(
       // Most such packets get no receipt. So an empty message follows: each version acknowledges it, and none keeps it.
       const id = receipts.get(keyOf(news)) ?? newReceipt(news);
       const receipt = () => pack('MSG', { id, to: peerId, ts: now(), body: { kind: 'text' } });
-      // By the time there is a connection it may have been undone.
-      const makeFrame = () => Buffer.concat([speak()?.() ?? Buffer.alloc(0), receipt()]);
+      // By the time there is a connection it may have been undone, or the reader be out of the group.
+      const makeFrame = () => {
+        const said = speak();
+        if (said === null) newReceipt(news); // so that this one doesn't count
+        return Buffer.concat([said?.() ?? Buffer.alloc(0), receipt()]);
+      };
       if ((await send(peerId, makeFrame, id)) === 'unreachable') return;
     }
   }

@@ -131,10 +131,14 @@ export function drawContent(shown: Shown, own: Own, ground: Ground) {
   };
 }
 
-/** The usual letters are mostly said to be black, which is no reason to be black on a table's dark head. */
-function colorOf({ style, color }: Own, { defaultFont }: BookEnv): string {
-  const isUsual = style.font.color === defaultFont.color;
-  return (isUsual ? (color ?? style.font.color) : (style.font.color ?? color)) ?? BLACK;
+/**
+ * Files mostly say that letters are black when nobody has coloured them. The colour that a table gives them goes before
+ * that, since its head may be dark.
+ */
+function colorOf({ style: { font }, color: ofTable }: Own, { defaultFont }: BookEnv): string {
+  const isColored = font.color !== defaultFont.color;
+  const [first, second] = isColored ? [font.color, ofTable] : [ofTable, font.color];
+  return first ?? second ?? BLACK;
 }
 
 const isSpreadOut = (side: string) => side === 'justify' || side === 'distributed';

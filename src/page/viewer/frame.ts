@@ -163,7 +163,9 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
         barLeft: viewOnly ? document.createElement('div') : barLeft,
         stale,
         isEditing: () => !viewOnly && frame.editing,
-        setDirty: now => void (viewOnly || stale() || setDirty(now || frame.isWriting)),
+        setDirty(isDirty) {
+          if (!viewOnly && !stale()) setDirty(isDirty || frame.isWriting);
+        },
         notice,
         errText: frame.errText,
         refuseEditing(reason) {

@@ -75,7 +75,7 @@ export function createComparison(deps: {
       else if (isPassing(known)) {
         if (await isWorthATry(known, file.path)) again.push(file);
       } else if (known.reason === 'limit') withoutRoom.push(file);
-      // A folder inside another root has become one itself.
+      // The document's folder, which lay in another root, has become a root itself.
       else if (known.rootId !== file.rootId) store.put({ ...known, rootId: file.rootId });
     }
 

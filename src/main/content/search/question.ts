@@ -21,7 +21,7 @@ export function subjectOf(question: string): string {
 }
 
 const MAX_TOKENS = 16;
-/** By them a text is shown where it answers the question: folded, each once, without single letters. */
+/** The words by which a snippet is chosen and marked: folded, each once, without single letters. */
 export function subjectTokens(question: string): string[] {
   const words = foldText(subjectOf(question)).split(/[^\p{L}\p{N}]+/u);
   const tokens = words.filter(word => word.length >= 2 || /\p{N}/u.test(word));
@@ -30,14 +30,15 @@ export function subjectTokens(question: string): string[] {
 
 const WORD = /\p{L}[\p{L}\p{M}]*/gu;
 /**
- * Takes the words out of a text that only have the letters of the question's: "hợp" isn't "họp", nor does "nhà" go on in
- * "nhân". Who writes no marks may mean either. All others stay in their places.
+ * Blanks out the words of a text that have the letters of one in the question, but other marks: "hợp" isn't "họp", nor
+ * does "nhà" go on in "nhân". Who writes no marks may mean either. All else stays in its place.
  */
 export function withMarksOf(question: string): (text: string) => string {
   const written = new Map<string, string[]>();
   const words = question.match(WORD) ?? [];
   for (const word of words) addTo(written, fold(word), marksOf(word));
   const last = fold(words.at(-1) ?? '');
+  /** The user may still be typing the question's last word, so any word may go on after it. */
   function isOther(word: string): boolean {
     const folded = fold(word);
     const { length } = folded.startsWith(last) ? last : folded;

@@ -59,7 +59,7 @@ function bestPlace(folded: string, tokens: readonly string[], length: number): n
   return best.at;
 }
 
-/** No letter or number goes on before it, but "17" is 017, too. Some languages have no blanks, and no such letters. */
+/** Not within another word or number, though "17" is 017, too. Thai letters may stand beside it: Thai has no blanks. */
 const BEGINNING = '(?<![a-z]|[1-9](?=\\d))';
 const END = '(?![a-z]|(?<=\\d)\\d)';
 

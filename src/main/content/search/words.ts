@@ -83,11 +83,14 @@ export function numbersOf(text: string, known?: Set<string>): Uint16Array {
   return numbers;
 }
 
-/** Of all texts in a row, while everything else goes on. */
+/** The same for several texts, one after the other, while everything else goes on. */
 export async function numbersOfAll(texts: string[], known?: Set<string>): Promise<Uint16Array> {
   const each: Uint16Array[] = [];
   function* read() {
-    for (const text of texts) yield each.push(numbersOf(text, known));
+    for (const text of texts) {
+      each.push(numbersOf(text, known));
+      yield;
+    }
   }
   await inBackground(read());
   const numbers = new Uint16Array(each.reduce((sum, { length }) => sum + length, 0));

@@ -26,7 +26,7 @@ export function createIndexStore(
 ) {
   const passages = createPassages(join(folder, 't'));
   let loading: Promise<IndexRecords> | undefined;
-  /** What an older version has kept gets its words. */
+  /** Settles when the documents that an older version has stored have their words, too. */
   let renewing = Promise.resolve();
   let renewed: { done: number; total: number } | undefined;
   let loaded: IndexRecords | undefined;
@@ -58,12 +58,15 @@ export function createIndexStore(
     renewed = undefined;
     onRenewal();
   }
-  /** Older versions kept only the texts, in which old Vietnamese fonts were no words. What may have those is read again. */
+  /**
+   * Older versions stored texts without their words, and those in old Vietnamese fonts as gibberish. Documents that may
+   * have such fonts are read again.
+   */
   async function findWords(records: IndexRecords, record: IndexFileRecord): Promise<void> {
     const texts = await passages.read(record);
     if (!texts) return;
     const mayHaveOldFonts = ['doc', 'sheet', 'slide'].includes(categoryOf(record.name) ?? '');
-    const size = mayHaveOldFonts ? -1 : record.size;
+    const size = mayHaveOldFonts ? -1 : record.size; // as if the document had changed
     put({ ...record, size, words: await numbersOfAll([record.name, ...texts], records.words) });
   }
 
@@ -117,7 +120,7 @@ export function createIndexStore(
     loading ??= load();
     return loading;
   }
-  /** The same with all that a search needs. */
+  /** The records, once all of them have the words that a search needs. */
   async function records(): Promise<IndexRecords> {
     const records = await read();
     await renewing;

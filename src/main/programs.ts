@@ -29,8 +29,8 @@ export const guardProcess = ({ mostBytes = Infinity } = {}): Worker =>
   new Worker(GUARD, { eval: true, workerData: { mostBytes } });
 
 /**
- * What a program of the system says: nothing when it ends with a plain "no", as one that finds nothing does. Null when it
- * couldn't do its work: it is missing, forbidden, fails or takes too long.
+ * What a program of the system says: an empty text when it ends with a plain "no", as one that finds nothing does. Null
+ * when it couldn't do its work: it is missing, forbidden, fails or takes too long.
  */
 export const askProgram = (
   program: string,
@@ -45,6 +45,6 @@ export const askProgram = (
     });
   }).catch(() => null); // what the system doesn't let begin, such as by an office's rules, fails at once
 
-/** The same for whoever does without it, whatever the reason. */
+/** The same, but an empty text also when the program couldn't do its work. */
 export const outputOf = async (...asked: Parameters<typeof askProgram>): Promise<string> =>
   (await askProgram(...asked)) ?? '';

@@ -26,7 +26,7 @@ export interface FmDeps {
    * the same document still to take in.
    */
   onChanged: (change: FmChange) => void;
-  /** The list may be another one, and only the page that asked for it gets it. */
+  /** The whole list may be another one, after a scan or with other folders. Only a page that asks for it gets it. */
   onOtherList?: () => void;
   /** The user has given a document another name. */
   onRenamed?: (from: string, to: string) => void;

@@ -44,7 +44,7 @@ export function createFilesManager(deps: FmDeps) {
     desktop: deps,
   });
   const runWorker = createWorkers(deps.documentWorker);
-  /** A document or a folder has another name: marks and versions go along, and the ones though the others can’t. */
+  /** A document or folder has another name. Its marks and versions follow, the marks also when the versions can't. */
   async function follow(from: string, to: string, isFolder = false): Promise<void> {
     await moveMarks(from, to);
     await versions.move(from, to, isFolder).catch(logged);

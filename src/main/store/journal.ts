@@ -130,7 +130,10 @@ export class Journal {
     });
   }
 
-  /** A save came to nothing, or there is none for now: the newest part goes on, or each try or start would make one. */
+  /**
+   * Changes go on in the newest part, since the save has failed or isn't needed yet. Otherwise each try and each start
+   * would begin another one.
+   */
   goOn(): void {
     this.#covered = Math.max(0, Math.min(this.#covered, this.#parts.length - 1));
   }

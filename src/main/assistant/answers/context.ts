@@ -135,7 +135,7 @@ function read(question: string, store: Pick<Store, 'getPeers' | 'getGroups'>, no
   const filter = parseQuery(question, entitiesOf(store), now);
   const asksForNews = hasFilter(filter) && looksLikeBrowse(question);
   const isAboutDocs = looksLikeDocQuestion(question);
-  // What there is to know of somebody, others may have said; only news are those of the people in question.
+  // Anybody may have written what is asked about somebody. Only news are looked for with the people themselves.
   const scope = asksForNews
     ? filter
     : { ...withWeekBefore(filter, now), chatIds: undefined, names: undefined };
@@ -145,7 +145,7 @@ function read(question: string, store: Pick<Store, 'getPeers' | 'getGroups'>, no
 /** A short question may go on with the topic of the one before it. */
 function withTopicOf(before: string, question: string): string {
   if (!before || question.length >= FOLLOW_UP_CHARS) return question;
-  // "And contract 017?" no longer asks for 016.
+  // "And contract 017?" doesn't ask for 016 as well.
   const topic = /\d/.test(question) ? before.replace(/\d+/g, ' ') : before;
   return `${topic.slice(0, 300)}\n${question}`;
 }
@@ -167,7 +167,7 @@ async function find(
   const passages = docs.enabled && asksForDocs ? await passagesFor(docs, text) : [];
   if (signal?.aborted) return null;
   return {
-    // Many servers only write, and then messages are found by their words alone.
+    // Many AI servers write texts but make no vectors. Messages are found by their words alone then.
     isBlind: !vector?.length,
     messages: inTurns(telling, alike, ({ id }) => id),
     passages,

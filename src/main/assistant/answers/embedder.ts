@@ -95,7 +95,7 @@ export function createEmbedder(deps: {
     return true;
   }
 
-  /** Answers after how long there is more to do, if there is. */
+  /** Answers how long to wait before the next texts; nothing when none can follow. */
   async function embedSome(signal: AbortSignal): Promise<number | undefined> {
     await store.loadEmbeddings();
     if (!(await isReady())) return;

@@ -1,4 +1,4 @@
-/** Cells of an OpenDocument spreadsheet for Excel, which takes a workbook with one that it can't read for damaged. */
+/** Makes all cells of an OpenDocument spreadsheet readable for Excel, which else takes the workbook for damaged. */
 import type { WorkBook } from '@e965/xlsx';
 import { cut } from '../../../shared/cut.ts';
 import { storedName } from '../../../shared/office/function-names.ts';
@@ -51,7 +51,7 @@ export function excelFormula(formula: string, names: ReadonlySet<string>): strin
   return isKnown && !/[[\]]/.test(turned.replace(/"(?:[^"]|"")*"/g, '')) ? turned : null;
 }
 
-/** As the library has it. */
+/** As the spreadsheet library writes it. */
 const VALUE_ERROR = { t: 'e', v: 0x0f, w: '#VALUE!' };
 
 /** A formula that can't be calculated any more leaves the value that it had. */

@@ -42,7 +42,7 @@ const withKnownFormats = (xml: string): string =>
         .map(section => section.replace(/"value\(\)[^"]*"/, '"value()&gt;=0"'))
         .join(''),
     )
-    // It would show no decimals. This is its only element that stands for the usual format.
+    // The library would show these without decimals. Only this element stands for the usual format there.
     .replace(GENERAL, '<number:boolean/>')
     .replace(/<number:(?:day|hours)(?![^>]*\snumber:style=)/g, '$& number:style="short"')
     // What fills a cell's width would take the place of the number's first digit.

@@ -59,7 +59,7 @@ export const hasColleagues = (chat: ChatRecord): boolean => isPerson(chat) || ch
 /** Where documents, tasks and events can be given to others: not the bulletin, a note or a group that was left. */
 export const takesWork = (chat: ChatRecord): boolean => hasColleagues(chat) && !chat.left;
 
-/** The same and notes: where files, voices and copies of messages can go. */
+/** Where files, voices and copies of messages can go: also into notes. */
 export const takesFiles = (chat: ChatRecord | undefined): chat is ChatRecord =>
   !!chat && (takesWork(chat) || chat.kind === 'note');
 

@@ -27,7 +27,7 @@ import { closeMsgSearch } from './timeline/search-in-chat.ts';
 /** Notes and the assistant's chats have screens of their own, beside the one of the chats with colleagues. */
 const homeOf = (chatId: string): WindowMode =>
   isNoteChat(chatId) ? 'notes' : isAiPeer(chatId) ? 'assistant' : 'chat';
-/** One of those with colleagues is open. */
+/** A chat with colleagues is open. */
 const isInChats = () => !!state.activeId && homeOf(state.activeId) === 'chat';
 
 /** What was open when the chats with colleagues were left. */
@@ -37,8 +37,8 @@ export function rememberChat() {
 }
 
 /**
- * Whoever comes back to them finds it again, at the same place. Only in the next frame, for they may be about to open
- * another one.
+ * Whoever comes back to the chats with colleagues finds the one that was open, at the same place. Only in the next
+ * frame, since another one may be about to open.
  */
 export const resumeChat = everyFrame(() => {
   if (state.railMode !== 'chat' || isInChats()) return seeChat();

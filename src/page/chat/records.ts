@@ -17,7 +17,7 @@ export function takeChat(told: Told): ChatRecord {
     chat = { online: false, unread: 0, messages: null, preview: null, ...told };
     state.chats.push(chat);
   }
-  chat.kicked &&= chat.left; // somebody may take this device back
+  chat.kicked &&= chat.left; // a group may take this device back
   return chat;
 }
 

@@ -66,7 +66,7 @@ async function sweep() {
   say(isOut ? t('diag.swept', { n: found }) : t('app.failed'));
 }
 
-/** Who has answered since then, a moment from now. Of a device that was online before, no event tells. */
+/** Waits a moment, and answers who was heard since then. No event tells of a device that was online before. */
 export async function heardSince(time: number): Promise<PeerEntry[]> {
   await new Promise(resolve => setTimeout(resolve, LOOK_MS));
   return ((await quietly(API.getPeers())) ?? []).filter(({ lastSeen }) => lastSeen >= time);

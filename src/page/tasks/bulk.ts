@@ -24,7 +24,7 @@ export const bulk = {
   changing: 0,
 };
 
-/** The board has no choice, and the list has its own again afterwards. */
+/** Only the list lets tasks be chosen. They stay so while the board is shown in its place. */
 export const isChoosing = (): boolean => bulk.isOn && hub.mode === 'list';
 
 /** The task that the arrow keys go on from. */
@@ -46,7 +46,7 @@ export function toggleBulk(taskId: string, isRange = false) {
   hubChanged();
 }
 
-/** Nothing, when the list holds one of the two no more. */
+/** Chooses nothing when one of the two has left the list. */
 function chooseBetween(...ends: [string, string]) {
   const ids = shownChatTasks().map(task => task.taskId);
   const [first, last] = ends.map(taskId => ids.indexOf(taskId)).sort((a, b) => a - b);

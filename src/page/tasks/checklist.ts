@@ -37,7 +37,7 @@ async function add() {
 
 function tick(box: HTMLInputElement) {
   const { checked: done } = box;
-  box.checked = !done; // it shows what everybody has, and so only what was taken
+  box.checked = !done; // it shows what is stored, and changes once that does
   return changeList(box, items =>
     items.map(item => (item.id === box.dataset.step ? { ...item, done } : item)),
   );

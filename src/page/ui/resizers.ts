@@ -72,7 +72,7 @@ export function setUpResizers() {
 
 function setUp(column: Column) {
   const handle = document.getElementById(column.handle)!;
-  /** Whether it becomes wider to the right, or to the left. */
+  /** 1 when it becomes wider to the right, −1 when to the left. */
   const way = column.side === 'left' ? 1 : -1;
   let wanted = Number(recall(column.storage)) || column.usual;
   let width = wanted;

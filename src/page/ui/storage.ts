@@ -23,8 +23,8 @@ export function recallValue(key: string): unknown {
 }
 
 /**
- * Keeps what is being written, and forgets what was sent: the computer may restart or lose its power without a word. The
- * user has left the window by then, or has stopped to type or press something in it.
+ * Keeps what is being written, and forgets what was sent. The computer may restart or lose its power without a word, so
+ * this happens whenever the user leaves the window, or pauses after a key or a click in it.
  */
 export function keepWritten(key: string, written: () => unknown) {
   const keep = () => remember(key, JSON.stringify(written()));

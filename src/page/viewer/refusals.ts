@@ -44,7 +44,7 @@ const CONVERSION: Record<ConvFault, TextKey> = {
 export const conversionText = (failure: Partial<FmFailure>): string =>
   failure.code ? t(CONVERSION[failure.code]) : refusalText(failure, { failed: 'fm.convert.err.generic' });
 
-/** Why a file can't be shown. Whoever reads it explains that in English. */
+/** Why a file can't be shown. What its readers throw explains that only in English. */
 export function faultOf(error: unknown): 'tooBig' | 'encrypted' | 'damaged' {
   const { code, message = '', name } = error as Partial<Error & { code: string }>;
   if (/^(tooBig|zipLimit|timeout)$/.test(code ?? message)) return 'tooBig';

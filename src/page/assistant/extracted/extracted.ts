@@ -40,7 +40,7 @@ export function setUpExtracted(timeline: HTMLElement) {
     '[data-extracted="hide"]': thenWrite(
       pressed((message, { of, text, isByAi, translation }) => {
         translation?.stop?.();
-        // Another one, so that what is still on its way comes too late.
+        // What the AI is still writing or translating belongs to the old entry, and is passed over when it comes.
         if (text.isWriting) extracts.delete(message.id);
         else extracts.set(message.id, { of, text, isByAi, isHidden: true });
         redraw(message);

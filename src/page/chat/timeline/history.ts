@@ -65,7 +65,7 @@ const loadOlderMessages = oneAtATime(async chat => {
   return false;
 });
 
-/** Older messages are there before the view, so far from the top, comes to them. */
+/** Draws older messages before the view comes to them; `top` is how far it is from the first one. */
 export function stayAhead(top: number) {
   const chat = activeChat();
   if (chat && top <= (undrawn ? DRAWN_AHEAD : NEAR_TOP)) void loadOlderMessages(chat);

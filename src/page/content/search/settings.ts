@@ -146,7 +146,7 @@ function settings(): Html {
   const { status } = docIndex;
   const isOn = !!status?.enabled;
   const chosen = status?.roots ?? [];
-  // A small model would do.
+  // When only the model is missing, the dialog offers it in place of the refusal.
   const needsModel = lacksModel(shown.refusal) || (isOn && lacksModel(status.paused));
   const refusal = lacksModel(shown.refusal) ? '' : shown.refusal;
   return html`

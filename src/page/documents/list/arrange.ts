@@ -59,7 +59,8 @@ const arrange = createReload(async () => {
   const toTop = wish !== served;
   served = wish;
   arrangedChanged({ toTop });
-  // So that the first letter of a search has nothing to wait for. It stops as soon as something else is asked for.
+  // An entry makes its text when it's first asked for. Done here, the first letter of a search has nothing to wait for;
+  // whatever else is asked for meanwhile goes first.
   await eachInSteps(entries.values(), entry => isAsked || entry.text);
 });
 

@@ -10,8 +10,8 @@ import type { EditsBySheet } from './cell-edits.ts';
 import { type CellEdit, parseInput } from './typed.ts';
 
 /**
- * Without a format of its own, a cell would no longer show the number of an account whole, and a day means another one
- * where months come first. So both stay as they were filled in.
+ * A cell without a format would show the long number of an account as 1E+11, and 03/04 is another day where months come
+ * first. So both stay the texts that were filled in.
  */
 const isForAmounts = (format: string) => format !== 'General' && !isDateFmt(format);
 

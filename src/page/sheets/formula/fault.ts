@@ -15,7 +15,7 @@ const PORTUGUESE = new Set(
   ].flatMap(line => line.split(' ')),
 );
 
-/** Other programs take no longer formulas. */
+/** Other programs refuse longer formulas. */
 const LONGEST = 8192;
 /** They also take fewer signs in a name than the tokenizer. */
 const NAME = /^(?:[^!]*!)?[\p{L}_\\][\p{L}\p{M}\p{N}_.\\?]*$/u;

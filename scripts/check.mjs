@@ -1,7 +1,8 @@
-// Types of each half, lint and format, and the same keys and placeholders in every language.
+// Types of each half, lint and format, the direction of imports on the page, and the same keys and placeholders in every
+// language.
 import { spawn } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join, sep } from 'node:path';
 import { pathToFileURL } from 'node:url';
 
 /** Answers what a command says when it fails, or nothing. */
@@ -44,6 +45,37 @@ function textFaults() {
   return faults;
 }
 
+/** What isn't named among the layers. */
+const SCREENS = [];
+/** The page from the ground up: each imports only itself and what stands before it. */
+const LAYERS = [
+  ['ui'],
+  ['state.ts', 'people.ts', 'demo'],
+  ['shell'],
+  ['viewer', 'sheets'],
+  ['chat'],
+  SCREENS,
+  ['content', 'assistant'],
+  ['settings'],
+  ['start.ts', 'main.ts'],
+];
+function layerOf(path) {
+  const [area] = path.split(sep);
+  return LAYERS.indexOf(LAYERS.find(areas => areas.includes(area)) ?? SCREENS);
+}
+
+function importFaults() {
+  const page = join('src', 'page');
+  const files = readdirSync(page, { recursive: true }).filter(name => name.endsWith('.ts'));
+  return files.flatMap(file => {
+    const imports = readFileSync(join(page, file), 'utf8').matchAll(/(?:from|import)\s*\(?\s*'(\.[^']+)'/g);
+    return [...imports]
+      .map(([, path]) => join(dirname(file), path))
+      .filter(path => !path.startsWith('..') && layerOf(path) > layerOf(file))
+      .map(path => `${file} imports ${path}, which builds on it: see the page's table in CONTRIBUTING.md`);
+  });
+}
+
 /** Several halves read the same files, and each mistake is said once; what explains it is indented below it. */
 async function typeFaults() {
   const halves = ['.', 'src/main', 'src/page', 'src/bridge', 'test'];
@@ -53,7 +85,7 @@ async function typeFaults() {
 
 export async function check() {
   const [types, lint] = await Promise.all([typeFaults(), run('biome', ['check', '--error-on-warnings'])]);
-  const found = { types, lint: [lint], texts: textFaults() };
+  const found = { types, lint: [lint], imports: importFaults(), texts: textFaults() };
   return Object.entries(found).flatMap(([name, faults]) => {
     const said = faults.filter(Boolean).join('\n');
     return said ? [`${name}:\n${said}`] : [];

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
 import '../../../../test/kit/page-texts.ts';
-import type { Message, StoredMessage } from '../../../shared/messages/kinds.ts';
+import type { DrawnKind, Message, StoredMessage } from '../../../shared/messages/kinds.ts';
 import type { ChatRecord } from '../../state.ts';
 
 const { bubbleHtml } = await import('./index.ts');
@@ -54,7 +54,9 @@ for (const [kind, payload] of Object.entries({
   event: { event: { eventId: EVIL, title: EVIL, at: 1, place: { toString: null } } },
   announce: { announce: { announceId: EVIL, text: EVIL } },
   pin: { pin: { refId: EVIL, on: 1, refText: { toString: 1 } } },
-}))
+  'task-update': { taskUpdate: { taskId: EVIL, status: EVIL, assigneeName: EVIL } },
+  'call-log': { callLog: { callId: EVIL, status: EVIL, duration: EVIL } },
+} satisfies Record<DrawnKind, object>))
   test(`whatever a peer writes into a ${kind} stays text`, () => {
     const evil = message({
       id: EVIL,

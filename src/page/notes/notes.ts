@@ -21,7 +21,7 @@ import { emptyState } from '../ui/empty.ts';
 import { fmtShort } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { menuPlace } from '../ui/menu.ts';
-import { on, whenQuiet } from '../ui/on.ts';
+import { on, searchSoon } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { keepFocus, walkRows } from '../ui/rows.ts';
 import { t } from '../ui/texts.ts';
@@ -70,12 +70,11 @@ function search(text: string) {
   query = text.trim();
   hits = new Map();
   stateChanged();
-  searchContents();
+  searchContents(query);
 }
-const searchContents = whenQuiet(async () => {
-  const wanted = query;
-  const found = wanted ? await answerOf(API.searchNotes(wanted)) : null;
-  if (!found || query !== wanted || state.railMode !== 'notes') return;
+const searchContents = searchSoon(async (wanted, isWanted) => {
+  const found = await answerOf(API.searchNotes(wanted));
+  if (!found || !isWanted()) return;
   for (const hit of found) if (!hits.has(hit.peerId)) hits.set(hit.peerId, hit);
   stateChanged();
 }, WAIT_MS);

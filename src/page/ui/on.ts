@@ -49,3 +49,13 @@ export function whenQuiet<A extends unknown[]>(run: (...last: A) => unknown, ms:
   };
   return Object.assign(ask, { stop });
 }
+
+/**
+ * Searches for a text once nobody types any more, and for nothing when it's empty. Answers come back in any order:
+ * `isWanted` tells the search whether its own still counts.
+ */
+export function searchSoon(search: (text: string, isWanted: () => boolean) => unknown, ms: number) {
+  let newest = 0;
+  const begin = whenQuiet((text: string, own: number) => text && search(text, () => own === newest), ms);
+  return (text: string) => begin(text, ++newest);
+}

@@ -9,7 +9,7 @@ import { aiCloudBadge, aiUsable } from '../../shell/ai-readiness.ts';
 import { API, answerOf, type ChatRecord, findChat, quietly } from '../../state.ts';
 import { fmtShort, stampOf } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
-import { on, whenQuiet } from '../../ui/on.ts';
+import { on, searchSoon } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { openChatAtMessage } from '../open.ts';
@@ -21,9 +21,6 @@ const WAIT_MS = 200;
 const MAX_HITS = 30;
 const MAX_RELATED = 20;
 
-/** Answers come back in any order; only that to this text is shown. */
-let wanted = '';
-
 const area = () => document.getElementById('msgResults')!;
 
 export function setUpSearch() {
@@ -33,21 +30,19 @@ export function setUpSearch() {
 
 /** On every input of the sidebar's search field, outside the notes mode, and when the chat list comes back. */
 export function updateGlobalSearch(text: string) {
-  wanted = isListShown() ? text.trim() : '';
-  if (wanted) find(wanted);
-  else show([]);
+  const query = isListShown() ? text.trim() : '';
+  find(query);
+  if (!query) show([]);
 }
 
-const find = whenQuiet(async (query: string) => {
-  const isCurrent = () => query === wanted && isListShown();
-  if (!isCurrent()) return;
+const find = searchSoon(async (query, isWanted) => {
   const found = (await answerOf(API.searchMessages(query))) ?? [];
   if (found.some(hit => isNoteChat(hit.peerId) && !findChat(hit.peerId))) await refreshNotes();
-  if (!isCurrent()) return;
+  if (!isWanted()) return;
   show(found);
   if (!aiUsable('embed')) return;
   const related = await quietly(API.searchSemantic(query)); // what was found by words is enough without it
-  if (related && isCurrent()) show(found, related);
+  if (related && isWanted()) show(found, related);
 }, WAIT_MS);
 
 function show(found: StoredMessage[], related: StoredMessage[] = []) {

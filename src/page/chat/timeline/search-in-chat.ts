@@ -1,9 +1,9 @@
 /** Search in the open chat, in the bar `#msgSearch`. */
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
-import { API, activeChat, answerOf, type ChatRecord } from '../../state.ts';
+import { API, activeChat, answerOf } from '../../state.ts';
 import { html } from '../../ui/html.ts';
 import { type IconName, icon, iconButton } from '../../ui/icons.ts';
-import { on, whenQuiet } from '../../ui/on.ts';
+import { on, searchSoon } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
@@ -59,7 +59,10 @@ export function toggleMsgSearch() {
   runMsgSearch();
 }
 
-export const closeMsgSearch = () => show(false);
+export function closeMsgSearch() {
+  show(false);
+  findOlder('');
+}
 
 function show(isOpen: boolean) {
   bar().hidden = !isOpen;
@@ -82,12 +85,13 @@ function runMsgSearch() {
   current = hits.length - 1;
   const hasMore = !!query && !!chat?.hasMoreOlder;
   if (hits.length || !hasMore) showHit();
-  if (hasMore) findOlder(chat, query);
+  findOlder(hasMore ? query : '');
 }
 
-const findOlder = whenQuiet(async (chat: ChatRecord, query: string) => {
+const findOlder = searchSoon(async (query, isWanted) => {
+  const chat = activeChat()!;
   const found = (await answerOf(API.searchMessages(query, chat.id))) ?? [];
-  if (chat !== activeChat() || query !== wanted() || bar().hidden) return;
+  if (!isWanted()) return;
   const known = new Set(chat.messages?.map(({ id }) => id));
   const older = found.filter(({ id }) => !known.has(id)).reverse();
   const isFirst = !hits.length;

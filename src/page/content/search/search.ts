@@ -1,13 +1,12 @@
 import type { DocSearchResult } from '../../../shared/bridge/content.ts';
 import { API, answerOf } from '../../state.ts';
-import { whenQuiet } from '../../ui/on.ts';
+import { searchSoon } from '../../ui/on.ts';
 import { signal } from '../../ui/signal.ts';
 import { docIndex } from './status.ts';
 
 const SHORTEST = 2;
 const LONGEST = 500;
 const MOST_HITS = 30;
-/** So that only what was typed at last is searched for. */
 const PAUSE_MS = 320;
 
 export const found = {
@@ -20,22 +19,18 @@ export const foundChanged = signal();
 
 export const isLongEnough = (): boolean => found.query.length >= SHORTEST;
 
-const askSoon = whenQuiet(ask, PAUSE_MS);
-
 export function search(query: string) {
-  askSoon.stop();
   found.query = query.trim();
   found.isSearching = !!docIndex.status?.enabled && isLongEnough();
-  if (found.isSearching) askSoon();
-  else found.result = null;
+  ask(found.isSearching ? found.query : '');
+  if (!found.isSearching) found.result = null;
   foundChanged();
 }
 
-async function ask() {
-  const { query } = found;
+const ask = searchSoon(async (query, isWanted) => {
   const answer = await answerOf(API.fm.index.search(query.slice(0, LONGEST), { k: MOST_HITS }));
-  if (query !== found.query) return; // something else is being looked for by now
+  if (!isWanted()) return;
   found.isSearching = false;
   found.result = answer?.ok ? answer : null;
   foundChanged();
-}
+}, PAUSE_MS);

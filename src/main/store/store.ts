@@ -311,7 +311,7 @@ export class Store {
   getById(id: string): StoredMessage | undefined {
     return this.#messages.get(id);
   }
-  /** The caller has made sure that the id is new. Answers what it has pinned, or whether an earlier pin was for it. */
+  /** The caller has made sure that the id is new. Answers what it pins, or the earlier pin that was waiting for it. */
   addMessage(message: StoredMessage): PinChange | undefined {
     this.#messages.add(message);
     this.#thumbs.add(message);
@@ -323,7 +323,7 @@ export class Store {
   #pin(message: StoredMessage): PinChange | undefined {
     const { peerId: chatId } = message;
     const isPin = message.kind === 'pin' && !message.deleted;
-    // What others write may come after its own pin, which somebody else has sent.
+    // A colleague's message may come later than the pin that another one has put on it.
     if (!isPin && message.out) return;
     const refId = isPin ? message.pin.refId : message.id;
     // Nor does a pin that had to wait undo what was done since.

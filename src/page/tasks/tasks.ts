@@ -28,7 +28,7 @@ export function setUpTasks() {
   // Keys of issues stand in messages, and wherever else their text is shown.
   on(document, 'click', { '[data-jira-key]': ({ dataset }) => openJiraIssue(dataset.jiraKey!) });
   addEventListener('pagehide', hide);
-  setUpDrafts(); // keeps what that has not sent
+  setUpDrafts(); // behind `hide`: what that has sent isn't kept
   listen(API.onWindowShown, isShown => isShown || hide()); // closed for the day, while the program goes on
   addEventListener('blur', () => tellUnsent(isUnsent()));
   addEventListener('focus', () => tellUnsent(false));

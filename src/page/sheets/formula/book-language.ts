@@ -11,7 +11,7 @@ const MOST_NAMES = 20;
 const MAY_LEAD_ANYWHERE = new Set(['INDIRECT', 'OFFSET']);
 const ARE_OF_TODAY = new Set(['TODAY', 'NOW']);
 const ARE_TOTALS = new Set(['SUBTOTAL', 'AGGREGATE']);
-/** In files, what a formula calls its own values, and functions that it hands on to others. */
+/** So begin, in files, the names that a formula gives its own values, and functions that it hands on to others. */
 const STANDS_FOR_NO_CELLS = /^_xl(?:pm|eta)\./i;
 const MAKE_DAYS = new Set(['TODAY', 'NOW', 'DATE', 'TEXT']);
 

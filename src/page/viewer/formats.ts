@@ -27,7 +27,7 @@ export const BUILDERS = {
   pdf: async () => (await import('./pdf/pdf.ts')).buildPdf,
   docx: async () => (await import('./docx/view.ts')).buildDocx,
   docText: async () => (await import('./docx/doc-text.ts')).buildDocText,
-  pptx: async () => (await import('./docx/slides.ts')).buildPptx,
+  pptx: async () => (await import('./slides/slides.ts')).buildPptx,
   xlsx: async () => (await import('../sheets/sheets.ts')).buildSheets,
 };
 

@@ -1,4 +1,4 @@
-import './doc-text.css';
+import '../docx/doc-text.css';
 import { readSlides, type SlideText } from '../../../shared/office/slides.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';

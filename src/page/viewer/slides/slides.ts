@@ -1,4 +1,5 @@
 import '../docx/doc-text.css';
+import './slides.css';
 import { readSlides, type SlideText } from '../../../shared/office/slides.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';

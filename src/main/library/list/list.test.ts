@@ -204,6 +204,18 @@ test('a folder that comes back with its drive is found again', async t => {
   assert.equal((await library.scan()).size, 2);
 });
 
+test('whoever chooses another folder for downloads finds its documents in the list', async t => {
+  const desk = openLibrary(t, { 'old/a.txt': 'x', 'new/b.txt': 'x' });
+  let name = 'old';
+  const builtinRoots = () => [{ id: 'talvero', path: desk.path(name) }];
+  const library = desk.open({ builtinRoots, pollMs: 100_000 });
+  await library.scan();
+  name = 'new';
+  assert.deepEqual(await library.findAbsentRoots(), []);
+  assert.deepEqual(namesIn(desk.documents, await library.scan()), ['new/b.txt']);
+  assert.equal(desk.changes.at(-1)?.full, true);
+});
+
 test('a drive that is mounted over a folder is noticed, and its stars outlive its absence', async t => {
   const desk = openLibrary(t, {}, { pollMs: 50 });
   await desk.library.scan();

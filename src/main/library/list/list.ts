@@ -117,11 +117,15 @@ export function createList(
     else await findRoots();
   }
 
-  /** A drive may have come or gone, and the chats' folder comes into being with its first file. */
+  /**
+   * A drive may have come or gone. The chats' folder comes into being with its first file, and the user may have chosen
+   * another one.
+   */
   const findRoots = createReload(async () => {
     if (!current) return;
     const { roots, absent } = current;
-    let isOther = false;
+    const known = new Set([...roots.map(({ path }) => path), ...absent]);
+    let isOther = (await deps.getRoots()).some(({ path, enabled }) => enabled && !known.has(path));
     for (const { path, real, disk } of roots)
       isOther ||= (await realFolder(path)) !== real || (await diskOf(path)) !== disk;
     for (const path of absent) isOther ||= !!(await realFolder(path));

@@ -2,8 +2,8 @@
 import { followMessages } from './chat/live/messages.ts';
 import { followPeople } from './chat/live/people.ts';
 import { closeChat, openChat } from './chat/open.ts';
-import { followAiChats, refreshNotes } from './chat/own-chats.ts';
-import { aiChatOf, announceChat, groupToChat, peerToChat, takeChat } from './chat/records.ts';
+import { followAiChats } from './chat/own-chats.ts';
+import { aiChatOf, announceChat, groupToChat, noteToChat, peerToChat, takeChat } from './chat/records.ts';
 import { askFirstName } from './settings/me.ts';
 import { applyEvents, listen } from './shell/events.ts';
 import { leaveScreen, setRail, setRailNow } from './shell/modes.ts';
@@ -19,10 +19,11 @@ export async function initReal() {
   if (state.me.version) document.getElementById('appVersion')!.textContent = `v${state.me.version}`;
   stateChanged();
 
-  const [peers, groups, aiChats, summary, mutes, pinned] = await Promise.all([
+  const [peers, groups, aiChats, notes, summary, mutes, pinned] = await Promise.all([
     API.getPeers(),
     API.getGroups(),
     API.listAiChats(),
+    API.listNotes(),
     API.getSummary(),
     API.getMutes(),
     API.getPinnedChats(),
@@ -32,6 +33,7 @@ export async function initReal() {
   peers.map(peerToChat).forEach(takeChat);
   groups.map(groupToChat).forEach(takeChat);
   aiChats.map(aiChatOf).forEach(takeChat);
+  notes.map(noteToChat).forEach(takeChat);
   for (const chat of state.chats) {
     const { last = null, unread = 0, mention } = known.get(chat.id) ?? {};
     Object.assign(chat, { preview: last, unread, mentionFlag: mention });
@@ -42,7 +44,6 @@ export async function initReal() {
   stateChanged();
 
   applyEvents();
-  void refreshNotes(); // they can be chosen wherever a chat can
   await askFirstName();
 }
 

@@ -15,7 +15,6 @@ import { everyFrame } from '../ui/on.ts';
 import { leaveComposer } from './composer/composer.ts';
 import { focusComposer, restoreDraft } from './composer/writing.ts';
 import { stopVoicePlayback } from './files/voice-player.ts';
-import { refreshNotes } from './own-chats.ts';
 import { updatePinBar } from './pins.ts';
 import { isChatSeen, markSeen } from './reading.ts';
 import { foldTexts } from './timeline/format.ts';
@@ -51,7 +50,6 @@ export const resumeChat = everyFrame(() => {
  * conversation, and when the user stays because of unsaved work.
  */
 export async function openChat(chatId: string, place: Place | null = null): Promise<void> {
-  if (isNoteChat(chatId) && !findChat(chatId)) await refreshNotes();
   const chat = findChat(chatId);
   if (!chat) return;
   const home = homeOf(chatId);

@@ -1,6 +1,6 @@
 /** Notes and assistant chats never leave this device; their records follow the back end's lists. */
 import type { AiChatInfo } from '../../shared/messages/views.ts';
-import { API, type ChatKind, findChat, state, stateChanged } from '../state.ts';
+import { API, type ChatKind, state, stateChanged } from '../state.ts';
 import { aiChatOf, noteToChat, type Told, takeChat } from './records.ts';
 
 /** Takes over what the back end lists: new chats, new names, and those that are gone. */
@@ -13,14 +13,5 @@ function follow(kind: ChatKind, listed: Told[]) {
 
 export const followAiChats = (list: AiChatInfo[]) => follow('assistant', list.map(aiChatOf));
 
-/** After a note or what is in it has changed. Every note then has its record. */
-export async function refreshNotes() {
-  const notes = (await API.listNotes()).map(noteToChat);
-  const isNew = notes.some(({ id }) => !findChat(id));
-  const newest = isNew ? await API.getSummary() : [];
-  for (const note of notes) {
-    const row = newest.find(({ peerId }) => peerId === note.id);
-    if (row) note.preview = row.last;
-  }
-  follow('note', notes);
-}
+/** After a note or what is in it has changed. */
+export const refreshNotes = async () => follow('note', (await API.listNotes()).map(noteToChat));

@@ -1,8 +1,9 @@
 /** One line, written down from anywhere with the system-wide keys and filed into a note. */
 import { noteChatId } from '../../shared/messages/chats.ts';
+import { refreshNotes } from '../chat/own-chats.ts';
 import { pushSentMessages } from '../chat/sent.ts';
 import { listen } from '../shell/events.ts';
-import { API, activeChat, isDemo, quietly } from '../state.ts';
+import { API, activeChat, findChat, isDemo, quietly, state } from '../state.ts';
 import { askModal } from '../ui/dialogs.ts';
 import { recall } from '../ui/storage.ts';
 import { t } from '../ui/texts.ts';
@@ -45,9 +46,10 @@ async function file(text: string): Promise<boolean> {
 async function targetNote(): Promise<string> {
   const open = activeChat();
   if (open?.kind === 'note') return open.id;
-  const notes = await API.listNotes();
-  const last = recall(LAST_NOTE);
-  const note =
-    notes.find(({ id }) => id === last) ?? notes.at(-1) ?? (await API.createNote(t('notes.quickCapture')));
-  return noteChatId(note.id);
+  const known =
+    findChat(noteChatId(recall(LAST_NOTE) ?? '')) ?? state.chats.findLast(({ kind }) => kind === 'note');
+  if (known) return known.id;
+  const { id } = await API.createNote(t('notes.quickCapture'));
+  await refreshNotes();
+  return noteChatId(id);
 }

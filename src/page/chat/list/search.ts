@@ -2,7 +2,6 @@
  * Search in the messages of every chat, by words and, with AI, by meaning. Its results stand under the chat list in
  * `#msgResults`.
  */
-import { isNoteChat } from '../../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { avatar } from '../../people.ts';
 import { aiCloudBadge, aiUsable } from '../../shell/ai-readiness.ts';
@@ -13,7 +12,6 @@ import { on, searchSoon } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { openChatAtMessage } from '../open.ts';
-import { refreshNotes } from '../own-chats.ts';
 import { previewText } from '../preview.ts';
 import { isListShown } from './list.ts';
 
@@ -37,7 +35,6 @@ export function updateGlobalSearch(text: string) {
 
 const find = searchSoon(async (query, isWanted) => {
   const found = (await answerOf(API.searchMessages(query))) ?? [];
-  if (found.some(hit => isNoteChat(hit.peerId) && !findChat(hit.peerId))) await refreshNotes();
   if (!isWanted()) return;
   show(found);
   if (!aiUsable('embed')) return;

@@ -709,6 +709,33 @@ test('totals, colours and charts follow what is typed', skip, async t => {
   await page.getByText('Open with another app to see the result').waitFor();
 });
 
+test(
+  'what is taken back after a save has failed keeps the result that only others can find out',
+  skip,
+  async t => {
+    const row =
+      '<row r="1"><c r="A1"><f>WEBSERVICE("x")</f><v>42</v></c><c r="B1"><f>A1*2</f><v>84</v></c></row>';
+    const { page, press, cells, part } = await openSheet(t, { sheet: `<sheetData>${row}</sheetData>` });
+    await page.evaluate(() => {
+      const { writeBinary } = api;
+      api.writeBinary = async () => {
+        api.writeBinary = writeBinary;
+        return { ok: false, error: 'busy' };
+      };
+      handle.setEditing(true);
+    });
+    await press('Delete', 'Control+s');
+    await page.getByRole('button', { name: 'Save anyway' }).click();
+    await page.getByText('another app is using it').waitFor();
+    await press('Control+z', 'ArrowDown');
+    await page.keyboard.type('5');
+    await press('Enter', 'Control+s');
+    await saved(page);
+    assert.ok((await part('xl/worksheets/sheet1.xml')).includes(row));
+    assert.deepEqual(await cells(), ['42', '84', '5']);
+  },
+);
+
 test('a workbook that others have saved is read on where one was', skip, async t => {
   const rows = Array.from({ length: 300 }, (_, r) => `<row><c><v>${r + 1}</v></c></row>`);
   const { page, active } = await openSheet(t, { sheet: `<sheetData>${rows.join('')}</sheetData>` });

@@ -141,15 +141,19 @@ export class CellEdits {
     this.deps.changed();
   }
 
-  /** All that is to be written now. */
-  beginWrite(): EditsBySheet {
-    // The last save may have failed: what was taken back since isn't in the file.
-    for (const [sheet, edits] of this.writing)
+  /** When the last save has failed, what was taken back since is no edit. */
+  forgetFailed() {
+    const failed = this.writing;
+    this.writing = new Map();
+    for (const [sheet, edits] of failed)
       for (const key of edits.keys()) {
         const { r, c } = cellAt(key);
-        if (this.deps.source(sheet) && holdsSame(this.held(sheet, r, c), this.base(sheet, r, c)))
-          remove(this.pending, sheet, key);
+        this.hold(sheet, r, c, this.held(sheet, r, c));
       }
+  }
+  /** All that is to be written now. */
+  beginWrite(): EditsBySheet {
+    this.forgetFailed();
     this.writing = new Map([...this.pending].map(([sheet, edits]) => [sheet, new Map(edits)]));
     return this.writing;
   }

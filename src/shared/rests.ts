@@ -37,3 +37,12 @@ export async function eachInSteps<T>(things: Iterable<T>, work: (thing: T) => vo
     if (++count % AT_ONCE === 0 && rest.isDue()) await rest();
   }
 }
+
+/** The window and all colleagues wait for the back end's answers. */
+const BACK_END_MS = 4;
+
+/** Does the steps of long work in the back end, while everything else goes on. */
+export async function inBackground(steps: Iterable<unknown>) {
+  const rest = takeRests(BACK_END_MS);
+  for (const _ of steps) if (rest.isDue()) await rest();
+}

@@ -1,8 +1,8 @@
 import { closeSync, existsSync, openSync } from 'node:fs';
 import { isLocalChat } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { inBackground } from '../../shared/rests.ts';
 import { MIB } from '../../shared/units.ts';
-import { inBackground } from '../background.ts';
 import { JsonReader } from '../disk/json-reader.ts';
 import { retryHeldSync } from '../disk/replace-file.ts';
 import type { SavedFile } from '../disk/saved-file.ts';

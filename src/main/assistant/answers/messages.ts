@@ -2,7 +2,7 @@
 import { type AiSource, newestToSumUp, SUMMED_UP } from '../../../shared/assistant.ts';
 import { keptAt } from '../../../shared/maps.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
-import { inBackground } from '../../background.ts';
+import { inBackground } from '../../../shared/rests.ts';
 import { withMarksOf } from '../../content/search/question.ts';
 import { ENOUGH, type Held, Ranking } from '../../content/search/ranking.ts';
 import { numbersOf } from '../../content/search/words.ts';

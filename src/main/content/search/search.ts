@@ -1,6 +1,6 @@
 /** Finds the passages that answer a question: by meaning and by words, or by words alone. */
 import type { DocSearchHit, DocSearchResult } from '../../../shared/bridge/content.ts';
-import { inBackground } from '../../background.ts';
+import { inBackground } from '../../../shared/rests.ts';
 import { unlessLate } from '../../patience.ts';
 import { DEFAULT_LIMITS, type DocEmbedder, type NoEmbedder } from '../deps.ts';
 import type { Passages } from '../store/passages.ts';

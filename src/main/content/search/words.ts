@@ -2,7 +2,7 @@
  * Texts as numbers, one for each word: they take half the room of the letters, and a search goes through those of a whole
  * office in a moment. What can be written in several ways has the same: "Đà" and "da", "1.500.000" and "1,5 triệu".
  */
-import { inBackground } from '../../background.ts';
+import { inBackground } from '../../../shared/rests.ts';
 import { foldText } from './fold.ts';
 
 /** The numbers are stored, so each change of what is a word takes another version; then they are made anew. */

@@ -1,5 +1,6 @@
 /** Messages that their author takes back or changes. */
 import { isId, isTime } from '../../../shared/fields.ts';
+import { keep } from '../../../shared/maps.ts';
 import { isWithOthers } from '../../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { authorOf } from '../../../shared/messages/log.ts';
@@ -8,6 +9,8 @@ import { isPutOut, lists } from '../groups/records.ts';
 import type { Channel, Receiver } from '../packets.ts';
 import { idBeside } from './messages.ts';
 import type { Newsroom, Speaker } from './news.ts';
+
+const MAX_REFUSED = 100;
 
 export function createEdits({ store, events, getSelf, now, pack }: Channel, news: Newsroom) {
   /** Whoever has the message, also if they aren't in its group any more. */
@@ -76,6 +79,24 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
     return found.find(message => message && !message.out && authorOf(message) === sender);
   };
 
+  /** By people who are out of the group, unless this device is only the last to hear that they are in again. */
+  const refused = new Map<string, () => void>();
+  events.on('group', () => {
+    const edits = [...refused.values()];
+    refused.clear();
+    for (const take of edits) take();
+  });
+
+  function takeEdit(id: unknown, text: unknown, ts: unknown, from: string): void {
+    const message = writtenBy(id, from);
+    if (message?.kind !== 'text' || message.deleted || typeof text !== 'string') return;
+    if (message.editedTs === ts && message.text === text) return; // said again
+    const group = store.getGroup(message.peerId);
+    const isOut = group && isPutOut(group, from); // it would be a way to write on
+    if (isOut) keep(refused, message.id, () => takeEdit(id, text, ts, from), MAX_REFUSED);
+    else rewrite(message, text, isTime(ts) ? ts : now());
+  }
+
   return {
     speakers: { changed },
     operations: {
@@ -100,14 +121,7 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
         const message = writtenBy(id, from);
         if (message && !message.deleted) erase(message);
       },
-      EDIT({ id, text, ts }, from) {
-        const message = writtenBy(id, from);
-        if (message?.kind !== 'text' || message.deleted || typeof text !== 'string') return;
-        if (message.editedTs === ts && message.text === text) return; // said again
-        const group = store.getGroup(message.peerId);
-        if (group && isPutOut(group, from)) return; // it would be a way to write on
-        rewrite(message, text, isTime(ts) ? ts : now());
-      },
+      EDIT: ({ id, text, ts }, from) => takeEdit(id, text, ts, from),
     } satisfies Record<string, Receiver>,
   };
 }

@@ -118,7 +118,7 @@ export function openForm({ template, bytes, scan, back }: Chosen) {
 async function fill(template: Uint8Array, values: ReadonlyMap<string, string>): Promise<Uint8Array> {
   const { bytes, kind } = await fillZip(template, values);
   if (kind !== 'xlsx') return bytes;
-  return (await import('../../sheets/filled.ts')).countFilled(bytes, template, values);
+  return (await import('../../sheets/edits/filled.ts')).countFilled(bytes, template, values);
 }
 
 /** What is filled in by the program has a text of its own, unless the template says otherwise. */

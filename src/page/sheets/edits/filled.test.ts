@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import '../../../../test/kit/page-texts.ts';
 import { workbook } from '../../../../test/kit/workbook.ts';
 import { fillZip } from '../../../shared/office/template.ts';
 import { openZip } from '../../../shared/office/zip.ts';
 import { patchXlsx } from '../save/patch.ts';
-import { numbersIn } from './filled.ts';
+
+const { numbersIn } = await import('./filled.ts');
 
 test('totals count the numbers that are filled into a template', async () => {
   const cell = (ref: string, text: string, style = 0) =>

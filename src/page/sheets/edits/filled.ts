@@ -1,10 +1,12 @@
 import { wholeVariable } from '../../../shared/office/placeholders.ts';
 import { openZip } from '../../../shared/office/zip.ts';
+import { currentLocale } from '../../ui/texts.ts';
 import { isDateFmt } from '../numbers/codes.ts';
 import { openBook } from '../reader/book.ts';
 import { sourceOf } from '../reader/cell-info.ts';
 import { cellKey, inRange } from '../reader/references.ts';
 import { lockedCellsForSheet } from '../save/package.ts';
+import { saveSheets } from '../save/save.ts';
 import { CELL } from '../types.ts';
 import type { EditsBySheet } from './cell-edits.ts';
 import { type CellEdit, parseInput } from './typed.ts';
@@ -44,4 +46,22 @@ export async function numbersIn(
     if (numbers.size || cells.hasFormulas) edits.set(index, numbers);
   }
   return { edits, names: book.sheets.map(({ name }) => name) };
+}
+
+/** Lets formulas count with what was filled into their cells; as texts, a total would leave the numbers out. */
+export async function countFilled(
+  filled: Uint8Array,
+  template: Uint8Array,
+  values: ReadonlyMap<string, string>,
+): Promise<Uint8Array> {
+  try {
+    return await saveSheets({
+      bytes: filled,
+      results: null,
+      ...(await numbersIn(template, values, currentLocale)),
+    });
+  } catch (error) {
+    console.warn('[templates]', error); // its texts are better than no document
+    return filled;
+  }
 }

@@ -48,12 +48,11 @@ type Extension = keyof typeof FORMATS;
 /** By its extension, in lower case; nothing for what is no office document. */
 export const formatOf = (extension: string): Format | undefined =>
   Object.hasOwn(FORMATS, extension) ? FORMATS[extension as Extension] : undefined;
-/** The extensions of which something holds. */
-export const extensionsThat = (holds: (format: Format) => unknown): ReadonlySet<string> =>
-  new Set(keysOf(FORMATS).filter(extension => holds(FORMATS[extension])));
 
-/** Those that colleagues may look at. */
-export const SHARE_EXTS = extensionsThat(({ isPrivate }) => !isPrivate);
+/** The extensions of what colleagues may look at. */
+export const SHARE_EXTS: ReadonlySet<string> = new Set(
+  keysOf(FORMATS).filter(extension => !formatOf(extension)!.isPrivate),
+);
 
 /** By the extension of the name; nothing for what is no office document. */
 export function categoryOf(name: string): FileCategory | undefined {

@@ -4,7 +4,7 @@ import { constants, type Stats } from 'node:fs';
 import { access, lstat, mkdir, rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { FmResult, FmVersion } from '../../shared/bridge/library.ts';
-import { formatOf } from '../../shared/file-formats.ts';
+import { type Format, formatOf } from '../../shared/file-formats.ts';
 import { isZip } from '../../shared/office/zip.ts';
 import { createTurnsOfEach } from '../../shared/turns.ts';
 import { MIB } from '../../shared/units.ts';
@@ -12,7 +12,7 @@ import { copyMark } from '../disk/mark-of-the-web.ts';
 import { removeTemporary, temporaryBeside } from '../disk/place.ts';
 import { retryHeld } from '../disk/replace-file.ts';
 import { answer, Refusal } from './answer.ts';
-import { BINARY_EDIT_EXTS, type CheckedFile, type Gate, TEXT_EDIT_EXTS } from './gate.ts';
+import type { CheckedFile, Gate } from './gate.ts';
 import { type Content, createFirstFree, writeNew } from './new-files.ts';
 import { PIECE, piecesOf, readChecked } from './open.ts';
 import { norm, realNative, WIN } from './paths.ts';
@@ -107,7 +107,7 @@ export function createWriters(check: Gate, versions: Versions) {
 
   const ownVersions = async (path: unknown) => {
     const file = await check(path, { writableOnly: true });
-    return { file, isText: TEXT_EDIT_EXTS.has(file.ext) };
+    return { file, isText: isWritten(file, 'text') };
   };
 
   return {
@@ -116,7 +116,7 @@ export function createWriters(check: Gate, versions: Versions) {
         if (typeof text !== 'string') throw new Refusal('invalid');
         const isGone = expectedMtimeMs === null;
         const file = await check(path, { writableOnly: true, isGone });
-        if (!TEXT_EDIT_EXTS.has(file.ext)) throw new Refusal('denied');
+        if (!isWritten(file, 'text')) throw new Refusal('denied');
         if (text.length > MAX_TEXT) throw new Refusal('tooBig'); // its bytes are counted once they are made
         if (isGone) return writeAnew(file, inForm(usualForm(file), text));
         const { real } = file;
@@ -131,7 +131,7 @@ export function createWriters(check: Gate, versions: Versions) {
         if (!(data instanceof Uint8Array)) throw new Refusal('invalid');
         const isGone = expectedMtimeMs === null;
         const file = await check(path, { writableOnly: true, isGone });
-        if (!BINARY_EDIT_EXTS.has(file.ext)) throw new Refusal('denied');
+        if (!isWritten(file, 'bytes')) throw new Refusal('denied');
         if (data.length > MAX_BIN) throw new Refusal('tooBig');
         checkPackage(file, data);
         return isGone ? writeAnew(file, data) : guardedWrite(file, expectedMtimeMs, data);
@@ -166,6 +166,8 @@ export function createWriters(check: Gate, versions: Versions) {
       }),
   };
 }
+
+const isWritten = ({ ext }: CheckedFile, as: Format['written']) => formatOf(ext)?.written === as;
 
 function checkPackage({ ext }: CheckedFile, data: Uint8Array): void {
   if (ext === 'docx' && !(data.length > 22 && isZip(data))) throw new Refusal('invalid');

@@ -1,16 +1,11 @@
 import { lstat } from 'node:fs/promises';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import type { FmRoot } from '../../shared/bridge/library.ts';
-import { extensionsThat, formatOf } from '../../shared/file-formats.ts';
+import { formatOf } from '../../shared/file-formats.ts';
 import { codeOf } from '../disk/errors.ts';
 import { askFar, realFolder } from '../disk/far-folder.ts';
 import { Refusal } from './answer.ts';
 import { extOf, isHiddenName, isInside, isOfficeFile, norm, realNative } from './paths.ts';
-
-/** Written as text. */
-export const TEXT_EDIT_EXTS = extensionsThat(({ written }) => written === 'text');
-/** Written as bytes. */
-export const BINARY_EDIT_EXTS = extensionsThat(({ written }) => written === 'bytes');
 
 /** A file that an operation may touch, by its real path. */
 export interface CheckedFile {
@@ -59,7 +54,7 @@ export function createGate(deps: { getRoots: () => Promise<FmRoot[]>; dataDir: s
       if (!rootReal || norm(rootReal) === norm(real) || !isInside(rootReal, real)) continue;
       if (await isOwn(rootReal, real)) continue;
       if (!isGone && !(await lstat(real)).isFile()) throw new Refusal('denied');
-      if (writableOnly && !TEXT_EDIT_EXTS.has(ext) && !BINARY_EDIT_EXTS.has(ext)) throw new Refusal('denied');
+      if (writableOnly && !formatOf(ext)?.written) throw new Refusal('denied');
       return { real, root, rootReal, ext };
     }
     throw new Refusal('denied');

@@ -80,7 +80,6 @@ const canCall = (chat: ChatRecord | undefined): boolean => !isDemo && !!chat?.on
 
 const callButton = () => document.getElementById('callBtn') as HTMLButtonElement;
 
-/** Calls the colleague whose chat is open. */
 const callOpenChat = () => void (state.activeId && calls.startCall(state.activeId));
 
 function show(call: Call | null) {

@@ -130,7 +130,6 @@ export function parseNodes(text: string): XmlNode {
 }
 
 export const isElement = (node: XmlNode) => !node.name.startsWith('#');
-/** The element children. */
 export const elems = (node: XmlNode): XmlNode[] => node.children.filter(isElement);
 
 /** The text directly inside an element that holds nothing else. */

@@ -17,8 +17,7 @@ import { createReload, createTurnsOfEach } from '../../../shared/turns.ts';
 import { DAY_MS, HOUR_MS, MIB } from '../../../shared/units.ts';
 import { MAX_BIN } from '../content.ts';
 import { extOf } from '../paths.ts';
-import { type Detection, detectEngines } from './engines.ts';
-import { JOB_ID_RE, TARGETS } from './formats.ts';
+import { type Detection, detectEngines, TARGETS } from './engines.ts';
 import { killTreeDefault, regQueryDefault, runProcess } from './processes.ts';
 import { createResultCache, type Source } from './result-cache.ts';
 import { type Environment, type Run, runEngine } from './run-engine.ts';
@@ -43,6 +42,10 @@ export type ConvResult =
   { ok: true; path: string; engine: ConvEngineId; cached: boolean } | { ok: false; code: ConvFault };
 
 const LONGEST_NAME = 80;
+
+/** The page gives them, and they also name folders. */
+export const isJobId = (value: unknown): value is string =>
+  typeof value === 'string' && /^[A-Za-z0-9_-]{1,64}$/.test(value);
 
 interface Job {
   id: string;
@@ -110,7 +113,7 @@ export function createLegacyConverter(deps: LegacyConverterDeps) {
     if (isDisposed) return refused('cancelled');
     if (typeof real !== 'string' || !real || !TARGETS.includes(target)) return refused('invalid');
     if (formatOf(extOf(real))?.becomes !== target) return refused('unsupported');
-    const id = typeof jobId === 'string' && JOB_ID_RE.test(jobId) ? jobId : `j${hex(6)}`;
+    const id = isJobId(jobId) ? jobId : `j${hex(6)}`;
     if (jobs.has(id)) return refused('invalid');
     // Taken before the first wait: no second job gets this id, and the job can be cancelled from here on.
     const abort = new AbortController();

@@ -2,7 +2,8 @@
 import { readFile, stat } from 'node:fs/promises';
 import { dirname, join, win32 } from 'node:path';
 import type { ConvEngine, ConvTarget } from '../../../shared/bridge/library.ts';
-import { TARGETS } from './formats.ts';
+
+export const TARGETS: ConvTarget[] = ['docx', 'xlsx', 'pptx'];
 
 export interface Detection {
   env: NodeJS.ProcessEnv;

@@ -19,8 +19,8 @@ import type { RunWorker } from '../documents/run-worker.ts';
 import type { CheckedFile, Gate } from '../gate.ts';
 import { type NewFiles, nameSuffix } from '../new-files.ts';
 import { openChecked } from '../open.ts';
-import type { ConvResult, LegacyConverter } from './converter.ts';
-import { JOB_ID_RE, TARGETS } from './formats.ts';
+import { type ConvResult, isJobId, type LegacyConverter } from './converter.ts';
+import { TARGETS } from './engines.ts';
 
 const PREVIEW_MAX = 16;
 const PREVIEW_TTL = 1_800_000;
@@ -158,5 +158,3 @@ export function createConversion(deps: ConversionDeps) {
     return converter ? converter.convert(...job) : { ok: false, code: 'noEngine' };
   }
 }
-
-const isJobId = (value: unknown): value is string => typeof value === 'string' && JOB_ID_RE.test(value);

@@ -3,7 +3,6 @@ import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ConvEngine, ConvFault, ConvTarget } from '../../../shared/bridge/library.ts';
-import { OFFICE_APP, OFFICE_FMT } from './formats.ts';
 import { libreOfficeArguments, writeProfile } from './libre-office.ts';
 import { encodePs, OFFICE_PS } from './office-script.ts';
 import type { ProcessResult, RunOptions } from './processes.ts';
@@ -72,6 +71,10 @@ async function runLibreOffice(job: EngineJob, { env, timeoutMs, run }: Environme
   }
   return ended;
 }
+
+/** What the script is told of a target: the program's name, and Office's own number of the format. */
+const OFFICE_APP: Record<ConvTarget, string> = { docx: 'word', xlsx: 'excel', pptx: 'powerpoint' };
+const OFFICE_FMT: Record<ConvTarget, string> = { docx: '16', xlsx: '51', pptx: '24' };
 
 async function runMicrosoftOffice(job: EngineJob, on: Environment): Promise<ProcessResult> {
   const env = {

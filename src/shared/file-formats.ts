@@ -54,11 +54,10 @@ export const SHARE_EXTS: ReadonlySet<string> = new Set(
   keysOf(FORMATS).filter(extension => !formatOf(extension)!.isPrivate),
 );
 
+/** In lower case and without its dot. */
+export const extensionOf = (name: string): string => /\.([^./\\]+)$/.exec(name)?.[1]?.toLowerCase() ?? '';
 /** By the extension of the name; nothing for what is no office document. */
-export function categoryOf(name: string): FileCategory | undefined {
-  const extension = /\.([^./\\]+)$/.exec(name)?.[1]?.toLowerCase() ?? '';
-  return formatOf(extension)?.category;
-}
+export const categoryOf = (name: string): FileCategory | undefined => formatOf(extensionOf(name))?.category;
 
 export type ReadableExt = {
   [E in Extension]: (typeof FORMATS)[E]['hasText'] extends true ? E : never;

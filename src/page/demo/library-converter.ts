@@ -1,9 +1,10 @@
 /** A converter for the demo's old documents, as slow as a real one. */
 import type { ConvFault, ConvProgress, ConvTarget, FmFailure, FmFile } from '../../shared/bridge/library.ts';
+import { extensionOf } from '../../shared/file-formats.ts';
 import type { Answers } from './answers.ts';
 
 const TARGETS: Record<string, ConvTarget | undefined> = { doc: 'docx', xls: 'xlsx' };
-const targetOf = (path: string) => TARGETS[path.slice(path.lastIndexOf('.') + 1).toLowerCase()];
+const targetOf = (path: string) => TARGETS[extensionOf(path)];
 const JOB_MS = 1500;
 const engine = 'msoffice';
 const refused = (code: ConvFault): FmFailure => ({ ok: false, error: 'failed', code });

@@ -1,6 +1,6 @@
 /** The documents of the demo: a few hundred in the folders of an office computer, with marks on some of them. */
 import type { FmFile, FmMeta, FmRecent, FmRoot, FmSource, FmTemplate } from '../../shared/bridge/library.ts';
-import { categoryOf } from '../../shared/file-formats.ts';
+import { categoryOf, extensionOf } from '../../shared/file-formats.ts';
 import { DAY_MS, HOUR_MS, MIB } from '../../shared/units.ts';
 
 const HOME = 'C:\\Users\\demo';
@@ -44,7 +44,7 @@ export function fileIn(
 ) {
   const full = `${path}\\${below}`;
   const [dir, name] = [full.slice(0, full.lastIndexOf('\\')), full.slice(full.lastIndexOf('\\') + 1)];
-  const ext = name.slice(name.lastIndexOf('.') + 1);
+  const ext = extensionOf(name);
   return { ...more, path: full, name, ext, cat: categoryOf(name)!, rootId, dir } satisfies FmFile;
 }
 

@@ -1,11 +1,11 @@
 /** Colleagues of the demo who share folders, as slow and as moody as real computers. */
 import type { Push } from '../../shared/bridge/entry.ts';
 import type { RemoteJob, remote } from '../../shared/bridge/shares.ts';
+import { extensionOf } from '../../shared/file-formats.ts';
 import { type Answers, wait } from './answers.ts';
 import { newId, refused } from './shares.ts';
 import {
   DIRECTOR,
-  extOf,
   PREVIEW_PARAGRAPHS,
   PREVIEW_TEXT,
   REMOTE_SHARES,
@@ -59,7 +59,7 @@ export function remoteAnswers({ onProgress }: Push<typeof remote>): Answers<type
       id: `dl-${job.jobId}`,
       path: `${DOWNLOADS}\\${name}`,
       name,
-      ext: extOf(name),
+      ext: extensionOf(name),
       size: total,
       mtimeMs: Date.now(),
       cat: 'doc' as const,
@@ -106,7 +106,7 @@ export function remoteAnswers({ onProgress }: Push<typeof remote>): Answers<type
       if (name.includes('Alpha')) return refused('changed');
       const token = newId() + newId() + newId() + newId();
       previews.add(token);
-      return { ok: true, token, jobId: `pv${++last}`, name, ext: extOf(name), size: 4096 };
+      return { ok: true, token, jobId: `pv${++last}`, name, ext: extensionOf(name), size: 4096 };
     },
     readText: token =>
       previews.has(token) ? { ok: true, text: PREVIEW_TEXT, mtimeMs: opened } : refused('denied'),

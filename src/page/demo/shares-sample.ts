@@ -8,6 +8,7 @@ import type {
   ShareLogEntry,
   ShareRequest,
 } from '../../shared/bridge/shares.ts';
+import { extensionOf } from '../../shared/file-formats.ts';
 import { DAY_MS, HOUR_MS, MIB, MINUTE_MS } from '../../shared/units.ts';
 
 /** Whatever a colleague calls a file, it is shown as it is written. */
@@ -101,7 +102,6 @@ export const REMOTE_SHARES: Record<string, RemoteShare[]> = {
 };
 
 const folder = (name: string): RemoteEntry => ({ name, kind: 'dir' });
-export const extOf = (name: string) => name.slice(name.lastIndexOf('.') + 1).toLowerCase();
 
 /** Every folder of a colleague by its path, in the order of an answer; the shared folder itself is the empty one. */
 export function sampleFolders(now: number): Map<string, Map<string, RemoteEntry[]>> {
@@ -109,7 +109,7 @@ export function sampleFolders(now: number): Map<string, Map<string, RemoteEntry[
     name,
     kind: 'file',
     size,
-    ext: extOf(name),
+    ext: extensionOf(name),
     mtimeMs: now - (size % 400) * DAY_MS - HOUR_MS,
   });
   const many = Array.from({ length: 10_000 }, (_, i) => {

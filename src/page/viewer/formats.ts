@@ -1,15 +1,13 @@
 /** Which files the viewer shows and edits, how large they may be, and who builds their views. */
-import { formatOf } from '../../shared/file-formats.ts';
+import { extensionOf, formatOf } from '../../shared/file-formats.ts';
 import type { FormatCtx, ViewerFile } from './contract.ts';
 
 export const isTooBig = (ext: string, size: number | undefined) =>
   (size ?? 0) > (formatOf(ext)?.maxBytes ?? Infinity);
 
 /** The extension in lower case, without its dot. */
-export function extOf(file: Pick<ViewerFile, 'name' | 'ext'>): string {
-  const ext = file.ext || (/\.([^.]*)$/.exec(file.name)?.[1] ?? '');
-  return ext.toLowerCase().replace(/^\./, '');
-}
+export const extOf = ({ name, ext }: Pick<ViewerFile, 'name' | 'ext'>): string =>
+  ext?.toLowerCase().replace(/^\./, '') || extensionOf(name);
 
 const formatOfFile = (file: ViewerFile) => formatOf(extOf(file));
 export const canView = (file: ViewerFile) => !!formatOfFile(file)?.view;

@@ -10,6 +10,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { createRandom } from '../../../test/kit/random.ts';
 import { openStore } from '../../../test/kit/store.ts';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { openData, pieces } from './data.ts';
@@ -25,12 +26,7 @@ function afterCrash(folder: string): unknown {
 
 test('whatever was changed is there after a crash, as a save would have kept it', t => {
   const desk = openStore(t);
-  let seed = 3;
-  const random = (below: number) => {
-    seed = (seed * 48_271) % 2_147_483_647;
-    return seed % below;
-  };
-  const pick = <T>(list: readonly T[]): T => list[random(list.length)]!;
+  const { random, pick } = createRandom(3);
   const CHATS = ['binh', '__proto__', 'group'];
   const group = { groupId: 'group', createdBy: 'an', createdTs: 1, members: [] };
   const changes: ((store: Store, step: number) => unknown)[] = [

@@ -1,5 +1,5 @@
 import type { AiResult } from '../../shared/bridge/assistant.ts';
-import type { DocIndexStatus, IndexPause } from '../../shared/bridge/content.ts';
+import { type DocIndexStatus, type IndexPause, MAX_INDEXED_BYTES } from '../../shared/bridge/content.ts';
 import type { FmFile, FmRoot } from '../../shared/bridge/library.ts';
 import { MIB } from '../../shared/units.ts';
 
@@ -42,7 +42,7 @@ export interface DocIndexDeps {
 }
 
 export const DEFAULT_LIMITS = {
-  maxFileBytes: 30 * MIB,
+  maxFileBytes: MAX_INDEXED_BYTES,
   maxSheetBytes: 15 * MIB,
   maxChunksPerFile: 300,
   maxTotalChunks: 60_000,

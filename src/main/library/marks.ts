@@ -1,7 +1,16 @@
 /** What the user has noted of documents: lately opened ones, stars, tags and collections. Never stored in the documents. */
 import { randomBytes } from 'node:crypto';
 import { join, relative, sep } from 'node:path';
-import type { FmCollection, FmMeta, FmRecent, FmRefusal, FmResult } from '../../shared/bridge/library.ts';
+import {
+  COLLECTED_AT_ONCE,
+  type FmCollection,
+  type FmMeta,
+  type FmRecent,
+  type FmRefusal,
+  type FmResult,
+  MARKED_AT_ONCE,
+  MAX_TAG_LENGTH,
+} from '../../shared/bridge/library.ts';
 import { type Fields, fields, list } from '../../shared/fields.ts';
 import { eachInSteps } from '../../shared/rests.ts';
 import { answer, logged, Refusal } from './answer.ts';
@@ -15,14 +24,10 @@ const MAX_RECENT = 40;
 const MAX_STARS = 5_000;
 const MAX_TAG_FILES = 5_000;
 const MAX_TAGS_PER_FILE = 10;
-const MAX_TAG_LEN = 30;
 const MAX_TAGS_GIVEN = 50;
 const MAX_COLLECTIONS = 50;
 const MAX_COLL_NAME = 60;
 const MAX_COLL_PATHS = 5_000;
-const MAX_ADD_BATCH = 500;
-/** No more can be starred or tagged anyway. */
-const MAX_MARKED = 5_000;
 const MAX_STORED_TEXT = 1_023;
 
 type MetaResult<T = unknown> = Promise<FmResult<T & { meta: FmMeta }>>;
@@ -49,7 +54,8 @@ export function createMarks(deps: { dataDir: string; check: Gate }) {
 
   /** The keys of documents that the user may see. */
   async function metaKeys(paths: unknown): Promise<string[]> {
-    if (!Array.isArray(paths) || !paths.length || paths.length > MAX_ADD_BATCH) throw new Refusal('denied');
+    if (!Array.isArray(paths) || !paths.length || paths.length > COLLECTED_AT_ONCE)
+      throw new Refusal('denied');
     const files = await Promise.all(paths.map(path => deps.check(path))).catch(() => {
       throw new Refusal('denied');
     });
@@ -63,7 +69,7 @@ export function createMarks(deps: { dataDir: string; check: Gate }) {
   const markAll = (paths: unknown, work: (meta: FmMeta, keys: string[]) => number): MarkedResult =>
     answer(async () => {
       const given = [paths].flat();
-      if (given.length > MAX_MARKED) throw new Refusal('tooBig');
+      if (given.length > MARKED_AT_ONCE) throw new Refusal('tooBig');
       const checked = await Promise.allSettled(given.map(path => deps.check(path)));
       const allowed = checked.filter(result => result.status === 'fulfilled');
       const keys = unique(allowed.map(({ value }) => metaKey(value.real)));
@@ -227,7 +233,7 @@ export function createMarks(deps: { dataDir: string; check: Gate }) {
     collectionRemove: (id: unknown, paths: unknown): MetaResult =>
       answer(async () => {
         const isPath = (path: unknown) => typeof path === 'string' && path !== '' && !path.includes('\0');
-        if (!Array.isArray(paths) || paths.length > MAX_ADD_BATCH || !paths.every(isPath))
+        if (!Array.isArray(paths) || paths.length > COLLECTED_AT_ONCE || !paths.every(isPath))
           throw new Refusal('invalid');
         const keys = new Set(paths.map(metaKey));
         return mutate(({ collections }) => {
@@ -258,7 +264,7 @@ function normTags(given: unknown): string[] {
   if (!isValid || given.some(tag => typeof tag !== 'string')) throw new Refusal('invalid');
   const tags = new Map<string, string>();
   for (const tag of given.map(plainLine))
-    if (tag && tag.length <= MAX_TAG_LEN && !tags.has(tag.toLowerCase())) tags.set(tag.toLowerCase(), tag);
+    if (tag && tag.length <= MAX_TAG_LENGTH && !tags.has(tag.toLowerCase())) tags.set(tag.toLowerCase(), tag);
   return [...tags.values()].slice(0, MAX_TAGS_PER_FILE);
 }
 function normCollName(given: unknown): string {
@@ -284,7 +290,10 @@ const storedTexts = (value: unknown, limit: number) =>
 function readMeta(state: Fields): FmMeta {
   const tags = Object.entries(Array.isArray(state.tags) ? {} : fields(state.tags))
     .map(([key, stored]) => {
-      return [key, storedTexts(stored, MAX_TAGS_PER_FILE).filter(tag => tag.length <= MAX_TAG_LEN)] as const;
+      return [
+        key,
+        storedTexts(stored, MAX_TAGS_PER_FILE).filter(tag => tag.length <= MAX_TAG_LENGTH),
+      ] as const;
     })
     .filter(([, kept]) => kept.length);
   const collections = list(state.collections).flatMap(stored => {

@@ -1,5 +1,14 @@
 /** What the user does with stars, tags and collections. */
-import type { FmFailure, FmFile, FmMeta, FmRefusal, FmResult } from '../../shared/bridge/library.ts';
+import {
+  COLLECTED_AT_ONCE,
+  type FmFailure,
+  type FmFile,
+  type FmMeta,
+  type FmRefusal,
+  type FmResult,
+  MARKED_AT_ONCE,
+  MAX_TAG_LENGTH,
+} from '../../shared/bridge/library.ts';
 import { runsOf } from '../../shared/runs.ts';
 import { API } from '../state.ts';
 import { answered } from '../ui/answered.ts';
@@ -13,10 +22,6 @@ import { pathKey } from './library.ts';
 import { holdMarks, isStarred, marks, tagsOf } from './marks.ts';
 
 type Marked = FmResult<{ meta: FmMeta; refused?: FmRefusal }>;
-
-/** As many as the back end takes at a time. */
-const MARKED_AT_ONCE = 5000;
-const COLLECTED_AT_ONCE = 500;
 
 /**
  * Marks documents, many at a time, and holds the marks as they are at the end. The first refusal ends it and is told;
@@ -47,8 +52,6 @@ export async function toggleStar(files: readonly FmFile[]) {
   const others = files.filter(file => isStarred(file) !== on);
   await markAll(others, MARKED_AT_ONCE, paths => API.fm.setStar(paths, on));
 }
-
-const MAX_TAG_LENGTH = 30;
 
 /** One document's tags can be edited; several only get more. */
 export async function editTags(files: readonly FmFile[]) {

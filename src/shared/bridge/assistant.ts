@@ -166,10 +166,13 @@ export const assistantChats = {
   onAiChatsChanged: stream<AiChatInfo[]>(),
 };
 
+/** Samples a second, as the speech model takes them. */
+export const SPEECH_RATE = 16_000;
+
 /** Voice messages become text on this device, from samples that the page decodes, or on the AI server. */
 export const speech = {
   voiceAudioBytes: op<(messageId: string) => Uint8Array | null>(),
-  /** Mono, 16,000 samples a second. */
+  /** Of one channel, at `SPEECH_RATE`. */
   sttTranscribePcm: op<(samples: Float32Array) => AiText>(),
   transcribeVoice: op<(messageId: string) => AiText>(),
 };

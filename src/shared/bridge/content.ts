@@ -1,6 +1,10 @@
 /** What stands inside the library's documents: on the page `fm.index` finds it, `fm.ai` reads one document. */
 import type { DocConsent, DocLoc, WorkItem } from '../assistant.ts';
+import { MIB } from '../units.ts';
 import { op, type Result, stream } from './entry.ts';
+
+/** Larger documents aren't read. */
+export const MAX_INDEXED_BYTES = 30 * MIB;
 
 /** Why the index waits; each has a text of its own but "scanFailed". */
 export type IndexPause =

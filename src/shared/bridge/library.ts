@@ -76,6 +76,10 @@ export interface FmCollection {
   name: string;
   paths: string[];
 }
+/** So many documents are starred or tagged with one call, and put into a collection or taken out of it with one. */
+export const MARKED_AT_ONCE = 5_000;
+export const COLLECTED_AT_ONCE = 500;
+export const MAX_TAG_LENGTH = 30;
 export interface FmMeta {
   stars: string[];
   tags: Record<string, string[]>;

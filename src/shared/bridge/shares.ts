@@ -74,6 +74,9 @@ export interface ShareRequest {
 
 type Changed = Result<{ config: ShareConfigView }>;
 
+/** Characters; a longer name of a shared folder is refused. */
+export const MAX_LABEL = 200;
+
 export const share = {
   get: op<() => ShareConfigView>(),
   setEnabled: op<(on: boolean) => Changed>(),

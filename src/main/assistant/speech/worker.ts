@@ -2,13 +2,12 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import runtime from 'sherpa-onnx-node';
-import type { AiText } from '../../../shared/bridge/assistant.ts';
+import { type AiText, SPEECH_RATE } from '../../../shared/bridge/assistant.ts';
 import { sha256Of } from '../../disk/hash.ts';
 import { performTasks } from '../../engine-process.ts';
 import { failed } from '../failed.ts';
 import type { SpeechQuestion } from './speech.ts';
 
-const SAMPLE_RATE = 16_000;
 /** The model has learnt from pieces of this length at most. */
 const MAX_SPEECH_S = 20;
 const WINDOW = 512;
@@ -32,7 +31,7 @@ async function isGenuine({ folder, files }: SpeechQuestion): Promise<boolean> {
 
 const openRecognizer = (folder: string) =>
   runtime.OfflineRecognizer.createAsync({
-    featConfig: { sampleRate: SAMPLE_RATE, featureDim: 80 },
+    featConfig: { sampleRate: SPEECH_RATE, featureDim: 80 },
     modelConfig: {
       transducer: {
         encoder: join(folder, 'encoder.int8.onnx'),
@@ -59,7 +58,7 @@ const openDetector = (folder: string) =>
         maxSpeechDuration: MAX_SPEECH_S,
         windowSize: WINDOW,
       },
-      sampleRate: SAMPLE_RATE,
+      sampleRate: SPEECH_RATE,
       numThreads: 1,
       debug: 0,
     },
@@ -84,7 +83,7 @@ performTasks(async (question: SpeechQuestion): Promise<AiText> => {
   for (; !detector.isEmpty(); detector.pop()) {
     const stream = recognizer.createStream();
     const passage = detector.front(false).samples; // a copy: Electron allows no other
-    stream.acceptWaveform({ samples: passage, sampleRate: SAMPLE_RATE });
+    stream.acceptWaveform({ samples: passage, sampleRate: SPEECH_RATE });
     said.push((await recognizer.decodeAsync(stream)).text);
   }
   return { ok: true, text: said.join(' ') };

@@ -1,5 +1,10 @@
 import type { Handlers } from '../../../shared/bridge/entry.ts';
-import type { ShareConfigView, ShareStats, share } from '../../../shared/bridge/shares.ts';
+import {
+  MAX_LABEL,
+  type ShareConfigView,
+  type ShareStats,
+  type share,
+} from '../../../shared/bridge/shares.ts';
 import { fields } from '../../../shared/fields.ts';
 import { fpShort } from '../../../shared/people.ts';
 import { realFolder } from '../../disk/far-folder.ts';
@@ -13,7 +18,6 @@ import type { ShareConfigStore } from './config-store.ts';
 import { countFiles } from './count-files.ts';
 import type { ShareServer } from './server.ts';
 
-const MAX_LABEL = 200;
 const COUNT_HOLDS_MS = 60_000;
 
 /** What the user decides on the folders that colleagues may look at. A refused change stores nothing. */

@@ -1,6 +1,7 @@
 /** Which folders the index of the documents' text covers, and how far it has come. */
-import type { DocIndexStatus } from '../../../shared/bridge/content.ts';
+import { type DocIndexStatus, MAX_INDEXED_BYTES } from '../../../shared/bridge/content.ts';
 import type { FmRoot } from '../../../shared/bridge/library.ts';
+import { MIB } from '../../../shared/units.ts';
 import { rootLabel } from '../../documents/facts.ts';
 import { library } from '../../documents/library.ts';
 import { loadRoots } from '../../documents/roots.ts';
@@ -30,9 +31,6 @@ import {
   statusChanged,
 } from './status.ts';
 import './settings.css';
-
-/** Larger files aren't read. */
-const MAX_MB = 30;
 
 let dialog: Dialog | null = null;
 const shown = {
@@ -155,7 +153,7 @@ function settings(): Html {
       <div>
         <b>${t('fm.idx.privacyTitle')}</b>
         <p>${t('fm.idx.privacy')}</p>
-        <p class="meta">${t('fm.idx.limitsNote', { mb: MAX_MB })}</p>
+        <p class="meta">${t('fm.idx.limitsNote', { mb: MAX_INDEXED_BYTES / MIB })}</p>
       </div>
     </div>
     ${switchRow('indexSwitch', { icon: 'database', title: t('fm.idx.enable') }, { on: isOn })}

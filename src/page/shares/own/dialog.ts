@@ -1,5 +1,5 @@
 /** What this computer shares, with whom, and who has looked. Every change is one request, whose answer is shown. */
-import type { ShareAccess, SharedFolder } from '../../../shared/bridge/shares.ts';
+import { MAX_LABEL, type ShareAccess, type SharedFolder } from '../../../shared/bridge/shares.ts';
 import { createReload } from '../../../shared/turns.ts';
 import { API, quietly } from '../../state.ts';
 import { askModal, confirmModal, type Dialog, openDialog } from '../../ui/dialogs.ts';
@@ -101,8 +101,6 @@ async function switchSharing(isOn: boolean) {
   await change(share.setEnabled(isOn));
 }
 
-const LONGEST_LABEL = 200;
-
 async function renameFolder({ id, label }: SharedFolder) {
   const desc = t('share.folder.renameDesc');
   const name = await askModal({
@@ -112,7 +110,7 @@ async function renameFolder({ id, label }: SharedFolder) {
     value: label,
     act: t('modal.save'),
   });
-  if (name && name !== label) await change(share.setFolder(id, { label: name.slice(0, LONGEST_LABEL) }));
+  if (name && name !== label) await change(share.setFolder(id, { label: name.slice(0, MAX_LABEL) }));
 }
 
 async function removeFolder({ id, label }: SharedFolder) {

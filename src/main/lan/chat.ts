@@ -5,6 +5,7 @@ import { type Fields, fields, isId } from '../../shared/fields.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { authorOf } from '../../shared/messages/log.ts';
 import type { GroupInfo, PeerInfo } from '../../shared/people.ts';
+import { eachInSteps } from '../../shared/rests.ts';
 import type { Store } from '../store/store.ts';
 import { createCalls } from './calls.ts';
 import type { Address } from './connection/addresses.ts';
@@ -109,15 +110,15 @@ export function createChat(deps: ChatDeps) {
   });
 
   /** What the log holds of each device, roughly in bytes. */
-  function held(): Map<string, number> {
+  async function held(): Promise<Map<string, number>> {
     const bytes = new Map<string, number>();
     for (const { peerId } of store.getSummary())
-      for (const message of store.getMessages(peerId)) {
-        if (message.out) continue;
+      await eachInSteps(store.getMessages(peerId), message => {
+        if (message.out) return;
         const isShort = message.kind === 'text' && !message.mentions;
         const length = isShort ? message.text.length : JSON.stringify(message).length;
         bytes.set(authorOf(message), (bytes.get(authorOf(message)) ?? 0) + length);
-      }
+      });
     return bytes;
   }
 

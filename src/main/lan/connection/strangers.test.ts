@@ -5,14 +5,14 @@ import { createStrangers } from './strangers.ts';
 const MB = 1_048_576;
 const DAY = 86_400_000;
 
-test('a stranger leaves only so much here in a day, and a colleague far more', () => {
+test('a stranger leaves only so much here in a day, and a colleague far more', async () => {
   const colleagues = new Set<string>();
   const clock = { now: 0 };
   let held = new Map<string, number>();
   const { admits } = createStrangers({
     hasWrittenTo: id => colleagues.has(id),
     isRemembered: id => id.startsWith('old'),
-    held: () => held,
+    held: async () => held,
     now: () => clock.now,
   });
   const one = { remoteAddress: '::ffff:10.0.0.9' };
@@ -65,6 +65,8 @@ test('a stranger leaves only so much here in a day, and a colleague far more', (
       ['chi', size],
       ['x', size],
     ]);
+    admits('chi', one);
+    await new Promise(setImmediate); // counted meanwhile
     assert.equal(
       admitted(5, () => admits('chi', one, 4 * MB)),
       1,

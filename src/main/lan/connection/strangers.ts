@@ -44,7 +44,7 @@ export function createStrangers({
   /** Whether this device or group is remembered already: only new ones count. */
   isRemembered: (id: string) => boolean;
   /** How much is here of what each device has written. */
-  held: () => Map<string, number>;
+  held: () => Promise<Map<string, number>>;
   now: () => number;
 }) {
   const known = new Set<string>();
@@ -62,13 +62,14 @@ export function createStrangers({
   const visitOf = (who: string): Visit => keptAt(visits, who, () => ({ chats: new Set(), bytes: 0 }));
 
   /** What came on earlier days is still here, so a few of them would fill the memory as well. */
-  function begin(): void {
-    let ofStrangers = 0;
+  async function begin(): Promise<void> {
     visits.clear();
-    for (const [deviceId, bytes] of held())
-      if (isKnown(deviceId)) visitOf(`device ${deviceId}`).bytes = Math.min(bytes, MAX_BYTES - NEW_BYTES);
+    today = { since: now(), ofStrangers: 0 };
+    let ofStrangers = 0;
+    for (const [deviceId, bytes] of await held())
+      if (isKnown(deviceId)) visitOf(`device ${deviceId}`).bytes += Math.min(bytes, MAX_BYTES - NEW_BYTES);
       else ofStrangers += bytes;
-    today = { since: now(), ofStrangers: Math.min(ofStrangers, MAX_BYTES - LAST_QUARTER) };
+    today.ofStrangers += Math.min(ofStrangers, MAX_BYTES - LAST_QUARTER);
   }
 
   /** Whether a stranger may leave this, too. */
@@ -87,7 +88,7 @@ export function createStrangers({
 
     /** Whether a packet of this size may still be taken from a device. The group is one that it speaks of. */
     admits(deviceId: string, socket: Pick<Socket, 'remoteAddress'>, bytes = 0, groupId?: string): boolean {
-      if (Math.abs(now() - today.since) > DAY_MS) begin();
+      if (Math.abs(now() - today.since) > DAY_MS) void begin();
       const isColleague = isKnown(deviceId);
       // Neither uses up the other's part where a stranger has a colleague's address, or works at the same computer.
       const source = visitOf(`${isColleague ? 'colleagues' : 'strangers'} at ${sourceOf(socket)}`);

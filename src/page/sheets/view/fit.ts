@@ -1,8 +1,8 @@
 import { fitGeneral } from '../numbers/general.ts';
-import { overflowSpan } from '../reader/geometry.ts';
 import type { CellStyle, TextRun } from '../types.ts';
 import type { Own } from './content.ts';
 import { cssFont, measure, pointsToPx } from './fonts.ts';
+import { overflowSpan } from './geometry.ts';
 import { isEmpty, type Shown } from './shown.ts';
 
 /** The room between a cell's edge and what it holds. */

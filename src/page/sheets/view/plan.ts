@@ -1,6 +1,6 @@
 import { firstWhere } from '../../../shared/sorted.ts';
-import { type RowHeights, sheetGeom } from '../reader/geometry.ts';
 import type { Book, CellRef, Geometry, Range, Sheet } from '../types.ts';
+import { type RowHeights, sheetGeom } from './geometry.ts';
 import { digitWidth } from './row-heights.ts';
 
 export interface Size {

@@ -1,8 +1,8 @@
 import { textAt } from '../reader/cell-info.ts';
-import { autoRowHeights, columnEdges, type RowHeights } from '../reader/geometry.ts';
 import type { Tick } from '../reader/pace.ts';
 import { type Book, CELL, type Sheet } from '../types.ts';
 import { cssFont, measure, pointsToPx } from './fonts.ts';
+import { autoRowHeights, columnEdges, type RowHeights } from './geometry.ts';
 
 /** The width of a digit in the workbook's usual font, in pixels: what widths of columns are told in. */
 export function digitWidth({ env }: Book): number {

@@ -1,6 +1,6 @@
+import type { Tick } from '../reader/pace.ts';
+import { COLS, ROWS } from '../reader/references.ts';
 import type { Book, CellRef, Geometry, Sheet } from '../types.ts';
-import type { Tick } from './pace.ts';
-import { COLS, ROWS } from './references.ts';
 
 const ptToPx = (points: number): number => Math.round((points * 96) / 72);
 

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { workbook } from '../../../../test/kit/workbook.ts';
-import { openBook } from './book.ts';
+import { openBook } from '../reader/book.ts';
+import { makeCtl } from '../reader/pace.ts';
 import { autoRowHeights, colWidthPx, overflowSpan, sheetGeom } from './geometry.ts';
-import { makeCtl } from './pace.ts';
 
 const open = async (sheet: string, styles = '') => {
   const book = await openBook(await workbook({ sheet, styles }));

@@ -6,6 +6,11 @@ import { MIB } from './units.ts';
 export const FILE_CATEGORIES = ['doc', 'sheet', 'slide', 'pdf', 'text'] as const;
 export type FileCategory = (typeof FILE_CATEGORIES)[number];
 
+/** No more is read of a file: as a text, as the text of an old Word file, and as bytes. */
+export const MAX_TEXT = 5 * MIB;
+export const MAX_DOC = 30 * MIB;
+export const MAX_BIN = 60 * MIB;
+
 export interface Format {
   category: FileCategory;
   /** The viewer's part that shows it; what has none is converted first. */
@@ -20,14 +25,14 @@ export interface Format {
   hasText: boolean;
   /** Colleagues may not look at it, whatever is shared: such files are mostly a program's own, and may hold its secrets. */
   isPrivate?: true;
-  /** The viewer shows no larger ones. */
+  /** The viewer shows no larger ones; `MAX_BIN` where this says nothing. */
   maxBytes?: number;
 }
 const plain = (category: FileCategory) =>
-  ({ category, view: 'text', written: 'text', hasText: true, maxBytes: 5 * MIB }) as const;
+  ({ category, view: 'text', written: 'text', hasText: true, maxBytes: MAX_TEXT }) as const;
 
 const FORMATS = {
-  doc: { category: 'doc', view: 'docText', becomes: 'docx', hasText: true, maxBytes: 30 * MIB },
+  doc: { category: 'doc', view: 'docText', becomes: 'docx', hasText: true, maxBytes: MAX_DOC },
   docx: { category: 'doc', view: 'docx', written: 'bytes', hasText: true, maxBytes: 25 * MIB },
   odt: { category: 'doc', becomes: 'docx', hasText: true },
   rtf: { category: 'doc', becomes: 'docx', hasText: false },
@@ -36,9 +41,9 @@ const FORMATS = {
   ods: { category: 'sheet', view: 'xlsx', becomes: 'xlsx', hasText: true, maxBytes: 30 * MIB },
   csv: { ...plain('sheet'), also: 'table' },
   ppt: { category: 'slide', becomes: 'pptx', hasText: false },
-  pptx: { category: 'slide', view: 'pptx', hasText: true, maxBytes: 60 * MIB },
+  pptx: { category: 'slide', view: 'pptx', hasText: true, maxBytes: MAX_BIN },
   odp: { category: 'slide', becomes: 'pptx', hasText: true },
-  pdf: { category: 'pdf', view: 'pdf', hasText: true, maxBytes: 60 * MIB },
+  pdf: { category: 'pdf', view: 'pdf', hasText: true, maxBytes: MAX_BIN },
   txt: plain('text'),
   md: { ...plain('text'), also: 'preview' },
   json: { ...plain('text'), isPrivate: true },

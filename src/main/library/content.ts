@@ -4,10 +4,9 @@ import { constants, type Stats } from 'node:fs';
 import { access, lstat, mkdir, rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { FmResult, FmVersion } from '../../shared/bridge/library.ts';
-import { type Format, formatOf } from '../../shared/file-formats.ts';
+import { type Format, formatOf, MAX_BIN, MAX_TEXT } from '../../shared/file-formats.ts';
 import { isZip } from '../../shared/office/zip.ts';
 import { createTurnsOfEach } from '../../shared/turns.ts';
-import { MIB } from '../../shared/units.ts';
 import { copyMark } from '../disk/mark-of-the-web.ts';
 import { removeTemporary, temporaryBeside } from '../disk/place.ts';
 import { retryHeld } from '../disk/replace-file.ts';
@@ -17,9 +16,6 @@ import { type Content, createFirstFree, writeNew } from './new-files.ts';
 import { PIECE, piecesOf, readChecked } from './open.ts';
 import { norm, realNative, WIN } from './paths.ts';
 import type { Versions } from './versions.ts';
-
-export const MAX_TEXT = 5 * MIB;
-export const MAX_BIN = 60 * MIB;
 
 const BYTE_ORDER_MARK = Buffer.from([0xef, 0xbb, 0xbf]);
 const [CR, LF] = [13, 10];

@@ -1,9 +1,9 @@
 /** Which files the viewer shows and edits, how large they may be, and who builds their views. */
-import { extensionOf, formatOf } from '../../shared/file-formats.ts';
+import { extensionOf, formatOf, MAX_BIN } from '../../shared/file-formats.ts';
 import type { FormatCtx, ViewerFile } from './contract.ts';
 
 export const isTooBig = (ext: string, size: number | undefined) =>
-  (size ?? 0) > (formatOf(ext)?.maxBytes ?? Infinity);
+  (size ?? 0) > (formatOf(ext)?.maxBytes ?? MAX_BIN);
 
 /** The extension in lower case, without its dot. */
 export const extOf = ({ name, ext }: Pick<ViewerFile, 'name' | 'ext'>): string =>

@@ -11,11 +11,10 @@ import type {
   ConvProgress,
   ConvTarget,
 } from '../../../shared/bridge/library.ts';
-import { formatOf } from '../../../shared/file-formats.ts';
+import { formatOf, MAX_BIN } from '../../../shared/file-formats.ts';
 import { splitExtension } from '../../../shared/file-name.ts';
 import { createReload, createTurnsOfEach } from '../../../shared/turns.ts';
 import { DAY_MS, HOUR_MS, MIB } from '../../../shared/units.ts';
-import { MAX_BIN } from '../content.ts';
 import { extOf } from '../paths.ts';
 import { type Detection, detectEngines, TARGETS } from './engines.ts';
 import { killTreeDefault, regQueryDefault, runProcess } from './processes.ts';

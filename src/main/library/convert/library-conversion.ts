@@ -11,10 +11,8 @@ import type {
   FmResult,
 } from '../../../shared/bridge/library.ts';
 import { fields } from '../../../shared/fields.ts';
-import { formatOf } from '../../../shared/file-formats.ts';
+import { formatOf, MAX_BIN, MAX_DOC } from '../../../shared/file-formats.ts';
 import { answer, Refusal } from '../answer.ts';
-import { MAX_BIN } from '../content.ts';
-import { MAX_DOC } from '../documents/read-doc-text.ts';
 import type { RunWorker } from '../documents/run-worker.ts';
 import type { CheckedFile, Gate } from '../gate.ts';
 import { type NewFiles, nameSuffix } from '../new-files.ts';

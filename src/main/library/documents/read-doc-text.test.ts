@@ -3,9 +3,10 @@ import { copyFileSync, readFileSync, truncateSync, writeFileSync } from 'node:fs
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
+import { MAX_DOC } from '../../../shared/file-formats.ts';
 import { buildStructuredDocx } from '../../../shared/office/write-docx.ts';
 import { checkRecv } from '../gate.ts';
-import { MAX_DOC, readDocTextWith } from './read-doc-text.ts';
+import { readDocTextWith } from './read-doc-text.ts';
 import { createWorkers } from './run-worker.ts';
 
 const FIXTURE = 'test/files/every-kind-of-text.doc';

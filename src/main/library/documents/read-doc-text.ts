@@ -1,5 +1,5 @@
 import type { DocBlock, DocText, FmResult } from '../../../shared/bridge/library.ts';
-import { MIB } from '../../../shared/units.ts';
+import { MAX_DOC } from '../../../shared/file-formats.ts';
 import { codeOf } from '../../disk/errors.ts';
 import { answer, Refusal } from '../answer.ts';
 import type { Gate } from '../gate.ts';
@@ -8,7 +8,6 @@ import type { RunWorker, TextLine } from './run-worker.ts';
 import { blocksToParagraphs, MAX_PARAS } from './word/body.ts';
 import { ENCRYPTED } from './word/legacy-word.ts';
 
-export const MAX_DOC = 30 * MIB;
 const LINE_FEED = 10;
 
 /** Reads the text of an old Word file, with its structure where it has one. */

@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { MAX_BIN } from '../../library/content.ts';
+import { MAX_BIN } from '../../../shared/file-formats.ts';
 import { extOf } from '../../library/paths.ts';
 import { Refusal } from '../refusal.ts';
 import { hex, type Jobs, type RemoteFile } from './jobs.ts';

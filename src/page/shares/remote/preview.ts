@@ -1,6 +1,5 @@
 /** A colleague's file, to be read here. It is a copy for a while; only a download stays. */
 
-import { MIB } from '../../../shared/units.ts';
 import { API, quietly } from '../../state.ts';
 import { answered } from '../../ui/answered.ts';
 import { signal } from '../../ui/signal.ts';
@@ -9,8 +8,6 @@ import { isTooBig } from '../../viewer/formats.ts';
 import { FileViewer } from '../../viewer/viewer.ts';
 import { download, keyOf, type RemoteFile } from './downloads.ts';
 import { createRetries, type Refusal } from './refusals.ts';
-
-const MOST_BYTES = 60 * MIB;
 
 export const preview = {
   file: null as RemoteFile | null,
@@ -61,7 +58,7 @@ export async function openPreview(file: RemoteFile, { again = false } = {}) {
   drop();
   retries.begin();
   const { path, name, ext, size } = file;
-  const isBig = size > MOST_BYTES || isTooBig(ext, size);
+  const isBig = isTooBig(ext, size);
   const isKnown = FileViewer.canView({ name, ext, path });
   Object.assign(preview, { file, percent: 0, refusal: null });
   preview.state = isBig ? 'big' : isKnown ? 'loading' : 'unknown';

@@ -219,6 +219,21 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.keyboard.press('Escape');
   });
 
+  await t.test('another folder for downloads is among them', async () => {
+    for (const path of ['/old', '/new']) {
+      await page.evaluate(path => {
+        const root = { id: 'talvero', path, label: 'fm.root.talvero', builtin: true, enabled: true };
+        talvero.fm.getRoots = async () => [root];
+      }, path);
+      await page.click('#railChat');
+      await page.click('#railFiles');
+      await page.click('#filesMore');
+      await page.locator('.menu-item', { hasText: 'folders' }).click();
+      await page.locator('.folders-menu', { hasText: path }).waitFor();
+      await page.keyboard.press('Escape');
+    }
+  });
+
   await t.test('a scan that fails says so, and takes nothing away', async () => {
     await page.click('#filesMore');
     await page.locator('.menu-item').first().click();

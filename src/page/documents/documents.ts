@@ -64,7 +64,7 @@ export function setUpDocuments() {
 
 /** The first list comes with its stars and tags, so that no row changes under the pointer. */
 async function show() {
-  if (!library.roots.length) await loadRoots(); // a search leaves out their paths
+  await loadRoots(); // a search leaves out their paths
   void refresh(Promise.all([loadRecent(), loadMarks()]));
   void findAbsent();
 }

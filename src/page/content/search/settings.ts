@@ -70,7 +70,7 @@ export async function openIndexSettings() {
   dialog = own;
   listenIn(own.element);
   own.element.querySelector<HTMLElement>('#indexSwitch')!.focus({ preventScroll: true });
-  await Promise.all([loadStatus(), loadModelStatus(), library.roots.length ? null : loadRoots()]);
+  await Promise.all([loadStatus(), loadModelStatus(), loadRoots()]);
   draw();
 }
 

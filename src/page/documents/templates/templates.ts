@@ -14,7 +14,6 @@ import { render } from '../../ui/render.ts';
 import { walkRows } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
 import { refusalText } from '../../viewer/refusals.ts';
-import { library } from '../library.ts';
 import { loadRoots } from '../roots.ts';
 import { busyWith, holdDialog, templateFault } from './dialog.ts';
 import { openForm } from './form.ts';
@@ -56,7 +55,7 @@ export async function openTemplates(known?: readonly FmTemplate[]) {
   async function choose(template: FmTemplate) {
     tell('');
     const read = answered(API.fm.tplRead(template.id));
-    const [content] = await busyWith(dialog, Promise.all([read, library.roots.length ? null : loadRoots()]));
+    const [content] = await busyWith(dialog, Promise.all([read, loadRoots()]));
     if (!content.ok) return tell(t('fm.tpl.err.read'));
     try {
       const scan = await busyWith(dialog, scanZip(content.data));

@@ -11,7 +11,6 @@
 import type { DocLoc } from '../../shared/assistant.ts';
 import { shelf } from '../chat/files/documents.ts';
 import { addScreen, setRail } from '../shell/modes.ts';
-import { API, quietly } from '../state.ts';
 import { closePopup } from '../ui/menu.ts';
 import { closeCleanup } from './cleanup/cleaning.ts';
 import { setUpHints } from './cleanup/hints.ts';
@@ -19,7 +18,7 @@ import { setUpCleanup } from './cleanup/screen.ts';
 import { setUpDragging } from './drag/drag.ts';
 import { keepReceived } from './keep.ts';
 import { setUpKeys } from './keys.ts';
-import { changeFiles, fileAt, isShown, library } from './library.ts';
+import { findFile, isShown } from './library.ts';
 import { setUpArranging } from './list/arrange.ts';
 import { setUpColumn } from './list/column.ts';
 import { setUpList, stopOpening } from './list/list.ts';
@@ -74,9 +73,8 @@ async function show() {
  * stays.
  */
 async function showInDocuments(path: string, place?: DocLoc | null): Promise<boolean> {
-  const found = fileAt(path) ?? (await quietly(API.fm.locate(path)));
+  const found = await findFile(path);
   if (!found || !(await setRail('files'))) return false;
-  if (!library.files.has(found.id)) changeFiles({ put: [found] });
   await showOwnList();
   list(NO_FILTERS);
   await openFile(found, { again: true, place });

@@ -2,7 +2,7 @@
 import type { FmDuplicates, FmFile, FmRoot } from '../../shared/bridge/library.ts';
 import { eachInSteps, takeRests } from '../../shared/rests.ts';
 import { modeChanged } from '../shell/modes.ts';
-import { state } from '../state.ts';
+import { API, quietly, state } from '../state.ts';
 import { everyFrame } from '../ui/on.ts';
 import { passFocusOn } from '../ui/rows.ts';
 import { type signal as Signal, signal } from '../ui/signal.ts';
@@ -85,8 +85,17 @@ export function changeFiles({ put = [], gone = [] }: { put?: readonly FmFile[]; 
 /** Equal for two paths of one document on Windows, however they are written. */
 export const pathKey = (path: string): string => path.replaceAll('/', '\\').toLowerCase();
 
-/** The document at a path. Where letter case tells two files apart, the one that is written so. */
-export function fileAt(path: string): FmFile | undefined {
+/** The document at a path, or null. One that the list doesn't hold yet comes into it. */
+export async function findFile(path: string): Promise<FmFile | null> {
+  const listed = fileAt(path);
+  if (listed) return listed;
+  const found = await quietly(API.fm.locate(path));
+  if (found) changeFiles({ put: [found] });
+  return found;
+}
+
+/** Where letter case tells two files apart, the one that is written so. */
+function fileAt(path: string): FmFile | undefined {
   const key = pathKey(path);
   let alike: FmFile | undefined;
   for (const file of library.files.values()) {

@@ -1,11 +1,11 @@
 /** What was found inside documents, in the place of their list. */
 import type { DocIndexStatus, DocSearchHit } from '../../../shared/bridge/content.ts';
 import { categoryOf } from '../../../shared/file-formats.ts';
-import { changeFiles, drawWith, fileAt, library } from '../../documents/library.ts';
+import { drawWith, findFile } from '../../documents/library.ts';
 import { opened, openedChanged } from '../../documents/opened.ts';
 import { openFile } from '../../documents/pane/pane.ts';
 import type { Panels } from '../../documents/panels.ts';
-import { API, isDemo, quietly } from '../../state.ts';
+import { isDemo } from '../../state.ts';
 import { emptyState } from '../../ui/empty.ts';
 import { fileBadge } from '../../ui/file-badge.ts';
 import { type Html, html } from '../../ui/html.ts';
@@ -43,10 +43,9 @@ const listenIn = (element: HTMLElement) =>
     '[data-hit]': ({ dataset }) => openHit(found.result!.results[Number(dataset.hit)]!),
   });
 
-async function openHit({ fileId, path, loc }: DocSearchHit) {
-  const file = library.files.get(fileId) ?? fileAt(path) ?? (await quietly(API.fm.locate(path)));
+async function openHit({ path, loc }: DocSearchHit) {
+  const file = await findFile(path);
   if (!file) return appToast(t('fm.idx.res.notFound'));
-  if (!library.files.has(file.id)) changeFiles({ put: [file] });
   await openFile(file, { place: loc });
   const place = locLabel(loc);
   // The user may have stayed with the edits of another document.

@@ -94,6 +94,12 @@ export interface FmTemplate {
   mtimeMs: number;
 }
 
+/** More paragraphs of an old Word file are neither read nor written. */
+export const MAX_PARAS = 100_000;
+/** Lines of a header or footer, and characters in each. */
+export const MAX_EXTRA_LINES = 200;
+export const MAX_EXTRA_LENGTH = 9_999;
+
 /** One paragraph of an edited document: plain, a heading, or inside the cell [table, row, column]. */
 export type DocItem =
   | string

@@ -1,14 +1,17 @@
 /** The text of an old Word file as it comes back from the page's editor. */
-import type { DocExtras, DocItem } from '../../../shared/bridge/library.ts';
+import {
+  type DocExtras,
+  type DocItem,
+  MAX_EXTRA_LENGTH,
+  MAX_EXTRA_LINES,
+  MAX_PARAS,
+} from '../../../shared/bridge/library.ts';
 import { fields } from '../../../shared/fields.ts';
 import { keptAt } from '../../../shared/maps.ts';
 import type { Block } from '../../../shared/office/write-docx.ts';
 
-const MAX_PARAS = 100_000;
 const MAX_TABLE_DIM = 1000;
 const MAX_COLUMNS = 64;
-const MAX_EXTRA_TEXTS = 200;
-const MAX_EXTRA_LENGTH = 10_000;
 
 const isAbsent = (value: unknown) => value === undefined || value === null;
 const isWhole = (value: unknown, below: number) =>
@@ -43,8 +46,8 @@ export function validDocExtras(value: unknown): Required<DocExtras> | null {
   const areTexts = (texts: unknown): texts is string[] | undefined =>
     isAbsent(texts) ||
     (Array.isArray(texts) &&
-      texts.length <= MAX_EXTRA_TEXTS &&
-      texts.every(text => typeof text === 'string' && text.length < MAX_EXTRA_LENGTH));
+      texts.length <= MAX_EXTRA_LINES &&
+      texts.every(text => typeof text === 'string' && text.length <= MAX_EXTRA_LENGTH));
   return areTexts(header) && areTexts(footer) ? { header: header ?? [], footer: footer ?? [] } : null;
 }
 

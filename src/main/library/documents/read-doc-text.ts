@@ -1,11 +1,11 @@
-import type { DocBlock, DocText, FmResult } from '../../../shared/bridge/library.ts';
+import { type DocBlock, type DocText, type FmResult, MAX_PARAS } from '../../../shared/bridge/library.ts';
 import { MAX_DOC } from '../../../shared/file-formats.ts';
 import { codeOf } from '../../disk/errors.ts';
 import { answer, Refusal } from '../answer.ts';
 import type { Gate } from '../gate.ts';
 import { openChecked } from '../open.ts';
 import type { RunWorker, TextLine } from './run-worker.ts';
-import { blocksToParagraphs, MAX_PARAS } from './word/body.ts';
+import { blocksToParagraphs } from './word/body.ts';
 import { ENCRYPTED } from './word/legacy-word.ts';
 
 const LINE_FEED = 10;

@@ -1,5 +1,13 @@
 import './doc-text.css';
-import type { DocBlock, DocItem, DocSections, DocText } from '../../../shared/bridge/library.ts';
+import {
+  type DocBlock,
+  type DocItem,
+  type DocSections,
+  type DocText,
+  MAX_EXTRA_LENGTH,
+  MAX_EXTRA_LINES,
+  MAX_PARAS,
+} from '../../../shared/bridge/library.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { render } from '../../ui/render.ts';
@@ -60,10 +68,6 @@ const parasOf = (items: readonly TextItem[]) =>
     style: h ? `Heading${h}` : '',
   }));
 
-/** What a new document takes at the most. */
-const MOST_ITEMS = 100_000;
-const MOST_MARGIN_LINES = 200;
-const LONGEST_MARGIN_LINE = 9999;
 const MOST_SHOWN_LINES = 2000;
 
 /** The text of an old Word file. Edits become a new file beside it. */
@@ -112,7 +116,7 @@ export function buildDocText(ctx: FormatCtx, doc: DocText, api: ViewerApi): Form
     }
     if (editor) return;
     items = itemsOf(blocks);
-    if (items.length > MOST_ITEMS) {
+    if (items.length > MAX_PARAS) {
       ctx.notice('warn', t('fm.doc.tooLong'));
       return;
     }
@@ -131,9 +135,7 @@ export function buildDocText(ctx: FormatCtx, doc: DocText, api: ViewerApi): Form
   if (ctx.isEditing()) setEditing(true);
 
   const marginLines = (lines: readonly string[] | undefined) =>
-    lines?.length
-      ? lines.slice(0, MOST_MARGIN_LINES).map(line => line.slice(0, LONGEST_MARGIN_LINE))
-      : undefined;
+    lines?.length ? lines.slice(0, MAX_EXTRA_LINES).map(line => line.slice(0, MAX_EXTRA_LENGTH)) : undefined;
 
   return {
     readOnly: false,

@@ -2,7 +2,7 @@
  * Turns the running text of an old Word file into blocks. Where a cell, a paragraph in a cell or a heading ends, the
  * text holds a marker; every other paragraph, and every table row, ends with a line feed.
  */
-import type { DocBlock } from '../../../../shared/bridge/library.ts';
+import { type DocBlock, MAX_PARAS } from '../../../../shared/bridge/library.ts';
 import { cleanDocText } from '../../../../shared/office/text.ts';
 
 /** Private characters that no font of an office uses. They are taken out of the document's own text first. */
@@ -14,7 +14,6 @@ const MARKERS = /[\n\ue007\ue011-\ue019\ue020]/g;
 export const isMarker = (code: number) =>
   code === CELL || code === CELL_PARA || (code > HEAD_BASE && code <= HEAD_BASE + 9);
 
-export const MAX_PARAS = 100_000;
 /** Word's own limit. */
 const MAX_COLUMNS = 63;
 /** Of all tables, with the empty cells that make them rectangular. */

@@ -73,7 +73,10 @@ export function holdFiles(files: typeof library.files) {
   libraryChanged();
 }
 
-/** Known documents stay at their place, new ones come last. */
+/**
+ * Known documents stay at their place, new ones come last. Whoever changes a document here says so themselves, though the
+ * back end tells it, too: its news wait until a scan has ended, which may take minutes.
+ */
 export function changeFiles({ put = [], gone = [] }: { put?: readonly FmFile[]; gone?: readonly string[] }) {
   const files = library.files as Map<string, FmFile>;
   for (const id of gone) files.delete(id);

@@ -1,10 +1,7 @@
 import type { StoredMessage } from '../../src/shared/messages/kinds.ts';
+import { createRandom } from '../kit/random.ts';
 
-let seed = 7;
-const random = (below: number) => {
-  seed = (seed * 48_271) % 2_147_483_647;
-  return seed % below;
-};
+const { random } = createRandom(7);
 const WORDS =
   'xin chào mọi người hôm nay chúng ta họp lúc báo cáo doanh thu tháng mười đã gửi nhờ anh chị kiểm tra giúp em với file đính kèm dự án khách hàng hợp đồng thanh toán meeting report'.split(
     ' ',

@@ -1,3 +1,4 @@
+import { createRandom } from './random.ts';
 import { workbook } from './workbook.ts';
 
 const PEOPLE = ['Nguyễn Thị Phương Thảo', 'Trần Quốc Đạt', 'Lê Minh Khôi', 'Đặng Thuỳ Linh', 'Phạm Gia Bảo'];
@@ -6,11 +7,7 @@ export const COLUMNS = 20;
 /** A list as offices keep them: names, dates, amounts and shares, without a formula. More may follow its cells. */
 export function bigWorkbook(rows: number, behind = ''): Promise<Uint8Array> {
   const letters = Array.from({ length: COLUMNS }, (_, c) => String.fromCharCode(65 + c));
-  let seed = 7;
-  const random = (below: number) => {
-    seed = (seed * 48_271) % 2_147_483_647;
-    return seed % below;
-  };
+  const { random } = createRandom(7);
   const cell = (c: number) => {
     if (c % 5 === 0) return ['t="s"', random(1000)];
     if (c % 5 === 1) return ['s="1"', 44_000 + random(900)];

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { createRandom } from '../../../test/kit/random.ts';
 import { type Fields, message, openStore } from '../../../test/kit/store.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { latePlace } from '../../shared/messages/log.ts';
@@ -170,12 +171,7 @@ test('what the user has removed waits for a colleague who is away, and not for e
 test('the indexes answer like a walk through the whole log, after any change and any restart', t => {
   const desk = openStore(t);
   const members = ['an', 'binh', 'chi', 'dung'];
-  let seed = 1;
-  const random = (below: number) => {
-    seed = (seed * 48_271) % 2_147_483_647;
-    return seed % below;
-  };
-  const pick = <T>(list: readonly T[]): T => list[random(list.length)]!;
+  const { random, pick } = createRandom(1);
   const log: StoredMessage[] = [];
   /** What was received from each member, also when it was deleted since. */
   const newest = new Map<string, number>();

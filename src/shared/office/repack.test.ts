@@ -1,15 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { constants, deflateRawSync, inflateRawSync } from 'node:zlib';
+import { createRandom } from '../../../test/kit/random.ts';
 import { crc32 } from './crc32.ts';
 import { openPart, repack, type Splice, SplicedBytes } from './repack.ts';
 import { pack } from './zip.ts';
 
-let seed = 5;
-const random = (below: number) => {
-  seed = (seed * 48_271) % 2_147_483_647;
-  return seed % below;
-};
+const { random } = createRandom(5);
 
 /** Rows much alike, with stretches between them that can't be compressed. */
 function longPart(): Uint8Array {

@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
 import { buildCompoundFile } from '../../../../../test/kit/compound-file.ts';
 import { effort } from '../../../../../test/kit/process-costs.ts';
+import { createRandom } from '../../../../../test/kit/random.ts';
 import { blocksToParagraphs, lines, parseDocBody } from './body.ts';
 import { openCompoundFile } from './compound-file.ts';
 import { extractDocStructured } from './legacy-word.ts';
@@ -175,11 +176,7 @@ test('a stream is found on the top level only, and put together from its sectors
 });
 
 test('a hostile file takes neither much time nor memory', () => {
-  let seed = 7;
-  const random = (below: number) => {
-    seed = (seed * 48_271) % 2_147_483_647;
-    return seed % below;
-  };
+  const { random } = createRandom(7);
   let opened = 0;
   for (let round = 0; round < 1000; round++) {
     const file = Buffer.from(round % 2 ? numbered : everyKind);

@@ -35,7 +35,7 @@ export function latestByAuthor<M extends Authored>(log: Iterable<M>): Map<string
   return latest;
 }
 
-/** The time by which others find their place beside a message. */
+/** When a message was written, by this device's clock: it's shown with it, and others find their place beside it by it. */
 export const placeTs = ({ ts, heardTs, lateTs }: Pick<StoredMessage, 'ts' | 'heardTs' | 'lateTs'>): number =>
   lateTs ?? heardTs ?? ts;
 

@@ -4,6 +4,7 @@ import { shorten } from '../../../shared/cut.ts';
 import { plainText } from '../../../shared/fields.ts';
 import { excerptOf } from '../../../shared/messages/excerpt.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { placeTs } from '../../../shared/messages/log.ts';
 import { reactionsOf } from '../../../shared/messages/tallies.ts';
 import { senderColor, senderOf, writerOf } from '../../people.ts';
 import { findChat } from '../../state.ts';
@@ -37,7 +38,7 @@ export function stateIcon(message: StoredMessage): Html {
 }
 
 const metaParts = (message: StoredMessage): Html =>
-  html`${message.edited && !message.deleted && html`<span class="edited">${t('msg.editedTag')}</span>`}<time>${fmtTime(message.ts)}</time>${!message.deleted && stateIcon(message)}`;
+  html`${message.edited && !message.deleted && html`<span class="edited">${t('msg.editedTag')}</span>`}<time>${fmtTime(placeTs(message))}</time>${!message.deleted && stateIcon(message)}`;
 
 /** Time and delivery mark; each card places them on its last line. */
 export const metaHtml = (message: StoredMessage): Html =>

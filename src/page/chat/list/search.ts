@@ -3,6 +3,7 @@
  * `#msgResults`.
  */
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { placeTs } from '../../../shared/messages/log.ts';
 import { avatar } from '../../people.ts';
 import { aiCloudBadge, aiUsable } from '../../shell/ai-readiness.ts';
 import { API, answerOf, type ChatRecord, findChat, quietly } from '../../state.ts';
@@ -75,7 +76,7 @@ const hitRow = (chat: ChatRecord, hit: StoredMessage) => html`
   <button class="row chat-item" data-key="${hit.id}" data-chat="${chat.id}" data-hit="${hit.id}">
     ${avatar(chat)}
     <span class="row-text">
-      <span class="chat-line"><span class="chat-name ellipsis">${chat.name}</span><time class="meta" title="${stampOf(hit.ts)}">${fmtShort(hit.ts)}</time></span>
+      <span class="chat-line"><span class="chat-name ellipsis">${chat.name}</span><time class="meta" title="${stampOf(placeTs(hit))}">${fmtShort(placeTs(hit))}</time></span>
       <span class="chat-line"><span class="chat-preview ellipsis">${previewText(hit)}</span></span>
     </span>
   </button>`;

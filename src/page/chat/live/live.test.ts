@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { openScripted } from '../../../../test/kit/demo.ts';
 import { eventually } from '../../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
+import { timeText } from '../../../shared/clock.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 
 declare const talvero: any;
@@ -331,6 +332,12 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
         .evaluateAll(rows => rows.slice(-5).map(one => (one as HTMLElement).dataset.id));
       assert.deepEqual(shown, ['in time 0', 'late', 'late, too', 'in time 1', 'in time 2']);
     });
+    // The author's clock says 1970.
+    await timeline
+      .locator('[data-id="late"] time')
+      .getByText(timeText(new Date(lateTs)))
+      .waitFor();
+    assert.equal(await timeline.locator('.day', { hasText: '1970' }).count(), 0);
     await row('4').getByText('in time 2').waitFor();
   });
 

@@ -1,5 +1,6 @@
 /** What the lines of the panel look like. */
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { placeTs } from '../../../shared/messages/log.ts';
 import { fmtShort, stampOf } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { type IconName, icon } from '../../ui/icons.ts';
@@ -12,7 +13,7 @@ export const factRow = (sign: IconName, value: unknown, label: string, after?: H
 /** A message in one line; a press goes to it. */
 export function messageLine(message: StoredMessage, sign: IconName): Html {
   const text = previewText(message);
-  return html`<button class="row panel-line" data-goto="${message.id}">${icon(sign, 16)}<span class="ellipsis" title="${text}">${text}</span><time class="meta" title="${stampOf(message.ts)}">${fmtShort(message.ts)}</time></button>`;
+  return html`<button class="row panel-line" data-goto="${message.id}">${icon(sign, 16)}<span class="ellipsis" title="${text}">${text}</span><time class="meta" title="${stampOf(placeTs(message))}">${fmtShort(placeTs(message))}</time></button>`;
 }
 
 /** An icon, a line and a smaller one below it; the attributes say where a press leads. */

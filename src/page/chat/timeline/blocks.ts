@@ -3,6 +3,7 @@
  * So a history costs the same however long it is.
  */
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { placeTs } from '../../../shared/messages/log.ts';
 import { activeChat, type ChatRecord } from '../../state.ts';
 import { dayLabel } from '../../ui/format.ts';
 import { html } from '../../ui/html.ts';
@@ -70,7 +71,7 @@ export function drawBlock(chat: ChatRecord, block: Element) {
   const messages = messagesOf(block);
   const above = messagesOf(block.previousElementSibling).at(-1);
   const [below] = messagesOf(block.nextElementSibling);
-  render(block, unitsHtml(buildRenderUnits(chat, messages), above ? dayLabel(above.ts) : '', below));
+  render(block, unitsHtml(buildRenderUnits(chat, messages), above ? dayLabel(placeTs(above)) : '', below));
   (block as HTMLElement).style.height = '';
 }
 

@@ -1,5 +1,6 @@
 /** The scrolling column of the open chat, and what changes in it. */
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { placeTs } from '../../../shared/messages/log.ts';
 import { activeChat, type ChatRecord, state } from '../../state.ts';
 import { dayLabel } from '../../ui/format.ts';
 import { html } from '../../ui/html.ts';
@@ -120,7 +121,7 @@ function appendRow(chat: ChatRecord, message: StoredMessage) {
   if (messagesOf(block).length >= BLOCK) block = openBlock([], 'end');
   messagesOf(block).push(message);
   // The first message after midnight also turns "today" above it into "yesterday".
-  if (albumOf(chat, message) || !above || dayLabel(above.ts) !== dayLabel(message.ts))
+  if (albumOf(chat, message) || !above || dayLabel(placeTs(above)) !== dayLabel(placeTs(message)))
     return redrawAround(chat, [message]);
   if (last?.classList.contains('out') === message.out && last.dataset.from === (message.from ?? ''))
     last.classList.remove('tail');

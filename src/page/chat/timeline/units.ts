@@ -1,5 +1,6 @@
 /** What stands in the timeline: messages, albums and the days between them. */
 import { type Message, type StoredMessage, traitsOf } from '../../../shared/messages/kinds.ts';
+import { placeTs } from '../../../shared/messages/log.ts';
 import { senderOf } from '../../people.ts';
 import type { ChatRecord } from '../../state.ts';
 import { dayLabel } from '../../ui/format.ts';
@@ -53,7 +54,7 @@ export const unitHtml = (unit: Unit, tail: boolean): Html =>
 export function unitsHtml(units: readonly Unit[], above = '', below?: Unit): Html {
   let day = above;
   return html`${units.map((unit, i) => {
-    const { ts } = speaker(unit);
+    const ts = placeTs(speaker(unit));
     const label = dayLabel(ts);
     const isNewDay = label !== day;
     day = label;

@@ -1,5 +1,6 @@
 /** The content of each tab. */
 import { categoryOf, FILE_CATEGORIES, type FileCategory } from '../../../shared/file-formats.ts';
+import { placeTs } from '../../../shared/messages/log.ts';
 import type { ChatRecord } from '../../state.ts';
 import { fileNameHtml } from '../../ui/file-name.ts';
 import { fmtBytes, fmtDateTime, fmtMonth } from '../../ui/format.ts';
@@ -52,7 +53,7 @@ export function photosTab(chat: ChatRecord, view: View): Html {
   // Pictures of this month need no heading.
   let month = fmtMonth(Date.now());
   const photo = (message: WithFile<'image'>) => {
-    const label = fmtMonth(message.ts);
+    const label = fmtMonth(placeTs(message));
     const isNew = label !== month;
     month = label;
     const url = previewUrl(message) || mediaUrl(message.id, 'preview');

@@ -832,6 +832,29 @@ test('what no page can hold is shown all the same', options, async t => {
   }
 });
 
+test('a document that is closed before its first page is there is laid out no further', options, async t => {
+  const page = await openFile(t, await docx(p('xin chào '.repeat(50)).repeat(2000)));
+  await page.evaluate(() => {
+    const { setTimeout } = globalThis;
+    // Only that it is closed ends the wait for the page.
+    globalThis.setTimeout = ((run: () => void, ms = 0) => (ms < 5000 ? setTimeout(run, ms) : 0)) as any;
+    const viewer = document.querySelector('#viewer')!;
+    handle.destroy();
+    void showFile('Hợp đồng.docx');
+    return new Promise<void>(closed => {
+      new MutationObserver((_, observer) => {
+        const page = viewer.querySelector('iframe');
+        if (!page) return;
+        page.closest('.fv-root')!.remove();
+        observer.disconnect();
+        globalThis.setTimeout = setTimeout;
+        closed();
+      }).observe(viewer, { childList: true, subtree: true });
+    });
+  });
+  await page.waitForFunction(() => ![...document.body.children].some(area => area.shadowRoot));
+});
+
 test('hostile files end in a card, soon', options, async t => {
   const { page } = await openViewer(t);
   for (const [what, bytes] of [

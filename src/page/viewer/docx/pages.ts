@@ -49,11 +49,12 @@ export async function renderPages(container: HTMLElement, bytes: Uint8Array, opt
   };
 }
 
-/** Settles when the frame shows the document, or doesn't say so for too long. */
-function load(frame: HTMLIFrameElement, markup: Blob): Promise<void> {
+/** Settles when the frame shows the document, doesn't say so for too long, or is gone. */
+function load(frame: HTMLIFrameElement, markup: Blob, gone: AbortSignal): Promise<void> {
   const address = URL.createObjectURL(markup);
   const loaded = new Promise<void>(resolve => {
     frame.addEventListener('load', () => resolve(), { once: true });
+    gone.addEventListener('abort', () => resolve());
     setTimeout(resolve, LOAD_MS);
   });
   frame.src = address;
@@ -150,6 +151,7 @@ function createView(container: HTMLElement, { title = 'docx', place, onChange, o
   addEventListener('blur', () => reachFrame(true), { signal });
   let width = el.clientWidth;
   const resized = new ResizeObserver(() => {
+    if (!el.isConnected) gone.abort(); // the file was closed before its first pages were there
     if (el.clientWidth === width) return;
     width = el.clientWidth;
     if (isFit) setZoom('fit');
@@ -181,21 +183,25 @@ function createView(container: HTMLElement, { title = 'docx', place, onChange, o
     pages.width = run.width;
     pages.height += run.height;
     apply(isFit ? fitZoom() : zoom);
-    await load(frame, run.markup(Math.round(pages.tops.length / run.progress)));
+    await load(frame, run.markup(Math.round(pages.tops.length / run.progress)), signal);
     return frame;
   }
   async function addAll(runs: AsyncGenerator<Pages>) {
     const naming: [HTMLIFrameElement, Pages, guess: number][] = [];
     try {
-      for await (const run of runs) {
-        if (signal.aborted) return;
+      while (!signal.aborted) {
+        const { value: run } = await runs.next();
+        if (!run || signal.aborted) break;
         const frame = await add(run);
         if (run.namesTotal) naming.push([frame, run, Math.round(pages.tops.length / run.progress)]);
       }
       for (const [frame, run, guess] of naming)
-        if (guess !== pages.tops.length && !signal.aborted) await load(frame, run.markup(pages.tops.length));
+        if (guess !== pages.tops.length && !signal.aborted)
+          await load(frame, run.markup(pages.tops.length), signal);
     } catch (error) {
       if (!signal.aborted) onFailure?.(error);
+    } finally {
+      void runs.return(undefined);
     }
   }
 

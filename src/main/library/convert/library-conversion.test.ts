@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { copyFileSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { buildCompoundFile } from '../../../../test/kit/compound-file.ts';
 import { openHttpServer } from '../../../../test/kit/http-server.ts';
 import { NO_LIBRE_OFFICE, officeConverts } from '../../../../test/kit/libre-office.ts';
 import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
@@ -138,6 +139,30 @@ test('without an office program the content of a document comes over', async () 
     assert.match(answer.file.path, / \(converted\)\.(docx|xlsx)$/);
     assert.match(await wordsOf(answer.file.path), words);
   }
+});
+
+test('a password is named where a document can’t be converted for it', async () => {
+  const folder = temporaryFolder();
+  const locked = readFileSync('test/files/every-kind-of-text.doc');
+  writeFileSync(join(folder, 'open.doc'), locked);
+  locked[locked.indexOf('eca5', 0, 'hex') + 11]! |= 1;
+  writeFileSync(join(folder, 'locked.doc'), locked);
+  writeFileSync(join(folder, 'locked.xls'), buildCompoundFile({ encryption: Buffer.alloc(1) }));
+  // As LibreOffice does with all that it can't open.
+  const makesNothing = quick({
+    run: async () => ({ code: 0, stdout: '', timedOut: false, aborted: false }),
+  });
+  const codeOf = async (name: string, converter?: LegacyConverter) => {
+    const answer = await conversion(converter).convertSave(join(folder, name), null, { allowBasic: true });
+    return answer.ok || answer.code;
+  };
+  for (const name of ['locked.doc', 'locked.xls'])
+    assert.deepEqual(
+      [await codeOf(name, makesNothing), await codeOf(name)],
+      ['protected', 'protected'],
+      name,
+    );
+  assert.equal(await codeOf('open.doc', makesNothing), 'noOutput');
 });
 
 /** Documents in the open format, each with a picture that lies at `url`. */

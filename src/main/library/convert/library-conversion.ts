@@ -25,6 +25,9 @@ const PREVIEW_TTL = 1_800_000;
 /** What needs no office program, at the cost of its looks. */
 const BASIC = ['doc', 'xls', 'ods'] as const;
 type Basic = (typeof BASIC)[number];
+const hasBasic = ({ ext }: CheckedFile) => BASIC.includes(ext as Basic);
+/** What the readers say of a document with a password. */
+const ASKS_PASSWORD = /password|encrypt/i;
 
 /** Codes that the page also knows as errors of files; every other one is "failed" to it. */
 const CONV_ERR: Partial<Record<ConvFault, FmRefusal>> = {
@@ -73,8 +76,8 @@ export function createConversion(deps: ConversionDeps) {
       if ((await file.stat()).size > MAX_DOC) throw refusalOf('tooBig');
       await deps
         .runWorker(source.ext as Basic, file, piece => pieces.push(piece))
-        .catch(() => {
-          throw refusalOf('invalid');
+        .catch(error => {
+          throw refusalOf(ASKS_PASSWORD.test(error.message) ? 'protected' : 'invalid');
         });
     } finally {
       await file.close();
@@ -106,7 +109,7 @@ export function createConversion(deps: ConversionDeps) {
       answer(async () => {
         const { source, target, jobId } = await convertCheck(path, job);
         const cacheOnly = fields(options).cacheOnly === true;
-        const result = await convert(source.real, target, { jobId, cacheOnly });
+        const result = await convert(source, target, { jobId, cacheOnly });
         if (!result.ok) throw refusalOf(result.code);
         prunePreviews();
         const token = `cv_${randomBytes(16).toString('hex')}`;
@@ -138,12 +141,9 @@ export function createConversion(deps: ConversionDeps) {
     ): Promise<FmResult<{ file: FmFile; engine: ConvEngineId | 'basic'; lossy: boolean }>> =>
       answer(async () => {
         const { source, target, jobId } = await convertCheck(path, job);
-        const result = await convert(source.real, target, { jobId });
+        const result = await convert(source, target, { jobId });
         const isBasic =
-          !result.ok &&
-          result.code === 'noEngine' &&
-          fields(options).allowBasic === true &&
-          BASIC.includes(source.ext as Basic);
+          !result.ok && result.code === 'noEngine' && fields(options).allowBasic === true && hasBasic(source);
         if (!result.ok && !isBasic) throw refusalOf(result.code);
         const bytes = result.ok ? await readFile(result.path) : await convertBasic(source);
         const suffix = nameSuffix(deps.convertedSuffix, '(đã chuyển)', '(converted)');
@@ -152,7 +152,17 @@ export function createConversion(deps: ConversionDeps) {
       }),
   };
 
-  async function convert(...job: Parameters<LegacyConverter['convert']>): Promise<ConvResult> {
-    return converter ? converter.convert(...job) : { ok: false, code: 'noEngine' };
+  async function convert(
+    source: CheckedFile,
+    target: ConvTarget,
+    options: { jobId?: string; cacheOnly?: boolean },
+  ): Promise<ConvResult> {
+    if (!converter) return { ok: false, code: 'noEngine' };
+    const result = await converter.convert(source.real, target, options);
+    if (result.ok || result.code !== 'noOutput' || !hasBasic(source)) return result;
+    // LibreOffice makes nothing of a document with a password, and doesn't say why. The reader here does.
+    const refusal = await convertBasic(source).catch((refusal: Refusal) => refusal);
+    const isLocked = refusal instanceof Refusal && refusal.details.code === 'protected';
+    return isLocked ? { ok: false, code: 'protected' } : result;
   }
 }

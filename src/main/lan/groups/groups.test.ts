@@ -385,6 +385,24 @@ test('an administrator who was away undoes nothing', async t => {
     );
 });
 
+test('what somebody changes who has lost the say meanwhile changes nothing, nor on their own screen', async t => {
+  const { an, binh } = await openOffice(t, 'an', 'binh');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id]);
+  an.chat.setGroupAdmin(groupId, binh.id, true);
+  await until(() => binh.store.getGroup(groupId)?.admins?.length);
+  await binh.stop();
+  an.chat.setGroupAdmin(groupId, binh.id, false);
+  await an.stop();
+  await binh.start();
+  binh.chat.renameGroup(groupId, 'Thuế');
+  await an.start();
+  await until(() => !binh.store.getGroup(groupId)?.admins?.length);
+  assert.deepEqual(
+    [an, binh].map(({ store }) => store.getGroup(groupId)?.name),
+    ['Kế toán', 'Kế toán'],
+  );
+});
+
 test('what two administrators change apart adds up', async t => {
   const { an, binh, chi, dung, giang } = await openOffice(t, 'an', 'binh', 'chi', 'dung', 'giang');
   const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);

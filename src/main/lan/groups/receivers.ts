@@ -82,6 +82,11 @@ export function receiveGroups(
       if (held && !mayChange(held, received, from)) return;
       const current = isKnown ? combined(held, received) : received;
       if (!current) return;
+      // Whoever looks after the group no more may have renamed it in vain since: the others refused that.
+      if (isKnown && isNamedAdmin(held, ownId) && !isNamedAdmin({ ...held, ...current }, ownId)) {
+        const { name = held.name, avatar = held.avatar } = received;
+        Object.assign(current, { name, avatar });
+      }
       const record = withoutGone(current);
       const isMember = lists(record, ownId);
       if (!held && !isMember) return; // this user was put out before they ever heard of the group

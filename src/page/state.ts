@@ -3,7 +3,7 @@
 import type { Talvero } from '../shared/bridge/index.ts';
 import type { MeInfo } from '../shared/bridge/shell.ts';
 import type { StoredMessage } from '../shared/messages/kinds.ts';
-import type { NoteSummary } from '../shared/messages/views.ts';
+import type { NotebookView, NoteSummary } from '../shared/messages/views.ts';
 import type { GroupMember } from '../shared/people.ts';
 import { createDemo } from './demo/bridge.ts';
 import { NotInDemo } from './demo/lacking.ts';
@@ -78,6 +78,10 @@ export interface ChatRecord {
   /** The newest message known without loading the chat. */
   preview: StoredMessage | null;
   hasMoreOlder?: boolean;
+  /** Read when the chat is opened, and current while it's open: also pins that are older than what is loaded. */
+  pins?: StoredMessage[] | null;
+  notebook?: NotebookView | null;
+  fingerprint?: string | null;
   members?: GroupMember[];
   left?: boolean;
   kicked?: boolean;

@@ -26,8 +26,8 @@ const isLocked = (note: NotebookView) => !!note.lockedBy && note.lockedBy !== ME
 const lockerOf = (note: NotebookView) => nameNow(note.lockedBy, note.lockedByName);
 
 /** The notebook's row in the right panel. */
-export async function notebookSection(chat: ChatRecord): Promise<Html | false> {
-  const note = chat.kind === 'group' ? await quietly(API.getNote(chat.id)) : null;
+export function notebookSection(chat: ChatRecord): Html | false {
+  const note = chat.notebook;
   if (!note) return false;
   const text = note.text.trim().split('\n', 1)[0]!.slice(0, PREVIEW) || t('note.noContent');
   return html`

@@ -14,8 +14,8 @@ import {
 import { everyFrame } from '../ui/on.ts';
 import { leaveComposer } from './composer/composer.ts';
 import { focusComposer, restoreDraft } from './composer/writing.ts';
+import { readDetails } from './details.ts';
 import { stopVoicePlayback } from './files/voice-player.ts';
-import { updatePinBar } from './pins.ts';
 import { isChatSeen, markSeen } from './reading.ts';
 import { foldTexts } from './timeline/format.ts';
 import { fillTimeline, renderMessages } from './timeline/history.ts';
@@ -71,7 +71,7 @@ export async function openChat(chatId: string, place: Place | null = null): Prom
   if (place && !chat.unread) goBackTo(place); // what has come meanwhile stands at the end
   markSeen(chat);
   stateChanged();
-  await Promise.all([updatePinBar(chat), fillTimeline(chat)]);
+  await Promise.all([readDetails(chat), fillTimeline(chat)]);
 }
 
 /** Opens a chat and goes to one of its messages, loading older pages until it is there. */

@@ -1,8 +1,8 @@
 /** Pinned messages and the bar above the timeline. */
-import { API, activeChat, type ChatRecord, messageChanged, quietly, state } from '../state.ts';
+import { API, activeChat, drawWithState } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { icon, iconButton } from '../ui/icons.ts';
-import { everyFrame, on } from '../ui/on.ts';
+import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { passFocusOn } from '../ui/rows.ts';
 import { t } from '../ui/texts.ts';
@@ -14,8 +14,7 @@ import { findMessage } from './timeline/jump.ts';
 const bar = () => document.getElementById('pinBar')!;
 
 export function setUpPinBar() {
-  const redraw = everyFrame(() => void updatePinBar(activeChat()));
-  messageChanged.on(({ peerId }) => peerId === state.activeId && redraw());
+  drawWithState(() => passFocusOn('#pinBar', draw, field));
   on(bar(), 'click', {
     // The back end knows pins too that are older than what is loaded.
     '[data-unpin]': ({ dataset }) => doPin(dataset.unpin!, false),
@@ -24,11 +23,10 @@ export function setUpPinBar() {
 }
 
 /** Shows the newest pinned message of the open chat, or hides the bar. */
-export async function updatePinBar(chat: ChatRecord | undefined) {
-  const pins = chat ? await quietly(API.getPins(chat.id)) : [];
-  if (chat !== activeChat()) return;
-  const newest = pins?.at(-1);
-  passFocusOn('#pinBar', () => (bar().hidden = !newest), field);
+function draw() {
+  const chat = activeChat();
+  const newest = chat?.pins?.at(-1);
+  bar().hidden = !newest;
   if (!newest) return;
   const text = previewText(newest);
   render(

@@ -8,6 +8,7 @@ import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { setUpFileDrop } from './composer/attachments.ts';
 import { setUpComposer } from './composer/composer.ts';
+import { followDetails } from './details.ts';
 import { openGroupModal } from './groups/members.ts';
 import { setUpChatHeader } from './header.ts';
 import { connectByIp } from './list/connect-by-ip.ts';
@@ -48,6 +49,7 @@ export function setUpChatScreen() {
       <div id="chatComposer"></div>
     `,
   );
+  followDetails();
   setUpChatList();
   setUpChatHeader();
   setUpPinBar();

@@ -40,7 +40,7 @@ async function openDevices(closed: () => unknown) {
     });
     if (!sure) return;
     await API.forgetFingerprint(deviceId);
-    changeChat(deviceId, { keyChanged: false }); // its messages come through again
+    changeChat(deviceId, { keyChanged: false, fingerprint: null }); // its messages come through again
     await draw();
     // The focus was on the button that is gone.
     body.closest('.dialog')!.querySelector<HTMLElement>('[data-forget], .dialog-actions > button')!.focus();

@@ -3,8 +3,8 @@ import type { GroupInfo, PeerEntry } from '../../../shared/people.ts';
 import { nameNow } from '../../people.ts';
 import { listen } from '../../shell/events.ts';
 import { API, activeChat, changeChat, findChat, messageChanged, state, stateChanged } from '../../state.ts';
+import { readDetails } from '../details.ts';
 import { closeChat } from '../open.ts';
-import { updatePinBar } from '../pins.ts';
 import { groupToChat, peerToChat, takeChat } from '../records.ts';
 import { redrawBlocks } from '../timeline/blocks.ts';
 
@@ -24,11 +24,15 @@ export function followPeople() {
   setInterval(timePassed, 60_000);
 }
 
-/** What the clock alone changes: who was seen how long ago, what is overdue, whose birthday it is, and "today". */
+/**
+ * What the clock alone changes: who was seen how long ago, what is overdue, whose birthday it is, "today", and who still
+ * writes in the notebook.
+ */
 function timePassed() {
   stateChanged();
   const chat = activeChat();
   if (chat) redrawBlocks(chat);
+  void readDetails(chat);
 }
 
 function peerUpdated(peer: PeerEntry) {
@@ -60,9 +64,7 @@ function groupUpdated(group: GroupInfo) {
 /** Who was removed from a group can't answer its cards, and who was taken back can again. */
 function redrawGroup(groupId: string) {
   const chat = activeChat();
-  if (chat?.id !== groupId) return;
-  redrawBlocks(chat);
-  void updatePinBar(chat);
+  if (chat?.id === groupId) redrawBlocks(chat);
 }
 
 const TYPING_MS = 3000;

@@ -1,7 +1,7 @@
 /** Who or what a conversation is, and how its channel is secured. */
 import { bdayToday } from '../../../shared/birthday.ts';
 import { formatBdayDisplay, isPerson } from '../../people.ts';
-import { API, type ChatRecord, isDemo, quietly } from '../../state.ts';
+import { type ChatRecord, isDemo } from '../../state.ts';
 import { fmtFingerprint } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { iconButton } from '../../ui/icons.ts';
@@ -30,9 +30,9 @@ export function factsSection(chat: ChatRecord): Html | false {
   `;
 }
 
-export async function securitySection(chat: ChatRecord): Promise<Html | false> {
+export function securitySection(chat: ChatRecord): Html | false {
   if (isDemo || !isPerson(chat)) return false;
-  const fingerprint = await quietly(API.getPeerFingerprint(chat.id));
+  const { fingerprint } = chat;
   return html`
     <h3 class="section-label">${t('rp.securitySection')}</h3>
     ${factRow('shield', t('rp.tlsOn'), t('rp.tlsLabel'))}

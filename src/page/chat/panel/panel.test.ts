@@ -30,6 +30,9 @@ test('the right panel', { skip: withoutBrowser }, async t => {
     });
     await page.locator('#rpSecurity code', { hasText: '55555555 55555555' }).waitFor();
     assert.equal(await page.getByText('44444444').count(), 0);
+    await page.evaluate(() => {
+      talvero.getPeerFingerprint = async () => null;
+    });
   });
 
   await t.test('shows long lists a page at a time', async () => {
@@ -85,6 +88,17 @@ test('the right panel', { skip: withoutBrowser }, async t => {
     });
     await open('5');
     await page.locator('#rpPins [data-goto="old"]').waitFor();
+  });
+
+  await t.test('asks for them again only when a message has changed', async () => {
+    await page.evaluate(() => {
+      talvero.getPins = async () => [{ id: 'new', peerId: '5', ts: 2, kind: 'text', text: 'Tầng 7' }];
+    });
+    await tell('onTyping', { peerId: '5', from: '5' });
+    await page.locator('#chatHead', { hasText: 'typing' }).waitFor();
+    assert.equal(await page.locator('#rpPins [data-goto="new"]').count(), 0);
+    await tell('onPinned', { chatId: '5', refId: 'new', on: true });
+    await page.locator('#rpPins [data-goto="new"]').waitFor();
   });
 
   await t.test('counts only what is still to come, except in notes', async () => {

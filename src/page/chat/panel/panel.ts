@@ -24,8 +24,8 @@ import { dangerSection, notifySection, pinsSection } from './sections.ts';
 import { drawTabs, setUpTabs } from './tabs.ts';
 import './panel.css';
 
-/** Below the tabs, from top to bottom. A section without content isn't there; some ask the back end first. */
-const SECTIONS: Record<string, (chat: ChatRecord) => Html | false | Promise<Html | false>> = {
+/** Below the tabs, from top to bottom. A section without content isn't there. */
+const SECTIONS: Record<string, (chat: ChatRecord) => Html | false> = {
   rpInfo: factsSection,
   rpRecent: recentSection,
   rpNotify: notifySection,
@@ -107,16 +107,10 @@ function draw() {
       <div class="panel-who"><b>${chat.name}</b><p class="meta ${look}">${text}</p></div>`,
   );
   drawTabs(chat);
-  for (const id of Object.keys(SECTIONS)) void drawSection(id, chat);
+  for (const [id, contentOf] of Object.entries(SECTIONS)) drawSection(element(id), contentOf(chat));
 }
 
-async function drawSection(id: string, chat: ChatRecord) {
-  const section = element(id);
-  // While the back end is asked, nothing of another chat may stand here.
-  if (section.dataset.chat !== chat.id) section.hidden = true;
-  const content = await SECTIONS[id]!(chat);
-  if (chat !== activeChat()) return;
-  section.dataset.chat = chat.id;
+function drawSection(section: HTMLElement, content: Html | false) {
   section.hidden = !content;
   // Whoever was put out of a group takes the button along that did it.
   if (content)

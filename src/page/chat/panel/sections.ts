@@ -1,6 +1,6 @@
 /** The short sections of the panel. */
 import { hasColleagues } from '../../people.ts';
-import { API, type ChatRecord, quietly } from '../../state.ts';
+import type { ChatRecord } from '../../state.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
@@ -12,14 +12,11 @@ export const notifySection = (chat: ChatRecord): Html | false =>
   html`<button class="row panel-line" id="rpNotifyRow" role="switch" aria-checked="${String(!chat.muted)}">
     ${icon('bell', 18)}<span>${t('rp.notifyLabel')}</span><i class="switch"></i></button>`;
 
-/** The back end knows pins too that are older than what is loaded. */
-export async function pinsSection(chat: ChatRecord): Promise<Html | false> {
-  const pins = await quietly(API.getPins(chat.id));
-  if (!pins?.length) return false;
-  return html`
+export const pinsSection = ({ pins }: ChatRecord): Html | false =>
+  !!pins?.length &&
+  html`
     <h3 class="section-label">${t('rp.pinnedSection', { count: pins.length })}</h3>
     ${pins.map(pin => messageLine(pin, 'pin'))}`;
-}
 
 export const dangerSection = (chat: ChatRecord): Html | false =>
   chat.kind !== 'note' &&

@@ -11,6 +11,7 @@ import {
   type MessageKind,
   type StoredMessage,
 } from '../../shared/messages/kinds.ts';
+import { MAX_NOTEBOOK } from '../../shared/messages/notebook.ts';
 import {
   changedSteps,
   checklistAfter,
@@ -20,8 +21,6 @@ import {
   type TaskUpdate,
 } from '../../shared/messages/tasks.ts';
 import type { MessageDeps } from './operations.ts';
-
-const MAX_NOTEBOOK = 50_000;
 
 /** Tasks, polls, events, pins, reactions and notebooks: each is a message whose payload says what it changes. */
 export function sharedItemOperations(

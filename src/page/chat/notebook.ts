@@ -4,6 +4,7 @@
  */
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { ME } from '../../shared/messages/log.ts';
+import { MAX_NOTEBOOK } from '../../shared/messages/notebook.ts';
 import type { NotebookView } from '../../shared/messages/views.ts';
 import { nameNow, senderOf } from '../people.ts';
 import { listen } from '../shell/events.ts';
@@ -18,8 +19,6 @@ import { line, panelRow } from './panel/rows.ts';
 import { pushSentMessages } from './sent.ts';
 import './notebook.css';
 
-/** Characters; the back end keeps no more. */
-const MAX_TEXT = 50_000;
 const PREVIEW = 60;
 
 const isLocked = (note: NotebookView) => !!note.lockedBy && note.lockedBy !== ME;
@@ -83,7 +82,7 @@ export async function openNoteEditor(chat: ChatRecord) {
             ? t('note.lockedByOtherFull', { name })
             : t('note.hintDefault')
       }</p>
-      <textarea class="input" id="noteText" rows="12" maxlength="${MAX_TEXT}" placeholder="${label}" aria-label="${label}"></textarea>
+      <textarea class="input" id="noteText" rows="12" maxlength="${MAX_NOTEBOOK}" placeholder="${label}" aria-label="${label}"></textarea>
     `,
     actions: isReadOnly
       ? [{ text: t('note.cancel') }]

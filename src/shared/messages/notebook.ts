@@ -2,6 +2,8 @@ import type { StoredMessage } from './kinds.ts';
 import { authorOf, latest } from './log.ts';
 import type { NotebookView } from './views.ts';
 
+/** Characters. */
+export const MAX_NOTEBOOK = 50_000;
 /** A lock that its holder never released ends by itself. */
 const NOTE_LOCK_TIMEOUT_MS = 600_000;
 

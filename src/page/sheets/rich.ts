@@ -158,7 +158,6 @@ class Workbook implements FormatHandle {
     const { book, view, totals } = this.current;
     view.info.flash(t('fm.edit.saving'));
     try {
-      this.edits.forgetFailed(); // no result is missing for it
       const results = await totals.all();
       const edits = this.edits.beginWrite();
       return await saveSheets({ bytes: this.bytes, edits, results, names: namesOf(book) });

@@ -727,7 +727,10 @@ test(
     await press('Delete', 'Control+s');
     await page.getByRole('button', { name: 'Save anyway' }).click();
     await page.getByText('another app is using it').waitFor();
-    await press('Control+z', 'ArrowDown');
+    await press('Control+z');
+    await eventually(async () => assert.deepEqual(await cells(), ['42', '84']));
+    assert.equal(await page.evaluate(() => handle.isDirty()), false);
+    await press('ArrowDown');
     await page.keyboard.type('5');
     await press('Enter', 'Control+s');
     await saved(page);

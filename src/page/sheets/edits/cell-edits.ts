@@ -130,9 +130,7 @@ export class CellEdits {
   hold(sheet: number, r: number, c: number, edit: CellEdit) {
     if (!this.canEdit(sheet, r, c)) return;
     const key = cellKey(r, c);
-    // What is taken back while it's being written is an edit of the next file.
-    const isInFile = !this.writing.get(sheet)?.has(key) && holdsSame(edit, this.base(sheet, r, c));
-    if (isInFile) remove(this.pending, sheet, key);
+    if (holdsSame(edit, this.base(sheet, r, c))) remove(this.pending, sheet, key);
     else {
       const font = edit.t === 's' && this.deps.source(sheet)?.typedFont?.(r, c);
       put(this.pending, sheet, key, font ? { ...edit, font } : edit);
@@ -141,28 +139,19 @@ export class CellEdits {
     this.deps.changed();
   }
 
-  /** When the last save has failed, what was taken back since is no edit. */
-  forgetFailed() {
-    const failed = this.writing;
-    this.writing = new Map();
-    for (const [sheet, edits] of failed)
-      for (const key of edits.keys()) {
-        const { r, c } = cellAt(key);
-        this.hold(sheet, r, c, this.held(sheet, r, c));
-      }
-  }
   /** All that is to be written now. */
   beginWrite(): EditsBySheet {
-    this.forgetFailed();
     this.writing = new Map([...this.pending].map(([sheet, edits]) => [sheet, new Map(edits)]));
     return this.writing;
   }
   endWrite() {
     for (const [sheet, edits] of this.writing)
       for (const [key, edit] of edits) {
+        const { r, c } = cellAt(key);
+        const now = this.held(sheet, r, c);
         put(this.written, sheet, key, edit);
-        const now = this.pending.get(sheet)?.get(key);
-        if (now && holdsSame(now, edit)) remove(this.pending, sheet, key);
+        if (holdsSame(now, edit)) remove(this.pending, sheet, key);
+        else this.hold(sheet, r, c, now); // also what was taken back meanwhile is an edit of the new file
       }
     this.writing = new Map();
     this.deps.changed();

@@ -171,6 +171,14 @@ test('cells are edited by keyboard and input method, and only they are written',
   await press('Control+s');
   await saved(page);
   assert.match(await part('xl/worksheets/sheet1.xml'), />Tên<.*>dở dang</s);
+
+  // A cell that is still open after a save gets back what it held before.
+  await press('Control+Home');
+  await page.keyboard.type('Sai');
+  await press('Control+s');
+  await saved(page);
+  await press('Control+z');
+  await eventually(async () => assert.equal(await active(), 'A1: Tên'));
 });
 
 /** A red field as a Windows metafile. */

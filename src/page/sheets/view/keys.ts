@@ -14,7 +14,7 @@ export class Keys {
     const { box } = view.frame;
     box.addEventListener('keydown', event => {
       if (event.isComposing || !view.shown) return; // the keys are the input method's
-      if (view.box.cell) this.onEditKey(event);
+      if (view.box.takes(event)) this.onEditKey(event);
       else this.onKey(event);
     });
     box.addEventListener('copy', event => this.copy(event));

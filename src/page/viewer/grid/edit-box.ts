@@ -24,7 +24,7 @@ interface Host {
 }
 
 /** `known` is the text that the cells have already; null where typing began the edit. */
-type Edit = CellRef & { known: string | null; isNew: boolean };
+type Edit = CellRef & { known: string | null; isNew: boolean; isSaved?: true };
 interface Draft {
   edit: Edit;
   text: string;
@@ -136,6 +136,7 @@ export class EditBox {
     if (!this.edit || !this.isTyping()) return;
     this.hand(this.edit, this.field.value);
     this.edit.known = this.field.value;
+    this.edit.isSaved = true;
   }
   private hand(cell: CellRef, text: string) {
     this.host.change([cell], ({ r, c }) => this.host.cells()!.commit(r, c, text));
@@ -168,6 +169,15 @@ export class EditBox {
     this.field.value = '';
   }
 
+  /**
+   * Whether a key is meant for an open edit. One that was saved halfway ends before it's taken back: only the cells know
+   * what was there before.
+   */
+  takes({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean {
+    const isUndo = key.toLowerCase() === 'z' && (ctrlKey || metaKey) && !shiftKey;
+    if (isUndo && this.edit?.isSaved) this.commit();
+    return !!this.edit;
+  }
   /** Keys of an open edit. Answers the step to the next cell when one follows. */
   onKey(event: KeyboardEvent): { dr: number; dc: number } | null {
     const { key, shiftKey } = event;

@@ -232,7 +232,7 @@ export function createGrid(model: GridModel) {
 
   field.addEventListener('keydown', event => {
     if (event.isComposing) return; // the keys are the input method's
-    if (box.cell) onEditKey(event);
+    if (box.takes(event)) onEditKey(event);
     else if (!event.altKey) onMoveKey(event);
   });
   field.addEventListener('copy', event => {

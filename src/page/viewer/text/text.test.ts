@@ -69,6 +69,15 @@ test('a table is edited by keyboard, and only its edited cells change', skip, as
   assert.equal(await value.textContent(), 'được');
   for (const key of ['Delete', 'Control+z']) await page.keyboard.press(key);
   assert.equal(await value.textContent(), 'được');
+  // A cell that was saved halfway goes back to that, and then to what it held before.
+  await page.keyboard.type('sai');
+  await page.keyboard.press('Control+s');
+  await saved(page);
+  await page.keyboard.type(' hơn');
+  for (const before of ['sai', 'được']) {
+    await page.keyboard.press('Control+z');
+    assert.equal(await value.textContent(), before);
+  }
   await page.keyboard.press('Delete');
   await page.keyboard.press('Control+End');
   await page.keyboard.type('cuối');

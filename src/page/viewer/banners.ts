@@ -16,6 +16,7 @@ interface Question {
 /** Notices and questions between the toolbar and the document; newer ones stand below. */
 export function createBanners(root: HTMLElement, area: HTMLElement) {
   const questions = new Map<string, Question>();
+  const waiting = new Set<() => void>();
   // The Tab key leaves a text for the question that came up over it, but not yet for a button: a blank may follow.
   root.addEventListener('keydown', event => {
     const question = area.querySelector<HTMLElement>('[role="alertdialog"]');
@@ -101,6 +102,8 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
       '[data-answer]': button => end(buttons[Number(button.dataset.answer)]!.value),
     });
     questions.set(key, { answer, close: () => end(null) });
+    for (const tell of waiting) tell();
+    waiting.clear();
     const main = banner.querySelector<HTMLElement>('.solid') ?? banner.querySelector<HTMLElement>('button');
     // Whoever writes goes on writing, and presses nothing with the next blank.
     if (!document.activeElement?.matches(TEXT)) main?.focus({ preventScroll: true });
@@ -110,6 +113,8 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
   return {
     notice,
     ask,
+    /** Settles as soon as a question is open. */
+    asked: () => new Promise<void>(tell => void (questions.size ? tell() : waiting.add(tell))),
     /** Says something about the view itself; it can't be closed. */
     note(name: IconName, message: string, more: { sub?: string; title?: string } = {}) {
       const note = post('info', 'note', html`${icon(name, 16)}${text(message, more.sub)}`);

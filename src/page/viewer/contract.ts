@@ -37,6 +37,8 @@ export interface ViewerOptions {
 
 export interface ViewerHandle {
   save(): Promise<boolean>;
+  /** Settles when no save is at work any more, or when the user is asked something. */
+  whenSaved(): Promise<void>;
   isDirty(): boolean;
   reload(): Promise<void>;
   /** To be called when the host hears that the file has changed; whoever comes back to the window is looked after. */

@@ -28,6 +28,11 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
     return saving;
   }
 
+  /** Settles when all that was asked for is saved, or when the user is asked something. */
+  async function whenSaved(): Promise<void> {
+    if (saving !== null) await Promise.race([saving.then(whenSaved), banners.asked()]);
+  }
+
   async function saveNow(): Promise<boolean> {
     isTaken = false;
     const { view, file } = frame;
@@ -213,5 +218,5 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
     }
   }
 
-  return { save, checkExternal };
+  return { save, whenSaved, checkExternal };
 }

@@ -46,9 +46,10 @@ test('edits are written, and never over what others wrote without asking', skip,
   await question.waitFor();
   for (const key of ['Tab', 'Escape']) await page.keyboard.press(key);
   await question.waitFor({ state: 'detached' });
-  // It takes no key from who types on.
+  // It takes no key from who types on, and nobody waits for the end of this save.
   await text.press('Control+s');
   await question.waitFor();
+  await page.evaluate(() => handle.whenSaved());
   assert.equal(await page.locator('.fv-status').textContent(), 'Unsaved');
   await page.keyboard.type(' hai cốc');
   await page.keyboard.press('Enter');

@@ -20,7 +20,7 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
   const { api } = options;
   const { view, becomes, written } = formatOf(ext) ?? {};
   const { setupLegacy, beginEdit } = createConversion(frame, load);
-  const { save, checkExternal } = createSaving(frame, load);
+  const { save, whenSaved, checkExternal } = createSaving(frame, load);
 
   async function load() {
     const ctx = frame.begin();
@@ -106,6 +106,7 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
   await load();
   return {
     save,
+    whenSaved,
     isDirty: frame.hasEdits,
     reload: load,
     checkChanged: () => checkExternal({ isKnown: true }),

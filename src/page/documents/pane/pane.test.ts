@@ -118,6 +118,27 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     await page.locator('[data-do="save"]:disabled').waitFor();
   });
 
+  await t.test('whoever leaves a document that is being saved is asked only about newer text', async () => {
+    const other = page.locator('.file-row', { hasText: 'a.txt' });
+    const question = page.locator('#modalOverlay .dialog-actions button');
+    await field.fill('one');
+    await page.keyboard.press('Control+s');
+    await other.click();
+    await field.fill('two');
+    assert.equal(await question.count(), 0);
+    await finish('write');
+    await question.first().click();
+    assert.equal(await field.inputValue(), 'two');
+
+    await field.press('Control+s');
+    await other.click();
+    await finish('write');
+    await finish('read');
+    await eventually(async () => assert.equal(await field.inputValue(), '/d/a.txt'));
+    await page.locator('.file-row', { hasText: 'b.txt' }).click();
+    await page.click('#filesHead [data-do="edit"]');
+  });
+
   await t.test('what other programs and colleagues get is saved first', async () => {
     const openElsewhere = async () => {
       await page.click('#filesHead [data-do="more"]');

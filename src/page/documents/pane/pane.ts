@@ -8,6 +8,7 @@ import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import type { ViewerHandle, ViewerOptions } from '../../viewer/contract.ts';
+import { inTime } from '../../viewer/in-time.ts';
 import { FileViewer } from '../../viewer/viewer.ts';
 import { done } from '../answers.ts';
 import { cleaning, closeCleanup } from '../cleanup/cleaning.ts';
@@ -55,9 +56,21 @@ function tellEdits() {
   void quietly(API.setUnsaved(isToldOfEdits));
 }
 
-/** Asks whether unsaved edits may be lost; every caller that would lose them asks this first. */
-export const mayDropEdits = async (question = t('fm.edit.unsavedConfirm')): Promise<boolean> =>
-  !hasEdits() || (await confirmModal({ title: question, act: t('fm.action.discard'), destroys: true }));
+/** A drive that is silent for longer keeps nobody at a document. */
+const PATIENCE_MS = 10_000;
+let newestWish = 0;
+
+/**
+ * Asks whether unsaved edits may be lost, unless they are just being saved; every caller that would lose them asks this
+ * first.
+ */
+export async function mayDropEdits(question = t('fm.edit.unsavedConfirm')): Promise<boolean> {
+  if (!hasEdits()) return true;
+  const own = ++newestWish;
+  if (viewer) await inTime(PATIENCE_MS, viewer.whenSaved()).catch(() => {}); // then the user decides
+  if (own !== newestWish) return false; // they have clicked on something else meanwhile
+  return !hasEdits() || confirmModal({ title: question, act: t('fm.action.discard'), destroys: true });
+}
 
 /** Shows a document, if need be at a place. The one that is open already stays as it is, unless it is to be read again. */
 export async function openFile(

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { openScripted } from '../../../../test/kit/demo.ts';
+import { openScripted, stopClock } from '../../../../test/kit/demo.ts';
 import { eventually } from '../../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
 
@@ -248,4 +248,20 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     // Now there is nothing to decide. The page may not listen yet.
     while (!(await page.evaluate(() => told.quit))) await tell('onQuitting');
   });
+});
+
+test('a drive that takes nothing for long keeps nobody at a document', { skip: withoutBrowser }, async t => {
+  const { page } = await openScripted(t, prepare);
+  await page.click('#railFiles');
+  await page.locator('.file-row', { hasText: 'b.txt' }).click();
+  await page.click('#filesHead [data-do="edit"]');
+  await page.locator('#filesBody textarea').fill('new');
+  await page.keyboard.press('Control+s');
+  await stopClock(page);
+  await page.locator('.file-row', { hasText: 'a.txt' }).click();
+  await page.clock.runFor(9000);
+  const question = page.getByText('Discard unsaved changes?');
+  assert.equal(await question.count(), 0);
+  await page.clock.runFor(2000);
+  await question.waitFor();
 });

@@ -385,7 +385,7 @@ test('an administrator who was away undoes nothing', async t => {
     );
 });
 
-test('what somebody changes who has lost the say meanwhile changes nothing, nor on their own screen', async t => {
+test('what somebody changes who is no administrator any more changes nothing, not even for them', async t => {
   const { an, binh } = await openOffice(t, 'an', 'binh');
   const { groupId } = an.chat.createGroup('Kế toán', [binh.id]);
   an.chat.setGroupAdmin(groupId, binh.id, true);

@@ -82,7 +82,7 @@ export function receiveGroups(
       if (held && !mayChange(held, received, from)) return;
       const current = isKnown ? combined(held, received) : received;
       if (!current) return;
-      // Whoever looks after the group no more may have renamed it in vain since: the others refused that.
+      // This user is no administrator any more. What they called the group since then, the others have refused.
       if (isKnown && isNamedAdmin(held, ownId) && !isNamedAdmin({ ...held, ...current }, ownId)) {
         const { name = held.name, avatar = held.avatar } = received;
         Object.assign(current, { name, avatar });

@@ -79,7 +79,7 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
     return found.find(message => message && !message.out && authorOf(message) === sender);
   };
 
-  /** By people who are out of the group, unless this device is only the last to hear that they are in again. */
+  /** Edits by people who are out of the group. This device may only be the last to hear that they are in again. */
   const refused = new Map<string, () => void>();
   events.on('group', () => {
     const edits = [...refused.values()];

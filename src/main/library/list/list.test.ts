@@ -205,15 +205,24 @@ test('a folder that comes back with its drive is found again', async t => {
 });
 
 test('whoever chooses another folder for downloads finds its documents in the list', async t => {
-  const desk = openLibrary(t, { 'old/a.txt': 'x', 'new/b.txt': 'x' });
+  const desk = openLibrary(t, { 'old/a.txt': 'x', 'new/b.txt': 'x', 'usual/c.txt': 'x' });
   let name = 'old';
-  const builtinRoots = () => [{ id: 'talvero', path: desk.path(name) }];
+  const builtinRoots = () => [
+    { id: 'downloads', path: desk.path('usual') },
+    { id: 'talvero', path: desk.path(name) },
+  ];
   const library = desk.open({ builtinRoots, pollMs: 100_000 });
   await library.scan();
-  name = 'new';
-  assert.deepEqual(await library.findAbsentRoots(), []);
-  assert.deepEqual(namesIn(desk.documents, await library.scan()), ['new/b.txt']);
-  assert.equal(desk.changes.at(-1)?.full, true);
+  for (const [chosen, listed] of [
+    ['new', ['new/b.txt', 'usual/c.txt']],
+    ['usual', ['usual/c.txt']], // it was listed before, and the old one no longer belongs to the library
+  ] as const) {
+    name = chosen;
+    desk.changes.length = 0;
+    assert.deepEqual(await library.findAbsentRoots(), []);
+    assert.deepEqual(namesIn(desk.documents, await library.scan()), listed);
+    assert.equal(desk.changes.at(-1)?.full, true);
+  }
 });
 
 test('a drive that is mounted over a folder is noticed, and its stars outlive its absence', async t => {

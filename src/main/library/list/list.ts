@@ -46,6 +46,8 @@ export function createList(
   const cache = createListCache(deps.dataDir, cacheSaveMs);
   const batch = new ChangeBatch(watchDebounceMs, () => void applyBatch().catch(logged));
   let current: Scan | undefined;
+  /** What `enabledPaths` answered for the roots of the current scan. */
+  let scannedPaths = '';
   /** The ids of all roots that were there since the start. */
   const listed = new Set<string>();
   let scanning: Promise<DocumentList> | undefined;
@@ -75,15 +77,18 @@ export function createList(
     for (;;) {
       const changesBefore = rootChanges;
       touchSources();
-      const next = await scanRoots(await deps.getRoots(), {
+      const roots = await deps.getRoots();
+      const next = await scanRoots(roots, {
         dataDir: deps.dataDir,
         watchWorker: deps.watchWorker,
         complete,
         onProgress: deps.onProgress,
         onChange: noteChange,
       });
-      if (changesBefore === rootChanges) await adopt(next);
-      else stopWatching(next);
+      if (changesBefore === rootChanges) {
+        scannedPaths = enabledPaths(roots);
+        await adopt(next);
+      } else stopWatching(next);
       if (changesBefore === rootChanges) return next.list;
     }
   }
@@ -124,8 +129,7 @@ export function createList(
   const findRoots = createReload(async () => {
     if (!current) return;
     const { roots, absent } = current;
-    const known = new Set([...roots.map(({ path }) => path), ...absent]);
-    let isOther = (await deps.getRoots()).some(({ path, enabled }) => enabled && !known.has(path));
+    let isOther = enabledPaths(await deps.getRoots()) !== scannedPaths;
     for (const { path, real, disk } of roots)
       isOther ||= (await realFolder(path)) !== real || (await diskOf(path)) !== disk;
     for (const path of absent) isOther ||= !!(await realFolder(path));
@@ -261,6 +265,9 @@ export function createList(
   };
 }
 export type List = ReturnType<typeof createList>;
+
+const enabledPaths = (roots: readonly FmRoot[]): string =>
+  roots.flatMap(({ path, enabled }) => (enabled ? path : [])).join('\n');
 
 /** A standard folder comes into being when something is put there; until then a folder above it is all there is. */
 async function isUnused(path: string): Promise<boolean> {

@@ -207,6 +207,30 @@ test('who is let in again tells what the others have missed, or refused before i
   await until(() => [an, chi].every(({ store }) => store.getById(meeting.id)?.text === 'Họp lúc 4 giờ'));
 });
 
+test('who is let in again tells nothing anew that they had changed long before', async t => {
+  const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);
+  await until(() => binh.store.getGroup(groupId) && chi.store.getGroup(groupId));
+  const [old, recent] = ['Họp lúc 2 giờ', 'Họp lúc 3 giờ'].map(text =>
+    binh.chat.sendGroupRich(groupId, 'text', text),
+  );
+  await until(() => old!.state === 'read' && recent!.state === 'read');
+  binh.time = Date.now() - 3 * DAY_MS;
+  binh.chat.editMessage(old!.id, 'Họp lúc 4 giờ');
+  binh.time = undefined;
+  await until(() => [an, chi].every(({ id }) => !binh.store.getUntold(id).length));
+  await chi.stop();
+  an.chat.removeMember(groupId, binh.id);
+  await until(() => binh.store.getGroup(groupId)?.left);
+  binh.chat.editMessage(recent!.id, 'Họp lúc 5 giờ');
+  an.chat.addMembers(groupId, [binh.id]);
+  await until(() => !binh.store.getGroup(groupId)?.left);
+  assert.deepEqual(
+    binh.store.getUntold(chi.id).map(({ id }) => id),
+    [recent!.id],
+  );
+});
+
 test('who has left is out for whoever has not heard of it, and gets what they missed once they are let in', async t => {
   const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
   const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);

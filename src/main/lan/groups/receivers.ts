@@ -109,10 +109,11 @@ export function receiveGroups(
       if (saved.left) return;
       askNewAdmins(isKnown ? held : undefined, saved, from);
       if (!held) return;
-      // While this user was out, also before they heard of it, nobody took what they changed.
-      const isBack = hasComeAfter(cameBy(held, ownId), saved, ownId);
-      for (const { id, edited, delivery } of isBack ? store.getMessages(saved.groupId) : [])
-        if (edited && delivery) note({ topic: 'changed', id }, Object.keys(delivery));
+      // While this user was out, also before they heard of it, nobody took what they changed. Clocks may be hours apart.
+      const outTs = cameBy(held, ownId);
+      const isBack = hasComeAfter(outTs, saved, ownId);
+      for (const { id, editedTs = 0, delivery } of isBack ? store.getMessages(saved.groupId) : [])
+        if (delivery && editedTs > outTs - DAY_MS) note({ topic: 'changed', id }, Object.keys(delivery));
       // Otherwise new members see questions without answers, and polls without votes, until everyone has written again.
       const added = others(saved).filter(member => isBack || !lists(held, member));
       void flushToPresent(saved.groupId, added);

@@ -24,9 +24,11 @@ test('numbers of an .ods look as they did', async () => {
   );
   const cell = (value: number, style?: keyof typeof FORMATS, attributes = '') =>
     `<table:table-cell${style ? ` table:style-name="c-${style}"` : ''} office:value-type="float" office:value="${value}"${attributes}><text:p>${value}</text:p></table:table-cell>`;
+  const owed =
+    '<table:table-cell table:style-name="c-account" office:value-type="time" office:time-value="-PT36H00M00S" calcext:value-type="time"><text:p>-36:00</text:p></table:table-cell>';
   const rows = [
     [cell(1500), cell(2.5), cell(4500, undefined, ' table:number-columns-repeated="2"'), cell(1500)],
-    [cell(1500, 'account'), cell(-2.5, 'account'), cell(0, 'account'), cell(45_296, 'dayOrText')],
+    [cell(1500, 'account'), cell(-2.5, 'account'), cell(0, 'account'), cell(45_296, 'dayOrText'), owed],
   ];
   const columns =
     '<table:table-column table:default-cell-style-name="c-grouped"/><table:table-column table:number-columns-repeated="2" table:default-cell-style-name="c-usual"/>';
@@ -41,6 +43,6 @@ test('numbers of an .ods look as they did', async () => {
   const { A } = library.read(xlsx, { type: 'buffer' }).Sheets;
   assert.deepEqual(library.utils.sheet_to_json(A!, { header: 1, raw: false }), [
     ['1,500 ₫', '2.5', '4500', '4500', '1500'],
-    ['1,500 ₫', '(2.5)', '-', '5/01'],
+    ['1,500 ₫', '(2.5)', '-', '5/01', '(1.5)'],
   ]);
 });

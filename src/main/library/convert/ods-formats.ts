@@ -48,11 +48,24 @@ const withKnownFormats = (xml: string): string =>
     // What fills a cell's width would take the place of the number's first digit.
     .replace(/<number:fill-character>[^<]*<\/number:fill-character>/g, '');
 
+const NEGATIVE_TIME =
+  /<table:table-cell\s[^>]*\soffice:time-value="-PT(\d+)H(\d+)M(\d+)(?:[.,]\d+)?S"[^>]*>/g;
+
+/** The library passes over the sign of a time: hours that somebody owes would become extra ones. */
+const withSignedTimes = (xml: string): string =>
+  xml.replace(NEGATIVE_TIME, (cell: string, h: string, m: string, s: string) => {
+    const days = (Number(h) * 3600 + Number(m) * 60 + Number(s)) / 86_400;
+    return cell
+      .replace(/(?<=:value-type=)"time"/g, '"float"')
+      .replace(/office:time-value="[^"]*"/, `office:value="${-days}"`);
+  });
+
 export async function withPlainFormats(zip: ZipPackage): Promise<Uint8Array> {
   const changes = new Map<string, string>();
   for (const name of ['styles.xml', 'content.xml']) {
     const entry = zip.entry(name);
-    if (entry) changes.set(entry.name, withCellStyles(withKnownFormats(await zip.text(entry))));
+    if (entry)
+      changes.set(entry.name, withCellStyles(withKnownFormats(withSignedTimes(await zip.text(entry)))));
   }
   return rewrite(zip, changes);
 }

@@ -21,12 +21,14 @@ test('formulas of an .ods are said in Excel’s words, or not at all', () => {
 });
 
 test('what a cell of an .ods holds is something that one in Excel can hold', () => {
-  // As the library reads a long text and an error.
+  // As the library reads a long text, an error, and a number that has no room in its format.
   const cells = {
     A1: { t: 's', v: 'x'.repeat(40_000), w: '' },
     A2: { t: 'n', v: 0, w: 'Err:502', f: 'Unknown*2' },
+    A3: { t: 'n', v: 123_456_789_012, w: '#FMT' },
   } as const;
   turnCells({ SheetNames: ['Một'], Sheets: { Một: cells } });
   assert.equal(cells.A1.v.length, 32_767);
   assert.deepEqual({ ...cells.A2 }, { t: 'e', v: 15, w: '#VALUE!' });
+  assert.equal(cells.A3.t, 'n');
 });

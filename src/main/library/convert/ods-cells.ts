@@ -61,8 +61,8 @@ export function turnCells(book: WorkBook): void {
     for (const [place, cell] of Object.entries(sheet)) {
       if (place.startsWith('!')) continue;
       if (cell.t === 's') cell.v = cut(String(cell.v), LONGEST_TEXT);
-      // The library takes errors for 0.
-      if (cell.t === 'n' && /^(?:#\p{Lu}|Err:\d)/u.test(cell.w)) Object.assign(cell, VALUE_ERROR);
+      // The library takes errors for 0. "#FMT" is a number that its format can't show.
+      if (cell.t === 'n' && /^(?:#(?!FMT$)\p{Lu}|Err:\d)/u.test(cell.w)) Object.assign(cell, VALUE_ERROR);
       if (!cell.f) continue;
       const formula = excelFormula(cell.f, names);
       if (formula !== null) cell.f = formula;

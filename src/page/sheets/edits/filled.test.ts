@@ -19,6 +19,7 @@ test('totals count the numbers that are filled into a template', async () => {
     cell('A5', '{{ngay}}', 2),
     '<c r="A6"><f>SUM(A1:A4)</f><v>0</v></c>',
     '<c r="A7" t="str"><f>"Gửi "&amp;A4</f><v>Gửi {{ten}}</v></c>',
+    cell('A8', '{{dt}}', 1),
   ];
   const template = await workbook({
     styles: '<cellXfs><xf/><xf numFmtId="3"/><xf numFmtId="14"/></cellXfs>',
@@ -28,6 +29,7 @@ test('totals count the numbers that are filled into a template', async () => {
     ['tien', '1.500.000'],
     ['ten', '=An'],
     ['ngay', '03/04/2026'],
+    ['dt', '+84912345678'],
   ]);
   const { edits, names } = await numbersIn(template, values, 'vi');
   const zip = openZip(await patchXlsx((await fillZip(template, values)).bytes, edits, names, null));
@@ -40,5 +42,6 @@ test('totals count the numbers that are filled into a template', async () => {
     '<c r="A5" s="2" t="inlineStr"><is><t xml:space="preserve">03/04/2026</t></is></c>',
     '<c r="A6"><f>SUM(A1:A4)</f></c>',
     '<c r="A7"><f>"Gửi "&amp;A4</f></c>',
+    '<c r="A8" s="1" t="inlineStr"><is><t xml:space="preserve">+84912345678</t></is></c>',
   ]);
 });

@@ -41,7 +41,8 @@ export async function numbersIn(
         const value = key && values.get(key);
         if (!value || !isForAmounts(format(r, c)) || locked.some(range => inRange(range, r, c))) continue;
         const edit = parseInput(value, { t: 's', format: format(r, c) }, book.env);
-        if (edit.t === 'n') numbers.set(cellKey(r, c), edit);
+        // No amount begins with a plus, but phone numbers do.
+        if (edit.t === 'n' && !value.trim().startsWith('+')) numbers.set(cellKey(r, c), edit);
       }
     if (numbers.size || cells.hasFormulas) edits.set(index, numbers);
   }

@@ -9,6 +9,6 @@ test('a program that says no is told from one that can’t do its work', async (
   assert.equal(await run('process.stdout.write("16 GB"); process.exitCode = 1'), '');
   assert.equal(await run('process.exitCode = 2'), null);
   assert.equal(await askProgram('no-such-program', []), null);
-  assert.equal(await run('', 'x'.repeat(4_000_000)), null, 'the system refuses to start it');
+  assert.equal(await run('', '\0'), null, 'it can’t even be started');
   assert.equal(await outputOf('no-such-program', []), '');
 });

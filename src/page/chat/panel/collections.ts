@@ -1,6 +1,7 @@
 /** What has gathered in a conversation, taken from its loaded messages. */
 import type { Message, MessageKind, StoredFile } from '../../../shared/messages/kinds.ts';
 import { linksIn } from '../../../shared/messages/links.ts';
+import { placeTs } from '../../../shared/messages/log.ts';
 import type { ChatRecord } from '../../state.ts';
 
 export type WithFile<K extends 'image' | 'file'> = Message<K> & { file: StoredFile };
@@ -12,7 +13,7 @@ const ofKind = <K extends MessageKind>(chat: ChatRecord, kind: K): Message<K>[] 
 export const photosOf = (chat: ChatRecord): WithFile<'image'>[] =>
   ofKind(chat, 'image')
     .filter((message): message is WithFile<'image'> => message.file?.fstate === 'done')
-    .sort((a, b) => b.ts - a.ts);
+    .sort((a, b) => placeTs(b) - placeTs(a) || b.ts - a.ts);
 
 export const filesOf = (chat: ChatRecord): WithFile<'file'>[] =>
   ofKind(chat, 'file').filter((message): message is WithFile<'file'> => !!message.file);
@@ -36,5 +37,5 @@ export interface SharedLink {
 export const linksOf = (chat: ChatRecord): SharedLink[] =>
   (chat.messages ?? [])
     .filter(({ kind, deleted }) => (kind === 'text' || kind === 'announce') && !deleted)
-    .flatMap(({ id, text, ts }) => linksIn(text).map(url => ({ id, url, ts })))
+    .flatMap(message => linksIn(message.text).map(url => ({ id: message.id, url, ts: placeTs(message) })))
     .sort((a, b) => b.ts - a.ts);

@@ -103,7 +103,7 @@ export function tasksTab(chat: ChatRecord): Html {
   const tasks = tasksOf(chat).map(message => ({ message, task: taskStateOf(message) }));
   if (!tasks.length) return nothing(t('rp.tasksEmpty'));
   const isOver = ({ task }: (typeof tasks)[number]) => task.status === 'done' || task.status === 'cancelled';
-  tasks.sort((a, b) => Number(isOver(a)) - Number(isOver(b)) || b.message.ts - a.message.ts);
+  tasks.sort((a, b) => Number(isOver(a)) - Number(isOver(b)) || placeTs(b.message) - placeTs(a.message));
   return html`${tasks.map(({ message, task }) =>
     panelRow(
       toMessage(message.id),

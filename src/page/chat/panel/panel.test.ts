@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openScripted } from '../../../../test/kit/demo.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 
 declare const talvero: any;
 
@@ -99,6 +100,29 @@ test('the right panel', { skip: withoutBrowser }, async t => {
     assert.equal(await page.locator('#rpPins [data-goto="new"]').count(), 0);
     await tell('onPinned', { chatId: '5', refId: 'new', on: true });
     await page.locator('#rpPins [data-goto="new"]').waitFor();
+  });
+
+  await t.test('shows the pictures as they came, whatever the clock of their author says', async () => {
+    await open('8');
+    await tab('Media');
+    const now = Date.now();
+    const times = { before: { ts: now - 70 * DAY_MS }, last: { ts: 0, heardTs: now } };
+    for (const [id, time] of Object.entries(times)) {
+      const file = { name: `${id}.png`, size: 1, fstate: 'done' };
+      await tell('onMessageNew', {
+        id,
+        peerId: '8',
+        kind: 'image',
+        text: '',
+        file,
+        ...time,
+      } as StoredMessage);
+    }
+    await content.locator('[data-photo="last"]').waitFor();
+    const shown = await content
+      .locator('.panel-photos > *')
+      .evaluateAll(all => all.map(one => (one as HTMLElement).dataset.photo ?? 'a month'));
+    assert.deepEqual(shown, ['last', 'a month', 'before']);
   });
 
   await t.test('counts only what is still to come, except in notes', async () => {

@@ -130,12 +130,23 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     await question.first().click();
     assert.equal(await field.inputValue(), 'two');
 
+    // Whoever comes back to it stays.
+    const same = page.locator('.file-row', { hasText: 'b.txt' });
+    await field.press('Control+s');
+    await other.click();
+    await same.click();
+    await finish('write');
+    await page.locator('[data-do="save"]:disabled').waitFor();
+    await page.waitForTimeout(50);
+    assert.equal(await field.inputValue(), 'two');
+
+    await field.fill('three');
     await field.press('Control+s');
     await other.click();
     await finish('write');
     await finish('read');
     await eventually(async () => assert.equal(await field.inputValue(), '/d/a.txt'));
-    await page.locator('.file-row', { hasText: 'b.txt' }).click();
+    await same.click();
     await page.click('#filesHead [data-do="edit"]');
   });
 

@@ -80,7 +80,7 @@ export async function openFile(
   if (opened.file?.id !== file.id || again) {
     if (!(await mayDropEdits())) return;
     await showFile(file);
-  }
+  } else newestWish++; // whoever was about to leave it stays
   if (place && opened.file?.id === file.id) viewer?.goTo(place);
 }
 

@@ -30,7 +30,9 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
 
   /** Settles when all that was asked for is saved, or when the user is asked something. */
   async function whenSaved(): Promise<void> {
-    if (saving !== null) await Promise.race([saving.then(whenSaved), banners.asked()]);
+    if (saving === null) return;
+    const done = saving.then(() => {}); // a save that was asked for meanwhile begins before this settles
+    await Promise.race([done.then(whenSaved), banners.asked()]);
   }
 
   async function saveNow(): Promise<boolean> {

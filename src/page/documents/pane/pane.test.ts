@@ -140,9 +140,13 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     await page.waitForTimeout(50);
     assert.equal(await field.inputValue(), 'two');
 
+    // Newer text may be saved as well by then.
     await field.fill('three');
     await field.press('Control+s');
     await other.click();
+    await field.fill('four');
+    await field.press('Control+s');
+    await finish('write');
     await finish('write');
     await finish('read');
     await eventually(async () => assert.equal(await field.inputValue(), '/d/a.txt'));

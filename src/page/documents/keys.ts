@@ -60,7 +60,7 @@ function onKey(event: KeyboardEvent): boolean {
     return true;
   }
   if (!isInList || cursorIndex() < 0) return false;
-  if (key === 'Enter') open();
+  if (key === 'Enter') void open();
   else if (key === ' ') choose(cursorIndex(), shiftKey);
   else return false;
   return true;

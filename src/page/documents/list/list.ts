@@ -86,6 +86,7 @@ export function setUpList() {
     if (!isOutdated()) for (const step of early.splice(0)) moveCursor(step);
   });
   openedChanged.on(() => {
+    awaited = null;
     sought = opened.file?.id ?? null;
     seek();
   });
@@ -120,7 +121,7 @@ function press(row: HTMLElement, event: MouseEvent) {
   const isCheck = event.target instanceof Element && event.target.matches('.check');
   if (isCheck || event.ctrlKey || event.metaKey || event.shiftKey) return choose(index, event.shiftKey);
   at.anchor = index;
-  open();
+  void open();
 }
 
 /** Chooses a document or leaves it out; a range only adds. */
@@ -148,6 +149,8 @@ function setCursor(index: number) {
 
 const OPEN_MS = 140;
 let openTimer: ReturnType<typeof setTimeout> | undefined;
+/** It opens as soon as the one before it is saved. */
+let awaited: FmFile | null = null;
 
 /** Steps in a list that was still to come: who types a word and presses an arrow means what is found. */
 const early: (1 | -1)[] = [];
@@ -169,14 +172,17 @@ export function moveCursor(step: 1 | -1) {
 /** The document that a key has just gone to, and which opens in a moment; else the open one. */
 export function fileAtHand(): FmFile | null {
   if (early.length) return null; // nobody knows yet
-  return (openTimer && filesNow()[at.cursor]) || opened.file;
+  return (openTimer && filesNow()[at.cursor]) || awaited || opened.file;
 }
 
 /** Opens the document at the cursor now. */
-export function open() {
+export async function open() {
   stopOpening();
   const file = filesNow()[at.cursor];
-  if (file) void openFile(file);
+  if (!file) return;
+  awaited = file;
+  await openFile(file);
+  if (awaited === file) awaited = null;
 }
 export function stopOpening() {
   clearTimeout(openTimer);

@@ -130,10 +130,13 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     await question.first().click();
     assert.equal(await field.inputValue(), 'two');
 
-    // Whoever comes back to it stays.
+    // Meanwhile keys in the list mean the document that was chosen there; whoever comes back stays.
     const same = page.locator('.file-row', { hasText: 'b.txt' });
     await field.press('Control+s');
     await other.click();
+    await page.keyboard.press('Delete');
+    await page.locator('#modalOverlay', { hasText: 'a.txt' }).waitFor();
+    await question.first().click();
     await same.click();
     await finish('write');
     await page.locator('[data-do="save"]:disabled').waitFor();

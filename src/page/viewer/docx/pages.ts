@@ -3,10 +3,10 @@ import './pages.css';
 import { firstWhere } from '../../../shared/sorted.ts';
 import { MIB } from '../../../shared/units.ts';
 import { html } from '../../ui/html.ts';
+import { inTime } from '../../ui/in-time.ts';
 import { everyFrame, on } from '../../ui/on.ts';
 import { append } from '../../ui/render.ts';
 import type { Place } from '../contract.ts';
-import { inTime } from '../in-time.ts';
 import { scrollBack, scrolled } from '../scroll-back.ts';
 import { layOut, type Pages } from './layout/layout.ts';
 

@@ -1,5 +1,5 @@
 import * as pdfjs from 'pdfjs-dist';
-import { inTime } from '../in-time.ts';
+import { inTime } from '../../ui/in-time.ts';
 
 /** Where the build puts what the renderer loads by itself. */
 const FOLDER = '/pdf';

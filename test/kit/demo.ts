@@ -60,8 +60,12 @@ export async function borrowPage(t: TestContext): Promise<Page> {
     await loadScripted(opened.page);
     return opened;
   });
-  const { page, errors } = await lent;
-  t.after(() => assert.deepEqual(errors.splice(0), [], 'the page reported errors'));
+  const { page, errors, warnings } = await lent;
+  warnings.length = 0;
+  t.after(() => {
+    tellWarnings(t, warnings);
+    assert.deepEqual(errors.splice(0), [], 'the page reported errors');
+  });
   return page;
 }
 
@@ -84,24 +88,34 @@ async function loadScripted(page: Page, ...prepare: (() => void)[]) {
   return { page, tell };
 }
 
-const ADDRESS = 'http://talvero.test/';
+/** Browsers take it for as safe as the address of the real program: else there is no clipboard, and no random id. */
+const ADDRESS = 'http://talvero.localhost/';
 
 /** One for all tests of a file; each has a context of its own in it. */
 let browser: Promise<Browser> | undefined;
 after(async () => (await browser)?.close());
 
 async function newPage(t: TestContext, options?: BrowserContextOptions): Promise<Page> {
-  const { page, errors } = await openPage(options);
+  const { page, errors, warnings } = await openPage(options);
   t.after(async () => {
+    tellWarnings(t, warnings);
     await page.context().close();
     assert.deepEqual(errors, [], 'the page reported errors');
   });
   return page;
 }
 
+/** A test that waits in vain only knows what it waited for; the page mostly knows why. */
+function tellWarnings(t: TestContext, warnings: readonly string[]) {
+  const { passed } = t as { passed?: boolean }; // its types are older
+  if (passed === false && warnings.length)
+    console.error(`${t.name}: the page warned of\n  ${warnings.join('\n  ')}`);
+}
+
 async function openPage(options?: BrowserContextOptions) {
   browser ??= launchBrowser(testBrowser!);
   const errors: string[] = [];
+  const warnings: string[] = [];
   const page = await (await browser).newPage({
     locale: 'vi',
     viewport: { width: 1280, height: 800 },
@@ -111,6 +125,7 @@ async function openPage(options?: BrowserContextOptions) {
   page.context().setDefaultTimeout(PATIENCE_MS);
   page.on('pageerror', error => errors.push(error.stack ?? error.message));
   page.on('console', message => {
+    if (message.type() === 'warning') warnings.push(message.text());
     // The frame of a document takes no scripts, and so none of the test's either.
     if (message.type() === 'error' && !message.text().startsWith('Blocked script execution'))
       errors.push(message.text());
@@ -120,7 +135,7 @@ async function openPage(options?: BrowserContextOptions) {
     const { status, headers, body } = await readAsset(root, new URL(route.request().url()).pathname);
     await route.fulfill({ status, headers, body: body as Buffer });
   });
-  return { page, errors };
+  return { page, errors, warnings };
 }
 
 const bundles = new Map<string, Promise<string>>();

@@ -45,7 +45,7 @@ export function addPlan(day: Day, item: Pick<PlanItem, 'type' | 'title' | 'chatI
   const createdAt = Date.now();
   const { type, title, chatId } = item;
   const added = { date: calDateKey(day), type, title: cut(title), chatId, done: false, createdAt };
-  calSavePlan([...calDayPlan, { id: newId(createdAt), ...added }]);
+  calSavePlan([...calDayPlan, { id: crypto.randomUUID(), ...added }]);
 }
 const change = (id: string, to: (item: PlanItem) => Partial<PlanItem>) =>
   calSavePlan(calDayPlan.map(item => (item.id === id ? { ...item, ...to(item) } : item)));
@@ -54,6 +54,3 @@ export const tickPlan = (id: string) => change(id, ({ done }) => ({ done: !done 
 export const removePlan = (id: string) => calSavePlan(calDayPlan.filter(item => item.id !== id));
 
 const cut = (title: string) => title.trim().slice(0, MAX_PLAN_TITLE);
-/** Only pages from a secure address may make a real one. */
-const newId = (now: number): string =>
-  crypto.randomUUID?.() ?? `plan-${now}-${Math.random().toString(36).slice(2)}`;

@@ -16,7 +16,7 @@ test('a document lies in pages, and nothing in it reaches the outside', options,
   const { page } = await openViewer(t);
   const asked: string[] = [];
   page.on('request', request => {
-    if (!/^(blob:|data:|http:\/\/talvero\.test\/parts\/)/.test(request.url())) asked.push(request.url());
+    if (!/^(blob:|data:|http:\/\/talvero\.localhost\/parts\/)/.test(request.url())) asked.push(request.url());
   });
   await show(
     page,

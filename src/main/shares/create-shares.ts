@@ -47,7 +47,7 @@ export function createShares(deps: {
     config: config.get,
     isForbidden: config.isForbidden,
     getFingerprint: deviceId => store.getFingerprint(deviceId),
-    isKeyWarned: chat.isShutOut,
+    isShutOut: chat.isShutOut,
     warnKeyChanged: chat.warnKeyChanged,
     access: {
       isKnownPeer: deviceId => !!store.getPeer(deviceId),
@@ -67,7 +67,7 @@ export function createShares(deps: {
     ...deps,
     log,
     peerName,
-    isKeyWarned: chat.isShutOut,
+    isShutOut: chat.isShutOut,
     isAnother: chat.isAnother,
     onKeyMismatch: chat.warnKeyChanged,
     tls: deps.tlsOpts,

@@ -41,7 +41,7 @@ async function openShare(t: TestContext, settings: object = {}, limits: Partial<
     config: () => config,
     isForbidden: () => false,
     getFingerprint: id => known.get(id),
-    isKeyWarned: id => warned.has(id),
+    isShutOut: id => warned.has(id),
     warnKeyChanged: id => void warned.add(id),
     access: { isKnownPeer: id => known.has(id), groupMembers: () => null },
     peerName: id => id,

@@ -38,7 +38,7 @@ interface ShareServerDeps {
   isForbidden: (real: string) => boolean;
   /** The certificates that the chat channel remembers; nothing is ever learnt here. */
   getFingerprint: (deviceId: string) => string | undefined;
-  isKeyWarned: (deviceId: string) => boolean;
+  isShutOut: (deviceId: string) => boolean;
   warnKeyChanged: (deviceId: string) => void;
   access: AccessFacts;
   /** Empty for one without a name. */
@@ -77,7 +77,7 @@ export function createShareServer(deps: ShareServerDeps) {
     note({ deviceId, name, op, result, share, path, bytes });
 
   const isProven = (deviceId: string, fp: string) =>
-    deps.getFingerprint(deviceId) === fp && !deps.isKeyWarned(deviceId);
+    deps.getFingerprint(deviceId) === fp && !deps.isShutOut(deviceId);
 
   function permissionOf({ deviceId, fp }: Pick<Visit, 'deviceId' | 'fp'>): 'ok' | 'denied' | 'pending' {
     const config = deps.config();

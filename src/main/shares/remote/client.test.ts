@@ -194,7 +194,7 @@ test('nobody is asked who was not met, or who shows another certificate', async 
   const { client, binh, requests } = await visit(t, {
     getFingerprint: () => '0'.repeat(64),
     isAnother: () => isAnothers,
-    isKeyWarned: id => warned.includes(id),
+    isShutOut: id => warned.includes(id),
     onKeyMismatch: id => void warned.push(id),
   });
   const ask = async () => (await client.shares('binh')) as { error: string };

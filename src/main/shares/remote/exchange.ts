@@ -23,7 +23,7 @@ export interface ExchangeDeps {
   getPeer: (deviceId: string) => PeerInfo | undefined;
   /** What the chat channel remembers; nothing is ever learnt here. */
   getFingerprint: (deviceId: string) => string | undefined;
-  isKeyWarned?: (deviceId: string) => boolean;
+  isShutOut?: (deviceId: string) => boolean;
   /** Whether the certificate is another colleague's, who has the device's address now. */
   isAnother?: (deviceId: string, fingerprint: string) => boolean;
   /** The device showed another certificate than the remembered one. */
@@ -54,7 +54,7 @@ export function createExchange(deps: ExchangeDeps, limits: ExchangeLimits) {
       throw new Refusal('unsupported');
     const fingerprint = deps.getFingerprint(peerId);
     if (!fingerprint) throw new Refusal('untrusted');
-    if (deps.isKeyWarned?.(peerId)) throw new Refusal('keyChanged');
+    if (deps.isShutOut?.(peerId)) throw new Refusal('keyChanged');
     return { host, port, fingerprint };
   }
 

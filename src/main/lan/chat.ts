@@ -89,7 +89,7 @@ export function createChat(deps: ChatDeps) {
     isThere: trust.isThere,
     onThere: deviceId => onAlive?.(deviceId),
     onOther: trust.suspect,
-    isKnown: strangers.isKnown,
+    isColleague: strangers.isColleague,
     onPacket(packet, answer, socket, bytes) {
       const received = fields(packet);
       const { type, from } = received;
@@ -127,7 +127,7 @@ export function createChat(deps: ChatDeps) {
     events,
     getSelf,
     getPeer,
-    isKnown: strangers.isKnown,
+    isColleague: strangers.isColleague,
     now,
     pack: (type, packet) => encode({ v: PROTO_V, type, from: ownId, ...packet }),
     send: connections.send,
@@ -201,7 +201,7 @@ export function createChat(deps: ChatDeps) {
     },
     peerGone: catchUp.leave,
     /** Whether this user has ever written to a device, alone or in a group. */
-    isKnown: strangers.isKnown,
+    isColleague: strangers.isColleague,
     /** Whether another device at an address has this device's own key. */
     isSelf: (address: Address) => isShownAt(address, fpOfPem(tlsOpts.cert)),
     /** Whether a device that is remembered proves who it is at an address. */

@@ -74,8 +74,8 @@ export interface Channel {
   readonly events: EventEmitter<ChatEvents>;
   getSelf(): DeviceIdentity;
   getPeer(deviceId: string): PeerInfo | undefined;
-  /** Whether this user has ever written to a device, alone or in a group. */
-  isKnown(deviceId: string): boolean;
+  /** Whether this user has ever written to a device, alone or in a group. Strangers may do far less. */
+  isColleague(deviceId: string): boolean;
   now(): number;
   /** The frame of a packet from this device. */
   pack<T extends PacketType>(type: T, packet: Packets[T]): Buffer;

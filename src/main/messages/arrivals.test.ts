@@ -5,7 +5,7 @@ import { shellParts } from '../../../test/kit/shell-parts.ts';
 import { type Fields, message, openStore } from '../../../test/kit/store.ts';
 import { createArrivals } from './arrivals.ts';
 
-const chat = { isKnown: (id: string) => id === 'chi' };
+const chat = { isColleague: (id: string) => id === 'chi' };
 
 test('whatever arrives is counted until its chat was seen, also over a restart', t => {
   const desk = openStore(t);

@@ -29,7 +29,7 @@ function isFetchedAtOnce(message: StoredMessage): boolean {
 /** What becomes of a message as soon as it is here, whether a page is open or not. */
 export function createArrivals(deps: {
   store: Pick<Store, 'addUnread' | 'getById' | 'getFileMessages' | 'markSeen'>;
-  chat: Pick<Chat, 'isKnown'>;
+  chat: Pick<Chat, 'isColleague'>;
   files: Pick<Files, 'acceptFile'>;
   getSelf: () => { deviceId: string };
   toPage: Pick<ToPage, 'onUnread'>;
@@ -41,7 +41,7 @@ export function createArrivals(deps: {
   function isWelcome(message: StoredMessage): boolean {
     const day = Math.floor(deps.now() / DAY_MS);
     if (day !== fetched.day) fetched = { day, colleagues: 0, strangers: 0 };
-    const who = deps.chat.isKnown(authorOf(message)) ? 'colleagues' : 'strangers';
+    const who = deps.chat.isColleague(authorOf(message)) ? 'colleagues' : 'strangers';
     const bytes = fetched[who] + Math.max(fileOf(message)?.size ?? 0, LEAST_COUNTED);
     if (bytes > FETCHED_A_DAY[who]) return false;
     fetched[who] = bytes;

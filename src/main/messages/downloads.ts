@@ -146,7 +146,7 @@ export function createDownloads(
     if (hash && hash.digest('hex') !== sha256)
       return fail(refusal(resumeFrom ? 'checksumError' : 'changed'), 0);
     // What the user's own colleagues write opens like any other document.
-    const isTrusted = !!expectFp && chat.isKnown(deviceId) && isDocument(name);
+    const isTrusted = !!expectFp && chat.isColleague(deviceId) && isDocument(name);
     if (!isTrusted) await markWeb(savePath);
     const path = await finish(savePath, name).catch(error => fail(refusalOf(error), size));
     update({ fstate: 'done', received: size, path });

@@ -36,7 +36,7 @@ function wired() {
       peerChanged: noted('caught up'),
       peerGone: () => {},
       logCall: noted('logged'),
-      isKnown: (id: string) => !id.startsWith('x'),
+      isColleague: (id: string) => !id.startsWith('x'),
     }) as unknown as Chat,
     discovery,
     store: {

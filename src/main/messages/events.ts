@@ -106,9 +106,9 @@ export function wireEvents(deps: {
   /** Whether this call may bring the window up. */
   function mayShow(deviceId: string): boolean {
     const now = deps.now();
-    const isKnown = chat.isKnown(deviceId);
-    const caller = isKnown ? (store.getFingerprint(deviceId) ?? deviceId) : '';
-    const gap = isKnown ? CALL_WINDOW_GAP_MS : STRANGERS_GAP_MS;
+    const isColleague = chat.isColleague(deviceId);
+    const caller = isColleague ? (store.getFingerprint(deviceId) ?? deviceId) : '';
+    const gap = isColleague ? CALL_WINDOW_GAP_MS : STRANGERS_GAP_MS;
     // A clock that was set back must not silence anybody for hours.
     if (Math.abs(now - (shownAt.get(caller) ?? -Infinity)) < gap) return false;
     keep(shownAt, caller, now, MAX_CALLERS);

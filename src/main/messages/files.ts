@@ -19,7 +19,7 @@ import { createFileSender } from './send-files.ts';
 
 export interface FilesDeps {
   store: Store;
-  chat: Pick<Chat, 'isAnother' | 'isKnown' | 'sendFileDone' | 'warnKeyChanged'>;
+  chat: Pick<Chat, 'isAnother' | 'isColleague' | 'sendFileDone' | 'warnKeyChanged'>;
   transfer: FileTransfer;
   send: SendStructured;
   getPeer: (deviceId: string) => PeerInfo | undefined;

@@ -304,12 +304,12 @@ test('a text that nobody could receive is refused, and not kept waiting', async 
 test('a call is logged, and its signals reach the other page', async t => {
   const { an, binh } = await openChatDesks(t, 'an', 'binh');
   const log = (out: boolean, entry: object) => binh.operations.logCall(an.id, out, entry) as Any | null;
-  for (const [status, isKnown] of [
+  for (const [status, isColleague] of [
     ['missed', false],
     ['ended', true],
   ] as const) {
     log(false, { callId: status, status });
-    assert.equal(binh.chat.isKnown(an.id), isKnown, 'whoever has talked to somebody knows them');
+    assert.equal(binh.chat.isColleague(an.id), isColleague, 'whoever has talked to somebody knows them');
   }
   binh.notices.splice(0);
   assert.deepEqual(log(true, { callId: 'c', status: 'declined', duration: 61.6 })!.callLog, {

@@ -40,7 +40,7 @@ interface ConnectionDeps {
   onOther: (deviceId: string, socket: TLSSocket) => void;
   onPacket: (packet: unknown, answer: Answer, socket: TLSSocket, bytes: number) => void;
   /** Whether a device is somebody whom this user knows. */
-  isKnown: (deviceId: string) => boolean;
+  isColleague: (deviceId: string) => boolean;
   /** The connection to a peer broke, or couldn't even be made. */
   onLost: (deviceId: string) => void;
   port?: number;
@@ -121,7 +121,7 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
   /** To be called with the device that a connection's certificate speaks for. */
   function identify(deviceId: string, socket: TLSSocket): void {
     if (identified.has(socket)) return;
-    identified.set(socket, deps.isKnown(deviceId));
+    identified.set(socket, deps.isColleague(deviceId));
     if (identified.get(socket)) gate.vouchFor(socket);
     const known = accepted.has(socket) ? incoming : called;
     known.set(deviceId, socket);
@@ -168,7 +168,7 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
 
   async function setUp(peer: PeerInfo): Promise<Connection> {
     const { deviceId } = peer;
-    if (connecting >= MAX_CONNECTING && !deps.isKnown(deviceId))
+    if (connecting >= MAX_CONNECTING && !deps.isColleague(deviceId))
       throw new Error('Too many devices are being called');
     connecting++;
     try {

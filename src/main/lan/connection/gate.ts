@@ -13,7 +13,7 @@ const MAX_PER_SOURCE = 1_000;
 interface Guest {
   socket: Socket;
   /** It belongs to somebody whom this user knows, or does what it came for. */
-  isKnown: boolean;
+  isWanted: boolean;
 }
 
 /**
@@ -27,8 +27,8 @@ export function createGate(limits = { inAll: MAX_CONNECTIONS, perSource: MAX_PER
 
   /** False when all of this source are known. */
   function endOldest(source: string): boolean {
-    for (const { socket, isKnown } of guests.get(source)?.values() ?? []) {
-      if (isKnown) continue;
+    for (const { socket, isWanted } of guests.get(source)?.values() ?? []) {
+      if (isWanted) continue;
       debug('too many connections; one of %s gives way', source);
       leave(source, socket);
       socket.destroy();
@@ -61,7 +61,7 @@ export function createGate(limits = { inAll: MAX_CONNECTIONS, perSource: MAX_PER
         socket.destroy();
         return false;
       }
-      keptAt(guests, source, () => new Map()).set(port, { socket, isKnown: false });
+      keptAt(guests, source, () => new Map()).set(port, { socket, isWanted: false });
       count++;
       socket.once('close', () => leave(source, socket, port));
       return true;
@@ -70,7 +70,7 @@ export function createGate(limits = { inAll: MAX_CONNECTIONS, perSource: MAX_PER
     /** The connection is wanted, and stays when others have to give way. */
     vouchFor(socket: Pick<Socket, 'remoteAddress' | 'remotePort'>): void {
       const guest = guests.get(sourceOf(socket))?.get(socket.remotePort ?? 0);
-      if (guest) guest.isKnown = true;
+      if (guest) guest.isWanted = true;
     },
   };
 }

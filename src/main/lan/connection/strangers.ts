@@ -52,7 +52,7 @@ export function createStrangers({
   let today = { since: Number.NEGATIVE_INFINITY, ofStrangers: 0 };
 
   /** Once true, it stays so. */
-  function isKnown(deviceId: string): boolean {
+  function isColleague(deviceId: string): boolean {
     if (known.has(deviceId)) return true;
     if (!hasWrittenTo(deviceId)) return false;
     known.add(deviceId);
@@ -67,7 +67,8 @@ export function createStrangers({
     today = { since: now(), ofStrangers: 0 };
     let ofStrangers = 0;
     for (const [deviceId, bytes] of await held())
-      if (isKnown(deviceId)) visitOf(`device ${deviceId}`).bytes += Math.min(bytes, MAX_BYTES - NEW_BYTES);
+      if (isColleague(deviceId))
+        visitOf(`device ${deviceId}`).bytes += Math.min(bytes, MAX_BYTES - NEW_BYTES);
       else ofStrangers += bytes;
     today.ofStrangers += Math.min(ofStrangers, MAX_BYTES - LAST_QUARTER);
   }
@@ -84,17 +85,17 @@ export function createStrangers({
   }
 
   return {
-    isKnown,
+    isColleague,
 
     /** Whether a packet of this size may still be taken from a device. The group is one that it speaks of. */
     admits(deviceId: string, socket: Pick<Socket, 'remoteAddress'>, bytes = 0, groupId?: string): boolean {
       if (Math.abs(now() - today.since) > DAY_MS) void begin();
-      const isColleague = isKnown(deviceId);
+      const isOurs = isColleague(deviceId);
       // Neither uses up the other's part where a stranger has a colleague's address, or works at the same computer.
-      const source = visitOf(`${isColleague ? 'colleagues' : 'strangers'} at ${sourceOf(socket)}`);
+      const source = visitOf(`${isOurs ? 'colleagues' : 'strangers'} at ${sourceOf(socket)}`);
       // A colleague can take address after address, and bring devices of any number into a group.
-      const counted = isColleague ? [source, visitOf(`device ${deviceId}`)] : [source];
-      const isWithin = isColleague
+      const counted = isOurs ? [source, visitOf(`device ${deviceId}`)] : [source];
+      const isWithin = isOurs
         ? counted.every(visit => visit.bytes + bytes <= MAX_BYTES)
         : isWelcome(source, bytes, [deviceId, groupId]);
       if (!isWithin) {

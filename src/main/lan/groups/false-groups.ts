@@ -3,7 +3,7 @@ import { DAY_MS } from '../../../shared/units.ts';
 import type { Channel } from '../packets.ts';
 
 /** Anybody can call a group like a device that they have heard of, and that colleague would never appear here. */
-export function createFalseGroups({ store, events, isKnown, now }: Channel) {
+export function createFalseGroups({ store, events, isColleague, now }: Channel) {
   return {
     /** Whether an id belongs to a group, so that no device can have it. */
     isReal(id: string): boolean {
@@ -15,7 +15,7 @@ export function createFalseGroups({ store, events, isKnown, now }: Channel) {
       // A member could call a device like the group, and whoever only reads there would lose it with all its messages. A
       // false group can be left.
       const isOld = now() - (group.joinedTs ?? 0) > DAY_MS;
-      return (isOld && messages.length > 0) || messages.some(message => isKnown(authorOf(message)));
+      return (isOld && messages.length > 0) || messages.some(message => isColleague(authorOf(message)));
     },
 
     /** To be called when the device speaks that has this id. */

@@ -7,7 +7,7 @@ import { cameBy, hasComeAfter, hasTimes, isPutOut, lists, type ReceivedGroup } f
 
 /** Whose word counts in a group, and what is said where somebody's doesn't. */
 export function createGroupRights(
-  { store, isKnown, getSelf, pack, post }: Channel,
+  { store, isColleague, getSelf, pack, post }: Channel,
   { others, sharedWith }: GroupBook,
   { tell }: Newsroom,
 ) {
@@ -23,7 +23,7 @@ export function createGroupRights(
     );
 
   const vouches = (deviceId: string): boolean =>
-    isKnown(deviceId) || sharedWith(deviceId).some(group => group.isVouched);
+    isColleague(deviceId) || sharedWith(deviceId).some(group => group.isVouched);
 
   /** Whether somebody has let this user in again since they left, and not just kept them listed. */
   function isBackIn(held: GroupInfo, received: ReceivedGroup, from: string): boolean {

@@ -70,59 +70,91 @@ export function receiveGroups(
     return !isDevice || !!store.getGroup(id);
   };
 
+  /** Whether somebody's record of a group counts here. */
+  function isTaken(received: ReceivedGroup, from: string): boolean {
+    if (!isGroupId(received.groupId) || changedAt(received) > now() + FAR_MS) return false;
+    const held = store.getGroup(received.groupId);
+    // The user has left it before its record came.
+    if (held?.hasQuit && held.pendingInfo) store.upsertGroup({ ...held, ...received, pendingInfo: false });
+    return !held || mayChange(held, received, from);
+  }
+
+  /** Until the record of a group has come, only its messages tell of it. */
+  const toldOf = (held: GroupInfo | undefined) => (held?.pendingInfo ? undefined : held);
+
+  /** What becomes of the held record; nothing where the received one says nothing new. */
+  function recordWith(
+    held: GroupInfo | undefined,
+    received: ReceivedGroup,
+    from: string,
+  ): GroupInfo | undefined {
+    const ownId = getSelf().deviceId;
+    const known = toldOf(held);
+    const current = known ? combined(known, received) : received;
+    if (!current) return;
+    // This user is no administrator any more. What they called the group since then, the others have refused.
+    if (known && isNamedAdmin(known, ownId) && !isNamedAdmin({ ...known, ...current }, ownId)) {
+      const { name = known.name, avatar = known.avatar } = received;
+      Object.assign(current, { name, avatar });
+    }
+    const record = withoutGone(current);
+    const isMember = lists(record, ownId);
+    if (!held && !isMember) return; // this user was put out before they ever heard of the group
+    return {
+      name: PLACEHOLDER,
+      createdBy: from,
+      createdTs: now(),
+      ...held,
+      ...record,
+      // An administrator may change everything but who the creator is.
+      ...(known && { createdBy: known.createdBy }),
+      left: !isMember || undefined,
+      hasQuit: undefined,
+      pendingInfo: false,
+      joinedTs: held && !held.left ? held.joinedTs : now(),
+      isVouched: held?.isVouched || vouches(from) || undefined,
+    };
+  }
+
+  /** Tells the user and the others what a received record has changed. */
+  function spread(
+    held: GroupInfo | undefined,
+    received: ReceivedGroup,
+    saved: GroupInfo,
+    from: string,
+  ): void {
+    const ownId = getSelf().deviceId;
+    const { groupId, name: groupName } = saved;
+    if (saved.left) {
+      if (held && !held.left && lists(held, ownId)) events.emit('kicked', { groupId, groupName });
+      return;
+    }
+    const known = toldOf(held);
+    askNewAdmins(known, saved, from);
+    if (!held) return;
+    // While this user was out, also before they heard of it, nobody took what they changed. Clocks may be hours apart.
+    const outTs = cameBy(held, ownId);
+    const isBack = hasComeAfter(outTs, saved, ownId);
+    for (const { id, editedTs = 0, delivery } of isBack ? store.getMessages(groupId) : [])
+      if (delivery && editedTs > outTs - DAY_MS) note({ topic: 'changed', id }, Object.keys(delivery));
+    // Otherwise new members see questions without answers, and polls without votes, until everyone has written again.
+    const added = others(saved).filter(member => isBack || !lists(held, member));
+    void flushToPresent(groupId, added);
+    say(added);
+    if (!known || !isNamedAdmin(saved, ownId)) return;
+    // Two have changed it without hearing of each other, and nobody has the whole of it yet.
+    const isPartOfIt = isAhead(known, received) && isAhead(received, known);
+    // Not everybody takes the word of a member who has stepped in for administrators that were away.
+    if (isPartOfIt || !isNamedAdmin(known, from)) publish(saved);
+  }
+
   return {
     GROUP_INVITE({ group }, from) {
       const received = readGroup(group);
-      if (!received || !isGroupId(received.groupId) || changedAt(received) > now() + FAR_MS) return;
+      if (!received || !isTaken(received, from)) return;
       const held = store.getGroup(received.groupId);
-      const isKnown = held && !held.pendingInfo;
-      const ownId = getSelf().deviceId;
-      // The user has left it before its record came.
-      if (held?.hasQuit && !isKnown) store.upsertGroup({ ...held, ...received, pendingInfo: false });
-      if (held && !mayChange(held, received, from)) return;
-      const current = isKnown ? combined(held, received) : received;
-      if (!current) return;
-      // This user is no administrator any more. What they called the group since then, the others have refused.
-      if (isKnown && isNamedAdmin(held, ownId) && !isNamedAdmin({ ...held, ...current }, ownId)) {
-        const { name = held.name, avatar = held.avatar } = received;
-        Object.assign(current, { name, avatar });
-      }
-      const record = withoutGone(current);
-      const isMember = lists(record, ownId);
-      if (!held && !isMember) return; // this user was put out before they ever heard of the group
-      const isRemoved = !!held && !held.left && lists(held, ownId) && !isMember;
-      const saved = save({
-        name: PLACEHOLDER,
-        createdBy: from,
-        createdTs: now(),
-        ...held,
-        ...record,
-        // An administrator may change everything but who the creator is.
-        ...(isKnown && { createdBy: held.createdBy }),
-        left: !isMember || undefined,
-        hasQuit: undefined,
-        pendingInfo: false,
-        joinedTs: held && !held.left ? held.joinedTs : now(),
-        isVouched: held?.isVouched || vouches(from) || undefined,
-      });
-      if (isRemoved) events.emit('kicked', { groupId: saved.groupId, groupName: saved.name });
-      if (saved.left) return;
-      askNewAdmins(isKnown ? held : undefined, saved, from);
-      if (!held) return;
-      // While this user was out, also before they heard of it, nobody took what they changed. Clocks may be hours apart.
-      const outTs = cameBy(held, ownId);
-      const isBack = hasComeAfter(outTs, saved, ownId);
-      for (const { id, editedTs = 0, delivery } of isBack ? store.getMessages(saved.groupId) : [])
-        if (delivery && editedTs > outTs - DAY_MS) note({ topic: 'changed', id }, Object.keys(delivery));
-      // Otherwise new members see questions without answers, and polls without votes, until everyone has written again.
-      const added = others(saved).filter(member => isBack || !lists(held, member));
-      void flushToPresent(saved.groupId, added);
-      say(added);
-      if (!isKnown || !isNamedAdmin(saved, ownId)) return;
-      // Two have changed it without hearing of each other, and nobody has the whole of it yet.
-      const isPartOfIt = isAhead(held, received) && isAhead(received, held);
-      // Not everybody takes the word of a member who has stepped in for administrators that were away.
-      if (isPartOfIt || !isNamedAdmin(held, from)) publish(saved);
+      const record = recordWith(held, received, from);
+      if (record) spread(held, received, save(record), from);
     },
 
     GROUP_MSG({ id, groupId, fromName, ts, age, body }, from, answer) {

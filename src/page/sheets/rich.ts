@@ -63,22 +63,14 @@ class Reading implements CellEditor {
   }
 
   cellsOf(sheet: number) {
-    return {
-      ...this.edits.cellsOf(sheet),
-      faultOf: (r: number, c: number, text: string) => {
-        const fault = this.edits.faultOf(sheet, r, c, text);
-        return fault && t(`fm.xr.fault.${fault}`);
-      },
-    };
+    return this.edits.cellsOf(sheet);
   }
   typed(sheet: number, r: number, c: number) {
-    return this.isOld ? this.edits.override(sheet, r, c) : this.edits.pendingText(sheet, r, c);
+    const cells = this.cellsOf(sheet);
+    return this.isOld ? cells.override(r, c) : cells.pendingText(r, c);
   }
   changed(sheet: number) {
     return this.totals.inSheet(sheet);
-  }
-  reach(sheet: number) {
-    return this.edits.reach(sheet);
   }
 }
 

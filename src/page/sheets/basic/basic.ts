@@ -57,10 +57,11 @@ export async function buildBasic(
     changed: () => ctx.setDirty(edits.isDirty()),
   });
   const canEdit = (r: number, c: number) =>
-    isEditing && r < MOST_ROWS && c < MOST_COLUMNS && edits.canEdit(current, r, c);
+    isEditing && r < MOST_ROWS && c < MOST_COLUMNS && edits.cellsOf(current).canEdit(r, c);
 
   function modelOf(index: number): GridModel<CellEdit> {
     const sheet = book.sheets[index]!;
+    const cells = edits.cellsOf(index);
     const merges = new DisjointRanges<Range>();
     for (const merge of sheet.merges.slice(0, MOST_MERGES))
       if (merge.r1 > merge.r0 || merge.c1 > merge.c0) merges.add(merge);
@@ -68,17 +69,20 @@ export async function buildBasic(
     const room = (last: number, extra: number, most: number) =>
       Math.max(1, Math.min(most, last + 1 + (isEditing ? extra : 0)));
     return {
-      rowCount: () => room(Math.max(sheet.maxR, edits.reach(index).r), EXTRA_ROWS, MOST_ROWS),
-      colCount: () => room(Math.max(sheet.maxC, edits.reach(index).c), EXTRA_COLUMNS, MOST_COLUMNS),
-      text: (r, c) => edits.override(index, r, c) ?? shownText(book, index, r, c, legacy === 'ods'),
+      rowCount: () => room(Math.max(sheet.maxR, cells.reach().r), EXTRA_ROWS, MOST_ROWS),
+      colCount: () => room(Math.max(sheet.maxC, cells.reach().c), EXTRA_COLUMNS, MOST_COLUMNS),
+      text: (r, c) => cells.override(r, c) ?? shownText(book, index, r, c, legacy === 'ods'),
       cls(r, c) {
-        if (edits.pendingText(index, r, c) !== undefined) return 'fv-edited';
+        if (cells.pendingText(r, c) !== undefined) return 'fv-edited';
         const isNumber = book.cell(index, r, c)?.t === 'n';
         return `${isNumber ? 'fv-num' : ''}${isEditing && !canEdit(r, c) ? ' fv-ro' : ''}`;
       },
-      ...edits.cellsOf(index),
+      editValue: (r, c) => cells.editValue(r, c),
+      commit: (r, c, text) => cells.commit(r, c, text),
+      held: (r, c) => cells.held(r, c),
+      hold: (r, c, held) => cells.hold(r, c, held),
       copied(r, c) {
-        const typed = edits.override(index, r, c);
+        const typed = cells.override(r, c);
         const { v, format = 'General' } = book.cell(index, r, c) ?? {};
         const text = typed ?? shownText(book, index, r, c, legacy === 'ods');
         return { text, ...(typed === undefined && typeof v === 'number' && { number: v, format }) };

@@ -1,4 +1,5 @@
 import { keptAt } from '../../../shared/maps.ts';
+import type { EditableCells } from '../../viewer/grid/changes.ts';
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import { cellAt, cellKey, inRange } from '../reader/references.ts';
 import type { CellRef, CellSource, Range } from '../types.ts';
@@ -13,7 +14,8 @@ import {
 } from './typed.ts';
 
 /** Edits by sheet and cell (`cellKey`), in the order in which they were made. */
-export type EditsBySheet = Map<number, Map<number, CellEdit>>;
+export type EditsBySheet = Map<number, Edits>;
+type Edits = Map<number, CellEdit>;
 
 interface Deps {
   /** Whether the workbook counts its days from 1904. */
@@ -30,64 +32,50 @@ interface Deps {
   edited?(sheet: number, key: number, edit: CellEdit | undefined): void;
 }
 
-/** What was typed into cells: on what was read lie the edits that are written already, and on those the pending ones. */
-export class CellEdits {
-  private readonly pending: EditsBySheet = new Map();
-  private written: EditsBySheet = new Map();
-  /** What the newest save has taken of the pending ones. */
-  private writing: EditsBySheet = new Map();
-  constructor(private readonly deps: Deps) {}
+/**
+ * What was typed into the cells of a sheet: on what was read lie the edits that are written already, and on those the
+ * pending ones.
+ */
+export class SheetEdits implements EditableCells<CellEdit> {
+  readonly pending: Edits = new Map();
+  /** Read again, they are what the file holds. */
+  written: Edits = new Map();
+  constructor(
+    private readonly sheet: number,
+    private readonly deps: Deps,
+  ) {}
 
   private get env() {
     return { date1904: this.deps.date1904(), locale: this.deps.locale };
   }
-
-  isDirty(): boolean {
-    return this.pending.size > 0;
+  private get source() {
+    return this.deps.source(this.sheet);
   }
 
-  /** The cells of one sheet, as a grid edits them. */
-  cellsOf(sheet: number) {
-    return {
-      canEdit: (r: number, c: number) => this.canEdit(sheet, r, c),
-      editValue: (r: number, c: number) => this.editValue(sheet, r, c),
-      commit: (r: number, c: number, raw: string) => this.commit(sheet, r, c, raw),
-      paste: (r: number, c: number, copied: CopiedCell) => this.paste(sheet, r, c, copied),
-      held: (r: number, c: number) => this.held(sheet, r, c),
-      hold: (r: number, c: number, edit: CellEdit) => this.hold(sheet, r, c, edit),
-    };
-  }
-  canEdit(sheet: number, r: number, c: number): boolean {
-    const source = this.deps.source(sheet);
+  canEdit(r: number, c: number): boolean {
+    const { source } = this;
     const isFree = !!source && !source.isLocked?.(r, c) && !source.arrayRange(r, c);
-    const locked = this.deps.locked(sheet);
+    const locked = this.deps.locked(this.sheet);
     return isFree && !!locked && !locked.some(range => inRange(range, r, c));
   }
 
   /** The typed text of a cell that isn't written yet. */
-  pendingText(sheet: number, r: number, c: number): string | undefined {
-    return this.pending.get(sheet)?.get(cellKey(r, c))?.raw;
+  pendingText(r: number, c: number): string | undefined {
+    return this.pending.get(cellKey(r, c))?.raw;
   }
   /** The typed text of a cell that differs from what was read. */
-  override(sheet: number, r: number, c: number): string | undefined {
-    return this.at(sheet, cellKey(r, c))?.raw;
+  override(r: number, c: number): string | undefined {
+    return this.at(cellKey(r, c))?.raw;
   }
   /** What a cell is to hold in place of what was read. */
-  private at(sheet: number, key: number): CellEdit | undefined {
-    return this.pending.get(sheet)?.get(key) ?? this.written.get(sheet)?.get(key);
-  }
-  /** The same for all cells. */
-  all(): EditsBySheet {
-    const all: EditsBySheet = new Map();
-    for (const layer of [this.written, this.pending])
-      for (const [sheet, edits] of layer) for (const [key, edit] of edits) put(all, sheet, key, edit);
-    return all;
+  private at(key: number): CellEdit | undefined {
+    return this.pending.get(key) ?? this.written.get(key);
   }
   /** The last row and column with an edit. */
-  reach(sheet: number): CellRef {
+  reach(): CellRef {
     const last = { r: 0, c: 0 };
     for (const layer of [this.written, this.pending])
-      for (const key of layer.get(sheet)?.keys() ?? []) {
+      for (const key of layer.keys()) {
         const { r, c } = cellAt(key);
         last.r = Math.max(last.r, r);
         last.c = Math.max(last.c, c);
@@ -95,79 +83,98 @@ export class CellEdits {
     return last;
   }
   /** What a cell holds in the file. */
-  private base(sheet: number, r: number, c: number): CellEdit {
-    const source = this.deps.source(sheet);
+  private base(r: number, c: number): CellEdit {
+    const { source } = this;
     return (
-      this.written.get(sheet)?.get(cellKey(r, c)) ??
+      this.written.get(cellKey(r, c)) ??
       (source ? storedEdit(source, r, c, this.env) : { t: 'clear', raw: '' })
     );
   }
-  held(sheet: number, r: number, c: number): CellEdit {
-    return this.pending.get(sheet)?.get(cellKey(r, c)) ?? this.base(sheet, r, c);
+  held(r: number, c: number): CellEdit {
+    return this.pending.get(cellKey(r, c)) ?? this.base(r, c);
   }
-  editValue(sheet: number, r: number, c: number): string {
-    return this.held(sheet, r, c).raw;
+  editValue(r: number, c: number): string {
+    return this.held(r, c).raw;
   }
 
   /** Why a typed text can't stay as it is in a cell. */
-  faultOf(sheet: number, r: number, c: number, raw: string) {
-    return typedFault(raw, this.typedInto(sheet, r, c), this.env);
+  faultOf(r: number, c: number, raw: string) {
+    return typedFault(raw, this.typedInto(r, c), this.env);
   }
-  private typedInto(sheet: number, r: number, c: number): TypedInto {
-    const source = this.deps.source(sheet);
+  private typedInto(r: number, c: number): TypedInto {
+    const { source } = this;
     if (!source) return { t: 'z', format: 'General' };
     return { t: source.value(r, c).t, format: source.format(r, c), table: source.tableAt?.(r, c) };
   }
   /** Typing the old text again takes an edit back. */
-  commit(sheet: number, r: number, c: number, raw: string) {
-    const base = this.base(sheet, r, c);
-    this.hold(sheet, r, c, raw === base.raw ? base : parseInput(raw, this.typedInto(sheet, r, c), this.env));
+  commit(r: number, c: number, raw: string) {
+    const base = this.base(r, c);
+    this.hold(r, c, raw === base.raw ? base : parseInput(raw, this.typedInto(r, c), this.env));
   }
   /** Copied cells bring their numbers with them, whatever their texts look like here. */
-  paste(sheet: number, r: number, c: number, copied: CopiedCell) {
-    this.hold(sheet, r, c, pasted(copied, this.typedInto(sheet, r, c).format, this.env));
+  paste(r: number, c: number, copied: CopiedCell) {
+    this.hold(r, c, pasted(copied, this.typedInto(r, c).format, this.env));
   }
-  hold(sheet: number, r: number, c: number, edit: CellEdit) {
-    if (!this.canEdit(sheet, r, c)) return;
+  hold(r: number, c: number, edit: CellEdit) {
+    if (!this.canEdit(r, c)) return;
     const key = cellKey(r, c);
-    if (holdsSame(edit, this.base(sheet, r, c))) remove(this.pending, sheet, key);
+    if (holdsSame(edit, this.base(r, c))) this.pending.delete(key);
     else {
-      const font = edit.t === 's' && this.deps.source(sheet)?.typedFont?.(r, c);
-      put(this.pending, sheet, key, font ? { ...edit, font } : edit);
+      const font = edit.t === 's' && this.source?.typedFont?.(r, c);
+      this.pending.set(key, font ? { ...edit, font } : edit);
     }
-    this.deps.edited?.(sheet, key, this.at(sheet, key));
+    this.deps.edited?.(this.sheet, key, this.at(key));
     this.deps.changed();
+  }
+
+  /** These are in the file now; what was taken back meanwhile is an edit of it. */
+  wrote(edits: Edits) {
+    for (const [key, edit] of edits) {
+      const { r, c } = cellAt(key);
+      const now = this.held(r, c);
+      this.written.set(key, edit);
+      if (holdsSame(now, edit)) this.pending.delete(key);
+      else this.hold(r, c, now);
+    }
+  }
+}
+
+/** The edits of a workbook. */
+export class CellEdits {
+  private readonly sheets = new Map<number, SheetEdits>();
+  /** What the newest save has taken of the pending ones. */
+  private writing: EditsBySheet = new Map();
+  constructor(private readonly deps: Deps) {}
+
+  cellsOf(sheet: number): SheetEdits {
+    return keptAt(this.sheets, sheet, () => new SheetEdits(sheet, this.deps));
+  }
+  private collect(editsOf: (cells: SheetEdits) => Edits): EditsBySheet {
+    const found = [...this.sheets].map(([sheet, cells]): [number, Edits] => [sheet, editsOf(cells)]);
+    return new Map(found.filter(([, { size }]) => size));
+  }
+
+  isDirty(): boolean {
+    return [...this.sheets.values()].some(({ pending }) => pending.size > 0);
+  }
+  /** All that differs from what was read. */
+  all(): EditsBySheet {
+    return this.collect(({ written, pending }) => new Map([...written, ...pending]));
   }
 
   /** All that is to be written now. */
   beginWrite(): EditsBySheet {
-    this.writing = new Map([...this.pending].map(([sheet, edits]) => [sheet, new Map(edits)]));
+    this.writing = this.collect(({ pending }) => new Map(pending));
     return this.writing;
   }
   endWrite() {
-    for (const [sheet, edits] of this.writing)
-      for (const [key, edit] of edits) {
-        const { r, c } = cellAt(key);
-        const now = this.held(sheet, r, c);
-        put(this.written, sheet, key, edit);
-        if (holdsSame(now, edit)) remove(this.pending, sheet, key);
-        else this.hold(sheet, r, c, now); // also what was taken back meanwhile is an edit of the new file
-      }
+    for (const [sheet, edits] of this.writing) this.cellsOf(sheet).wrote(edits);
     this.writing = new Map();
     this.deps.changed();
   }
 
   /** What was written is read again, so that `source` knows it from now on. */
   forgetWritten() {
-    this.written = new Map();
+    for (const cells of this.sheets.values()) cells.written = new Map();
   }
-}
-
-function put(layer: EditsBySheet, sheet: number, key: number, edit: CellEdit) {
-  keptAt(layer, sheet, () => new Map<number, CellEdit>()).set(key, edit);
-}
-function remove(layer: EditsBySheet, sheet: number, key: number) {
-  const edits = layer.get(sheet);
-  edits?.delete(key);
-  if (edits?.size === 0) layer.delete(sheet);
 }

@@ -296,55 +296,55 @@ function edits() {
     locked: () => [{ r0: 7, c0: 0, r1: 7, c1: 3 }],
     changed: () => dirty.push(model.isDirty()),
   });
-  return { model, dirty };
+  return { model, cells: model.cellsOf(0), dirty };
 }
 const written = (found: ReturnType<CellEdits['beginWrite']>) =>
   [...(found.get(0) ?? [])].map(([key, edit]: [number, CellEdit]) => [key, edit.raw]);
 
 test('an edit begins with what the cell holds, and typing that again takes it back', () => {
-  const { model, dirty } = edits();
+  const { model, cells, dirty } = edits();
   assert.deepEqual(
-    [0, 1, 2, 3, 4].map(c => model.editValue(0, 0, c)),
+    [0, 1, 2, 3, 4].map(c => cells.editValue(0, c)),
     ['1', '05/01/2024', '=B1', '007', ''],
   );
-  model.commit(0, 0, 2, '=B1');
-  model.commit(0, 0, 4, '');
-  model.commit(0, 0, 0, '12');
-  assert.equal(model.override(0, 0, 0), '12');
-  model.commit(0, 0, 0, '1');
+  cells.commit(0, 2, '=B1');
+  cells.commit(0, 4, '');
+  cells.commit(0, 0, '12');
+  assert.equal(cells.override(0, 0), '12');
+  cells.commit(0, 0, '1');
   assert.deepEqual(dirty, [false, false, true, false]);
   for (const r of [5, 6, 7]) {
-    assert.equal(model.canEdit(0, r, 1), false);
-    model.commit(0, r, 1, 'x');
+    assert.equal(cells.canEdit(r, 1), false);
+    cells.commit(r, 1, 'x');
   }
-  assert.equal(model.canEdit(1, 0, 0), false);
+  assert.equal(model.cellsOf(1).canEdit(0, 0), false);
   assert.equal(model.isDirty(), false);
 });
 
 test('what is typed while a save is at work is neither lost nor taken for saved', () => {
-  const { model } = edits();
-  model.commit(0, 0, 0, '2');
-  model.commit(0, 1, 0, 'mới');
+  const { model, cells } = edits();
+  cells.commit(0, 0, '2');
+  cells.commit(1, 0, 'mới');
   assert.deepEqual(written(model.beginWrite()), [
     [cellKey(0, 0), '2'],
     [cellKey(1, 0), 'mới'],
   ]);
-  model.commit(0, 0, 0, '1');
+  cells.commit(0, 0, '1');
   model.endWrite();
   assert.equal(model.isDirty(), true);
-  assert.equal(model.override(0, 0, 0), '1');
-  assert.equal(model.override(0, 1, 0), 'mới'); // until it's read again
+  assert.equal(cells.override(0, 0), '1');
+  assert.equal(cells.override(1, 0), 'mới'); // until it's read again
 
   // This one fails: its edits come with the next save, but for those that were taken back.
   assert.deepEqual(written(model.beginWrite()), [[cellKey(0, 0), '1']]);
-  model.commit(0, 0, 0, '2');
-  model.commit(0, 0, 1, '06/01/2024');
+  cells.commit(0, 0, '2');
+  cells.commit(0, 1, '06/01/2024');
   assert.equal(model.isDirty(), true);
   assert.deepEqual(written(model.beginWrite()), [[cellKey(0, 1), '06/01/2024']]);
   model.endWrite();
   model.forgetWritten();
   assert.equal(model.isDirty(), false);
-  assert.equal(model.override(0, 0, 1), undefined);
+  assert.equal(cells.override(0, 1), undefined);
 });
 
 test('a cell gets back what it held, also when a save has been read again since', () => {

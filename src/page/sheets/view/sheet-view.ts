@@ -8,11 +8,12 @@ import { t } from '../../ui/texts.ts';
 import { chartPicture } from '../../viewer/chart-picture.ts';
 import { Changes } from '../../viewer/grid/changes.ts';
 import { EditBox } from '../../viewer/grid/edit-box.ts';
+import type { SheetEdits } from '../edits/cell-edits.ts';
 import { makeCtl } from '../reader/pace.ts';
 import { COLS, cellCount, inRange, ROWS } from '../reader/references.ts';
 import { sheetTabs } from '../tabs.ts';
 import type { Book, CellRef, Range, Sheet } from '../types.ts';
-import type { CellEditor, SheetCells } from './cell-editor.ts';
+import type { CellEditor } from './cell-editor.ts';
 import { ChartValues } from './chart-values.ts';
 import { copiedCount, copiedRange, MOST_COPIED } from './copying.ts';
 import { figuresOf } from './figures.ts';
@@ -102,6 +103,10 @@ export class SheetView {
       },
       paste: cells => this.manyCells.paste(cells),
       ended: r => this.cellsChanged(r, r),
+      faultOf: ({ r, c }, text) => {
+        const fault = this.editor?.faultOf(r, c, text);
+        return fault ? t(`fm.xr.fault.${fault}`) : null;
+      },
       flash: text => this.info.flash(text),
       refusal: t('fm.xr.readOnlyCell'),
     });
@@ -141,7 +146,7 @@ export class SheetView {
   }
 
   /** Null while nothing can be edited. While another sheet is being read, that is so for both. */
-  get editor(): SheetCells | null {
+  get editor(): SheetEdits | null {
     const isReady = this.isEditing && this.shown?.sheet.index === this.current;
     return isReady ? this.cells.cellsOf(this.current) : null;
   }
@@ -226,7 +231,7 @@ export class SheetView {
     const typed = (r: number, c: number) => cells.typed(sheet.index, r, c);
     const changed = () => cells.changed(sheet.index);
     const last = () => {
-      const { r, c } = cells.reach(sheet.index);
+      const { r, c } = cells.cellsOf(sheet.index).reach();
       return { r: Math.max(r, sheet.maxR), c: Math.max(c, sheet.maxC) };
     };
     const looks = new Looks(book, sheet, changed());
@@ -279,7 +284,7 @@ export class SheetView {
   /** There is room for all that was edited, and for another cell. */
   planAt(sheet: Sheet, zoom: number, { r, c } = A1): Plan {
     const [room, isEditing] = [this.paper.measure(), this.isEditing];
-    const edited = this.cells.reach(sheet.index);
+    const edited = this.cells.cellsOf(sheet.index).reach();
     const reached = { r: Math.max(r, edited.r), c: Math.max(c, edited.c) };
     return planOf(this.book, sheet, heightsOf.get(sheet)!, { zoom, room, isEditing, reached });
   }
@@ -325,7 +330,7 @@ export class SheetView {
   cellsChanged(r0: number, r1: number) {
     if (!this.shown) return;
     const { plan, sheet } = this.shown;
-    const { r, c } = this.cells.reach(sheet.index);
+    const { r, c } = this.cells.cellsOf(sheet.index).reach();
     if (Math.min(ROWS, r + NEAR_END) > plan.R || Math.min(COLS, c + NEAR_END) > plan.C) this.resize();
     this.paper.forgetRows(r0, r1);
     this.draw();

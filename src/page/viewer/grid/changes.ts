@@ -10,8 +10,6 @@ export interface EditableCells<Held = unknown> {
   /** What a cell holds, as plain data: its text alone may mean something else when it's typed again. */
   held(r: number, c: number): Held;
   hold(r: number, c: number, held: Held): void;
-  /** Says why a text can't stay as it is in a cell. */
-  faultOf?(r: number, c: number, text: string): string | null;
 }
 
 /** What cells of a sheet held before they were changed at once. */

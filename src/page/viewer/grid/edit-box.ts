@@ -18,6 +18,8 @@ interface Host {
   paste(cells: CopiedCell[][]): void;
   /** An edit of this row has ended. */
   ended(r: number): void;
+  /** Why a text can't stay as it is in a cell. */
+  faultOf?(cell: CellRef, text: string): string | null;
   /** Says why something isn't done. */
   flash?(text: string): void;
   refusal?: string;
@@ -145,7 +147,7 @@ export class EditBox {
   /** Ends the edit unless its text can't stay so; says why then. */
   leave(): boolean {
     const { edit, field, host } = this;
-    const fault = edit && this.isTyping() && host.cells()?.faultOf?.(edit.r, edit.c, field.value);
+    const fault = edit && this.isTyping() && host.faultOf?.(edit, field.value);
     if (fault) host.flash?.(fault);
     else this.commit();
     return !fault;
@@ -154,15 +156,14 @@ export class EditBox {
   commit() {
     const { edit, field, host } = this;
     if (!edit) return;
-    const { r, c } = edit;
     const text = this.isTyping() ? field.value : null;
     this.close();
     if (text !== null) {
       this.hand(edit, text);
-      const fault = host.cells()?.faultOf?.(r, c, text);
+      const fault = host.faultOf?.(edit, text);
       if (fault) host.flash?.(fault);
     }
-    host.ended(r);
+    host.ended(edit.r);
   }
   private close() {
     this.edit = null;

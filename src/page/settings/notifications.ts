@@ -3,6 +3,7 @@ import type { TextKey } from '../../shared/texts.ts';
 import { API, answerOf } from '../state.ts';
 import { html } from '../ui/html.ts';
 import type { IconName } from '../ui/icons.ts';
+import { timeField } from '../ui/moment.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { settingRow, switchRow } from '../ui/setting-row.ts';
@@ -30,8 +31,8 @@ export async function notifySection(root: HTMLElement) {
       ${settingRow(
         { icon: 'moon', title, note: t('settings.notifyDndHint') },
         html`<span class="quiet-hours">
-          <input class="input" type="time" id="quietFrom" value="${from}" aria-label="${t('settings.notifyDndFrom')}">–<input
-            class="input" type="time" id="quietTo" value="${to}" aria-label="${t('settings.notifyDndTo')}">
+          <input class="input" ${timeField} id="quietFrom" value="${from}" aria-label="${t('settings.notifyDndFrom')}">–<input
+            class="input" ${timeField} id="quietTo" value="${to}" aria-label="${t('settings.notifyDndTo')}">
         </span>`,
       )}
     `,

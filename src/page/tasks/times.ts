@@ -2,7 +2,7 @@
 
 import { HOUR_MS, MINUTE_MS } from '../../shared/units.ts';
 import { fmtTime, needsYear } from '../ui/format.ts';
-import { currentLocale, t } from '../ui/texts.ts';
+import { dateLocale, t } from '../ui/texts.ts';
 
 const HOUR_MINUTES = 60;
 const DAY_MINUTES = 24 * HOUR_MINUTES;
@@ -19,9 +19,9 @@ export function taskRelTime(deadline: number, now = Date.now()): string {
   return t(deadline < now ? 'taskhub.lateBy' : 'taskhub.dueIn', { t: span });
 }
 
-/** The day comes before the month, and years are counted, as in every other date of the interface. */
+/** Years are counted as in every other date of the interface. */
 const dateFormat = (year?: 'numeric') =>
-  new Intl.DateTimeFormat(currentLocale === 'en' ? 'en-GB' : currentLocale, {
+  new Intl.DateTimeFormat(dateLocale, {
     weekday: 'short',
     day: '2-digit',
     month: '2-digit',

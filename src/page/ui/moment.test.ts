@@ -1,6 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { addDays, atTime, momentOf, momentText, nextFullHour } from './moment.ts';
+import { openDemo } from '../../../test/kit/demo.ts';
+import { withoutBrowser } from '../../../test/kit/page.ts';
+import '../../../test/kit/page-texts.ts';
+
+const { addDays, atTime, momentOf, momentText, nextFullHour } = await import('./moment.ts');
+
+declare const ui: typeof import('./moment.ts') & typeof import('./html.ts') & typeof import('./render.ts');
 
 const at = (text: string) => new Date(text).getTime();
 const NOW = at('2026-03-10T14:20');
@@ -22,4 +28,28 @@ test('an empty field is no time, and no time is an empty field', () => {
   assert.equal(momentOf(''), undefined);
   assert.equal(momentText(undefined), '');
   assert.equal(momentOf(momentText(NOW)), NOW);
+});
+
+test('a day is typed before its month, and 22 as the hour, also in an English browser', {
+  skip: withoutBrowser,
+}, async t => {
+  for (const [locale, moment] of [
+    ['vi', '220002032027'],
+    ['en', '020320272200'], // the hour goes behind the year, not into it
+  ] as const) {
+    const page = await openDemo(t, ['ui/moment.ts', 'ui/html.ts', 'ui/render.ts'], { locale });
+    await page.evaluate(() => {
+      const { html, momentField, dateField, timeField } = ui;
+      const fields = [momentField, dateField, timeField].map(field => html`<input ${field}>`);
+      ui.render(document.querySelector('#overlays')!, html`${fields}`);
+    });
+    const typed = [];
+    for (const [i, keys] of [moment, '02032027', '2200'].entries()) {
+      const field = page.locator('#overlays > input').nth(i);
+      await field.focus();
+      await page.keyboard.type(keys);
+      typed.push(await field.inputValue());
+    }
+    assert.deepEqual(typed, ['2027-03-02T22:00', '2027-03-02', '22:00'], locale);
+  }
 });

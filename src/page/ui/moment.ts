@@ -1,9 +1,16 @@
 /** Date-and-time fields, and their values: local time as "YYYY-MM-DDTHH:mm". */
 import { timeText, two } from '../../shared/clock.ts';
 import { html } from './html.ts';
+import { dateLocale } from './texts.ts';
 
-/** Without a last year, browsers take six digits for one: whoever types on would be writing the hour into it. */
-export const momentField = html`type="datetime-local" min="1970-01-02T00:00" max="9999-12-31T23:59"`;
+/**
+ * Without a last year, browsers take six digits for one: whoever types on would be writing the hour into it. And with one
+ * they take the page's language too late, unless the field names it.
+ */
+export const momentField = html`type="datetime-local" lang="${dateLocale}" min="1970-01-02T00:00" max="9999-12-31T23:59"`;
+export const dateField = html`type="date" lang="${dateLocale}" min="1970-01-02" max="9999-12-31"`;
+/** From 0 to 24 o'clock, as every time of the interface. */
+export const timeField = html`type="time" lang="${dateLocale}"`;
 
 const dateOf = (moment: Date) =>
   [moment.getFullYear(), two(moment.getMonth() + 1), two(moment.getDate())].join('-');

@@ -31,6 +31,8 @@ const data: { locale: string; dicts: Dicts } = bridge?.getLocaleData() ?? {
 
 /** The interface language of this page load; a change loads the page again. */
 export const currentLocale = data.locale;
+/** The same, but the day comes before the month in English, too, as in every date of the interface. */
+export const dateLocale = currentLocale === 'en' ? 'en-GB' : currentLocale;
 
 /** The text of a key in the user's language. Values are not escaped: `html` does that. */
 export const t = (key: TextKey, values?: Record<string, unknown>): string =>

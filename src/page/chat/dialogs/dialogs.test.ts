@@ -82,8 +82,6 @@ test('tasks and events that are made elsewhere choose their chat', { skip: witho
   await page.evaluate(() => ui.openEventModal({ pickChat: true }));
   assert.deepEqual(await options('chat'), ['Lịch cá nhân', 'Bình', '👥 Kế toán']);
   await page.focus('[name="at"]');
-  await page.keyboard.type('050520270910'); // the hour is typed behind the year, not into it
-  assert.match(await page.inputValue('[name="at"]'), /^2027-05-05T/);
   await page.press('[name="name"]', 'Enter');
   await page.getByText('Hãy nhập tên sự kiện').waitFor();
   assert.equal(await page.evaluate(() => document.activeElement?.getAttribute('name')), 'name');

@@ -203,8 +203,8 @@ async function measure(t: TestContext) {
   frames('scrolling', roll);
   frames('turning pages', turn);
   frames('choosing cells', select);
-  const bare = ` (compressing the same sheet alone: ${compress.ms.toFixed()} ms)`;
-  show('One edit is written', save, '<= 2000 ms', bare + longest(save, 100));
+  const goal = `<= 1.5 times compressing the same sheet alone, ${compress.ms.toFixed()} ms`;
+  show('One edit is written', save, goal, longest(save, 100));
   console.log(`Memory ${(memory / unpacked).toFixed(1)} × the unpacked text, goal <= 5`);
 }
 

@@ -10,20 +10,36 @@ const SLICE = 256 * 1024;
 /** So many times as long does packed data become at most. */
 export const MOST_GROWTH = 1032;
 
+/** Whoever packs them takes as long for a slice of ten bytes as for a thousand times as many, so small pieces are joined. */
 export function* slicesOf(content: Content): Generator<Uint8Array> {
+  let slice = new Uint8Array(SLICE);
+  let used = 0;
+  for (const bytes of encoded(content))
+    for (let at = 0; at < bytes.length; ) {
+      const part = bytes.subarray(at, at + SLICE - used);
+      slice.set(part, used);
+      used += part.length;
+      at += part.length;
+      if (used < SLICE) continue;
+      yield slice;
+      slice = new Uint8Array(SLICE);
+      used = 0;
+    }
+  if (used) yield slice.subarray(0, used);
+}
+
+/** Texts that follow each other become bytes together, since a sign may lie in two of them. */
+function* encoded(content: Content): Generator<Uint8Array> {
   const encoder = new TextEncoder();
-  if (typeof content === 'string') content = encoder.encode(content);
-  if (content instanceof Uint8Array) content = [content];
   let text = '';
-  for (const piece of content) {
+  for (const piece of typeof content === 'string' || content instanceof Uint8Array ? [content] : content) {
     if (typeof piece === 'string') {
       text += piece;
       if (text.length < SLICE) continue;
     }
     if (text) yield encoder.encode(text);
     text = '';
-    if (piece instanceof Uint8Array)
-      for (let at = 0; at < piece.length; at += SLICE) yield piece.subarray(at, at + SLICE);
+    if (piece instanceof Uint8Array) yield piece;
   }
   if (text) yield encoder.encode(text);
 }

@@ -36,7 +36,7 @@ const END = 0x06054b50;
 const END_64 = 0x06064b50;
 const LOCATOR_64 = 0x07064b50;
 const STORED = 0;
-export const DEFLATED = 8;
+const DEFLATED = 8;
 const IN_EXTRA = 0xffffffff;
 const UTF8_NAMES = 0x0800;
 
@@ -273,10 +273,8 @@ export async function pack(part: { name: string; time?: number }, content: Conte
   return { name: part.name, size, crc, method: DEFLATED, time, packed };
 }
 
-/** What takes the place of an entry: what it holds now, or that already packed; null when nothing does. */
-export type Change = Content | PackedPart | null;
-const isPacked = (change: Content | PackedPart): change is PackedPart =>
-  typeof change === 'object' && 'packed' in change;
+/** What takes the place of an entry; null when nothing does. */
+export type Change = Content | null;
 
 /** The same package with some entries changed by name; the rest isn't unpacked. */
 export async function rewrite(zip: ZipPackage, changes: ReadonlyMap<string, Change>): Promise<Uint8Array> {
@@ -284,7 +282,7 @@ export async function rewrite(zip: ZipPackage, changes: ReadonlyMap<string, Chan
   for (const entry of zip.entries) {
     const change = changes.get(entry.name);
     if (change === undefined) parts.push(entry);
-    else if (change !== null) parts.push(isPacked(change) ? change : await pack(entry, change));
+    else if (change !== null) parts.push(await pack(entry, change));
   }
   return buildPackage(parts);
 }

@@ -1,6 +1,5 @@
 import { UNPACKED } from '../../../shared/office/limits.ts';
 import { dirOf, relsPathFor, resolvePart } from '../../../shared/office/relationships.ts';
-import { openPart, repack } from '../../../shared/office/repack.ts';
 import { type Change, openZip, rewrite, type ZipPackage } from '../../../shared/office/zip.ts';
 import type { EditsBySheet } from '../edits/cell-edits.ts';
 import { editFault } from '../edits/typed.ts';
@@ -112,10 +111,8 @@ async function patchOne(
     const fault = isLocked ? 'locked' : editFault(edit);
     if (fault) throw new SaveFault(fault, refOf(r, c));
   }
-  const part = openPart(entry, UNPACKED.main);
-  const bytes = asUtf8(part.bytes);
-  const patched = await patchSheet(bytes, edits.get(index)!, tick);
-  changes.set(entry.name, bytes === part.bytes ? await repack(entry, part.blocks, patched) : patched);
+  const bytes = asUtf8(await zip.bytes(entry, UNPACKED.main));
+  changes.set(entry.name, await patchSheet(bytes, edits.get(index)!, tick));
 }
 
 /** The order in which formulas were calculated no longer holds; it's found anew. */

@@ -1,7 +1,6 @@
 import { keptAt } from '../../../shared/maps.ts';
 import { XML } from '../../../shared/office/package-parts.ts';
-import { SplicedBytes } from '../../../shared/office/repack.ts';
-import { TextDecoder, TextEncoder } from '../../../shared/web.ts';
+import { TextDecoder } from '../../../shared/web.ts';
 import { shiftFormula } from '../formula/texts.ts';
 import type { Tick } from '../reader/pace.ts';
 import { cellAt, decodeRange, refOf } from '../reader/references.ts';
@@ -38,7 +37,7 @@ export async function patchSheet(
   bytes: Uint8Array,
   edits: ReadonlyMap<number, CellChange>,
   tick: Tick,
-): Promise<SplicedBytes> {
+): Promise<Iterable<string | Uint8Array>> {
   const layout = await findRows(bytes, tick);
   const textAt = ({ start, end }: Place) => decoder.decode(bytes.subarray(start, end));
   const { data, rows, dimension, columns } = layout;
@@ -215,12 +214,14 @@ class Pieces {
     const head = decoder.decode(this.bytes.subarray(0, end));
     if (declared(head) !== head) this.put({ start: 0, end }, declared(head));
   }
-  inOrder(): SplicedBytes {
-    const encoder = new TextEncoder();
-    this.changes.sort((a, b) => a.start - b.start || a.end - b.end);
-    return new SplicedBytes(
-      this.bytes,
-      this.changes.map(({ start, end, text }) => ({ start, end, content: encoder.encode(text) })),
-    );
+  /** What it's now, piece by piece. They don't overlap. */
+  *inOrder(): Generator<string | Uint8Array> {
+    let at = 0;
+    for (const { start, end, text } of this.changes.sort((a, b) => a.start - b.start || a.end - b.end)) {
+      yield this.bytes.subarray(at, start);
+      yield text;
+      at = end;
+    }
+    yield this.bytes.subarray(at);
   }
 }

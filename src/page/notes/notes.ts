@@ -48,7 +48,9 @@ export function setUpNotes() {
   messageChanged.on(({ peerId }) => {
     if (isNoteChat(peerId)) void refreshNotes();
   });
-  drawWithState(() => keepFocus(column, draw));
+  drawWithState(() => {
+    if (state.railMode === 'notes') keepFocus(column, draw);
+  });
   addScreen('notes', {
     list: {
       searchHint: t('notes.searchPlaceholder'),

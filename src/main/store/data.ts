@@ -57,7 +57,7 @@ interface OpenedData {
   /** Whether an earlier run has left such changes. */
   hasChanges: boolean;
   /** The file is of a version that told colleagues only once of what was taken back or changed. */
-  toldOnce: boolean;
+  isOfTellingOnce: boolean;
   /** Where the file stands now that couldn't be read. */
   setAside?: string;
 }
@@ -67,7 +67,7 @@ export function openData(path: string): OpenedData {
   const isOfOlderVersion = order.size > 0 && !order.has('deletedUpTo');
   if (isOfOlderVersion)
     for (const chat of data.messages.chats.values()) if (!isLocalChat(chat.id)) chat.sortByTime();
-  const toldOnce = order.size > 0 && !order.has('untold');
+  const isOfTellingOnce = order.size > 0 && !order.has('untold');
   // Keys that an older file lacks come last.
   for (const [key, section] of Object.entries(data)) if (!order.has(key)) order.set(key, section);
   const journal = new Journal(path);
@@ -77,7 +77,7 @@ export function openData(path: string): OpenedData {
     order.get(key)?.apply(id, value);
     hasChanges = true;
   }
-  return { data, order, journal, hasChanges, toldOnce, setAside };
+  return { data, order, journal, hasChanges, isOfTellingOnce, setAside };
 }
 
 interface ReadData extends Pick<OpenedData, 'data' | 'order' | 'setAside'> {

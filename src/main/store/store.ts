@@ -112,7 +112,7 @@ export class Store {
     upgradeGroups(this);
     this.#noteLastSeen();
     this.#waiting.tidyAll();
-    this.toldOnce = opened.toldOnce ? this.#changedSince(this.#now() - TOLD_AGAIN_MS) : [];
+    this.toldOnce = opened.isOfTellingOnce ? this.#changedSince(this.#now() - TOLD_AGAIN_MS) : [];
     if (moveSavedTexts(this.#data, this.#now()) || opened.hasChanges) this.#file.changed();
   }
 

@@ -127,14 +127,21 @@ export class ChatLog {
   #insert(message: StoredMessage, block: Block, at: number): Entry {
     block.json = undefined;
     const entry = this.#put(message, block, at);
-    if (block.entries.length > MAX_BLOCK_MESSAGES) {
-      const rest = new Block(this, undefined, block.entries.splice(MAX_BLOCK_MESSAGES / 2));
-      rest.oldest = block.oldest;
-      for (const moved of rest.entries) moved.block = rest;
-      this.blocks.splice(this.blocks.indexOf(block) + 1, 0, rest);
-      for (const [place, each] of this.blocks.entries()) each.place = place;
-    }
+    if (block.entries.length > MAX_BLOCK_MESSAGES) this.#cut(block);
     return entry;
+  }
+
+  /** A save that is under way knows only the old block, which stays whole for it. */
+  #cut(block: Block): void {
+    const middle = MAX_BLOCK_MESSAGES / 2;
+    const halves = [block.entries.slice(0, middle), block.entries.slice(middle)].map(entries => {
+      const half = new Block(this, undefined, entries);
+      half.oldest = block.oldest;
+      for (const entry of entries) entry.block = half;
+      return half;
+    });
+    this.blocks.splice(this.blocks.indexOf(block), 1, ...halves);
+    for (const [place, each] of this.blocks.entries()) each.place = place;
   }
 
   /** Without a place in its block, the message stands last in the chat. */

@@ -5,6 +5,7 @@ import { type Fields, message, openStore } from '../../../test/kit/store.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { latePlace } from '../../shared/messages/log.ts';
 import { DAY_MS } from '../../shared/units.ts';
+import { MessageLog } from './message-log.ts';
 
 const ids = (messages: { id: string }[]) => messages.map(({ id }) => id).join(' ');
 
@@ -58,6 +59,21 @@ test('pages go back through the whole history, also past messages that arrived l
     [store.getMessagesPage('nobody'), store.getMessagesPage('an', { before: '5' })],
     [nothing, nothing],
   );
+});
+
+test('a save has every message once, also when their block grows too large while it is written', () => {
+  const inOneBlock = Array.from({ length: 512 }, (_, i) => message({ id: `${i}`, ts: i, lateTs: i }));
+  for (let before = 0, isOver = false; !isOver; before++) {
+    const log = new MessageLog();
+    for (const each of inOneBlock) log.add(each);
+    const save = log.pieces();
+    const pieces = Array.from({ length: before }, () => save.next().value ?? []).flat();
+    log.add(message({ id: 'late', ts: 0, lateTs: 0 }));
+    isOver = pieces.length < before;
+    const { binh } = JSON.parse(Buffer.concat([...pieces, ...save]).toString());
+    const saved = (binh as StoredMessage[]).filter(({ id }) => id !== 'late');
+    assert.equal(ids(saved), ids(inOneBlock), `when ${before} pieces were written`);
+  }
 });
 
 test('only what has arrived becomes read; the rest is still to be sent', t => {

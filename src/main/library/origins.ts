@@ -1,4 +1,5 @@
 import { fileOf, type StoredMessage } from '../../shared/messages/kinds.ts';
+import { placeTs } from '../../shared/messages/log.ts';
 import type { Names } from '../messages/names.ts';
 import type { Store } from '../store/store.ts';
 import type { FileOrigin } from './deps.ts';
@@ -24,10 +25,10 @@ export function* fileOrigins({
     for (const message of store.getOfKind(chat.chatId, 'file')) {
       const path = documentPath(message);
       if (!path) continue;
-      const { id: msgId, ts, out, from, senderName } = message;
+      const { id: msgId, out, from, senderName } = message;
       const peerId = out ? '' : (from ?? message.peerId);
       const isDirect = peerId === chat.chatId;
       const peerName = out ? '' : isDirect ? chat.chatName : names.peerName(peerId, senderName);
-      yield { path, peerId, peerName, ...chat, ts, direction: out ? 'out' : 'in', msgId };
+      yield { path, peerId, peerName, ...chat, ts: placeTs(message), direction: out ? 'out' : 'in', msgId };
     }
 }

@@ -14,9 +14,10 @@ test('words are found in any case, with their diacritics and signs, newest first
   add(
     { id: 'c', ts: 5, text: 'họp (sáng).' },
     { id: 'd', text: 'họp (sáng)', deleted: true },
+    { id: 'slow clock', ts: 1, heardTs: 9, text: 'họp (sáng)' },
     { text: 'hop sang' },
   );
-  assert.equal(ids(store.searchMessages('  HỌP (Sáng) ')), 'c b a');
+  assert.equal(ids(store.searchMessages('  HỌP (Sáng) ')), 'slow clock c b a');
   assert.equal(ids(store.searchMessages('.')), 'c');
   assert.deepEqual(store.searchMessages('  '), []);
   add(...Array.from({ length: 450 }, (_, i) => ({ peerId: `p${i % 3}`, text: 'chung' })));

@@ -1,4 +1,5 @@
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { placeTs } from '../../shared/messages/log.ts';
 import type { ChatLog } from './chat-log.ts';
 
 type Test = (message: StoredMessage) => boolean;
@@ -20,7 +21,7 @@ export function newestOf(chats: Iterable<ChatLog>, limit: number, takes: Test): 
     found = best();
     oldest = found.at(-1)?.ts ?? oldest;
   }
-  return best();
+  return best().sort((a, b) => placeTs(b) - placeTs(a));
 }
 
 /** Whether a message's text contains the words, in any case; null when there are none. */

@@ -254,10 +254,15 @@ interface MessageBase {
   peerId: string;
   /** Written by this device's user. */
   out: boolean;
-  /** The author's clock. */
+  /**
+   * When it was written, in up to three ways; `placeTs` makes of them what the user sees, and what messages are sorted by.
+   * `ts` is of the author's clock, and always later than what the message replaces: it tells which change counts.
+   * `heardTs` is the time here when it came, where `ts` isn't near. `lateTs` is there for one that had to wait: the time
+   * here when it was written, by which it stands among the others.
+   */
   ts: number;
-  /** When this device heard of it, on its own clock: of a notebook's lock, and where the author's clock is wrong. */
   heardTs?: number;
+  lateTs?: number;
   text: string;
   state: DeliveryState;
   readTs?: number;
@@ -276,8 +281,6 @@ interface MessageBase {
   /** Recalled: the text is empty and the file part is gone. */
   deleted?: boolean;
   pinned?: boolean;
-  /** Came long after it was written, at this time by the clock here, and stands at its place by time. */
-  lateTs?: number;
   /** Of an assistant's answer. */
   aiSources?: AiSource[];
   aiHint?: AiHint;

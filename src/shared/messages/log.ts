@@ -35,7 +35,7 @@ export function latestByAuthor<M extends Authored>(log: Iterable<M>): Map<string
   return latest;
 }
 
-/** When a message was written, by this device's clock: it's shown with it, and others find their place beside it by it. */
+/** When a message was written, by the clock here. Whoever shows, finds or sorts messages by time asks this. */
 export const placeTs = ({ ts, heardTs, lateTs }: Pick<StoredMessage, 'ts' | 'heardTs' | 'lateTs'>): number =>
   lateTs ?? heardTs ?? ts;
 

@@ -1,5 +1,5 @@
 import type { StoredMessage } from './kinds.ts';
-import { authorOf, latest } from './log.ts';
+import { authorOf, latest, placeTs } from './log.ts';
 import type { NotebookView } from './views.ts';
 
 /** Characters. */
@@ -18,7 +18,7 @@ export function notebookOf(chatId: string, log: Iterable<StoredMessage>, now: nu
     view.updatedByName = nameOf(update);
   }
   // The holder's clock may be hours ahead, and the notebook would stay locked as long.
-  if (lock?.noteLock.on && Math.abs(now - (lock.heardTs ?? lock.ts)) <= NOTE_LOCK_TIMEOUT_MS) {
+  if (lock?.noteLock.on && Math.abs(now - placeTs(lock)) <= NOTE_LOCK_TIMEOUT_MS) {
     view.lockedBy = authorOf(lock);
     view.lockedByName = nameOf(lock);
     view.lockTs = lock.ts;

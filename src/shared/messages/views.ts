@@ -2,7 +2,7 @@
 import { addTo } from '../maps.ts';
 import { MINUTE_MS } from '../units.ts';
 import type { CalendarEvent, Message, MessageKind, StoredMessage } from './kinds.ts';
-import { authorOf } from './log.ts';
+import { authorOf, placeTs } from './log.ts';
 import { type EventState, eventStateOf } from './tallies.ts';
 import { type TaskState, taskAfter } from './tasks.ts';
 
@@ -12,10 +12,12 @@ interface Origin {
   /** "me", or the author's device id. */
   createdBy: string;
   creatorName?: string;
+  /** By the clock here. */
   ts: number;
 }
 
 export interface TaskView extends TaskState, Origin {
+  /** On its author's clock: the next change has to be later. */
   updatedTs: number;
 }
 
@@ -89,7 +91,7 @@ const originOf = (message: Message<'task' | 'event'>): Origin => ({
   msgId: message.id,
   createdBy: authorOf(message),
   creatorName: message.out ? undefined : message.senderName,
-  ts: message.ts,
+  ts: placeTs(message),
 });
 
 /** By deadline, those without one last; then the newest first. */

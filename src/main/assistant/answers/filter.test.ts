@@ -118,6 +118,7 @@ test('a message lies in the time and the chats of a question', () => {
     ['of somebody else', { ts: yesterday, peerId: 'ketoan', from: 'tin' }, false],
     ['of today', { ts: day(11, 15) }, false],
     ['of a computer whose clock is wrong', { ts: day(1, 1), heardTs: yesterday }, true],
+    ['of such a one, and late', { ts: day(1, 1), lateTs: yesterday }, true],
   ];
   for (const [why, given, isIn] of cases) assert.equal(matchesFilter(message(given), filter), isIn, why);
 });

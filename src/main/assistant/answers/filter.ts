@@ -1,6 +1,7 @@
 /** What a question limits its answer to: a time, and people. Fixed rules read it, at once and without a model. */
 import { fold } from '../../../shared/fold.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { placeTs } from '../../../shared/messages/log.ts';
 import { foldText } from '../../content/search/fold.ts';
 import { type Entity, matchEntities, wordsOf } from './names.ts';
 
@@ -100,11 +101,8 @@ export function parseQuery(question: string, entities: Entity[], now?: number): 
 
 export const hasFilter = ({ from, chatIds }: AssistantFilter): boolean => from !== undefined || !!chatIds;
 
-/** When a message was written, also where its author's clock is wrong. */
-export const writtenAt = ({ ts, heardTs }: Pick<StoredMessage, 'ts' | 'heardTs'>): number => heardTs ?? ts;
-
 export function matchesFilter(message: StoredMessage, { from, to, chatIds }: AssistantFilter): boolean {
-  const time = writtenAt(message);
+  const time = placeTs(message);
   if (from !== undefined && to !== undefined && (time < from || time >= to)) return false;
   return !chatIds || chatIds.includes(message.peerId) || chatIds.includes(message.from ?? '');
 }

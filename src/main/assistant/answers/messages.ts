@@ -2,13 +2,14 @@
 import { type AiSource, newestToSumUp, SUMMED_UP } from '../../../shared/assistant.ts';
 import { keptAt } from '../../../shared/maps.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { placeTs } from '../../../shared/messages/log.ts';
 import { inBackground } from '../../../shared/rests.ts';
 import { withMarksOf } from '../../content/search/question.ts';
 import { ENOUGH, type Held, Ranking } from '../../content/search/ranking.ts';
 import { numbersOf } from '../../content/search/words.ts';
 import type { Names } from '../../messages/names.ts';
 import type { Store } from '../../store/store.ts';
-import { type AssistantFilter, hasFilter, matchesFilter, writtenAt } from './filter.ts';
+import { type AssistantFilter, hasFilter, matchesFilter } from './filter.ts';
 import { quoted, snippetOf } from './passages.ts';
 import type { Plan } from './plans.ts';
 
@@ -108,7 +109,7 @@ export function withRecent(
   const isWanted = (message: StoredMessage) => matchesFilter(message, filter);
   if (asksForNews) {
     const newest = store.recentTexts(isWanted, SUMMED_UP.messages);
-    const inOrder = [...new Set([...found, ...newest])].sort((a, b) => writtenAt(a) - writtenAt(b));
+    const inOrder = [...new Set([...found, ...newest])].sort((a, b) => placeTs(a) - placeTs(b));
     return newestToSumUp(inOrder, message => messageLine(message, 0, names));
   }
   if (!filter.chatIds || found.length >= FEW) return found;
@@ -123,7 +124,7 @@ export function messageLine(hit: StoredMessage | Plan, n: number, names: Names):
   const message = messageOf(hit);
   const { peerId, from, senderName } = message;
   const sender = message.out ? 'me' : from && names.peerName(from, senderName);
-  const place = [names.chatName(peerId), sender, new Date(writtenAt(message)).toLocaleString('vi-VN', TIME)];
+  const place = [names.chatName(peerId), sender, new Date(placeTs(message)).toLocaleString('vi-VN', TIME)];
   const where = place.map(part => quoted(part ?? '', 100)).filter(Boolean);
   return `[${n}] (${where.join(', ')}) ${quoted('told' in hit ? hit.told : hit.text, MESSAGE_CHARS)}`;
 }
@@ -135,7 +136,7 @@ export function messageSource(hit: StoredMessage | Plan, names: Names): AiSource
     msgId,
     peerId,
     snippet: snippetOf('told' in hit ? hit.title : hit.text),
-    at: writtenAt(message),
+    at: placeTs(message),
     ...(!message.out && { by: names.peerName(from, senderName) }),
     ...('told' in hit && { plan: hit.kind }),
   };

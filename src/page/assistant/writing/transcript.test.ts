@@ -8,7 +8,7 @@ const { buildTranscript } = await import('./transcript.ts');
 
 const MONDAY = new Date(2026, 10, 16, 9).getTime();
 const HOUR = 3_600_000;
-/** Eight hours lie between two of the texts. */
+/** Eight hours lie between two of the texts. They had to wait, and their author's clock is wrong. */
 const said = (...texts: string[]) =>
   buildTranscript({
     id: 'g',
@@ -22,7 +22,8 @@ const said = (...texts: string[]) =>
           kind: 'text',
           text,
           senderName: 'An',
-          ts: MONDAY + 8 * HOUR * i,
+          ts: 1,
+          lateTs: MONDAY + 8 * HOUR * i,
         }) as StoredMessage,
     ),
   } as unknown as ChatRecord).replaceAll('day, ', 'day '); // as some versions of Node write it

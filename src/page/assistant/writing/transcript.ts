@@ -1,5 +1,6 @@
 import { dayInWords, newestToSumUp, SUMMED_UP } from '../../../shared/assistant.ts';
 import { type StoredMessage, traitsOf } from '../../../shared/messages/kinds.ts';
+import { placeTs } from '../../../shared/messages/log.ts';
 import { previewText } from '../../chat/preview.ts';
 import { senderOf } from '../../people.ts';
 import { type ChatRecord, state } from '../../state.ts';
@@ -22,7 +23,7 @@ export function buildTranscript(chat: ChatRecord): string {
     .map(message => ({
       text: said(message),
       by: message.out ? me : (senderOf(message) ?? chat.name),
-      day: dayInWords(new Date(message.heardTs ?? message.ts)),
+      day: dayInWords(new Date(placeTs(message))),
     }))
     .filter(({ text }) => text.trim())
     .map(({ by, text, day }) => ({ line: `${by}: ${text.trim()}`.replace(/\s+/g, ' '), day }));

@@ -3,6 +3,8 @@ import { test } from 'node:test';
 import { blackPng } from '../../../test/kit/black-png.ts';
 import { until } from '../../../test/kit/peers.ts';
 import { meetScriptedPeer, NOW } from '../../../test/kit/scripted-peer.ts';
+import { placeTs } from '../../shared/messages/log.ts';
+import { DAY_MS, HOUR_MS } from '../../shared/units.ts';
 
 test('a returning peer is caught up in these packets', async t => {
   const { an, peer } = await meetScriptedPeer(t);
@@ -95,6 +97,17 @@ test('messages that had to wait stand as they were written, however long each wa
     an.store.getMessages(peer.id).map(({ text }) => text),
     ['', 'one', 'two', 'three', 'four', 'five'],
   );
+});
+
+test('a change that is later than a clock ahead tells how long it had to wait', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  const taskUpdate = { taskId: 't', status: 'done' as const };
+  const tomorrow: object = { taskUpdate, ts: NOW + DAY_MS };
+  an.chat.sendRich(peer.id, 'task-update', '', tomorrow);
+  an.time = NOW + 60_000;
+  peer.announce();
+  const { ts, age } = await peer.next('MSG');
+  assert.deepEqual([ts, age], [NOW + DAY_MS, 60_000]);
 });
 
 const own = { out: true, state: 'sending' };

@@ -3,6 +3,8 @@ import type { EventEmitter } from 'node:events';
 import type { CallSignal, CallSignalType } from '../../shared/bridge/messages.ts';
 import type { Fields } from '../../shared/fields.ts';
 import type { MessageBody } from '../../shared/messages/bodies.ts';
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { placeTs } from '../../shared/messages/log.ts';
 import type { PeerInfo } from '../../shared/people.ts';
 import type { Store } from '../store/store.ts';
 import type { ChatEvents } from './chat.ts';
@@ -93,5 +95,7 @@ export interface Channel {
 
 /** What came with a message at once has no age. */
 const AT_ONCE_MS = 100;
-export const ageOf = ({ ts }: { ts: number }, now: number): number | undefined =>
-  now - ts >= AT_ONCE_MS ? now - ts : undefined;
+export function ageOf(message: StoredMessage, now: number): number | undefined {
+  const age = now - placeTs(message);
+  return age >= AT_ONCE_MS ? age : undefined;
+}

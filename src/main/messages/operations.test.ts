@@ -6,6 +6,7 @@ import { test } from 'node:test';
 import { type ChatDesk, openChatDesks } from '../../../test/kit/chat-desks.ts';
 import { until } from '../../../test/kit/peers.ts';
 import type { AnyPayload, StoredMessage } from '../../shared/messages/kinds.ts';
+import { placeTs } from '../../shared/messages/log.ts';
 import { reactionsOf } from '../../shared/messages/tallies.ts';
 
 type Any = StoredMessage & AnyPayload;
@@ -107,6 +108,8 @@ test('the last change counts, whatever the clocks say', async t => {
   await arrivedAt(binh, await an.operations.lockNote(chatId, true));
   for (const { store } of [an, binh])
     assert.deepEqual([store.getTasks()[0]!.status, store.getNote(chatId).text], ['done', 'mới']);
+  const times = binh.store.getMessages(chatId).map(placeTs);
+  assert.deepEqual(new Set(times), new Set([noon]), 'nothing stands under a day to come');
 
   assert.equal(binh.store.getNote(chatId).lockedBy, an.id);
   binh.setClock(noon + 600_001);

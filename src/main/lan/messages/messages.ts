@@ -58,7 +58,8 @@ export function createMessages(channel: Channel, { heard }: Newsroom) {
   ): StoredMessage {
     const common = { id: randomUUID(), peerId, out: true, ts: now(), kind, text, state: 'sending' };
     const message = { ...common, ...extras } as StoredMessage;
-    if (kind === 'note-lock') message.heardTs = now();
+    // A change of what came from a clock that is ahead is later yet.
+    if (isOtherTime(message)) message.heardTs = now();
     add(message);
     return message;
   }
@@ -102,17 +103,18 @@ export function createMessages(channel: Channel, { heard }: Newsroom) {
     events.emit('message', message, meta);
   }
 
+  const isOtherTime = ({ ts }: StoredMessage) => Math.abs(now() - ts) >= LATE_MS;
+
   /** By these a received message finds its place among the others. */
   function setTimes(message: StoredMessage, isHistory: boolean, age: unknown): void {
     // Nobody could write anything after it.
     message.ts = Math.min(message.ts, now() + FAR_MS);
-    if (message.kind === 'note-lock') message.heardTs = isHistory ? Math.min(message.ts, now()) : now();
     // The author's clock may be wrong by hours, so only the age tells what had to wait.
     const waited = typeof age === 'number' ? Math.min(Math.max(age, 0), FAR_MS) : undefined;
     if (isHistory || (waited ?? 0) >= LATE_MS) {
       const writtenTs = waited === undefined ? Math.min(message.ts, now()) : now() - waited;
       message.lateTs = Math.max(writtenTs, placeBehind(message));
-    } else if (Math.abs(now() - message.ts) >= LATE_MS) message.heardTs = now(); // the author's clock is wrong
+    } else if (isOtherTime(message)) message.heardTs = now(); // the author's clock is wrong
   }
 
   /** Not before what its author wrote earlier, however long each of them was on its way. */

@@ -5,7 +5,7 @@
 import { fields, isId, isTime } from '../../../shared/fields.ts';
 import { bodyOf, messageFromBody } from '../../../shared/messages/bodies.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
-import { authorOf } from '../../../shared/messages/log.ts';
+import { authorOf, placeTs } from '../../../shared/messages/log.ts';
 import { othersIn } from '../../../shared/people.ts';
 import { MAX_FRAME } from '../connection/frames.ts';
 import type { Groups } from '../groups/groups.ts';
@@ -45,7 +45,7 @@ export function createSync(
     return store.getOwnSince(chatId, sinceTs, SYNC_LIMIT).map(message => {
       const body = bodyOf(message);
       if (body.file) delete body.file.thumb;
-      return { id: message.id, from, ts: message.ts, age: now() - message.ts, body, fromName };
+      return { id: message.id, from, ts: message.ts, age: now() - placeTs(message), body, fromName };
     });
   }
 

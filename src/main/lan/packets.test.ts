@@ -110,6 +110,33 @@ test('a change that is later than a clock ahead tells how long it had to wait', 
   assert.deepEqual([ts, age], [NOW + DAY_MS, 60_000]);
 });
 
+test('where a day begins years ago, since the battery is empty, nothing comes into the middle of a chat', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  const say = async (id: string, age?: number) => {
+    await peer.say({ type: 'MSG', id, ts: NOW + 9 * HOUR_MS, age, body: { kind: 'text', text: id } });
+    await peer.settled();
+  };
+  for (const id of ['yesterday', 'evening']) {
+    an.send(peer.id, id);
+    an.time! += HOUR_MS;
+  }
+  an.time = NOW - 6 * 365 * DAY_MS;
+  await say('overnight', 8 * HOUR_MS);
+  an.send(peer.id, 'morning');
+  await say('later', 7 * HOUR_MS);
+  await say('now');
+  const shown = an.store.getMessages(peer.id).map(message => [message.text, placeTs(message)]);
+  const evening = NOW + HOUR_MS;
+  assert.deepEqual(shown, [
+    ['yesterday', NOW],
+    ['evening', evening],
+    ['overnight', evening],
+    ['morning', an.time],
+    ['later', evening],
+    ['now', evening],
+  ]);
+});
+
 const own = { out: true, state: 'sending' };
 const file = { fileId: 'f', name: 'a.txt', size: 1, mime: 'text/plain', fstate: 'done', received: 1 };
 const picture = (side: number) => `data:image/png;base64,${blackPng(side).toString('base64')}`;

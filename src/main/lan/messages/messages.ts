@@ -25,6 +25,8 @@ const debug = debuglog('lan');
 
 /** What takes longer had to wait, and stands where it would have arrived. To connect first takes less. */
 const LATE_MS = 5_000;
+/** Messages by which a chat knows how late it is. */
+const FEW = 10;
 /** Clocks may be wrong by years, but not by centuries. */
 const FAR_MS = 10 * 365 * DAY_MS;
 
@@ -113,8 +115,19 @@ export function createMessages(channel: Channel, { heard }: Newsroom) {
     const waited = typeof age === 'number' ? Math.min(Math.max(age, 0), FAR_MS) : undefined;
     if (isHistory || (waited ?? 0) >= LATE_MS) {
       const writtenTs = waited === undefined ? Math.min(message.ts, now()) : now() - waited;
-      message.lateTs = Math.max(writtenTs, placeBehind(message));
-    } else if (isOtherTime(message)) message.heardTs = now(); // the author's clock is wrong
+      message.lateTs = Math.max(writtenTs, placeBehind(message), leastPlace(message));
+    } else if (isOtherTime(message))
+      message.heardTs = Math.max(now(), Math.min(message.ts, leastPlace(message)));
+  }
+
+  /**
+   * Where the battery on the board is empty, each day begins years ago, until the system has asked for the time. Then the
+   * chat knows better how late it is: by its last messages, since the user may have written some meanwhile.
+   */
+  function leastPlace({ peerId }: StoredMessage): number {
+    const { items } = store.getMessagesPage(peerId, { limit: FEW });
+    const latest = Math.max(...items.map(placeTs));
+    return latest > now() ? latest : Number.NEGATIVE_INFINITY;
   }
 
   /** Not before what its author wrote earlier, however long each of them was on its way. */

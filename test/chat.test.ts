@@ -84,12 +84,12 @@ test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
   await t.test('share tasks, polls and events', async () => {
     await button(an, 'Giao việc').click();
     await an.fill('[name=title]', 'Chốt danh sách');
-    await an.selectOption('[name=assignee]', { label: 'Bình' });
     await an.getByRole('dialog').getByRole('button', { name: 'Giao việc' }).click();
     await button(row(binh, 'Chốt danh sách'), 'Nhận việc').click();
     await row(an, 'Chốt danh sách').getByText('đang làm').waitFor();
     await button(an, 'Giao việc').click();
     await an.fill('[name=title]', 'Đặt phòng');
+    await an.selectOption('[name=assignee]', { index: 0 }); // the own task, until a colleague takes it
     await an.keyboard.press('Enter');
     await button(row(binh, 'Đặt phòng'), 'Nhận việc').click();
     await row(an, 'Đặt phòng').getByText('Bình').waitFor(); // has it now

@@ -78,6 +78,15 @@ test('tasks and events that are made elsewhere choose their chat', { skip: witho
   await page.selectOption('[name="chat"]', 'group');
   assert.equal(await page.inputValue('[name="assignee"]'), 'binh', 'the same person in another line');
   await page.keyboard.press('Escape');
+  for (const [prefill, chat, assignee] of [
+    [{}, 'binh', 'binh'],
+    [{ title: 'Gửi báo giá' }, 'binh', 'me'], // found in a text: the colleague may have asked for it
+    [{}, 'group', 'me'],
+  ] as const) {
+    await page.evaluate(([prefill, chat]) => ui.openTaskModal(prefill, chat), [prefill, chat] as const);
+    assert.equal(await page.inputValue('[name="assignee"]'), assignee);
+    await page.keyboard.press('Escape');
+  }
 
   await page.evaluate(() => ui.openEventModal({ pickChat: true }));
   assert.deepEqual(await options('chat'), ['Lịch cá nhân', 'Bình', '👥 Kế toán']);

@@ -90,11 +90,14 @@ export function openTaskModal(
   /** Whom the user has chosen: in another chat the same person, and not whoever stands in the same line there. */
   let picked = '';
   const drawAssignees = () => {
-    const people = assigneesOf(findChat(target()));
+    const chat = findChat(target());
+    const people = assigneesOf(chat);
+    // Whoever writes a task down in a colleague's chat means it for them; one that was found in a text may be anybody's.
+    const isForPeer = chat?.kind === 'person' && !prefill.title && !wanted;
     const assignee =
       people.find(({ id }) => id === picked) ??
       people.find(({ name }) => wanted && fold(name).includes(wanted)) ??
-      people[0]!;
+      people[isForPeer ? 1 : 0]!;
     render(field('assignee'), html`${people.map(({ id, name }) => option(id, name))}`);
     field('assignee').value = assignee.id;
   };

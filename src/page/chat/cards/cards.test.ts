@@ -117,6 +117,19 @@ test('a task shows the newest value of each field', () => {
   );
 });
 
+test('whoever has given a task to a colleague has no button that takes it back', () => {
+  state.me = { deviceId: 'an', name: 'An' } as typeof state.me;
+  const isOffered = (out: boolean, assignee?: string) =>
+    drawn([message({ out, kind: 'task', task: { taskId: 't', title: 'Dọn kho', assignee } })]).includes(
+      'Take task',
+    );
+  assert.deepEqual(
+    [isOffered(true, 'binh'), isOffered(true, 'an'), isOffered(true), isOffered(false, 'binh')],
+    [false, true, true, true],
+  );
+  state.me = null;
+});
+
 test('a poll tells voters and shares, and marks the own choice', () => {
   const vote = (from: string, ...choice: number[]) =>
     message({ from, out: from === 'me', kind: 'poll-vote', pollVote: { pollId: 'p', choice } });

@@ -1,7 +1,7 @@
 import type { Message, StoredMessage } from '../../../shared/messages/kinds.ts';
 import { isOpenTask, isOverdue, type TaskState, taskAfter } from '../../../shared/messages/tasks.ts';
 import { nameNow } from '../../people.ts';
-import { findChat } from '../../state.ts';
+import { findChat, state } from '../../state.ts';
 import { fmtDateTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
@@ -39,6 +39,8 @@ export const statusChip = (status: TaskState['status']): Html =>
 export function taskCardHtml(message: Message<'task'>, meta: Html): Html {
   const task = taskStateOf(message);
   const isOpen = isOpenTask(task);
+  /** Here "Take task" would take it back from the colleague who has it. */
+  const isGiven = message.out && !!task.assignee && task.assignee !== state.me?.deviceId;
   const act = (to: 'doing' | 'done', text: string, look: string) =>
     html`<button class="button small ${look} task-act" data-task="${task.taskId}" data-act="${to}" ${isClosed(message) && 'disabled'}>${text}</button>`;
   const tile = html`<span class="slip-icon">${icon(task.status === 'done' ? 'square-check-big' : 'square-check')}</span>`;
@@ -49,6 +51,8 @@ export function taskCardHtml(message: Message<'task'>, meta: Html): Html {
   }${!isOpen && meta}`;
   return html`${slipHead(tile, task.title, facts, statusChip(task.status))}${
     task.status === 'open' &&
-    slipFoot(html`${act('doing', t('task.receive'), 'soft')}${act('done', t('task.doneNow'), '')}${meta}`)
+    slipFoot(
+      html`${!isGiven && act('doing', t('task.receive'), 'soft')}${act('done', t('task.doneNow'), '')}${meta}`,
+    )
   }${task.status === 'doing' && slipFoot(html`${act('done', t('task.complete'), 'soft')}${meta}`)}`;
 }

@@ -119,11 +119,22 @@ test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
     await an.fill('[name=name]', 'Giao ban');
     await button(an, 'Ngày mai').click();
     await an.press('[name=name]', 'Enter');
+    // Who makes an event is reminded like those who come, whatever else they want to be reminded of there.
+    const meeting = { text: 'In tài liệu', msgId: (await row(binh, 'Giao ban').getAttribute('data-id'))! };
+    await binh.evaluate(meeting => talvero.addReminder({ ...meeting, at: Date.now() + 60_000 }), meeting);
     await button(row(binh, 'Giao ban'), 'Tham gia').click();
     await button(row(an, 'Giao ban'), 'Tham gia (1)').waitFor();
-    await eventually(async () =>
-      assert.equal(await binh.evaluate(async () => (await talvero.listReminders()).length), 1),
-    );
+    for (const [page, texts] of [
+      [an, ['Sắp diễn ra: Giao ban']],
+      [binh, ['In tài liệu', 'Sắp diễn ra: Giao ban']],
+    ] as const)
+      await eventually(async () => {
+        const reminders = await page.evaluate(() => talvero.listReminders());
+        assert.deepEqual(
+          reminders.map(({ text }) => text),
+          texts,
+        );
+      });
 
     await button(an, 'Lịch').click();
     await button(an, 'Danh sách').click();

@@ -14,19 +14,25 @@ export async function answerEvent(event: AnyEvent, status: string) {
   const answer = await answerOf(API.rsvpEvent(event.chatId, event.eventId, status));
   if (!answer) return;
   pushSentMessages([answer]); // the calendar is read anew with it
-  if (status === 'going' && event.answers.myStatus !== 'going')
-    void inTurn(() => calEnsureEventReminder(event));
+  if (status === 'going' && event.answers.myStatus !== 'going') void remindOfEvent(event);
 }
 
 /** One after the other, so that two quick answers set one reminder. */
 const inTurn = createTurns(1);
 
-/** Who says that they come is reminded, once per event. */
-async function calEnsureEventReminder({ chatId, msgId, at, title, place }: AnyEvent) {
-  const remindAt = at - REMIND_BEFORE_MS;
-  if (remindAt <= Date.now()) return;
-  const reminders = await answerOf(API.listReminders());
-  if (!reminders || reminders.some(reminder => reminder.msgId === msgId)) return;
-  const text = t('event.reminderText', { title: title.replace(/\n/g, ' ') }) + (place ? ` @ ${place}` : '');
-  await answerOf(API.addReminder({ at: remindAt, text, chatId, msgId }));
-}
+/** Whoever comes is reminded before it begins, once per event, whatever else they want to be reminded of there. */
+export const remindOfEvent = ({
+  chatId,
+  msgId,
+  at,
+  title,
+  place,
+}: Omit<AnyEvent, 'answers'>): Promise<void> =>
+  inTurn(async () => {
+    const remindAt = at - REMIND_BEFORE_MS;
+    if (remindAt <= Date.now()) return;
+    const reminders = await answerOf(API.listReminders());
+    if (!reminders || reminders.some(known => known.msgId === msgId && known.at === remindAt)) return;
+    const text = t('event.reminderText', { title: title.replace(/\n/g, ' ') }) + (place ? ` @ ${place}` : '');
+    await answerOf(API.addReminder({ at: remindAt, text, chatId, msgId }));
+  });

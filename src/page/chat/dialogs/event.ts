@@ -7,6 +7,7 @@ import { addDays, atTime, momentField, momentOf, momentText, nextFullHour } from
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
+import { remindOfEvent } from '../event-answers.ts';
 import { sortedChats } from '../list/order.ts';
 import { showSent } from '../sent.ts';
 import { missing } from './fields.ts';
@@ -79,7 +80,7 @@ export function openEventModal(prefill: EventPrefill = {}) {
     '[data-time]': ({ dataset }) => setMoment(atTime(field('at').value, dataset.time!, Date.now())),
   });
 
-  function create() {
+  async function create() {
     const title = typed(field('name')).trim();
     const at = field('at').validity.valid && momentOf(field('at').value);
     const chatId = prefill.pickChat ? field('chat').value : open?.id;
@@ -87,6 +88,11 @@ export function openEventModal(prefill: EventPrefill = {}) {
       error.hidden = false;
       return missing(field(!title ? 'name' : 'at'));
     }
-    return showSent(API.createEvent(chatId, { title, at, place: typed(field('place')).trim() || undefined }));
+    const place = typed(field('place')).trim() || undefined;
+    const asked = API.createEvent(chatId, { title, at, place });
+    if (!(await showSent(asked))) return false;
+    const made = await asked;
+    if (made?.kind === 'event') void remindOfEvent({ ...made.event, chatId, msgId: made.id });
+    return true;
   }
 }

@@ -38,9 +38,12 @@ test('a reminder of a message', { skip: withoutBrowser }, async t => {
   await page.keyboard.type('12');
   await set();
   assert.equal(await page.locator('.dialog [aria-invalid]').count(), 1);
-  await page.fill('.dialog [type="datetime-local"]', '2020-01-01T08:00');
-  await set();
-  await page.locator('.dialog').waitFor({ state: 'detached' });
+  for (const moment of ['2020-01-01T08:00', '']) {
+    await page.fill('.dialog [type="datetime-local"]', moment);
+    assert.equal(await page.locator('.dialog [aria-invalid]').count(), 0);
+    await set();
+    assert.equal(await page.locator('.dialog [aria-invalid]').count(), 1);
+  }
   assert.deepEqual(await given(), []);
 });
 

@@ -32,7 +32,8 @@ export function openRemindModal(message: StoredMessage) {
         look: 'solid',
         press: () => {
           const field = body.querySelector('input')!;
-          return field.validity.valid ? setReminder(message, momentOf(field.value)) : missing(field);
+          const at = momentOf(field.value); // half a time is none
+          return at && at > Date.now() ? setReminder(message, at) : missing(field);
         },
       },
     ],
@@ -51,9 +52,7 @@ export function openRemindModal(message: StoredMessage) {
   });
 }
 
-/** An empty or past time sets nothing. */
-async function setReminder(message: StoredMessage, at: number | undefined) {
-  if (!at || at < Date.now()) return;
+async function setReminder(message: StoredMessage, at: number) {
   const chat = activeChat();
   const text = `${chat ? `${chat.name}: ` : ''}${previewText(message)}`;
   const reminders = await quietly(API.addReminder({ at, text, chatId: chat?.id, msgId: message.id }));

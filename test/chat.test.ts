@@ -141,6 +141,12 @@ test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
     await an.locator('.cal-row', { hasText: 'Giao ban' }).click();
     await button(an, 'Không').click();
     await button(row(binh, 'Giao ban'), 'Không (1)').waitFor();
+    await button(an, 'Tạo sự kiện').click();
+    await an.fill('[name=name]', 'Khám răng');
+    await an.press('[name=name]', 'Enter');
+    const own = an.locator('.cal-event', { hasText: 'Khám răng' });
+    await own.waitFor();
+    assert.equal(await button(own, 'Tham gia').count(), 0, 'nobody else is asked');
     await an.locator('.cal-title', { hasText: 'Giao ban' }).click();
     await button(row(an, 'Giao ban'), 'Tham gia (1)').waitFor();
   });

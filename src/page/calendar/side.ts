@@ -79,6 +79,7 @@ const birthdayRow = (person: BirthdayPerson): Html => html`
 function eventItem(event: EventView): Html {
   const { chatId, msgId, title, at } = event;
   const chat = findChat(chatId);
+  const isOwn = chatId === SELF_CHAT_ID; // nobody else is asked to come
   return html`
     <article class="cal-event" data-key="${msgId}" data-event="${msgId}" style="--source: ${calColorOf(chatId)}">
       <span class="cal-dot"></span>
@@ -88,11 +89,11 @@ function eventItem(event: EventView): Html {
           ? html`<button class="cal-title" data-chat="${chatId}" data-msg="${msgId}" title="${t('cal.context.openChat')}">${title}</button>`
           : html`<span class="cal-title">${title}</span>`
       }${
-        chatId === SELF_CHAT_ID &&
+        isOwn &&
         iconButton('trash-2', t('cal.eventDelete'), html`data-do="remove-event"`, { look: 'small', size: 14 })
       }</h4>
       <p class="meta">${eventPlace(event)}</p>
-      <div class="cal-answers">${answerButtons(event.eventId, event.answers, chat?.left)}</div>
+      ${!isOwn && html`<div class="cal-answers">${answerButtons(event.eventId, event.answers, chat?.left)}</div>`}
     </article>`;
 }
 

@@ -1,6 +1,6 @@
 import { SELF_CHAT_ID } from '../../../shared/messages/chats.ts';
-import { codesOfNamesakes, nameWithCode, takesWork } from '../../people.ts';
-import { API, activeChat, type ChatRecord } from '../../state.ts';
+import { codesOfNamesakes, hasColleagues, nameWithCode, takesWork } from '../../people.ts';
+import { API, activeChat, type ChatRecord, findChat } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
 import { addDays, atTime, momentField, momentOf, momentText, nextFullHour } from '../../ui/moment.ts';
@@ -34,6 +34,11 @@ function destinations() {
   ];
 }
 
+function whoSeesIt(chatId?: string): string {
+  const chat = findChat(chatId);
+  return t(chat && hasColleagues(chat) ? 'event.modalHint' : 'event.modalHintOwn');
+}
+
 export function openEventModal(prefill: EventPrefill = {}) {
   const open = activeChat();
   const preset = (kind: 'days' | 'time', value: string, text: string) =>
@@ -42,7 +47,7 @@ export function openEventModal(prefill: EventPrefill = {}) {
   const { body } = openDialog({
     title: t('event.createLabel'),
     body: html`
-      <p class="dialog-text">${t('event.modalHint')}</p>
+      <p class="dialog-text">${whoSeesIt(prefill.pickChat ? SELF_CHAT_ID : open?.id)}</p>
       <label class="field">${t('event.nameLabel')}
         <input class="input" name="name" value="${prefill.title}" placeholder="${t('event.namePlaceholder')}"></label>
       <label class="field">${t('event.timeLabel')}
@@ -73,6 +78,11 @@ export function openEventModal(prefill: EventPrefill = {}) {
   on(body, 'input', {
     '[name="name"], [name="at"]': () => {
       error.hidden = true;
+    },
+  });
+  on(body, 'change', {
+    '[name="chat"]': () => {
+      body.querySelector('.dialog-text')!.textContent = whoSeesIt(field('chat').value);
     },
   });
   on(body, 'click', {

@@ -106,4 +106,4 @@ export function calOpenContextMenu(day: Day, { chat, msg }: DOMStringMap, at: Pl
   );
 }
 
-const PLAN_ICONS = { note: 'sticky-note', talk: 'users', call: 'phone', remember: 'bell' } as const;
+const PLAN_ICONS = { note: 'sticky-note', talk: 'users', call: 'phone', remember: 'bookmark' } as const;

@@ -18,11 +18,13 @@ for (const [text, markup] of [
   ['**a *b* ~~c~~**', '<b>a <i>b</i> <s>c</s></b>'],
   ['****', '****'],
   ['một * sao', 'một * sao'],
-  ['2 * 3 * 4', '2 <i> 3 </i> 4'],
+  ['**Giá:** *60*40 cm*, *nhẹ*.', '<b>Giá:</b> *60*40 cm*, <i>nhẹ</i>.'],
+  ['สินค้า**ใหม่**มาแล้ว', 'สินค้า<b>ใหม่</b>มาแล้ว'],
   [
     '> trích\n>liền\n>\nxong > hết',
     '<span class="quoted">trích</span><span class="quoted">liền</span><span class="quoted"></span>xong &gt; hết',
   ],
+  ['> 5 triệu\n>= 3\n>_<', '&gt; 5 triệu\n&gt;= 3\n&gt;_&lt;'],
   ['(xem https://a.vn/x?b=1&c=2).', `(xem ${link('https://a.vn/x?b=1&amp;c=2')}).`],
   ['"http://a.vn/&" http://a.vn/<', `&quot;${link('http://a.vn/&amp;')}&quot; ${link('http://a.vn/&lt;')}`],
   ['javascript:alert(1)', 'javascript:alert(1)'],
@@ -32,6 +34,12 @@ for (const [text, markup] of [
   ['UTF-8', 'UTF-8'],
 ] as const)
   test(`formats ${JSON.stringify(text)}`, () => assert.equal(mdFormat(text, mentions).text, markup));
+
+test('stars and waves of sizes, sums, passwords and codes arrive as they were written', () => {
+  const texts = ['60*40*50 cm', '2 * 3 * 4', '2**3**2', 'Abc*12*x', 'Abc**12**x', '~~12~~x', '*100*12#'];
+  for (const text of [...texts, '**21*0912*11#', '4* hay 5*', 'Tên* (*), tuổi* (*)', '*a**'])
+    assert.equal(mdFormat(text, []).text, text);
+});
 
 test('a fenced piece is code, named by its first line', () => {
   const parts = (text: string) =>

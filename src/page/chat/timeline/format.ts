@@ -111,11 +111,14 @@ function codeBlockHtml(content: string, block: number): Html {
   return html`<div class="code-block"><div class="code-head">${language}${copy}</div><pre><code>${body}</code></pre></div>`;
 }
 
+/** Something is quoted by a word or a blank behind the sign. "> 5 triệu", ">= 3" and ">_<" mean what they say. */
+const QUOTED = /^>(?![^\s\p{L}]|\s*\p{N})/u;
+
 /** Line by line; quoted lines are blocks, so that only the others need a line break. */
 function inlineFormat(text: string, scan: Scan): Html {
   const lines = text.split('\n');
   return html`${lines.map((line, i) =>
-    line.startsWith('>') && scan.marksLeft-- > 0
+    QUOTED.test(line) && scan.marksLeft-- > 0
       ? html`<span class="quoted">${inlineScan(line.replace(/^> ?/, ''), scan)}</span>`
       : html`${inlineScan(line, scan)}${i < lines.length - 1 && '\n'}`,
   )}`;
@@ -146,7 +149,11 @@ function markAt(line: string, at: number, scan: Scan): Mark | undefined {
     if (!line.startsWith(sign, at)) return undefined;
     const start = at + sign.length;
     const end = line.indexOf(sign, start);
-    return end > start ? { markup: wrap(line.slice(start, end)), end: end + sign.length } : undefined;
+    if (end <= start) return undefined;
+    const text = line.slice(start, end);
+    const behind = end + sign.length;
+    const beside = `${line[at - 1] ?? ''}${line[behind] ?? ''}`;
+    return sign === '`' || isAroundWords(text, beside) ? { markup: wrap(text), end: behind } : undefined;
   };
   const inner = (text: string) => inlineScan(text, scan);
   switch (line[at]) {
@@ -166,6 +173,13 @@ function markAt(line: string, at: number, scan: Scan): Mark | undefined {
   }
   return issueAt(line, at);
 }
+
+/**
+ * Unlike the stars of a size, a password, a phone's code or a footnote: "60*40*50", "Ab**1**c", "*100*12#", "(*) (*)".
+ * Other scripts than the Latin one write words without blanks between them.
+ */
+const isAroundWords = (text: string, beside: string) =>
+  !/[\p{Script=Latin}\p{N}*]/u.test(beside) && !/[\s)]/.test(text[0]!) && !/[\s(]/.test(text.at(-1)!);
 
 const LINK_HERE = new RegExp(LINK, 'iy');
 

@@ -2,18 +2,28 @@
 import { hasColleagues } from '../people.ts';
 import { isWindowShown } from '../shell/window.ts';
 import { API, type ChatRecord, quietly } from '../state.ts';
+import { everyFrame } from '../ui/on.ts';
 
 /** Whether the open conversation is on the screen, and not behind another one. */
 export const isChatSeen = (): boolean => document.getElementById('chatView')!.checkVisibility();
+
+/** Until the next frame. Of hundreds that come at once each would have the browser lay out those before it. */
+let isTimelineSeen = false;
+const lookAgain = everyFrame(() => {
+  isTimelineSeen = false;
+});
+function lookAtTimeline(): boolean {
+  isTimelineSeen ||= document.getElementById('messages')!.checkVisibility({ visibilityProperty: true });
+  if (isTimelineSeen) lookAgain();
+  return isTimelineSeen;
+}
 
 /**
  * A document, a photo or a dialog may lie over its messages, and the pictures of a call may cover them. The window may
  * be minimised.
  */
 export const areMessagesSeen = (): boolean =>
-  isWindowShown() &&
-  !document.getElementById('app')!.inert &&
-  document.getElementById('messages')!.checkVisibility({ visibilityProperty: true });
+  isWindowShown() && !document.getElementById('app')!.inert && lookAtTimeline();
 
 /** Nothing waits any more in a chat whose messages can be seen, and their author hears of it, but for a group. */
 export function markSeen(chat: ChatRecord) {

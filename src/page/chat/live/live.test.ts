@@ -427,7 +427,11 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     const before = await layouts();
     await page.evaluate(
       messages => {
-        for (const message of messages) (globalThis as any).tell('onMessageNew', message);
+        const { tell } = globalThis as any;
+        for (const [i, message] of messages.entries()) {
+          tell('onMessageNew', message);
+          tell('onUnread', { peerId: message.peerId, unread: i + 1 });
+        }
       },
       [...writtenBy(0), ...writtenBy(1)],
     );

@@ -45,15 +45,16 @@ test('a text that could not be sent comes back, to where it was written', { skip
   assert.equal(await text(page), 'one\ntwo');
 });
 
+const choose = async (message: Locator, entry: string) => {
+  await message.click({ button: 'right' });
+  await message.page().getByRole('menuitem', { name: entry }).click();
+};
+
 test('what is being written outlives the message it was for, and a reload', { skip }, async t => {
   const { page, tell } = await openScripted(t, () => {
     Object.assign(globalThis, { calls: [] });
     talvero.editMessage = async () => void calls.push('edit');
   });
-  const choose = async (message: Locator, entry: string) => {
-    await message.click({ button: 'right' });
-    await page.getByRole('menuitem', { name: entry }).click();
-  };
   const takeBack = async (message: Locator) =>
     tell('onMessageDeleted', { peerId: DAT!, id: (await message.getAttribute('data-id'))! });
   await open(page, DAT!);
@@ -134,6 +135,38 @@ test('what is being written outlives the message it was for, and a reload', { sk
   await page.reload();
   await open(page, DAT!);
   assert.equal(await text(page), 'first, but better\nlater!');
+});
+
+test('a reply waits with its text while something else is looked up', { skip }, async t => {
+  const { page, tell } = await openScripted(t);
+  const quote = page.locator('#replyBar');
+  const elsewhere = async (meanwhile: () => Promise<unknown> = async () => {}) => {
+    await open(page, TRANG!);
+    assert.deepEqual([await text(page), await quote.count()], ['', 0]);
+    await meanwhile();
+    await open(page, DAT!);
+  };
+  await open(page, DAT!);
+  await page.keyboard.type('own');
+  await page.keyboard.press('Enter');
+  const answered = page.locator('#messages .msg-row:not(.out, .service)[data-id]').last();
+  const id = (await answered.getAttribute('data-id'))!;
+  await choose(answered, 'Reply');
+  const asked = await quote.textContent();
+  await elsewhere();
+  assert.equal(await quote.textContent(), asked);
+  await page.keyboard.type('Vâng');
+  await choose(page.locator('#messages .msg-row', { hasText: 'own' }), 'Edit');
+  await page.keyboard.press('Escape');
+  await elsewhere(async () => {
+    await page.evaluate(() => dispatchEvent(new Event('blur')));
+    await page.reload();
+  });
+  assert.deepEqual([await text(page), await quote.textContent()], ['Vâng', asked]);
+
+  // Its author takes back what is being answered: the quote would tell it again.
+  await elsewhere(() => tell('onMessageDeleted', { peerId: DAT!, id }));
+  assert.deepEqual([await text(page), await quote.count()], ['Vâng', 0]);
 });
 
 test('Enter sends a text, but not while it ends a word of an input method', { skip }, async t => {

@@ -8,15 +8,7 @@ import { assistance } from '../assistance.ts';
 import { messageById } from '../log.ts';
 import { pushSentMessages } from '../sent.ts';
 import { collectMentions } from './mentions.ts';
-import {
-  clearEdit,
-  clearReply,
-  composerText,
-  giveBackText,
-  startEdit,
-  takeText,
-  writing,
-} from './writing.ts';
+import { clearEdit, composerText, giveBackText, startEdit, takeText, writing } from './writing.ts';
 
 /** Sends the composer's text: as a message, as the new text of an edited one, or as an announcement. */
 export async function sendMessage() {
@@ -34,7 +26,6 @@ export async function sendMessage() {
       ? collectMentions(text, chat.members ?? [], state.me?.deviceId, everyone)
       : undefined;
   const written = takeText();
-  clearReply();
   const sent = await quietly(API.send(chat.id, text, reply, mentions));
   if (sent) return pushSentMessages([sent]);
   giveBackText(chat.id, written, reply);

@@ -58,14 +58,21 @@ export function signalTyping() {
 
 /** A changed message that isn't saved yet is kept behind its id, beside the draft of the next one. */
 const editOf = (chatId: string) => `edit:${chatId}`;
+/** Beside the draft, what it answers. */
+const replyOf = (chatId: string) => `reply:${chatId}`;
+const keepReply = (chatId: string, reply: ReplyDraft | null) =>
+  drafts.set(replyOf(chatId), reply ? JSON.stringify(reply) : '');
+const keptReply = (chatId: string): ReplyDraft | null => JSON.parse(drafts.get(replyOf(chatId)) || 'null');
 
 /** Whether a message is being changed, and has another text by now. */
 export const isRewritten = (): boolean =>
   !!writing.edit && composerText() !== messageById(activeChat(), writing.edit.id)?.text;
 
 export function keepDraft(chatId: string) {
-  if (!writing.edit) drafts.set(chatId, composerText());
-  else drafts.set(editOf(chatId), isRewritten() ? `${writing.edit.id} ${composerText()}` : '');
+  if (writing.edit)
+    return void drafts.set(editOf(chatId), isRewritten() ? `${writing.edit.id} ${composerText()}` : '');
+  drafts.set(chatId, composerText());
+  keepReply(chatId, writing.reply);
 }
 
 /** Shows what was being written in the open chat. */
@@ -73,21 +80,26 @@ export function restoreDraft() {
   const chatId = state.activeId ?? '';
   const [, id, text] = /^(\S+) (.*)$/s.exec(drafts.get(editOf(chatId)) ?? '') ?? [];
   writing.edit = id ? { id } : null;
+  writing.reply = id ? null : keptReply(chatId);
   setText(text ?? drafts.get(chatId) ?? '');
 }
 
 /** Empties the composer for a text that is on its way. */
 export function takeText(): string {
   const text = composerText();
-  drafts.delete(state.activeId ?? '');
+  writing.reply = null;
   setText('');
+  keepDraft(state.activeId!);
   return text;
 }
 
 /** Gives back a text that couldn't be sent, in front of what was written since, and what it answered. */
 export function giveBackText(chatId: string, text: string, reply: ReplyDraft | null = null) {
   const join = (later = '') => (later ? `${text}\n${later}` : text);
-  if (state.activeId !== chatId || writing.edit) return void drafts.set(chatId, join(drafts.get(chatId)));
+  if (state.activeId !== chatId || writing.edit) {
+    drafts.set(chatId, join(drafts.get(chatId)));
+    return void keepReply(chatId, keptReply(chatId) ?? reply);
+  }
   writing.reply ??= reply;
   setText(join(composerText()));
 }
@@ -109,7 +121,7 @@ export function clearReply() {
 export function startEdit(message: StoredMessage, text = message.text) {
   if (!message.out || message.kind !== 'text' || message.deleted) return;
   // What was being written comes back when the edit ends.
-  if (!writing.edit) drafts.set(message.peerId, composerText());
+  if (!writing.edit) keepDraft(message.peerId);
   writing.reply = null;
   writing.edit = { id: message.id };
   setText(text);
@@ -119,6 +131,7 @@ export function startEdit(message: StoredMessage, text = message.text) {
 
 /** A message was taken back: it can be neither answered nor changed. What was being written for it stays. */
 export function leaveMessage(id: string) {
+  for (const { id: chatId } of state.chats) if (keptReply(chatId)?.id === id) keepReply(chatId, null);
   if (writing.reply?.id === id) clearReply();
   if (writing.edit?.id !== id) return;
   const text = composerText();

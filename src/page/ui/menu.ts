@@ -143,8 +143,15 @@ export function openMenu(entries: MenuEntry[] | (() => MenuEntry[]), at: Place):
       if (!element.contains(document.activeElement)) element.focus();
     },
   });
-  on(element, 'keydown', { '*': (_, event) => moveInMenu(element, event) });
   element.focus();
+  // Whoever writes on after a right click means what was there before it, and not the item that begins like it.
+  const isAside = !(at instanceof HTMLElement) && !element.matches(':focus-visible');
+  on(element, 'keydown', {
+    '*': (_, event) => {
+      if (isAside && document.activeElement === element && letterOf(event)) popup.close();
+      else moveInMenu(element, event);
+    },
+  });
   return popup;
 }
 
@@ -174,11 +181,14 @@ function menuEntry(entry: Shown, i: number): Html {
     : item;
 }
 
+const letterOf = ({ key, ctrlKey }: KeyboardEvent) =>
+  key.length === 1 && !ctrlKey && key !== ' ' ? key.toLowerCase() : '';
+
 /** Arrows, Home and End walk through the items, a letter goes to the next one that begins with it. */
 function moveInMenu(menu: HTMLElement, event: KeyboardEvent) {
   const items = [...menu.querySelectorAll<HTMLElement>('.menu-item')];
   const at = items.indexOf(document.activeElement as HTMLElement);
-  const letter = event.key.length === 1 && !event.ctrlKey && event.key !== ' ' ? event.key.toLowerCase() : '';
+  const letter = letterOf(event);
   const startsWith = (item: HTMLElement) => item.textContent.trim().toLowerCase().startsWith(letter);
   const next =
     {

@@ -169,6 +169,21 @@ test('a reply waits with its text while something else is looked up', { skip }, 
   assert.deepEqual([await text(page), await quote.count()], ['Vâng', 0]);
 });
 
+test('what is written and pasted beside the field stands in it', { skip }, async t => {
+  const { page } = await openScripted(t);
+  await open(page, DAT!);
+  await page.fill('#msgInput', 'kho\tsố 2');
+  for (const keys of ['Control+a', 'Control+x']) await page.keyboard.press(keys);
+
+  const message = page.locator('#messages .msg-row').last();
+  await message.click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Delete for me' }).waitFor();
+  await page.keyboard.type('xem dưới ');
+  await message.click({ position: { x: 5, y: 5 } });
+  await page.keyboard.press('Control+v');
+  await eventually(async () => assert.equal(await text(page), 'xem dưới kho\tsố 2'));
+});
+
 test('Enter sends a text, but not while it ends a word of an input method', { skip }, async t => {
   const { page } = await openScripted(t, () => {
     Object.assign(globalThis, { calls: [] });

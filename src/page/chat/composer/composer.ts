@@ -105,11 +105,13 @@ export function setUpComposer() {
 
 const BESIDE = '#rail, #messages, #chatHead, #pinBar, #rightPanel, #voiceRec';
 
-/** Whoever writes on beside the field means the next message, and isn't speaking. */
-function writeOn({ key, ctrlKey, metaKey, target }: KeyboardEvent) {
-  if (key.length !== 1 || key === ' ' || ctrlKey || metaKey || !isChatSeen()) return;
-  const isNowhere = target === document.body && !document.getElementById('app')!.inert;
-  if (!isNowhere && !(target as Element).closest(BESIDE)) return;
+/** Whoever writes or pastes beside the field means the next message, and isn't speaking. */
+function writeOn({ key, code, ctrlKey, metaKey }: KeyboardEvent) {
+  const isWritten = ctrlKey || metaKey ? code === 'KeyV' : key.length === 1 && key !== ' ';
+  if (!isWritten || !isChatSeen()) return;
+  const at = document.activeElement!; // the letter may have closed a menu
+  const isNowhere = at === document.body && !document.getElementById('app')!.inert;
+  if (!isNowhere && !at.closest(BESIDE)) return;
   stopVoiceRecording(true);
   focusComposer();
 }

@@ -7,8 +7,9 @@ test('an edit and a recall reach the peer', async t => {
   const { an, binh } = await twoPeers(t);
   const sent = an.send(binh.id, 'Họp lúc 3 gờ');
   const received = await binh.nextMessage();
-  an.chat.editMessage(sent.id, ' Họp lúc 3 giờ ');
-  await until(() => received.text === 'Họp lúc 3 giờ' && received.edited);
+  const table = '\tThứ ba\nHọp\t3 giờ';
+  an.chat.editMessage(sent.id, table);
+  await until(() => received.text === table && received.edited);
   assert.equal(received.editedTs, sent.editedTs);
   an.chat.recall(sent.id);
   await until(() => received.deleted && received.text === '');

@@ -109,9 +109,8 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
 
       editMessage(messageId: string, text: string): StoredMessage | undefined {
         const message = store.getById(messageId);
-        const trimmed = text.trim();
-        if (!message?.out || message.deleted || message.kind !== 'text' || !trimmed) return message;
-        change(message, () => rewrite(message, trimmed, now()));
+        if (!message?.out || message.deleted || message.kind !== 'text' || !text.trim()) return message;
+        change(message, () => rewrite(message, text, now()));
         return message;
       },
     },

@@ -184,6 +184,16 @@ test('what is written and pasted beside the field stands in it', { skip }, async
   await eventually(async () => assert.equal(await text(page), 'xem dưới kho\tsố 2'));
 });
 
+test('a pasted table whose corner is empty keeps its headings over their columns', { skip }, async t => {
+  const { page } = await openScripted(t);
+  await open(page, DAT!);
+  const table = '\tTháng 1\nThuê\t3';
+  await page.fill('#msgInput', `\n${table}\n`);
+  await page.keyboard.press('Enter');
+  const sent = page.locator('#messages .msg-text', { hasText: 'Thuê' });
+  assert.ok((await sent.textContent())!.startsWith(table));
+});
+
 test('Enter sends a text, but not while it ends a word of an input method', { skip }, async t => {
   const { page } = await openScripted(t, () => {
     Object.assign(globalThis, { calls: [] });

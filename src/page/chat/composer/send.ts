@@ -10,10 +10,16 @@ import { pushSentMessages } from '../sent.ts';
 import { collectMentions } from './mentions.ts';
 import { clearEdit, composerText, giveBackText, startEdit, takeText, writing } from './writing.ts';
 
+/** Without the blanks around it, but for the tab before a pasted table: its first column may have no heading. */
+const textToSend = () =>
+  composerText()
+    .trimEnd()
+    .replace(/^[^\S\t]+/, '');
+
 /** Sends the composer's text: as a message, as the new text of an edited one, or as an announcement. */
 export async function sendMessage() {
   const chat = activeChat();
-  const text = composerText().trim();
+  const text = textToSend();
   if (!text || !chat || chat.left) return;
   if (chat.kind === 'announce') return postAnnounceMessage();
   if (writing.edit) return saveEdit(chat, writing.edit.id, text);
@@ -45,7 +51,7 @@ async function saveEdit(chat: ChatRecord, id: string, text: string) {
 /** Sends the text to every known device, once the user agreed. */
 async function postAnnounceMessage() {
   const chat = activeChat();
-  const text = composerText().trim();
+  const text = textToSend();
   if (!text || !chat) return;
   const colleagues = state.chats.filter(isPerson);
   const agreed = await confirmModal({
@@ -54,7 +60,7 @@ async function postAnnounceMessage() {
     act: t('composer.sendTitle'),
   });
   // The answer counts for the text that it was asked about.
-  if (!agreed || activeChat() !== chat || composerText().trim() !== text) return;
+  if (!agreed || activeChat() !== chat || textToSend() !== text) return;
   const written = takeText();
   const sent = await quietly(API.postAnnouncement(text));
   if (sent) return pushSentMessages([sent]);

@@ -31,11 +31,13 @@ test('everything arrives in the end, once and in order', { skip: withoutNetwork 
   binh.computer.changeAddress('10.77.0.99');
   // Nobody acknowledges what belongs to a call, so it mustn't go into the old connection.
   const rings: string[] = [];
+  const answers = new Set<boolean>();
   an.talvero.onCallSignal(({ callId }) => rings.push(callId));
   await eventually(async () => {
-    await binh.talvero.sendCallSignal(anId, { type: 'CALL_OFFER', callId: 'c1', sdp: '' });
+    answers.add(await binh.talvero.sendCallSignal(anId, { type: 'CALL_OFFER', callId: 'c1', sdp: '' }));
     assert.ok(rings.length);
   });
+  assert.ok(!answers.has(false), 'nobody is told that An is out of reach');
   await write(an, 'ba');
   await write(binh, 'bốn');
   await Promise.all([arrived(binh, 'ba'), arrived(an, 'bốn')]);

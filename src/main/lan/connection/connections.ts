@@ -159,10 +159,12 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
   }
 
   async function liveConnectionTo(peer: PeerInfo): Promise<Connection> {
-    const connection = await connectionTo(peer);
+    const known = connectionTo(peer);
+    const connection = await known;
     const { socket } = connection;
     if (isAlive(socket)) return connection;
-    if (!socket.closed) await new Promise(closed => socket.once('close', closed));
+    // Until its end is told, the one that is left would be taken again.
+    if (outgoing.get(peer.deviceId) === known) await new Promise(closed => socket.once('close', closed));
     return connectionTo(peer);
   }
 

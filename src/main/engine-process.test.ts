@@ -11,7 +11,7 @@ import { createEngineProcess, createIdleEngine, ProcessEnded, performTasks } fro
 type Task = { isLong?: boolean };
 
 /** Says who it is, or is at work and hears nothing as long as its parent lives. */
-const ENGINE = `const parent = process.ppid;
+const ENGINE = `const parent = Number(process.env.TALVERO_PID);
 process.on('message', task => {
   while (task.isLong && process.ppid === parent);
   process.send({ value: process.pid });

@@ -1,5 +1,4 @@
 /** A program of its own: it watches the root that it is started for, and tells of changes there. See `watchRemote`. */
-import { guardProcess } from '../../programs.ts';
 import { watchTree } from './watch.ts';
 
 /** First that it watches the root, then each change. */
@@ -10,7 +9,7 @@ export interface WatchNews {
 }
 const tell = (news: WatchNews) => process.send!(news);
 
-guardProcess();
+process.on('disconnect', () => process.exit()); // this also keeps it running
 watchTree(process.argv[2]!, {
   onChange: (path, isNew) => tell({ path, isNew }),
   onFailure: () => process.exit(1),

@@ -40,6 +40,14 @@ test('the last copy of a document never goes to the trash', async t => {
   assert.equal(errorOf(await library.trash(Array(5001).fill(''))), 'invalid');
 });
 
+test('a document that the system puts into no bin stays, and the user is told why', async t => {
+  const trashItem = () => Promise.reject(new Error('Failed to perform delete operation'));
+  const { library, documents, path } = openLibrary(t, { 'a.txt': 'x' }, { trashItem });
+  const moved = await library.trash([path('a.txt')]);
+  assert.deepEqual(moved.ok && moved.failed, [{ path: path('a.txt'), error: 'noBin', message: undefined }]);
+  assert.deepEqual(namesIn(documents, await library.scan()), ['a.txt']);
+});
+
 test('of two that are put into the trash at once, one copy stays', async t => {
   const { library, documents, path } = openLibrary(t, { 'a.txt': 'same', 'b.txt': 'same' }, { trashItem });
   await library.findDuplicates();

@@ -3,7 +3,7 @@ import { basename, dirname, join, resolve } from 'node:path';
 import type { FmFile, FmRefusal, FmResult, FmRoot } from '../../shared/bridge/library.ts';
 import { splitExtension } from '../../shared/file-name.ts';
 import { createTurns } from '../../shared/turns.ts';
-import { isGone } from '../disk/errors.ts';
+import { codeOf, isGone } from '../disk/errors.ts';
 import { copyMark } from '../disk/mark-of-the-web.ts';
 import { moveTo } from '../disk/place.ts';
 import { renameRetry } from '../disk/replace-file.ts';
@@ -49,7 +49,9 @@ export function createFileOperations(deps: {
       }
       const answered = await answer(async () => {
         const { real } = await check(path);
-        await desktop.trashItem(real);
+        await desktop.trashItem(real).catch((error: unknown) => {
+          throw codeOf(error) ? error : new Refusal('noBin'); // Windows only says that it failed
+        });
         return { real };
       });
       if (answered.ok) {

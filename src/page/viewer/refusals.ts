@@ -7,6 +7,7 @@ const REFUSALS: Record<FmRefusal, TextKey> = {
   denied: 'fm.err.denied',
   notFound: 'fm.err.notFound',
   busy: 'fm.err.busy',
+  noBin: 'fm.err.noBin',
   failed: 'app.failed',
   invalid: 'fm.err.invalid',
   tooBig: 'fm.err.tooBig',

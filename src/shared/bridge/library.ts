@@ -148,7 +148,7 @@ export interface ConvProgress {
 
 /** Why something wasn't done with a document. The page has words for each. */
 export type FmRefusal =
-  'denied' | 'notFound' | 'busy' | 'failed' | 'invalid' | 'tooBig' | 'exists' | 'conflict';
+  'denied' | 'notFound' | 'busy' | 'noBin' | 'failed' | 'invalid' | 'tooBig' | 'exists' | 'conflict';
 /** Why a document wasn't converted; these have words, too. */
 export type ConvFault =
   | ('cancelled' | 'timeout' | 'appBusy' | 'protected' | 'noOutput' | 'engineFailed')

@@ -115,8 +115,8 @@ function connect(token: string) {
 
   const dark = matchMedia('(prefers-color-scheme: dark)');
   const tellState = () => {
-    const visible = document.visibilityState === 'visible';
-    tell('host.state', { visible, attended: visible && document.hasFocus(), dark: dark.matches });
+    const attended = document.visibilityState === 'visible' && document.hasFocus();
+    tell('host.state', { attended, dark: dark.matches });
   };
   dark.addEventListener('change', tellState);
   document.addEventListener('visibilitychange', tellState);

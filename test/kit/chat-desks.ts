@@ -51,7 +51,6 @@ async function sitDown(t: TestContext, colleague: Colleague, transfers: Map<stri
   const isShown = () => true;
   const window = {
     attended: () => false,
-    visible: isShown,
     hears: isShown,
     raise: async () => {},
     flash: () => {},

@@ -21,13 +21,13 @@ function wired() {
     forget: (deviceId: string) => void forgotten.push(deviceId),
   });
   const window = {
-    isVisible: true,
-    visible: () => window.isVisible,
-    hears: () => window.isVisible,
+    isAttended: true,
+    attended: () => window.isAttended,
+    hears: () => window.isAttended,
     async raise() {
       steps.push(['raised']);
       await pause();
-      window.isVisible = true;
+      window.isAttended = true;
     },
     flash: () => void steps.push(['flashed']),
   };
@@ -102,7 +102,7 @@ test('a call brings a closed window up first, but not at each try', async () => 
     await pause();
     return takeSteps();
   };
-  window.isVisible = false;
+  window.isAttended = false;
   signal('CALL_OFFER');
   signal('CALL_ICE');
   assert.deepEqual(await settled(), ['flashed', 'raised', 'onCallSignal', 'onCallSignal']);
@@ -122,7 +122,7 @@ test('a call brings a closed window up first, but not at each try', async () => 
   signal('CALL_OFFER', 'dung');
   assert.deepEqual(await settled(), ['flashed', 'onCallSignal']);
 
-  window.isVisible = false;
+  window.isAttended = false;
   signal('CALL_OFFER', 'dung');
   assert.deepEqual(await settled(), ['logged', 'counted', 'notifyMissedCall'], 'nobody hears it');
 });

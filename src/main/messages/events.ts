@@ -29,7 +29,7 @@ export function wireEvents(deps: {
   toPage: ToPage;
   notifications: Notifications;
   arrivals: Pick<Arrivals, 'arrived' | 'isBack'>;
-  window: Pick<MainWindow, 'visible' | 'raise' | 'flash' | 'hears'>;
+  window: Pick<MainWindow, 'attended' | 'raise' | 'flash' | 'hears'>;
   now: () => number;
   /** A new text waits for its embedding. */
   onText?: () => void;
@@ -119,7 +119,7 @@ export function wireEvents(deps: {
   let pageReady = Promise.resolve();
   chat.on('call-signal', signal => {
     if (signal.type === 'CALL_OFFER' && mayShow(signal.from)) {
-      if (!window.visible()) pageReady = pageReady.then(window.raise);
+      if (!window.attended()) pageReady = pageReady.then(window.raise);
       window.flash();
     }
     void pageReady.then(() => {

@@ -109,10 +109,8 @@ export interface WindowColors {
 }
 
 export interface AppWindow {
-  /** Visible and focused: notices are not needed then. */
+  /** On the screen and focused: notices are not needed then. Without the focus it may lie behind others, which nobody tells. */
   readonly attended: boolean;
-  /** On the screen, though perhaps behind other windows; a minimized one is not. */
-  readonly visible: boolean;
   /** There is a page, and it hears events. */
   readonly hears: boolean;
   /** Shows and focuses; settles when the page can hear events. */

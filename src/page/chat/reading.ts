@@ -20,10 +20,10 @@ function lookAtTimeline(): boolean {
 
 /**
  * A document, a photo or a dialog may lie over its messages, and the pictures of a call may cover them. The window may
- * be minimised.
+ * be minimised, or lie behind another one, which Electron doesn't tell: without the focus a notice tells of each message.
  */
 export const areMessagesSeen = (): boolean =>
-  isWindowShown() && !document.getElementById('app')!.inert && lookAtTimeline();
+  isWindowShown() && document.hasFocus() && !document.getElementById('app')!.inert && lookAtTimeline();
 
 /** Nothing waits any more in a chat whose messages can be seen, and their author hears of it, but for a group. */
 export function markSeen(chat: ChatRecord) {

@@ -168,12 +168,12 @@ test('a window comes to the front in its size', { skip }, async () => {
   }
 });
 
-test('a minimized window is not visible', { skip }, async () => {
+test('a minimized window is not attended', { skip }, async () => {
   // The test's debugger keeps the page from noticing by itself.
   for (const state of ['hidden', 'visible']) {
     await page.evaluate(`Object.defineProperty(document, 'visibilityState', { value: '${state}', configurable: true });
       document.dispatchEvent(new Event('visibilitychange'));`);
-    await until(() => window.visible === (state === 'visible'));
+    await until(() => window.attended === (state === 'visible'));
   }
 });
 
@@ -264,8 +264,8 @@ test('a crashed page comes back', { skip }, async () => {
   const crashed = page.waitForEvent('crash');
   page.goto('chrome://crash').catch(() => {});
   await crashed;
-  await until(() => !window.visible);
-  await until(() => window.visible);
+  await until(() => !window.attended);
+  await until(() => window.attended);
 });
 
 test('with the window closed the desktop shows notices, and it opens again once', { skip }, async () => {

@@ -38,7 +38,7 @@ export function createBrowserWindow(host: {
   const uploads = createUploads();
   const questions = new Map<number, (paths: string[]) => void>();
   let lastQuestion = 0;
-  let state = { attended: false, visible: false, dark: false };
+  let state = { attended: false, dark: false };
   let zoom = 1;
   let shown: ChromeAppWindow | undefined;
   let link: Link | undefined;
@@ -59,11 +59,7 @@ export function createBrowserWindow(host: {
     },
     'host.state'(next: typeof state) {
       const wasDark = state.dark;
-      state = {
-        attended: next.attended === true,
-        visible: next.visible === true,
-        dark: next.dark === true,
-      };
+      state = { attended: next.attended === true, dark: next.dark === true };
       if (state.dark !== wasDark) host.onThemeChange();
     },
     'host.noticeClicked': host.onNoticeClick,
@@ -101,7 +97,6 @@ export function createBrowserWindow(host: {
       connected: () => served.send('host.zoom', zoom),
       disconnected() {
         state.attended = false;
-        state.visible = false;
         listening.ends();
         for (const id of questions.keys()) answer(id, []);
       },
@@ -137,9 +132,6 @@ export function createBrowserWindow(host: {
   return {
     get attended() {
       return state.attended;
-    },
-    get visible() {
-      return !!link?.connected && (state.visible || !shown); // a tab of an ordinary browser can't be brought up
     },
     get hears() {
       return listening.hears;

@@ -58,6 +58,7 @@ class Window extends EventEmitter {
   #isVisible = false;
   #isMinimized = true;
   isVisible = () => this.#isVisible;
+  isFocused = () => false;
   isMinimized = () => this.#isMinimized;
   flashFrame = () => {};
   hide = () => this.#become('hide', false);
@@ -344,6 +345,15 @@ test('a window comes back to a monitor that is there', async () => {
     void window.show();
     assert.deepEqual(took(), done);
   }
+});
+
+test('a window without the focus may lie behind others, and is unattended', async () => {
+  const { shown, window } = await open();
+  void window.show();
+  assert.equal(window.attended, false);
+  shown.isFocused = () => true;
+  assert.equal(window.attended, true);
+  took();
 });
 
 test('the page hears whether its window is on the screen, which it would always take for shown', async () => {

@@ -203,9 +203,6 @@ function connect(window: BrowserWindow, handlers: Handlers, options: WindowOptio
     get attended() {
       return isVisible() && window.isFocused();
     },
-    get visible() {
-      return isVisible();
-    },
     get hears() {
       return listening.hears;
     },

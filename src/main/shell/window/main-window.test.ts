@@ -38,7 +38,6 @@ function desktop(dark = false) {
       done.push(['open', opened.width, opened.height, opened.hidden]);
       return {
         attended: true,
-        visible: true,
         hears: true,
         show: async () => note('show')(),
         flash: note('flash'),

@@ -35,7 +35,6 @@ export function createMainWindow(platform: Pick<Platform, 'prepareWindow' | 'ope
     },
     /** Visible and focused. */
     attended: () => win?.attended ?? false,
-    visible: () => win?.visible ?? false,
     hears: () => win?.hears ?? false,
     /** Shows and focuses; settles when the page can hear events. */
     async raise() {

@@ -145,17 +145,23 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await row('4').click();
   });
 
-  await t.test('nothing is read in a window that is minimised or closed', async () => {
+  await t.test('nothing is read in a window that is minimised, closed or behind another one', async () => {
     const setHidden = (hidden: boolean) =>
       page.evaluate(hidden => {
         Object.defineProperty(document, 'hidden', { value: hidden, configurable: true });
         document.dispatchEvent(new Event('visibilitychange'));
       }, hidden);
     const setShown = (shown: boolean) => tell('onWindowShown', shown);
+    const setFocused = (focused: boolean) =>
+      page.evaluate(focused => {
+        document.hasFocus = () => focused;
+        dispatchEvent(new Event(focused ? 'focus' : 'blur'));
+      }, focused);
     await calls();
     for (const [leave, comeBack] of [
       [() => setHidden(true), () => setHidden(false)],
       [() => setShown(false), () => setShown(true)],
+      [() => setFocused(false), () => setFocused(true)],
     ] as const) {
       await leave();
       await arrive('4', 'unseen', 1);

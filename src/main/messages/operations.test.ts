@@ -136,6 +136,17 @@ test('a task of a group names its assignee as the group does', async t => {
   assert.equal(task!.assigneeName, 'binh');
 });
 
+test('an answer no longer quotes what was recalled', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const { id } = an.send(binh.id, 'Mật khẩu là 1234') as StoredMessage;
+  await binh.nextMessage();
+  await binh.operations.send(an.id, 'Đã nhận', { id, text: 'Mật khẩu là 1234', senderName: 'an' });
+  an.operations.recall(id);
+  await until(() => binh.store.getById(id)?.deleted);
+  const { items } = await binh.operations.getMessages(an.id);
+  assert.deepEqual(items.at(-1)!.replyTo, { id, text: '', senderName: 'an' });
+});
+
 test('polls, events, reactions and notebooks arrive as they were made', async t => {
   const { an, binh } = await openChatDesks(t, 'an', 'binh');
   const { operations } = an;

@@ -10,6 +10,7 @@ import { fpShort, type PeerEntry } from '../../shared/people.ts';
 import { HOUR_MS } from '../../shared/units.ts';
 import type { Chat } from '../lan/chat.ts';
 import type { Discovery } from '../lan/discovery/discovery.ts';
+import { correctQuote } from '../lan/messages/quotes.ts';
 import type { Platform } from '../platform/types.ts';
 import { CodedError } from '../refusal.ts';
 import type { Translate } from '../shell/localizer.ts';
@@ -63,10 +64,13 @@ function conversationOperations(deps: MessageDeps): Handlers<typeof contract.con
     getSummary: () => store.getSummary(),
     getMessages(chatId, page) {
       const { before, limit } = fields(page);
-      return store.getMessagesPage(asText(chatId), {
+      const messages = store.getMessagesPage(asText(chatId), {
         before: typeof before === 'string' ? before : undefined,
         limit: typeof limit === 'number' ? limit : undefined,
       });
+      // What they quote may have been taken back since they came.
+      for (const message of messages.items) correctQuote(message, deps);
+      return messages;
     },
     send: (chatId, text, reply, mentions) =>
       deps.send(asText(chatId), 'text', asText(text), {

@@ -2,6 +2,7 @@
 
 import { addTo } from '../../shared/maps.ts';
 import type { HiddenKind, Message, StoredMessage } from '../../shared/messages/kinds.ts';
+import { quotedIn } from '../../shared/messages/quotes.ts';
 import type { ChatRecord } from '../state.ts';
 
 interface Index {
@@ -11,6 +12,8 @@ interface Index {
   /** Task, poll and event messages under the id of their task, poll or event. */
   subjects: Map<string, StoredMessage>;
   albums: Map<string, StoredMessage[]>;
+  /** Answers and pins under the id of the message that they quote. */
+  quotes: Map<string, StoredMessage[]>;
   count: number;
   first?: StoredMessage;
   last?: StoredMessage;
@@ -22,7 +25,14 @@ function indexOf(messages: readonly StoredMessage[]): Index {
   let index = indexes.get(messages);
   // The list may have been changed anywhere: only when its known part still has both ends, the rest is new.
   if (!index || index.first !== messages[0] || index.last !== messages[index.count - 1]) {
-    index = { byId: new Map(), about: new Map(), subjects: new Map(), albums: new Map(), count: 0 };
+    index = {
+      byId: new Map(),
+      about: new Map(),
+      subjects: new Map(),
+      albums: new Map(),
+      quotes: new Map(),
+      count: 0,
+    };
     indexes.set(messages, index);
   }
   for (; index.count < messages.length; index.count++) enter(index, messages[index.count]!);
@@ -38,6 +48,8 @@ function enter(index: Index, message: StoredMessage) {
   if (subject !== undefined) index.subjects.set(subject, message);
   const ref = refOf(message);
   if (ref !== undefined) addTo(index.about, ref, message);
+  const quoted = quotedIn(message);
+  if (quoted !== undefined) addTo(index.quotes, quoted, message);
 }
 
 function subjectOf(message: StoredMessage): string | undefined {
@@ -75,6 +87,12 @@ export const messagesAbout = (
   chat: Pick<ChatRecord, 'messages'> | undefined,
   id: string,
 ): readonly StoredMessage[] => (chat?.messages && indexOf(chat.messages).about.get(id)) ?? none;
+
+/** The loaded messages that quote one, which may be loaded or not. */
+export const messagesQuoting = (
+  chat: Pick<ChatRecord, 'messages'> | undefined,
+  id: string,
+): readonly StoredMessage[] => (chat?.messages && indexOf(chat.messages).quotes.get(id)) ?? none;
 
 /** The loaded message that brought a task, poll or event. */
 export const subjectMessage = (chat: ChatRecord | undefined, id: string): StoredMessage | undefined =>

@@ -25,6 +25,20 @@ test('a recall in a group reaches every member', async t => {
   await until(() => binh.store.getById(id)?.deleted && chi.store.getById(id)?.deleted);
 });
 
+test('what was recalled is gone from the pins that quote it, also where the message is not held', async t => {
+  const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);
+  const { id } = an.chat.sendGroupRich(groupId, 'text', 'Mật khẩu là 1234');
+  await Promise.all([binh.nextMessage(), chi.nextMessage()]);
+  const quotes = () =>
+    [an, binh, chi].flatMap(({ store }) => store.getOfKind(groupId, 'pin').map(({ pin }) => pin.refText));
+  binh.chat.sendGroupRich(groupId, 'pin', '', { pin: { refId: id, on: true, refText: 'Mật khẩu là 1234' } });
+  await until(() => quotes().length === 3);
+  chi.store.deleteLocalMessage(id);
+  an.chat.recall(id);
+  await until(() => `${quotes()}` === ',,');
+});
+
 test('what is taken back while a connection is still being made is not sent', async t => {
   const { an, peer } = await meetScriptedPeer(t);
   peer.announce();

@@ -4,6 +4,7 @@ import { keep } from '../../../shared/maps.ts';
 import { isWithOthers } from '../../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { authorOf } from '../../../shared/messages/log.ts';
+import { setQuote } from '../../../shared/messages/quotes.ts';
 import { othersIn } from '../../../shared/people.ts';
 import { isPutOut, lists } from '../groups/records.ts';
 import type { Channel, Receiver } from '../packets.ts';
@@ -41,6 +42,16 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
     };
   };
 
+  /** Others may have pinned it, also where it isn't held: who joins later gets the pins, and not what was recalled. */
+  function emptyPins(refId: string, chatId: string): boolean {
+    const pins = store.getOfKind(chatId, 'pin').filter(({ pin }) => pin.refId === refId && pin.refText);
+    for (const pin of pins) {
+      setQuote(pin, '');
+      store.touch(pin);
+    }
+    return pins.length > 0;
+  }
+
   /** The message keeps its place without its text and file; a downloaded file stays on disk. */
   function erase(message: StoredMessage): void {
     unpin(message);
@@ -50,6 +61,7 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
     store.touch(message);
     // Only now: the store embeds again what still has a text.
     store.deleteEmbedding(message.id);
+    emptyPins(message.id, message.peerId);
     events.emit('deleted', { id: message.id, peerId: message.peerId });
   }
 
@@ -119,6 +131,9 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
       DELETE({ id }, from) {
         const message = writtenBy(id, from);
         if (message && !message.deleted) erase(message);
+        if (!isId(id) || store.getById(id)) return;
+        for (const peerId of [from, ...store.getGroups().map(({ groupId }) => groupId)])
+          if (emptyPins(id, peerId)) events.emit('deleted', { id, peerId });
       },
       EDIT: ({ id, text, ts }, from) => takeEdit(id, text, ts, from),
     } satisfies Record<string, Receiver>,

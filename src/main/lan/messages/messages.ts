@@ -13,6 +13,7 @@ import {
   traitsOf,
 } from '../../../shared/messages/kinds.ts';
 import { authorOf, placeTs } from '../../../shared/messages/log.ts';
+import { quotedIn } from '../../../shared/messages/quotes.ts';
 import { othersIn } from '../../../shared/people.ts';
 import { DAY_MS } from '../../../shared/units.ts';
 import { isPortrait, isThumbnail } from '../../picture-size.ts';
@@ -42,8 +43,14 @@ export const idOfAuthor = (id: string) => id.split(BESIDE)[0]!;
 /** Whether two messages with one id are one, whoever brings them. */
 export function isSame(one: StoredMessage, other: StoredMessage): boolean {
   const contentOf = (message: StoredMessage) => {
-    const { file, replyTo, ...body } = bodyOf(message); // thumbnails and quotes are each device's own
-    return JSON.stringify({ ...body, fileId: file?.fileId, answers: replyTo?.id, ts: message.ts });
+    const { file, replyTo, pin, ...body } = bodyOf(message); // thumbnails and quotes are each device's own
+    return JSON.stringify({
+      ...body,
+      fileId: file?.fileId,
+      about: quotedIn(message),
+      on: pin?.on,
+      ts: message.ts,
+    });
   };
   return contentOf(one) === contentOf(other);
 }

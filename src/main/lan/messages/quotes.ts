@@ -1,7 +1,8 @@
 import { excerptOf } from '../../../shared/messages/excerpt.ts';
-import { fileOf, type Reply, type StoredMessage } from '../../../shared/messages/kinds.ts';
+import { fileOf, type StoredMessage } from '../../../shared/messages/kinds.ts';
 import { authorOf, ME } from '../../../shared/messages/log.ts';
-import type { Channel } from '../packets.ts';
+import { quotedIn, setQuote } from '../../../shared/messages/quotes.ts';
+import type { Store } from '../../store/store.ts';
 
 /** In every language. */
 const SIGNS: { [kind: string]: string } = { image: '🖼', voice: '🎤' };
@@ -10,14 +11,18 @@ const textOf = (message: StoredMessage): string =>
   excerptOf(message.text) || SIGNS[message.kind] || `📎 ${fileOf(message)?.name ?? ''}`;
 
 /**
- * An answer brings along what it answers, in whatever words its author likes. Where that message is here, it speaks for
- * itself: the page may not have loaded it.
+ * An answer or pin brings along what it is about, in whatever words its author likes. Where that message is here, it
+ * speaks for itself: the page may not have loaded it.
  */
-export function correctQuote({ peerId, replyTo }: StoredMessage, { store, getSelf }: Channel): void {
-  const original = replyTo && store.getById(replyTo.id);
-  if (!original || original.peerId !== peerId) return;
+export function correctQuote(
+  message: StoredMessage,
+  { store, getSelf }: { store: Pick<Store, 'getById' | 'getPeer'>; getSelf: () => { name: string } },
+): void {
+  const original = store.getById(quotedIn(message) ?? '');
+  if (!original || original.peerId !== message.peerId) return;
+  setQuote(message, original.deleted ? '' : textOf(original));
+  if (!message.replyTo) return;
   const author = authorOf(original);
   const name = author === ME ? getSelf().name : store.getPeer(author)?.name;
-  const text = original.deleted ? '' : textOf(original);
-  Object.assign(replyTo, { text, senderName: name ?? original.senderName } satisfies Partial<Reply>);
+  message.replyTo.senderName = name ?? original.senderName;
 }

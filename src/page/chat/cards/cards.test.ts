@@ -190,6 +190,16 @@ test('service lines tell who did what', () => {
   );
 });
 
+test('the line of a pin says what the message says now', () => {
+  const pinned = message({ text: 'Mật khẩu là **1234**' });
+  const pin = (refText: string) => message({ kind: 'pin', pin: { refId: pinned.id, on: true, refText } });
+  const line = (log: StoredMessage[]) => plain(drawn(log, log.at(-1))).replaceAll('|', '');
+  assert.equal(line([pinned, pin('khác')]), 'Someone pinned: “Mật khẩu là 1234”');
+  const recalled = 'Someone pinned: “This message was recalled”';
+  assert.equal(line([{ ...pinned, deleted: true, text: '' }, pin('Mật khẩu')]), recalled);
+  assert.equal(line([pin('')]), recalled, 'where it is not loaded');
+});
+
 test('only own messages say how far they came', () => {
   const mark = (more: object) =>
     stateIcon(message({ out: true, ...more })).text.match(/(?<=title=")[^"]*/)?.[0];

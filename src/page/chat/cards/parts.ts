@@ -57,7 +57,7 @@ function quoteOf({ peerId, replyTo }: StoredMessage): { id: string; name: string
   const chat = findChat(peerId);
   const original = messageById(chat, id);
   if (original) return { id, name: writerOf(original, chat), text: previewText(original) };
-  return { id, name: plainText(senderName) || '...', text: excerptOf(text) };
+  return { id, name: plainText(senderName) || '...', text: excerptOf(text) || t('preview.recalled') };
 }
 
 /** What stands above the content: who wrote it, where it came from, what it answers. */

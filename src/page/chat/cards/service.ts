@@ -10,7 +10,8 @@ import { fmtCallDur, fmtTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { type IconName, icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
-import { subjectMessage } from '../log.ts';
+import { messageById, subjectMessage } from '../log.ts';
+import { previewText } from '../preview.ts';
 import { taskUpdates } from './task.ts';
 
 export type ServiceMessage = Message<'pin'> | Message<'task-update'> | Message<'call-log'>;
@@ -50,6 +51,13 @@ function taskLabel(message: Message<'task-update'>, who: string): string {
   return `${who} ${verb}${title ? `: “${title}”` : ''}`;
 }
 
+/** As with answers, the message speaks for itself where it is here. */
+function pinnedText({ peerId, pin: { refId, refText } }: Message<'pin'>): string {
+  const original = messageById(findChat(peerId), refId);
+  if (original) return previewText(original);
+  return withoutBold(excerptOf(plainText(refText))) || t('preview.recalled');
+}
+
 function describe(message: ServiceMessage): { icon: IconName; text: string; missed?: boolean } {
   if (message.kind === 'call-log') {
     const missed = isMissedCall(message);
@@ -61,13 +69,8 @@ function describe(message: ServiceMessage): { icon: IconName; text: string; miss
     ? t('service.you')
     : (senderOf(message) ?? (chat && chat.kind !== 'group' ? chat.name : t('service.someone')));
   if (message.kind === 'task-update') return { icon: 'square-check', text: taskLabel(message, who) };
-  const { on, refText } = message.pin;
-  return {
-    icon: 'pin',
-    text: on
-      ? t('service.pinned', { who, text: withoutBold(excerptOf(plainText(refText))) })
-      : t('service.unpinned', { who }),
-  };
+  if (!message.pin.on) return { icon: 'pin', text: t('service.unpinned', { who }) };
+  return { icon: 'pin', text: t('service.pinned', { who, text: pinnedText(message) }) };
 }
 
 export function serviceHtml(message: ServiceMessage): Html {

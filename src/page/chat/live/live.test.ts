@@ -359,6 +359,20 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     assert.equal(await top(), before);
   });
 
+  await t.test(
+    'what is recalled goes from the answers and pins below it, also when it stands further up',
+    async () => {
+      const replyTo = { id: 'far up', text: 'Mật khẩu', senderName: 'An' };
+      await tell('onMessageNew', message('4', 'answer', { text: 'Đã nhận', replyTo }));
+      const pin = { refId: 'far up', on: true, refText: 'Mật khẩu' };
+      await tell('onMessageNew', message('4', 'pin', { kind: 'pin', text: '', pin }));
+      assert.equal(await timeline.getByText('Mật khẩu').count(), 2);
+      await tell('onMessageDeleted', { id: 'far up', peerId: '4' });
+      assert.equal(await timeline.getByText('Mật khẩu').count(), 0);
+      await timeline.locator('[data-id="pin"]').getByText('This message was recalled').waitFor();
+    },
+  );
+
   await t.test('a vote changes its poll and adds no row', async () => {
     const poll = { pollId: 'p', question: 'Ăn gì?', options: ['Phở', 'Bún'] };
     await tell('onMessageNew', message('4', 'poll', { kind: 'poll', poll }));

@@ -1,5 +1,6 @@
 /** Keeps messages current: new ones, what becomes of the others, and the files that come with them. */
 import { fileOf, type StoredMessage } from '../../../shared/messages/kinds.ts';
+import { setQuote } from '../../../shared/messages/quotes.ts';
 import type { Unread } from '../../../shared/messages/views.ts';
 import { senderOf } from '../../people.ts';
 import { listen } from '../../shell/events.ts';
@@ -10,7 +11,7 @@ import { addMessage } from '../add-message.ts';
 import { textGone } from '../assistance.ts';
 import { leaveMessage } from '../composer/writing.ts';
 import { silenceVoice } from '../files/voice-player.ts';
-import { messageById } from '../log.ts';
+import { messageById, messagesQuoting } from '../log.ts';
 import { previewText } from '../preview.ts';
 import { areMessagesSeen, markSeen } from '../reading.ts';
 import { takeChat, unknownChat } from '../records.ts';
@@ -29,6 +30,7 @@ export function followMessages() {
     refreshBubble(peerId, id);
   });
   listen(API.onMessageDeleted, ({ peerId, id }) => {
+    for (const quoting of messagesQuoting(findChat(peerId), id)) setQuote(quoting, '');
     rewriteMessage(peerId, id, { deleted: true, text: '', file: undefined });
     leaveMessage(id);
     silenceVoice(id);
@@ -72,6 +74,7 @@ function rewriteMessage(chatId: string, id: string, change: object, kind?: 'text
   const message = changeMessage(chatId, id, change);
   const chat = findChat(chatId);
   if (chat && message) refreshAfterChange(chat, message);
+  for (const quoting of messagesQuoting(chat, id)) refreshBubble(chatId, quoting.id);
   messageChanged(message ?? { peerId: chatId, kind });
 }
 

@@ -1,0 +1,12 @@
+/** Some messages carry words of another one along: an answer, and the line of a pin. */
+import type { StoredMessage } from './kinds.ts';
+
+/** The id of the message that one quotes. */
+export const quotedIn = (message: StoredMessage): string | undefined =>
+  message.kind === 'pin' ? message.pin?.refId : message.replyTo?.id;
+
+/** Empty for one that was taken back. */
+export function setQuote(message: StoredMessage, text: string): void {
+  if (message.kind === 'pin') message.pin.refText = text;
+  else if (message.replyTo) message.replyTo.text = text;
+}

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openScripted } from '../../test/kit/demo.ts';
+import { eventually } from '../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../test/kit/page.ts';
 import type { StoredMessage } from '../shared/messages/kinds.ts';
 import type { GroupInfo } from '../shared/people.ts';
@@ -80,6 +81,21 @@ test('the page follows the back end', { skip: withoutBrowser }, async t => {
       await page.locator(items!).first().waitFor();
       assert.equal(await page.locator(items!).count(), count, screen);
     }
+  });
+
+  await t.test('a search in the calendar finds in every month, and ends with its screen', async () => {
+    const events = page.locator('#calBody [data-at]');
+    const title = (await events.first().locator('visible=true').getAttribute('title'))!.split(' · ')[1]!;
+    for (const _ of Array(3)) await page.click('[data-do="next"]');
+    await page.fill('#calSearch', title);
+    await events.first().waitFor({ state: 'detached' });
+    await page.press('#calSearch', 'Enter');
+    await events.filter({ hasText: title }).first().waitFor();
+    await page.click('#railToday');
+    await page.click('#railCalendar');
+    await eventually(async () => assert.equal(await page.inputValue('#calSearch'), ''));
+    await page.click('[data-do="today"]');
+    await page.click('[data-mode="month"]');
   });
 
   await t.test('in a small window no panel lies over the days until it is wanted there', async () => {

@@ -32,7 +32,7 @@ test('a month has the weeks that it needs, and five at least', () => {
 });
 
 test('what was stored and makes no sense is left out', () => {
-  assert.deepEqual([view.calMode, view.calQuery, view.calDetailsOpen], ['month', 'họp', true]);
+  assert.deepEqual([view.calMode, view.calQuery, view.calDetailsOpen], ['month', '', true]);
   assert.deepEqual(view.calSelected, dayOf(Date.now()));
   assert.deepEqual([...view.calHidden], ['g1']);
   remember('cut', '[{"id":');
@@ -76,7 +76,7 @@ test('a month shows what fits into its days, and how much more there is', async 
   ];
   Object.assign((globalThis as any).talvero, { getEvents: async () => events });
   await refreshEvents();
-  changeView({ calSelected: { y: 2026, m: 3, d: 1 } });
+  changeView({ calSelected: { y: 2026, m: 3, d: 1 }, calQuery: 'họp' });
   const days = calMonthBodyHtml().text.split('data-day="').slice(1);
   const shown = (day: string) => {
     const cell = days.find(text => text.startsWith(day))!;
@@ -87,7 +87,11 @@ test('a month shows what fits into its days, and how much more there is', async 
   assert.deepEqual(shown('2026-03-01'), ['Họp 8', '+2 more']);
   assert.deepEqual(shown('2026-03-02'), ['Họp 8', 'Họp 9', '+1 more']);
   assert.deepEqual(shown('2026-03-03'), ['hop &lt;b&gt;']);
-  assert.equal(calListBodyHtml().text.match(/cal-row/g)?.length, 7);
+  for (const m of [3, 12]) {
+    changeView({ calSelected: { y: 2026, m, d: 1 } });
+    assert.equal(calListBodyHtml().text.match(/cal-row/g)?.length, 7, 'also what is over');
+  }
+  changeView({ calSelected: { y: 2026, m: 3, d: 1 } });
 
   events.splice(0, events.length, { ...event(1, 8, 'b', 'Họp'), title: 'Họp '.repeat(1_000_000) });
   await refreshEvents();

@@ -5,6 +5,7 @@ import { API, messageChanged, state, stateChanged } from '../state.ts';
 import { type Html, html } from '../ui/html.ts';
 import { everyFrame } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
+import { typed } from '../ui/typed.ts';
 import { openDay } from './actions.ts';
 import { calRefreshActivity } from './activity.ts';
 import { calDateKey, type Day, dayOf, isSameDay } from './days.ts';
@@ -39,7 +40,10 @@ export function setUpCalendar() {
       counted = null;
       renderCalendarView();
     },
-    hide: leaveDetails,
+    hide() {
+      leaveDetails();
+      changeView({ calQuery: '' });
+    },
   });
 }
 
@@ -60,6 +64,9 @@ function renderCalendarView() {
   const body = document.getElementById('calBody')!;
   const side = document.getElementById('calSide')!;
   render(document.getElementById('calBar')!, toolbarHtml());
+  // The user's text may stand there in another spelling of the same letters.
+  const search = document.getElementById('calSearch') as HTMLInputElement;
+  if (typed(search) !== calQuery) search.value = calQuery;
   render(body, BODIES[calMode]());
   const shown = calMode === 'list' ? calDateKey(calListFrom ?? calSelected) : calTitle();
   beginAtTop(body, [calMode, shown, calQuery].join());
@@ -72,11 +79,12 @@ function renderCalendarView() {
   void calRefreshActivity();
 }
 
-/** What is about something else than before is read from its beginning. */
+/** What is about something else than before is read from its beginning; what was found, from what is still to come. */
 function beginAtTop(element: HTMLElement, about: string) {
   if (element.dataset.about === about) return;
   element.dataset.about = about;
   element.scrollTop = 0;
+  element.querySelector('.cal-row[tabindex="0"]')?.scrollIntoView({ block: 'center' });
 }
 
 let today = dayOf(Date.now());

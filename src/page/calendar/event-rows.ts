@@ -5,7 +5,7 @@ import { emptyState } from '../ui/empty.ts';
 import { fmtTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { t } from '../ui/texts.ts';
-import { dayOf, isSameDay } from './days.ts';
+import { dayOf, isSameDay, startOf } from './days.ts';
 import { calColorOf, dayLabel } from './labels.ts';
 import { calEventsFrom, calEventsOn, view } from './view.ts';
 
@@ -46,11 +46,13 @@ const MAX_LISTED = 80;
 export function calListBodyHtml(): Html {
   const events = calEventsFrom(view.calListFrom ?? view.calSelected, MAX_LISTED);
   if (!events.length) return nothing();
-  const selected = events.findIndex(({ at }) => isSameDay(dayOf(at), view.calSelected));
+  const start = startOf(view.calSelected).getTime();
+  const next = events.findIndex(({ at }) => at >= start);
+  const first = next < 0 ? events.length - 1 : next;
   const rows = events.map((event, i) => {
     const day = dayOf(event.at);
     const isFirst = !i || !isSameDay(day, dayOf(events[i - 1]!.at));
-    return html`${isFirst && html`<h2 class="section-label">${dayLabel(day)}</h2>`}${calListRowHtml(event, i === Math.max(0, selected))}`;
+    return html`${isFirst && html`<h2 class="section-label">${dayLabel(day)}</h2>`}${calListRowHtml(event, i === first)}`;
   });
   return html`<div class="cal-list">${rows}</div>`;
 }

@@ -51,7 +51,12 @@ export function bindCalMain(region: HTMLElement) {
     },
   });
   walkRows(region, '.cal-row');
-  on(region, 'keydown', { '[data-day]': (cell, event) => event.target === cell && walkDays(event) });
+  on(region, 'keydown', {
+    '[data-day]': (cell, event) => event.target === cell && walkDays(event),
+    // What isn't in this month is found there, too.
+    '#calSearch': (_, event) =>
+      event.key === 'Enter' && !event.isComposing && changeView({ calMode: 'list' }),
+  });
 
   const menuOf = (dayIn: (data: DOMStringMap) => Day) => (element: HTMLElement, event: MouseEvent) => {
     event.preventDefault();

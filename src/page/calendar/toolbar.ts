@@ -26,7 +26,7 @@ export function toolbarHtml(): Html {
       <button class="cal-sources" data-do="sources" aria-haspopup="true" title="${t('cal.sources')}">${icon('layers', 16)}<span>${t('cal.sources')}</span></button>
     </div>
     ${segments('mode', CAL_MODES, view.calMode, mode => t(`cal.mode.${mode}`))}
-    ${searchWell('calSearch', t('cal.search'), { value: view.calQuery })}
+    ${searchWell('calSearch', t('cal.search'))}
     ${iconButton('panel-right', t(isOpen ? 'cal.details.hide' : 'cal.details.show'), html`data-do="details" aria-expanded="${String(isOpen)}" aria-controls="calSide"`)}
     <button class="button solid" data-do="create" title="${t('event.createLabel')}">${icon('plus', 16)}<span>${t('event.createLabel')}</span></button>
   `;

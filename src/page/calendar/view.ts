@@ -21,7 +21,8 @@ function read() {
   const stored = fields(recallValue(STORED));
   return {
     calMode: CAL_MODES.find(mode => mode === stored.mode) ?? 'month',
-    calQuery: plainText(stored.query),
+    /** Goes with the screen: tomorrow, whatever it leaves out would seem to be gone. */
+    calQuery: '',
     calSelected: realDay(fields(stored.selected)) ?? dayOf(Date.now()),
     /** Chats whose events aren't shown. */
     calHidden: new Set(list(stored.hidden).map(String)),
@@ -39,10 +40,10 @@ function realDay({ y, m, d }: Fields): Day | null {
 export function changeView(change: Partial<typeof view>) {
   if (change.calSelected || change.calMode) view.calListFrom = null;
   Object.assign(view, change);
-  const { calMode: mode, calQuery: query, calSelected, calDetailsOpen: detailsOpen } = view;
+  const { calMode: mode, calSelected, calDetailsOpen: detailsOpen } = view;
   // Today is not that day any more when the program starts tomorrow.
   const selected = isSameDay(calSelected, dayOf(Date.now())) ? undefined : calSelected;
-  remember(STORED, JSON.stringify({ mode, query, selected, hidden: [...view.calHidden], detailsOpen }));
+  remember(STORED, JSON.stringify({ mode, selected, hidden: [...view.calHidden], detailsOpen }));
   calendarChanged();
 }
 
@@ -57,10 +58,11 @@ function visible(): (event: EventView) => boolean {
 
 export const calEventsOn = (day: Day): EventView[] => eventsOnDay(day).filter(visible());
 
-/** The next visible events from the beginning of a day on. */
+/** The next visible events from the beginning of a day on; of those that are searched for, also what was before. */
 export function calEventsFrom(day: Day, limit: number): EventView[] {
-  const start = startOf(day).getTime();
   const isVisible = visible();
+  if (view.calQuery.trim()) return allEventsCache.filter(isVisible).slice(-limit);
+  const start = startOf(day).getTime();
   const found: EventView[] = [];
   for (const event of allEventsCache) {
     if (found.length === limit) break;

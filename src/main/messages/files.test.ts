@@ -149,12 +149,19 @@ test('pictures of one name that arrive together keep their own files', async t =
   const { an, binh, chi } = await openChatDesks(t, 'an', 'binh', 'chi');
   const group = binh.chat.createGroup('Ảnh', [an.id, chi.id]);
   await until(() => an.store.getGroup(group.groupId) && chi.store.getGroup(group.groupId));
-  await an.files.sendFile(group.groupId, an.file('IMG_1.png', randomBytes(50_000)));
+  const sent = (await an.files.sendFile(group.groupId, an.file('IMG_1.png', randomBytes(50_000))))!;
   await chi.files.sendFile(group.groupId, chi.file('IMG_1.png', randomBytes(60_000)));
   const offers = [await binh.nextMessage(), await binh.nextMessage()];
   await Promise.all(offers.map(({ id }) => binh.files.acceptFile(id)));
   assert.deepEqual(filesIn(join(binh.downloads.dir, 'Ảnh')), ['IMG_1 (1).png', 'IMG_1.png']);
   for (const offer of offers) assert.equal(contentOf(binh, offer).length, held(binh, offer).size);
+
+  // Its sender reads who has it, and who hasn't yet.
+  const fetchedBy = () => held(an, sent).fetchedBy ?? [];
+  await until(() => fetchedBy().includes(binh.id));
+  await chi.files.acceptFile(sent.id);
+  await until(() => fetchedBy().includes(chi.id));
+  assert.equal(fetchedBy().length, 2);
 });
 
 test('an interrupted download goes on from what is really there', async t => {

@@ -12,7 +12,7 @@ export function createForwarding(deps: Pick<MessageDeps, 'store' | 'files' | 'se
     out ? deps.getSelf().name : deps.names.peerName(from ?? peerId, senderName);
 
   /** The copy is served under the same id; null when the file isn't here. */
-  async function offerAgain({ remoteDone, ...file }: StoredFile): Promise<StoredFile | null> {
+  async function offerAgain({ remoteDone, fetchedBy, ...file }: StoredFile): Promise<StoredFile | null> {
     if (file.fstate !== 'done' || !file.path) return null;
     const { path } = file;
     const { size } = await askFar(path, () => stat(path)).catch(() => ({ size: 0 }));

@@ -73,7 +73,7 @@ export class Waiting {
     return removed.length ? [...removed, ...pending].sort((a, b) => a.ts - b.ts) : pending;
   }
 
-  /** Whether somebody may still fetch a message's file. Of a group nobody tells which members have it. */
+  /** Whether somebody may still fetch a message's file. Somebody may still join a group. */
   isForFile(message: StoredMessage): boolean {
     const { peerId, out, ts, delivery } = message;
     const file = fileOf(message);

@@ -89,8 +89,10 @@ export interface StoredFile extends FileMeta {
   path?: string;
   /** Of an own file: what the others fetch, until they have it. */
   offer?: string;
-  /** The recipient confirmed a complete download. */
+  /** The recipient confirmed a complete download; in a group, somebody did. */
   remoteDone?: boolean;
+  /** In a group, who did. Missing where an older version has only noted that somebody did. */
+  fetchedBy?: string[];
 }
 
 /** What a message of a kind is to the rest of the program. */

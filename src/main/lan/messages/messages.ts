@@ -250,7 +250,13 @@ export function createMessages(channel: Channel, { heard }: Newsroom) {
     FILE_DONE({ id }, from) {
       const message = ownMessage(id);
       if (!message || (!message.delivery && message.peerId !== from)) return;
-      const changed = store.updateFile(message.id, { remoteDone: true });
+      const { remoteDone, fetchedBy = [] } = fileOf(message) ?? {};
+      const isMember = store.getGroup(message.peerId)?.members.some(({ deviceId }) => deviceId === from);
+      const isCounted = isMember && (!remoteDone || fetchedBy.length);
+      const changed = store.updateFile(message.id, {
+        remoteDone: true,
+        ...(isCounted && { fetchedBy: [...new Set([...fetchedBy, from])] }),
+      });
       if (changed && 'file' in changed && changed.file)
         events.emit('file-update', { id: changed.id, peerId: changed.peerId, file: changed.file });
     },

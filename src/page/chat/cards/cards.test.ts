@@ -27,8 +27,12 @@ const message = (more: object) =>
 
 /** Opens a group whose loaded messages are these, and answers one of them as drawn. */
 function drawn(messages: StoredMessage[], which = messages[0]!): string {
-  const group = { id: 'g', name: 'Nhóm', kind: 'group', messages } as ChatRecord;
-  state.chats = [group, { ...group, id: 'announce', kind: 'person' }];
+  const members = ['An', 'Bình'].map(name => ({ deviceId: name, name }));
+  const group = { id: 'g', name: 'Nhóm', kind: 'group', messages, members } as ChatRecord;
+  state.chats = [
+    group,
+    ...['announce', 'Bình'].map(id => ({ ...group, id, name: id, kind: 'person' as const })),
+  ];
   return bubbleHtml(which, true).text;
 }
 const plain = (markup: string) => markup.replace(/(<[^>]*>\s*)+/g, '|');
@@ -148,15 +152,23 @@ test('an event counts its answers, and marks the own one', () => {
   assert.match(markup, /data-status="no" aria-pressed="true"/);
 });
 
-for (const [shown, act, out, state] of [
-  ['2.0 KB · ✓ received', 'open', true, { fstate: 'done', remoteDone: true }],
-  ['2.0 KB · click to download', 'accept', false, {}],
-  ['1.0 KB / 2.0 KB · 50%', undefined, false, { fstate: 'downloading', received: 1024 }],
-  ['2.0 KB · error — click to retry', 'accept', false, { fstate: 'failed' }],
-  ['2.0 KB · downloaded', 'open', false, { fstate: 'done' }],
-] as const)
+const sent = { out: true, fstate: 'done' };
+for (const [shown, act, { out = false, peerId = 'g', ...state }] of [
+  ['2.0 KB · not downloaded yet', 'open', { ...sent, peerId: 'Bình' }],
+  ['2.0 KB · ✓ received', 'open', { ...sent, peerId: 'Bình', remoteDone: true }],
+  ['2.0 KB · not downloaded yet', 'open', sent],
+  ['2.0 KB · not yet downloaded by Bình', 'open', { ...sent, remoteDone: true, fetchedBy: ['An'] }],
+  ['2.0 KB · ✓ received', 'open', { ...sent, remoteDone: true, fetchedBy: ['An', 'Bình'] }],
+  ['2.0 KB', 'open', { ...sent, remoteDone: true }], // an older version didn't note who has it
+  ['2.0 KB · click to download', 'accept', {}],
+  ['1.0 KB / 2.0 KB · 50%', undefined, { fstate: 'downloading', received: 1024 }],
+  ['2.0 KB · error — click to retry', 'accept', { fstate: 'failed' }],
+  ['2.0 KB · downloaded', 'open', { fstate: 'done' }],
+] as [string, string | undefined, { out?: boolean; peerId?: string }][])
   test(`the card of a file says "${shown}"`, () => {
-    const markup = drawn([message({ out, kind: 'file', file: { ...file, name: 'a.txt', ...state } })]);
+    const markup = drawn([
+      message({ out, peerId, kind: 'file', file: { ...file, name: 'a.txt', ...state } }),
+    ]);
     assert.ok(plain(markup).includes(`|a.txt|${shown}|`), plain(markup));
     assert.equal(/data-act="(open|accept)"/.exec(markup)?.[1], act);
     assert.equal(markup.includes('data-act="folder"'), act === 'open');
@@ -205,7 +217,7 @@ test('only own messages say how far they came', () => {
     stateIcon(message({ out: true, ...more })).text.match(/(?<=title=")[^"]*/)?.[0];
   assert.deepEqual(
     [{ state: 'queued' }, { state: 'delivered' }, { state: 'read' }, { out: false }].map(mark),
-    ['Waiting to be delivered', 'Delivered', 'Read', undefined],
+    ['Waiting to be delivered — both computers must be on', 'Delivered', 'Read', undefined],
   );
   assert.match(stateIcon(message({ out: true, delivery: {} })).text, /^<button [^>]*data-seen-msg/);
 });

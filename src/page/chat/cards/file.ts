@@ -1,5 +1,7 @@
 /** Files and pictures, on their way and complete. */
-import type { Message, StoredFile } from '../../../shared/messages/kinds.ts';
+import type { Message, StoredFile, StoredMessage } from '../../../shared/messages/kinds.ts';
+import { isPerson, nameNow, othersIn } from '../../people.ts';
+import { type ChatRecord, findChat } from '../../state.ts';
 import { fileNameHtml } from '../../ui/file-name.ts';
 import { fmtBytes } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
@@ -20,8 +22,19 @@ interface Stage {
   text: string;
 }
 
+/** Who has an own file, and who hasn't yet: the ticks beside it only tell of its message. */
+function fetchedText(chat: ChatRecord | undefined, { remoteDone, fetchedBy }: StoredFile): string {
+  const others = othersIn(chat);
+  const missing = others.filter(({ deviceId }) => !fetchedBy?.includes(deviceId));
+  const isForOne = !!chat && isPerson(chat);
+  if (isForOne ? remoteDone : fetchedBy && !missing.length) return t('file.receivedByPeer');
+  if (!remoteDone) return isForOne || others.length ? t('file.notFetched') : '';
+  const names = missing.map(({ deviceId, name }) => nameNow(deviceId, name)).join(', ');
+  return fetchedBy ? t('file.notFetchedBy', { names }) : '';
+}
+
 /** What a file's card says and does. An own file is complete from the start. */
-function stageOf(file: StoredFile, isOwn: boolean): Stage {
+function stageOf({ out, peerId }: StoredMessage, file: StoredFile): Stage {
   const size = fmtBytes(file.size);
   switch (file.fstate) {
     case 'offered':
@@ -31,7 +44,7 @@ function stageOf(file: StoredFile, isOwn: boolean): Stage {
     case 'failed':
       return { icon: 'rotate-cw', act: 'accept', text: `${size} · ${t('file.errorRetry')}` };
     case 'done': {
-      const end = isOwn ? file.remoteDone && t('file.receivedByPeer') : t('file.downloaded');
+      const end = out ? fetchedText(findChat(peerId), file) : t('file.downloaded');
       return { icon: 'file', act: 'open', text: [size, end].filter(Boolean).join(' · ') };
     }
   }
@@ -42,11 +55,11 @@ export const captionHtml = (text: string, meta: Html): Html | false =>
   text !== '' && html`<div class="msg-text selectable">${text}${meta}</div>`;
 
 export function fileCardHtml(message: Message<'file'>, meta: Html): Html {
-  const { file, out, text } = message;
+  const { file, text } = message;
   if (!file) return html`<div class="msg-text">${t('file.defaultName')}${meta}</div>`;
-  const stage = stageOf(file, out);
+  const stage = stageOf(message, file);
   const name = file.name || t('file.defaultName');
-  const facts = html`<span class="slip-icon">${icon(stage.icon)}</span><span class="file-facts"><b class="ellipsis">${fileNameHtml(name)}</b><span class="file-sub ellipsis">${stage.text}</span></span>`;
+  const facts = html`<span class="slip-icon">${icon(stage.icon)}</span><span class="file-facts"><b class="ellipsis">${fileNameHtml(name)}</b><span class="file-sub ellipsis" title="${stage.text}">${stage.text}</span></span>`;
   return html`<div class="file-card" ${isDocument(message) && html`draggable="true"`}>${
     stage.act
       ? html`<button class="file-main file-act" data-act="${stage.act}">${facts}</button>`

@@ -74,12 +74,7 @@ async function measure(t: TestContext) {
       await painted();
       return changed - start + performance.now() - frame;
     };
-    const type = () => {
-      const field = document.querySelector('.fv-text')!;
-      const range = getSelection()!.getRangeAt(0);
-      const key = { inputType: 'insertText', data: 'a', targetRanges: [new StaticRange(range)] };
-      field.dispatchEvent(new InputEvent('beforeinput', { ...key, bubbles: true, cancelable: true }));
-    };
+    const type = () => document.execCommand('insertText', false, 'a');
     let port: Worker | undefined;
     let pdf: any;
     let bare = 0;
@@ -156,8 +151,8 @@ async function measure(t: TestContext) {
   const [text] = await fastest(['text']);
   show('A text of 5 MiB is seen', text!, `<= 300 ms (in the browser's own field: ${field!.toFixed(0)} ms)`);
   await page.evaluate(() => {
-    handle.setEditing(true);
-    getSelection()!.collapse(document.querySelector('.fv-text')!.children[900]!.firstChild, 9);
+    document.querySelector('.fv-text')!.scrollTo({ top: 50_000, behavior: 'instant' });
+    handle.setEditing(true); // writing begins in what is seen
   });
   const [key, frame] = await fastest(['key', 'frame']);
   show('A key in it', key!, `<= 50 ms (an empty frame: ${frame!.toFixed(1)} ms)`);

@@ -5,7 +5,7 @@ const GROWS_MS = 20_000;
 const STEADY_FRAMES = 3;
 
 /** Parts whose heights are guessed until they come into view: counted from the top, the same place is elsewhere next time. */
-const PARTS = '.fv-rows, .fv-md > *, .fv-text > div';
+const PARTS = '.fv-rows, .fv-md > *';
 
 /** How far a view is scrolled: in pixels, from the beginning of that part where it has such. */
 export interface Scrolled {

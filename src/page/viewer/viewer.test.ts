@@ -141,22 +141,33 @@ test('whoever comes back to the window sees what others have written', skip, asy
 
 test('a file that others save stays where it is read', skip, async t => {
   const { page, put, show } = await openViewer(t);
-  const line = 'Một dòng của nhật ký.\n';
-  await put('a.txt', line.repeat(500));
+  const line = 'Một dòng của nhật ký. ';
+  await put('a.txt', `${line}\n`.repeat(500));
+  await put(
+    'dài.txt',
+    Array.from({ length: 900 }, (_, i) => `${i} ${line.repeat(i > 50 ? 20 : 1)}`).join('\n'),
+  );
   await put('a.md', Array.from({ length: 500 }, (_, i) => `${i} ${'đoạn dài '.repeat(i % 90)}\n`).join('\n'));
   await put('a.docx', await docx(p('dòng').repeat(3000)));
   const scrollTo = (selector: string, top: number) =>
-    page.locator(selector).evaluate((view, top) => view.scrollTo({ top, behavior: 'instant' }), top);
+    page.locator(selector).evaluate(async (view, top) => {
+      for (let next = 500; next <= top; next += 500) {
+        view.scrollTo({ top: next, behavior: 'instant' });
+        await new Promise(requestAnimationFrame);
+      }
+    }, top);
   const topOf = (selector: string) => page.locator(selector).evaluate(view => Math.round(view.scrollTop));
   /** What stands at the top. The height of a preview is a guess until all of it was seen. */
   const read = (selector: string) =>
     page.locator(selector).evaluate(view => {
       const { top } = view.getBoundingClientRect();
-      const first = [...view.querySelectorAll('p')].find(text => text.getBoundingClientRect().bottom > top);
+      const lines = [...view.querySelectorAll('p, .cm-line')];
+      const first = lines.find(text => text.getBoundingClientRect().bottom > top + 1);
       return first?.textContent ?? String(view.scrollTop);
     });
   for (const [name, selector] of [
     ['a.txt', '.fv-text'],
+    ['dài.txt', '.fv-text'],
     ['a.md', '.fv-md'],
     ['a.docx', '.dxr-scroll'],
   ] as const) {

@@ -61,7 +61,7 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
       const readOnly = isForeign(text);
       const bytes = readOnly ? await api.readBinary(file.path).catch(() => null) : null;
       const content = bytes?.ok ? decodeText(bytes.data) : text;
-      if (!ctx.stale()) show(buildText(ctx, content, ext, { readOnly, isWritten: !!api.writeText }));
+      if (!ctx.stale()) show(await buildText(ctx, content, ext, { readOnly, isWritten: !!api.writeText }));
     }
 
     async function loadDocText() {

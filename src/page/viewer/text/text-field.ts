@@ -1,5 +1,3 @@
-import { createLongField } from './long-field.ts';
-
 /** A field for a whole text. It tells each change by an `input` event on its element. */
 export interface TextField {
   readonly element: HTMLElement;
@@ -10,16 +8,22 @@ export interface TextField {
   /** Counted in letters; undefined where nobody has put it. */
   caret(): number | undefined;
   setCaret(at: number): void;
+  /** Puts the caret where the line at this point of the window begins. */
+  beginLineAt(x: number, y: number): void;
+  /** Which letter is at the top, and back to it, where the height of what was never in view is a guess. */
+  firstInView?(): number;
+  scrollTo?(at: number): void;
+  destroy?(): void;
 }
 
 /** From here on the browser's own field takes more than a moment to open, and to take a key. */
 const LONG_CHARS = 200_000;
 
-/** The browser's own field turns a lone CR into LF, everywhere in the text. */
-export const createTextField = (text: string, label: string): TextField =>
+/** What makes the field for this text. The browser's own turns a lone CR into LF, everywhere in the text. */
+export const fieldFor = async (text: string): Promise<(text: string, label: string) => TextField> =>
   text.length > LONG_CHARS || text.includes('\r')
-    ? createLongField(text, label)
-    : createPlainField(text, label);
+    ? (await import('./long-field.ts')).createLongField
+    : createPlainField;
 
 function createPlainField(text: string, label: string): TextField {
   const element = document.createElement('textarea');
@@ -38,5 +42,11 @@ function createPlainField(text: string, label: string): TextField {
     },
     caret: () => element.selectionEnd || undefined,
     setCaret: at => element.setSelectionRange(at, at),
+    beginLineAt(x, y) {
+      const place = document.caretPositionFromPoint(x, y);
+      if (!place) return;
+      element.setSelectionRange(place.offset, place.offset);
+      getSelection()!.modify('move', 'backward', 'lineboundary');
+    },
   };
 }

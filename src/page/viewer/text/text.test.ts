@@ -91,44 +91,63 @@ test('a table is edited by keyboard, and only its edited cells change', skip, as
 test("a long text takes every key as the browser's own field does", skip, async t => {
   const viewer = await openViewer(t);
   const { page, read } = viewer;
-  const filler = 'Một dòng bình thường của một văn bản dài.\n'.repeat(6000);
-  await edit(viewer, 'a.txt', `một\rhai\n\nba\n${filler}hết\n`);
+  const filler = `cũ\r${'Một dòng bình thường của một văn bản dài.\n'.repeat(6000)}`;
+  await edit(viewer, 'a.txt', `một\nhai\n\nba\n${filler}hết\n`);
   const field = page.locator('div.fv-text');
   const press = async (...keys: string[]) => {
     for (const key of keys) await page.keyboard.press(key);
   };
+  const save = async () => {
+    await press('Control+s');
+    await saved(page);
+    return read('a.txt');
+  };
+  // A file that is dropped here is none of the text.
+  await field.locator('.cm-content').evaluate(content => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File(['tệp'], 'b.txt'));
+    content.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }));
+  });
   // Keys that come before the page is drawn again select no more than they should.
-  await press('Control+End', 'Shift+ArrowUp', 'Delete', 'Control+s');
-  await saved(page);
-  assert.equal(await read('a.txt'), `một\rhai\n\nba\n${filler}`);
+  await press('Control+End', 'Shift+ArrowUp', 'Delete');
+  await page.waitForFunction(() => told.some(([what, isDirty]) => what === 'dirty' && isDirty));
+  assert.equal(await save(), `một\nhai\n\nba\n${filler}`);
   await press('Control+z', 'Control+Home', 'End');
   await page.keyboard.type('!');
   await press('Enter', 'ArrowDown', 'End', 'Delete', 'Delete');
   await compose(viewer, 'd', 'đ', 'đà');
-  await press('Shift+End', 'Control+x', 'Control+End', 'Backspace');
+  await press('Shift+End', 'Control+x', 'Control+x', 'Control+End', 'Backspace');
   await page.keyboard.type(' rồi');
   assert.equal(await field.evaluate(element => element.scrollTop > 1000), true, 'the caret is in view');
-  await press('Control+s');
-  await saved(page);
-  const text = await read('a.txt');
-  assert.equal(text.slice(0, 20), 'một!\n\rhaiđà\nMột dòng');
+  const text = await save();
+  assert.equal(text.slice(0, 20), 'một!\n\nhaiđà\ncũ\rMột d');
   assert.equal(text.slice(-12), 'dài.\nhết rồi');
 
   // All of it can be taken back, and done again.
   for (let i = 0; i < 20; i++) await press('Control+z');
-  await press('Control+s');
-  await saved(page);
-  assert.equal(await read('a.txt'), `một\rhai\n\nba\n${filler}hết\n`);
+  assert.equal(await save(), `một\nhai\n\nba\n${filler}hết\n`);
   for (let i = 0; i < 20; i++) await press('Control+y');
-  await press('Control+s');
-  await saved(page);
-  assert.equal(await read('a.txt'), text);
+  assert.equal(await save(), text);
 
   await press('Control+a');
   await compose(viewer, 'h', 'hê', 'hết');
-  await press('Control+s');
+  assert.equal(await save(), 'hết');
+});
+
+test('a text of an old program keeps its own line ends', skip, async t => {
+  const viewer = await openViewer(t);
+  const { page, read } = viewer;
+  await edit(viewer, 'a.txt', '  một\rhai\r');
+  for (const key of ['End', 'Enter', 'x']) await page.keyboard.press(key);
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', 'ba\r\nbốn');
+    const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+    document.activeElement!.dispatchEvent(paste);
+  });
+  await page.keyboard.press('Control+s');
   await saved(page);
-  assert.equal(await read('a.txt'), 'hết');
+  assert.equal(await read('a.txt'), '  một\rxba\rbốn\rhai\r');
 });
 
 test('writing begins in what is seen, and Ctrl+End leads to the very end', skip, async t => {
@@ -139,14 +158,19 @@ test('writing begins in what is seen, and Ctrl+End leads to the very end', skip,
     await viewer.put('a.txt', `${line.repeat(lines)}hết`);
     await viewer.show('a.txt');
     const field = page.locator('.fv-text');
-    const text = () => field.evaluate(field => (field as HTMLTextAreaElement).value ?? field.textContent);
+    const text = async () => {
+      await page.keyboard.press('Control+s');
+      await saved(page);
+      return viewer.read('a.txt');
+    };
     await field.evaluate(field => field.scrollTo({ top: 1500, behavior: 'instant' }));
     await page.evaluate(() => handle.setEditing(true));
     await page.keyboard.type('X');
-    assert.equal(await field.evaluate(field => field.scrollTop), 1500);
-    const at = (await text()).indexOf('X');
+    assert.ok(Math.abs((await field.evaluate(field => field.scrollTop)) - 1500) < 5);
+    const written = await text();
+    const at = written.indexOf('X');
     assert.ok(at > 5000 && at < 20_000, `${at}`);
-    assert.match((await text()).slice(at - 1, at), /\s/, 'between two words');
+    assert.match(written.slice(at - 1, at), /\s/, 'between two words');
     await page.keyboard.press('Control+End');
     await page.keyboard.type('Y');
     assert.equal((await text()).slice(-4), 'hếtY');

@@ -10,7 +10,7 @@ import { createGrid, type Grid } from '../grid/grid.ts';
 import { type Scrolled, scrollBack, scrolled } from '../scroll-back.ts';
 import { type CsvTable, createCsvTable } from './csv-table.ts';
 import { mdToHtml } from './markdown.ts';
-import { createTextField, type TextField } from './text-field.ts';
+import { fieldFor, type TextField } from './text-field.ts';
 
 type Mode = 'text' | 'table' | 'preview';
 
@@ -18,12 +18,14 @@ type Mode = 'text' | 'table' | 'preview';
  * Text as it stands, and as the table or page that it is, too. What isn't UTF-8 can only be read, and so can
  * what the host doesn't write.
  */
-export function buildText(
+export async function buildText(
   ctx: FormatCtx,
   text: string,
   ext: string,
   { readOnly, isWritten }: { readOnly: boolean; isWritten: boolean },
-): FormatHandle {
+): Promise<FormatHandle | undefined> {
+  const createField = await fieldFor(text);
+  if (ctx.stale()) return;
   const also = formatOf(ext)?.also;
   let saved = text;
   let editing = ctx.isEditing() && !readOnly;
@@ -41,6 +43,15 @@ export function buildText(
   /** Where each mode was read last. */
   const places = new Map<Mode, Scrolled>();
 
+  function readAt(): Scrolled {
+    const part = mode === 'text' ? field!.firstInView?.() : undefined;
+    return part === undefined ? scrolled(view!) : { part, top: 0 };
+  }
+  function readOn(place: Scrolled | undefined) {
+    if (mode === 'text' && field!.scrollTo && place?.part) field!.scrollTo(place.part);
+    else scrollBack(view!, place);
+  }
+
   const currentText = () => (mode === 'table' ? table!.text() : (field?.text() ?? text));
   function isDirty(): boolean {
     if (mode === 'table') return isTableOfEdits || table!.isEdited() || !!grid?.isTyping();
@@ -54,7 +65,8 @@ export function buildText(
     text() {
       const content = currentText();
       if (!field?.holds(content)) {
-        field = createTextField(content, ctx.file.name);
+        field?.destroy?.();
+        field = createField(content, ctx.file.name);
         field.element.classList.toggle('fv-nowrap', ext === 'json' || also === 'table');
         field.setReadOnly(!editing);
       }
@@ -98,14 +110,14 @@ export function buildText(
   /** Whoever chose the mode in the toolbar goes on in the view, and about where they were in the other one. */
   function setMode(next: Mode) {
     const share = view ? view.scrollTop / view.scrollHeight : 0;
-    if (mode && view) places.set(mode, scrolled(view));
+    if (mode && view) places.set(mode, readAt());
     grid?.commitEdit();
     grid?.destroy();
     grid = null;
     view = show[next]();
     mode = next;
     if (also) drawModes(next);
-    scrollBack(view, places.get(next) ?? { top: share * view.scrollHeight });
+    readOn(places.get(next) ?? { top: share * view.scrollHeight });
     if (ctx.barLeft.contains(document.activeElement)) view.focus({ preventScroll: true });
   }
 
@@ -119,7 +131,7 @@ export function buildText(
   if (place?.share) scrollBack(view!, { top: place.share * view!.scrollHeight });
   if (editing && mode === 'text' && place?.caret) {
     field!.setCaret(place.caret);
-    scrollBack(view!, place.scrolled);
+    readOn(place.scrolled);
   }
 
   return {
@@ -128,7 +140,7 @@ export function buildText(
     place() {
       // Whoever has left editing reads on: the next view is the usual one.
       if (wasEdited && !editing) return { share: view!.scrollTop / view!.scrollHeight };
-      return { mode: mode!, scrolled: scrolled(view!), caret: mode === 'text' ? field!.caret() : undefined };
+      return { mode: mode!, scrolled: readAt(), caret: mode === 'text' ? field!.caret() : undefined };
     },
     settle: () => grid?.settle(),
     setEditing(on) {
@@ -157,7 +169,10 @@ export function buildText(
       } else isTableOfEdits = table!.text() !== saved;
       grid!.refresh();
     },
-    destroy: () => grid?.destroy(),
+    destroy() {
+      grid?.destroy();
+      field?.destroy?.();
+    },
   };
 }
 
@@ -168,9 +183,5 @@ function beginInView(field: TextField) {
   element.focus({ preventScroll: true });
   if (hasCaret || !element.scrollTop) return;
   const { left, top } = element.getBoundingClientRect();
-  const place = document.caretPositionFromPoint(left + 30, top + 30);
-  if (!place) return;
-  if (element instanceof HTMLTextAreaElement) field.setCaret(place.offset);
-  else getSelection()!.collapse(place.offsetNode, place.offset);
-  getSelection()!.modify('move', 'backward', 'lineboundary');
+  field.beginLineAt(left + 30, top + 30);
 }

@@ -54,7 +54,8 @@ function avatarInner(chat: Omit<Pictured, 'color'>): Html {
 /** One colleague, not a group, the bulletin or a chat of this device only. */
 export const isPerson = (chat: ChatRecord): boolean => chat.kind === 'person';
 /** A conversation with colleagues: with one, or with a group. */
-export const hasColleagues = (chat: ChatRecord): boolean => isPerson(chat) || chat.kind === 'group';
+export const hasColleagues = (chat: ChatRecord | undefined): boolean =>
+  !!chat && (isPerson(chat) || chat.kind === 'group');
 
 /** Where documents, tasks and events can be given to others: not the bulletin, a note or a group that was left. */
 export const takesWork = (chat: ChatRecord): boolean => hasColleagues(chat) && !chat.left;

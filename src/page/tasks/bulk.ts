@@ -61,8 +61,10 @@ export function dropGone() {
   }
 }
 
+const chosenTasks = () => [...bulk.chosen].flatMap(taskId => chatTaskOf(taskId) ?? []);
+
 async function bulkApply(patch: TaskPatch) {
-  const tasks = [...bulk.chosen].flatMap(taskId => chatTaskOf(taskId) ?? []);
+  const tasks = chosenTasks();
   if (!tasks.length) return;
   const total = tasks.length;
   bulk.chosen.clear(); // a second press must not send all of it again
@@ -105,7 +107,7 @@ const MENUS = {
 
 async function cancelChosen() {
   const title = t('taskhub.bulkCancelConfirm', { n: fmtCount(bulk.chosen.size) });
-  if (await confirmCancel(title)) await bulkApply({ status: 'cancelled' });
+  if (await confirmCancel(title, chosenTasks())) await bulkApply({ status: 'cancelled' });
 }
 
 export const BULK_PRESSES = {

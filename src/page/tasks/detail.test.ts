@@ -246,3 +246,31 @@ test('what was begun waits in its task until it is sent, also after a restart', 
   await page.click('#taskTakeBack');
   await eventually(async () => assert.notEqual(await page.inputValue('#jiraTitle'), 'Giục  hàng'));
 });
+
+test('a task says who no longer has it, and that cancelling it is for everybody', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page, tell: tellPage } = await openScripted(t);
+  await page.click('#railTasks');
+  const row = page.locator('.task-row', { hasText: 'Gửi danh sách khách' });
+  await row.click();
+  const group = await page.evaluate(async () => {
+    const groups = await talvero.getGroups();
+    return groups.find((group: { groupId: string }) => group.groupId === '6');
+  });
+  await tellPage('onGroupUpdated', {
+    ...group,
+    members: group.members.filter(({ deviceId }: { deviceId: string }) => deviceId !== '4'),
+  });
+  await page.locator('#taskAssignee', { hasText: 'left the group' }).waitFor();
+  await row.locator('.task-nobody').waitFor();
+
+  const question = page.locator('#modalOverlay');
+  const isForAll = question.getByText('This applies to everyone');
+  await page.click('#taskCancel');
+  await isForAll.waitFor();
+  await question.getByRole('button', { name: 'Keep' }).click();
+  await row.click({ modifiers: ['Control'] });
+  await page.click('#taskBulkCancel');
+  await isForAll.waitFor();
+});

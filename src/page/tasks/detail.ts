@@ -22,6 +22,7 @@ import { dueChip, type Field, onEnter, section, whenLeft } from './fields.ts';
 import { changeHub, hub, hubChanged } from './hub.ts';
 import {
   type ChatTask,
+  goneAssignee,
   type HubTask,
   isJiraTask,
   type JiraTask,
@@ -84,7 +85,9 @@ function peopleFor(task: ChatTask): { id: string; name: string }[] {
   const people = assigneesOf(findChat(task.chatId));
   const { assignee } = task;
   const isListed = !assignee || people.some(({ id }) => id === assignee);
-  return isListed ? people : [...people, { id: assignee, name: taskAssigneeName(task) ?? assignee }];
+  return isListed
+    ? people
+    : [...people, { id: assignee, name: goneAssignee(task) ?? taskAssigneeName(task) ?? assignee }];
 }
 
 function openAssigneeMenu(button: HTMLElement) {
@@ -102,7 +105,7 @@ function openAssigneeMenu(button: HTMLElement) {
 
 async function cancelTask(button: HTMLElement) {
   const task = chatTaskAt(button)!;
-  if (await confirmCancel(t('taskhub.cancelConfirm'), task.title))
+  if (await confirmCancel(t('taskhub.cancelConfirm'), [task]))
     await updateTaskFromHub(task, { status: 'cancelled' });
 }
 

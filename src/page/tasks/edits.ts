@@ -2,6 +2,7 @@
 import type { TaskChange } from '../../shared/bridge/messages.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { pushSentMessages } from '../chat/sent.ts';
+import { hasColleagues } from '../people.ts';
 import { API, findChat, quietly } from '../state.ts';
 import { confirmModal } from '../ui/dialogs.ts';
 import { t } from '../ui/texts.ts';
@@ -42,6 +43,15 @@ export const toggleDone = (task: ChatTask) =>
 export const confirmOverwrite = (theirs = ''): Promise<boolean> =>
   confirmModal({ title: t('jira.err.changed'), desc: theirs, act: t('fm.edit.overwrite'), destroys: true });
 
-/** "Cancel" as the other button would mean both. */
-export const confirmCancel = (title: string, desc?: string): Promise<boolean> =>
-  confirmModal({ title, desc, act: t('taskhub.cancelTask'), keep: t('taskhub.keep'), destroys: true });
+/** Whoever only wants a finished task out of the own list would take it from everybody. */
+export function confirmCancel(title: string, tasks: readonly ChatTask[]): Promise<boolean> {
+  const isShared = tasks.some(({ chatId }) => hasColleagues(findChat(chatId)));
+  const about = [tasks.length === 1 && tasks[0]!.title, isShared && t('taskhub.cancelForAll')];
+  return confirmModal({
+    title,
+    desc: about.filter(Boolean).join('\n'),
+    act: t('taskhub.cancelTask'),
+    keep: t('taskhub.keep'), // "Cancel" as the other button would mean both
+    destroys: true,
+  });
+}

@@ -9,7 +9,7 @@ import { fmtDateTime, fmtShort, needsYear } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
-import { type HubTask, isJiraTask, prioOf, taskAssigneeName } from './hub-task.ts';
+import { goneAssignee, type HubTask, isJiraTask, prioOf, taskAssigneeName } from './hub-task.ts';
 import { taskDateText, taskRelTime } from './times.ts';
 import './rows.css';
 
@@ -60,14 +60,15 @@ const originHtml = (task: HubTask): Html => {
 export function assigneeAvatar(task: HubTask): Html {
   const name = taskAssigneeName(task);
   if (isJiraTask(task)) return jiraAvatar(name);
-  if (!name) return nobody();
+  const gone = goneAssignee(task);
+  if (gone || !name) return nobody(gone);
   const { me } = state;
   const person = task.assignee === me?.deviceId ? me : findChat(task.assignee);
   return somebody(name, colorOf(task.assignee), person?.avatar);
 }
 
-const nobody = (): Html =>
-  html`<span class="task-nobody" title="${t('taskhub.unassigned')}">${icon('user', 14)}</span>`;
+const nobody = (why = t('taskhub.unassigned')): Html =>
+  html`<span class="task-nobody" title="${why}">${icon('user', 14)}</span>`;
 const somebody = (name: string, color: number, picture?: string | null): Html =>
   html`<span class="task-somebody" title="${name}">${avatar({ name, avatar: picture, color })}</span>`;
 

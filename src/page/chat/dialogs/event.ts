@@ -34,10 +34,8 @@ function destinations() {
   ];
 }
 
-function whoSeesIt(chatId?: string): string {
-  const chat = findChat(chatId);
-  return t(chat && hasColleagues(chat) ? 'event.modalHint' : 'event.modalHintOwn');
-}
+const whoSeesIt = (chatId?: string): string =>
+  t(hasColleagues(findChat(chatId)) ? 'event.modalHint' : 'event.modalHintOwn');
 
 export function openEventModal(prefill: EventPrefill = {}) {
   const open = activeChat();

@@ -6,9 +6,10 @@ import { buildRich } from './rich.ts';
 export async function buildSheets(
   ctx: FormatCtx,
   data: Uint8Array,
-  /** An old sheet is shown read-only, from what the spreadsheet library makes of it. */
-  legacy?: 'xls' | 'ods',
+  ext: string,
 ): Promise<FormatHandle | undefined> {
+  /** An old sheet is shown read-only, from what the spreadsheet library makes of it. */
+  const legacy = ext === 'xls' || ext === 'ods' ? ext : undefined;
   if (!legacy)
     try {
       return await buildRich(ctx, data);

@@ -13,7 +13,7 @@ import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import type { FormatCtx, ViewerApi } from './contract.ts';
-import { buildBinary, editAs } from './formats.ts';
+import { buildBytes, editAs } from './formats.ts';
 import type { Frame } from './frame.ts';
 import { conversionText } from './refusals.ts';
 
@@ -112,7 +112,7 @@ export function createConversion(frame: Frame, load: () => Promise<void>) {
   async function showConverted(data: Uint8Array, engineId: string | undefined) {
     const ctx = frame.begin({ viewOnly: true });
     try {
-      const view = await buildBinary(ctx, target!, data);
+      const view = await buildBytes(ctx, target!, data, target!);
       if (ctx.stale()) return void view?.destroy?.();
       if (!view) throw new Error(`no view of .${target}`);
       frame.show({ readOnly: true, place: () => view.place?.() ?? {}, destroy: () => view.destroy?.() });

@@ -1,6 +1,6 @@
 /** Which files the viewer shows and edits, how large they may be, and who builds their views. */
-import { extensionOf, formatOf, MAX_BIN } from '../../shared/file-formats.ts';
-import type { FormatCtx, ViewerFile } from './contract.ts';
+import { extensionOf, type Format, formatOf, MAX_BIN } from '../../shared/file-formats.ts';
+import type { FormatCtx, FormatHandle, ViewerFile } from './contract.ts';
 
 export const isTooBig = (ext: string, size: number | undefined) =>
   (size ?? 0) > (formatOf(ext)?.maxBytes ?? MAX_BIN);
@@ -20,20 +20,20 @@ export function editAs(file: ViewerFile): 'docx' | 'xlsx' | null {
 
 export const canEdit = (file: ViewerFile) => !!formatOfFile(file)?.written || editAs(file) !== null;
 
-/** Views with large libraries are loaded when the first such file is opened. */
-export const BUILDERS = {
+/** Views of what is read as bytes. */
+export type BytesView = Exclude<NonNullable<Format['view']>, 'text' | 'docText'>;
+type Build = (ctx: FormatCtx, data: Uint8Array, ext: string) => Promise<FormatHandle | undefined>;
+
+/** They have large libraries, and are loaded when the first such file is opened. */
+const BUILDERS = {
   pdf: async () => (await import('./pdf/pdf.ts')).buildPdf,
   docx: async () => (await import('./docx/view.ts')).buildDocx,
-  docText: async () => (await import('./docx/doc-text.ts')).buildDocText,
   pptx: async () => (await import('./slides/slides.ts')).buildPptx,
   xlsx: async () => (await import('../sheets/sheets.ts')).buildSheets,
-};
-
-/** Of a file that is read as bytes. */
-const viewOf = (ext: string) => formatOf(ext)!.view as 'pdf' | 'docx' | 'pptx' | 'xlsx';
+} satisfies Record<BytesView, () => Promise<Build>>;
 
 /** The library comes while the file is still being read. */
-export const fetchBuilder = (ext: string) => void BUILDERS[viewOf(ext)]().catch(() => {});
+export const fetchBuilder = (view: BytesView) => void BUILDERS[view]().catch(() => {});
 
 /** A document that somebody has just made in a folder has no bytes yet. These stand for them. */
 const EMPTY: Record<string, () => Promise<Uint8Array>> = {
@@ -41,10 +41,7 @@ const EMPTY: Record<string, () => Promise<Uint8Array>> = {
   xlsx: async () => (await import('../../shared/office/write-xlsx.ts')).buildMinimalXlsx([]),
 };
 
-/** The view of a file that isn't plain text. */
-export async function buildBinary(ctx: FormatCtx, ext: string, bytes: Uint8Array) {
-  const view = viewOf(ext);
-  const data = bytes.length ? bytes : ((await EMPTY[ext]?.()) ?? bytes);
-  if (view !== 'xlsx') return (await BUILDERS[view]())(ctx, data);
-  return (await BUILDERS.xlsx())(ctx, data, ext === 'xls' || ext === 'ods' ? ext : undefined);
+export async function buildBytes(ctx: FormatCtx, view: BytesView, data: Uint8Array, ext: string) {
+  const build = await BUILDERS[view]();
+  return build(ctx, data.length ? data : ((await EMPTY[ext]?.()) ?? data), ext);
 }

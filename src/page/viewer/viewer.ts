@@ -1,13 +1,14 @@
 /** Shows and edits one file, wherever it lies: its host gives functions to read and write it. */
 import './grid/grid.css';
 import './viewer.css';
+import type { FmResult } from '../../shared/bridge/library.ts';
 import { decodeText, isForeign } from '../../shared/encoding.ts';
 import { formatOf } from '../../shared/file-formats.ts';
 import { everyFrame } from '../ui/on.ts';
 import { t } from '../ui/texts.ts';
 import type { FormatHandle, ViewerHandle, ViewerOptions } from './contract.ts';
 import { createConversion, engines } from './conversion.ts';
-import { BUILDERS, buildBinary, canEdit, canView, editAs, fetchBuilder, isTooBig } from './formats.ts';
+import { type BytesView, buildBytes, canEdit, canView, editAs, fetchBuilder, isTooBig } from './formats.ts';
 import { createFrame } from './frame.ts';
 import { createSaving } from './saving.ts';
 import { buildText } from './text/text.ts';
@@ -30,46 +31,60 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
         if (becomes) offerConversion('legacy');
         else frame.showCard('unsupported');
       } else if (isTooBig(ext, file.size)) frame.showCard('tooBig');
-      else await (view === 'docText' ? loadDocText() : loadFile());
+      else if (view === 'docText') await loadDocText();
+      else if (view === 'text') await loadText();
+      else await loadBytes(view);
     } catch (failure) {
       if (ctx.stale()) return;
       frame.hideBar();
       frame.showError(failure);
     }
 
-    async function loadFile() {
-      const isText = view === 'text';
-      if (!isText) fetchBuilder(ext);
-      const result = await (isText ? api.readText(file.path) : api.readBinary(file.path));
+    /** Nothing where a card says why. */
+    async function read<T extends { mtimeMs: number }>(
+      reading: Promise<FmResult<T>>,
+    ): Promise<T | undefined> {
+      const result = await reading;
       if (ctx.stale()) return;
-      if (!result.ok) return result.error === 'tooBig' ? frame.showCard('tooBig') : frame.showError(result);
+      if (!result.ok)
+        return void (result.error === 'tooBig' ? frame.showCard('tooBig') : frame.showError(result));
       frame.mtimeMs = result.mtimeMs;
-      if ('text' in result) return showText(result.text);
-      if (!becomes) return show(await buildBinary(ctx, ext, result.data));
-      try {
-        show(await buildBinary(ctx, ext, result.data));
-      } catch (error) {
-        if (ctx.stale()) return;
-        console.warn('[FileViewer] legacy sheet', error);
-        return offerConversion('legacyFail');
-      }
-      if (!ctx.stale()) void setupLegacy(ctx);
+      return result;
     }
 
     /** Of a text in another encoding the adapter gives only the letters that it knows. */
-    async function showText(text: string) {
-      const readOnly = isForeign(text);
+    async function loadText() {
+      const found = await read(api.readText(file.path));
+      if (!found) return;
+      const readOnly = isForeign(found.text);
       const bytes = readOnly ? await api.readBinary(file.path).catch(() => null) : null;
-      const content = bytes?.ok ? decodeText(bytes.data) : text;
+      const content = bytes?.ok ? decodeText(bytes.data) : found.text;
       if (!ctx.stale()) show(await buildText(ctx, content, ext, { readOnly, isWritten: !!api.writeText }));
     }
 
+    async function loadBytes(view: BytesView) {
+      fetchBuilder(view);
+      const found = await read(api.readBinary(file.path));
+      if (!found) return;
+      try {
+        show(await buildBytes(ctx, view, found.data, ext));
+      } catch (error) {
+        if (ctx.stale() || !becomes) throw error;
+        console.warn('[FileViewer] legacy sheet', error);
+        return offerConversion('legacyFail');
+      }
+      if (becomes && !ctx.stale()) void setupLegacy(ctx);
+    }
+
     async function loadDocText() {
-      const [result, build] = await Promise.all([api.readDocText!(file.path), BUILDERS.docText()]);
+      const [result, { buildDocText }] = await Promise.all([
+        api.readDocText!(file.path),
+        import('./docx/doc-text.ts'),
+      ]);
       if (ctx.stale()) return;
       if (result.ok) {
         frame.mtimeMs = result.mtimeMs;
-        show(build(ctx, result, api));
+        show(buildDocText(ctx, result, api));
         void setupLegacy(ctx);
       } else if (result.error === 'tooBig') frame.showCard('tooBig');
       else if (result.code === 'protected') frame.showError({ fvMessage: t('fm.convert.err.protected') });

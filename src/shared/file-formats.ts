@@ -5,6 +5,9 @@ import { MIB } from './units.ts';
 /** In the order in which they are listed everywhere. */
 export const FILE_CATEGORIES = ['doc', 'sheet', 'slide', 'pdf', 'text'] as const;
 export type FileCategory = (typeof FILE_CATEGORIES)[number];
+/** Something for each of them. */
+export const perCategory = <T>(make: () => T) =>
+  Object.fromEntries(FILE_CATEGORIES.map(category => [category, make()])) as Record<FileCategory, T>;
 
 /** No more is read of a file: as a text, as the text of an old Word file, and as bytes. */
 export const MAX_TEXT = 5 * MIB;

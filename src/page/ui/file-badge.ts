@@ -3,7 +3,7 @@ import { type Html, html } from './html.ts';
 import { type IconName, icon } from './icons.ts';
 import './file-badge.css';
 
-const ICONS: Record<FileCategory, IconName> = {
+export const CATEGORY_ICONS: Record<FileCategory, IconName> = {
   doc: 'file-text',
   sheet: 'file-spreadsheet',
   slide: 'presentation',
@@ -13,4 +13,4 @@ const ICONS: Record<FileCategory, IconName> = {
 
 /** The white sign of a kind of documents on its colour. */
 export const fileBadge = (category: FileCategory): Html =>
-  html`<span class="file-badge" data-category="${category}">${icon(ICONS[category], 16)}</span>`;
+  html`<span class="file-badge" data-category="${category}">${icon(CATEGORY_ICONS[category], 16)}</span>`;

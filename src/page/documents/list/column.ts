@@ -1,6 +1,7 @@
 /** The column of the list, from its title down to the bar for what is chosen. */
 import { FILE_CATEGORIES } from '../../../shared/file-formats.ts';
 import { searchWell } from '../../ui/controls.ts';
+import { CATEGORY_ICONS } from '../../ui/file-badge.ts';
 import { fmtBytes, fmtCount } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { type IconName, icon, iconButton } from '../../ui/icons.ts';
@@ -101,11 +102,8 @@ const CHIPS: Record<Chip, IconName> = {
   all: 'files',
   recent: 'clock',
   star: 'star',
-  doc: 'file-text',
-  sheet: 'file-spreadsheet',
-  slide: 'presentation',
-  pdf: 'file-type',
-  text: 'file',
+  ...CATEGORY_ICONS,
+  text: 'file', // without its colour the usual one would be that of `doc`
 };
 const chipName = (chip: Chip) =>
   chip === 'recent' || chip === 'star' ? t(`fm.chip.${chip}`) : t(`fm.cat.${chip}`);

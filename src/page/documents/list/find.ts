@@ -1,5 +1,6 @@
 /** Which documents the list shows, and how many each of its chips would. */
 import type { FmSource } from '../../../shared/bridge/library.ts';
+import { perCategory } from '../../../shared/file-formats.ts';
 import { fold } from '../../../shared/fold.ts';
 import { eachInSteps } from '../../../shared/rests.ts';
 import type { Chip, listing } from '../listing.ts';
@@ -43,7 +44,7 @@ function filterOf(filters: Filters, { tags, collections }: Marks): (entry: Entry
 }
 
 export type Counts = Record<Chip, number>;
-export const NO_COUNTS: Counts = { all: 0, recent: 0, star: 0, doc: 0, sheet: 0, slide: 0, pdf: 0, text: 0 };
+export const NO_COUNTS: Counts = { all: 0, recent: 0, star: 0, ...perCategory(() => 0) };
 
 /** Keeps the order of the entries. */
 export async function find(

@@ -1,6 +1,6 @@
 /** What the library holds in all, by kinds and by folders. */
 import type { FmFile } from '../../../shared/bridge/library.ts';
-import { FILE_CATEGORIES, type FileCategory } from '../../../shared/file-formats.ts';
+import { FILE_CATEGORIES, type FileCategory, perCategory } from '../../../shared/file-formats.ts';
 import { keptAt } from '../../../shared/maps.ts';
 
 interface Share {
@@ -24,9 +24,7 @@ const MOST_FOLDERS = 5;
 /** Counts one document after the other: `add` each, and ask for the `result`. */
 export function countStats() {
   let total = 0;
-  const categories = Object.fromEntries(
-    FILE_CATEGORIES.map(category => [category, { count: 0, size: 0 }]),
-  ) as Record<FileCategory, Share>;
+  const categories = perCategory((): Share => ({ count: 0, size: 0 }));
   const folders = new Map<string, FolderShare>();
   function add(file: FmFile) {
     const { dir, size, cat } = file;

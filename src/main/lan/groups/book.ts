@@ -14,7 +14,7 @@ import { changedAt, dated, isPutOut, lists, recordFor, UNKNOWN_MEMBER } from './
 /** This device's copies of the groups' records, and how a change of one reaches the members. */
 export function createGroupBook(channel: Channel, { note, say }: Newsroom) {
   const { store, events, getSelf, now, pack, renew, post } = channel;
-  const { notice, goneFrom } = createAbsences(channel);
+  const { notice, goneFrom, unseenIn } = createAbsences(channel);
   const others = (group: Pick<GroupInfo, 'members'>) => othersIn(group, getSelf().deviceId);
   /** Everyone in the group sees the name, so it is to be right also for a colleague who isn't here today. */
   const asMember = (deviceId: string, name = UNKNOWN_MEMBER): GroupMember => ({
@@ -92,6 +92,6 @@ export function createGroupBook(channel: Channel, { note, say }: Newsroom) {
   const hasOtherGone = (group: GroupInfo) => `${goneFrom(group)}` !== `${group.gone ?? []}`;
   for (const group of store.getGroups()) if (hasOtherGone(group)) save(group);
 
-  return { others, asMember, save, refuse, invite, publish, change, sharedWith, memberChanged };
+  return { others, asMember, unseenIn, save, refuse, invite, publish, change, sharedWith, memberChanged };
 }
 export type GroupBook = ReturnType<typeof createGroupBook>;

@@ -683,6 +683,28 @@ for (const how of ['is started', 'wakes up'])
     assert.equal(await takeOver(), 'Của tôi', 'Chi was away all the while');
   });
 
+test('after ten days of leave a user takes the word of whoever has stepped in meanwhile', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  const members = [an.id, 'chi', peer.id].map(deviceId => ({ deviceId, name: deviceId }));
+  const group = { groupId: 'g1', name: 'Kế toán', createdBy: 'chi', createdTs: 3, members };
+  an.store.upsertGroup(group);
+  an.hear({ deviceId: 'chi', name: 'chi', ip: '127.0.0.1', chatPort: 1, online: false, lastSeen: NOW });
+  for (const days of [5, 10, 15, 20, 25, 30, 35, 40, 45, 50, 55, 65])
+    // The battery on the board is empty, and the system has yet to ask for the time.
+    for (const wrong of [6 * 365, 0]) {
+      an.time = NOW + (days - wrong) * DAY_MS;
+      peer.announce({ lastSeen: an.time });
+    }
+  assert.ok(
+    !isGroupAdmin(an.store.getGroup('g1')!, an.id),
+    'for all that the user knows, Chi was on leave, too',
+  );
+  const joined = [...members, { deviceId: 'dung', name: 'Dung' }];
+  const changed = { ...group, members: joined, admins: [peer.id], changedTs: an.time };
+  await peer.say({ type: 'GROUP_INVITE', group: changed });
+  await until(() => an.store.getGroup('g1')?.members.length === 4);
+});
+
 test('a group whose record was lost on its way is asked for again, and gets what was written meanwhile', async t => {
   const { an, peer } = await meetScriptedPeer(t);
   const body = { kind: 'text', text: 'Chào nhóm' };

@@ -8,7 +8,7 @@ import { cameBy, hasComeAfter, hasTimes, isPutOut, lists, type ReceivedGroup } f
 /** Whose word counts in a group, and what is said where somebody's doesn't. */
 export function createGroupRights(
   { store, isColleague, getSelf, pack, post }: Channel,
-  { others, sharedWith }: GroupBook,
+  { others, sharedWith, unseenIn }: GroupBook,
   { tell }: Newsroom,
 ) {
   /** By group, whose record wasn't taken: they are asked for it once they have a say there. */
@@ -75,6 +75,7 @@ export function createGroupRights(
         return false;
       }
       if (held.pendingInfo || isGroupAdmin(held, from) || isLaterAdmin(held, received, from)) return true;
+      if (isGroupAdmin({ ...held, gone: unseenIn(held) }, from)) return true;
       refuse(held, received, from);
       return false;
     },

@@ -48,7 +48,7 @@ export interface GroupInfo {
   changesTs?: number;
   /** Whom an administrator has put out. */
   putOut?: string[];
-  /** Only this device knows the next six; they are never taken from a peer. */
+  /** Only this device knows the next seven; they are never taken from a peer. */
   left?: boolean;
   /** The user has left it by themselves, and wasn't put out. The record stays as it was then. */
   hasQuit?: boolean;
@@ -59,6 +59,8 @@ export interface GroupInfo {
   joinedTs?: number;
   /** The user has made the group, or heard of it from somebody they know: no device can be called so. */
   isVouched?: boolean;
+  /** Who has told of it first. The user may come to know them later. */
+  toldBy?: string;
 }
 
 /** The own device, without its key and certificate. */

@@ -208,10 +208,13 @@ test('no member takes a new group from whoever was told of it by somebody they k
   await tell(chi, fresh);
   assert.ok(await isThereAfterAttack(fresh), 'no device is called so');
 
+  await tell(peer, 'of a later colleague');
+  await peer.settled();
   an.chat.sendRich(peer.id, 'text', 'Chào');
   await tell(peer, 'of a colleague');
   await tell(chi, 'of a member');
-  for (const groupId of ['of a colleague', 'of a member']) assert.ok(await isThereAfterAttack(groupId));
+  for (const groupId of ['of a later colleague', 'of a colleague', 'of a member'])
+    assert.ok(await isThereAfterAttack(groupId), groupId);
 });
 
 test('between two nobody writes under another name', async t => {

@@ -13,7 +13,7 @@ import { changedAt, dated, isPutOut, lists, recordFor, UNKNOWN_MEMBER } from './
 
 /** This device's copies of the groups' records, and how a change of one reaches the members. */
 export function createGroupBook(channel: Channel, { note, say }: Newsroom) {
-  const { store, events, getSelf, now, pack, renew, post } = channel;
+  const { store, events, isColleague, getSelf, now, pack, renew, post } = channel;
   const { notice, goneFrom, unseenIn } = createAbsences(channel);
   const others = (group: Pick<GroupInfo, 'members'>) => othersIn(group, getSelf().deviceId);
   /** Everyone in the group sees the name, so it is to be right also for a colleague who isn't here today. */
@@ -56,7 +56,7 @@ export function createGroupBook(channel: Channel, { note, say }: Newsroom) {
 
   /** What this device alone knows stays here. */
   const invite = (
-    { left, hasQuit, gone, pendingInfo, joinedTs, isVouched, ...group }: GroupInfo,
+    { left, hasQuit, gone, pendingInfo, joinedTs, isVouched, toldBy, ...group }: GroupInfo,
     reader?: string,
   ) => pack('GROUP_INVITE', { group: reader === undefined ? group : recordFor(reader, group) });
 
@@ -80,6 +80,10 @@ export function createGroupBook(channel: Channel, { note, say }: Newsroom) {
   const sharedWith = (peerId: string): GroupInfo[] =>
     store.getGroups().filter(group => !group.left && !group.pendingInfo && lists(group, peerId));
 
+  /** Whether the user has made it, or knows who has told of it. */
+  const isVouched = (group: GroupInfo): boolean =>
+    !!group.isVouched || (group.toldBy !== undefined && isColleague(group.toldBy));
+
   /** To be called when a device is seen, gone or called otherwise, also for this one's new name. */
   function memberChanged(deviceId: string): void {
     if (deviceId !== getSelf().deviceId) notice();
@@ -92,6 +96,18 @@ export function createGroupBook(channel: Channel, { note, say }: Newsroom) {
   const hasOtherGone = (group: GroupInfo) => `${goneFrom(group)}` !== `${group.gone ?? []}`;
   for (const group of store.getGroups()) if (hasOtherGone(group)) save(group);
 
-  return { others, asMember, unseenIn, save, refuse, invite, publish, change, sharedWith, memberChanged };
+  return {
+    others,
+    asMember,
+    unseenIn,
+    save,
+    refuse,
+    invite,
+    publish,
+    change,
+    sharedWith,
+    isVouched,
+    memberChanged,
+  };
 }
 export type GroupBook = ReturnType<typeof createGroupBook>;

@@ -319,6 +319,7 @@ test('a group first met through a message is asked for', async t => {
     createdTs: 3,
     members: [member, writer, { deviceId: 'chi', name: 'Không rõ' }],
     admins: ['binh'],
+    toldBy: peer.id,
     pendingInfo: false,
     joinedTs: NOW,
   });
@@ -689,8 +690,8 @@ test('after ten days of leave a user takes the word of whoever has stepped in me
   const group = { groupId: 'g1', name: 'Kế toán', createdBy: 'chi', createdTs: 3, members };
   an.store.upsertGroup(group);
   an.hear({ deviceId: 'chi', name: 'chi', ip: '127.0.0.1', chatPort: 1, online: false, lastSeen: NOW });
+  // The battery on the board is empty, and the system has yet to ask for the time.
   for (const days of [5, 10, 15, 20, 25, 30, 35, 40, 45, 50, 55, 65])
-    // The battery on the board is empty, and the system has yet to ask for the time.
     for (const wrong of [6 * 365, 0]) {
       an.time = NOW + (days - wrong) * DAY_MS;
       peer.announce({ lastSeen: an.time });
@@ -738,7 +739,7 @@ test('only administrators change a group, and nobody its creator', async t => {
   await peer.say({ type: 'GROUP_INVITE', group: { ...renamed, admins: [] } });
   await peer.settled();
   const { changes, ...changed } = an.store.getGroup('g1')!;
-  assert.deepEqual(changed, { ...group, name: 'Của tôi', admins: [], pendingInfo: false });
+  assert.deepEqual(changed, { ...group, name: 'Của tôi', admins: [], toldBy: peer.id, pendingInfo: false });
 });
 
 test('whoever looked after a group is asked who does so now, also if they are out', async t => {

@@ -19,7 +19,7 @@ export function createGroups(channel: Channel, messages: Messages, news: Newsroo
   const rights = createGroupRights(channel, book, news);
   return {
     ...createGroupChanges(channel, messages, book, delivery, news),
-    ...createFalseGroups(channel),
+    ...createFalseGroups(channel, book),
     receivers: receiveGroups(channel, messages, book, delivery, rights, news),
     sharedWith: book.sharedWith,
     /** To be called when a peer is back. */

@@ -113,6 +113,7 @@ export function receiveGroups(
       pendingInfo: false,
       joinedTs: held && !held.left ? held.joinedTs : now(),
       isVouched: held?.isVouched || vouches(from) || undefined,
+      toldBy: known?.toldBy ?? from,
     };
   }
 

@@ -8,7 +8,7 @@ import { cameBy, hasComeAfter, hasTimes, isPutOut, lists, type ReceivedGroup } f
 /** Whose word counts in a group, and what is said where somebody's doesn't. */
 export function createGroupRights(
   { store, isColleague, getSelf, pack, post }: Channel,
-  { others, sharedWith, unseenIn }: GroupBook,
+  { others, sharedWith, isVouched, unseenIn }: GroupBook,
   { tell }: Newsroom,
 ) {
   /** By group, whose record wasn't taken: they are asked for it once they have a say there. */
@@ -23,7 +23,7 @@ export function createGroupRights(
     );
 
   const vouches = (deviceId: string): boolean =>
-    isColleague(deviceId) || sharedWith(deviceId).some(group => group.isVouched);
+    isColleague(deviceId) || sharedWith(deviceId).some(isVouched);
 
   /** Whether somebody has let this user in again since they left, and not just kept them listed. */
   function isBackIn(held: GroupInfo, received: ReceivedGroup, from: string): boolean {

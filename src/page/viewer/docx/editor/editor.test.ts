@@ -93,6 +93,41 @@ test('whoever types on during a save loses nothing, and what it wrote can be und
   await page.waitForFunction(() => handle.isDirty());
 });
 
+test('what is taken back after a save can be saved again', options, async t => {
+  const page = await openFile(t, await docx(p('Một') + p('Hai') + p('Ba')));
+  await page.evaluate(() => handle.setEditing(true));
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+    return page.locator('.fv-dx-t').allTextContents();
+  };
+  const save = async () => {
+    await press('Control+s');
+    await page.waitForFunction(() => {
+      document.querySelector<HTMLElement>('[data-answer="0"]')?.click(); // it's asked once for each file
+      return !handle.isDirty() || document.querySelector('.fv-banner[role="alert"]');
+    });
+    const { analysis } = await openDocx(Uint8Array.from(await page.evaluate(() => [...saved.at(-1)!])));
+    return analysis.paragraphs.map(({ parts }) => flatText(parts));
+  };
+  // A new paragraph comes back to its place, also when the file has got another one before it meanwhile.
+  await page.locator('.fv-dx-t').nth(1).click();
+  await press('End', 'Enter', 'Backspace');
+  await page.locator('.fv-dx-t').first().click();
+  await press('End', 'Enter', 'x');
+  assert.deepEqual(await save(), ['Một', 'x', 'Hai', 'Ba']);
+  assert.deepEqual(await press('Control+z', 'Control+z', 'Control+z', 'n'), ['Một', 'Hai', 'n', 'Ba']);
+  assert.deepEqual(await save(), ['Một', 'Hai', 'n', 'Ba']);
+
+  // Word wants the last one to stay once it's in the file. What was typed there goes, and comes back.
+  await page.locator('.fv-dx-t').last().click();
+  await press('End', 'Enter', 'y');
+  assert.deepEqual(await save(), ['Một', 'Hai', 'n', 'Ba', 'y']);
+  assert.deepEqual(await press('Control+z', 'Control+z'), ['Một', 'Hai', 'n', 'Ba', '']);
+  assert.deepEqual(await save(), ['Một', 'Hai', 'n', 'Ba', '']);
+  assert.deepEqual(await press('Control+y', '!'), ['Một', 'Hai', 'n', 'Ba', 'y!']);
+  assert.deepEqual(await save(), ['Một', 'Hai', 'n', 'Ba', 'y!']);
+});
+
 test('the caret stays in a paragraph whose last words were deleted and saved', options, async t => {
   const words = `<w:p><w:r><w:t>a</w:t></w:r><w:r><w:sym w:font="Wingdings" w:char="F04A"/></w:r><w:r><w:t>b</w:t></w:r></w:p>`;
   const page = await openFile(t, await docx(words + p('c')));

@@ -18,6 +18,7 @@ export function createParagraphs(
   const entryAt = (element: Element) => byRow.get(element.closest('.fv-dx-p')!)!;
   const writes = createWrites();
   const isEdited = ({ texts, orig }: ParaEntry) => texts.some((text, i) => text !== orig[i]);
+  const isRemovable = ({ src, para }: ParaEntry) => src === null || para.deletable;
   const tell = () => {
     writes.changed();
     changed();
@@ -51,12 +52,16 @@ export function createParagraphs(
       return write(entry, part, old, before);
     };
 
-  /** A new entry comes to its place in the list; a paragraph of the document has never left it. */
+  /** A new entry comes behind another one into the list; a paragraph of the document has never left it. */
   const put =
-    (entry: ParaEntry, at: number): Step =>
+    (entry: ParaEntry, behind: ParaEntry | undefined): Step =>
     () => {
       if (entry.deleted) entry.deleted = false;
-      else entries.splice(at, 0, entry);
+      else {
+        entry.ref = behind!.ref; // a save may have numbered the paragraphs anew
+        entries.splice(entries.indexOf(behind!) + 1, 0, entry);
+      }
+      const at = entries.indexOf(entry);
       const row = document.createElement('div');
       const before = entries.slice(0, at).findLast(other => other.row);
       if (before) before.row!.after(row);
@@ -69,6 +74,7 @@ export function createParagraphs(
   const drop =
     (entry: ParaEntry): Step =>
     () => {
+      if (!isRemovable(entry)) return null; // a new one became the last of its text when it was saved
       const at = entries.indexOf(entry);
       const near =
         entries.slice(0, at).findLast(other => other.row) ?? entries.slice(at + 1).find(other => other.row);
@@ -78,7 +84,7 @@ export function createParagraphs(
       entry.row = undefined;
       tell();
       enter(near?.row, true);
-      return put(entry, at);
+      return put(entry, entries[at - 1]);
     };
 
   return {
@@ -103,13 +109,13 @@ export function createParagraphs(
         orig: [''],
         deleted: false,
       };
-      return put(added, entries.indexOf(entry) + 1);
+      return put(added, entry);
     },
     mayRemove(entry: ParaEntry): boolean {
       const { container } = entry.para;
       const isLast =
         entries.filter(other => !other.deleted && other.para.container === container).length <= 1;
-      return !isLast && (entry.src === null || entry.para.deletable);
+      return !isLast && isRemovable(entry);
     },
     editItems: () => editItems(entries),
     remaining: () => remaining(entries),

@@ -1,27 +1,37 @@
-/** Makes a change, and answers the one that takes it back. */
-export type Step = () => Step;
+/** Makes a change, and answers the one that takes it back; null when it can't be made any more, and nothing has changed. */
+export type Step = () => Step | null;
 
 /** What is typed in one go is undone in one go. */
 const TOGETHER_MS = 1000;
 
+/** Only the first one may be impossible. */
 const inOrder =
   (steps: readonly Step[]): Step =>
-  () =>
-    inOrder(steps.map(step => step()).reverse());
+  () => {
+    const back: Step[] = [];
+    for (const step of steps) {
+      const undo = step();
+      if (!undo) return null;
+      back.unshift(undo);
+    }
+    return inOrder(back);
+  };
 
 /** Changes of several texts that can be undone and done again, each where it was made. */
 export function createSteps() {
   let done: Step[] = [];
   let undone: Step[] = [];
   let typing: { place: unknown; at: number } | null = null;
-  function add(step: Step) {
+  function add(step: Step | null) {
+    if (!step) return;
     done.push(step);
     undone = [];
   }
   function move(from: Step[], to: Step[]) {
     typing = null;
-    const step = from.pop();
-    if (step) to.push(step());
+    const back = from.pop()?.();
+    if (back) to.push(back);
+    else from.length = 0; // whatever came before it builds on it
   }
   return {
     make(...steps: Step[]) {

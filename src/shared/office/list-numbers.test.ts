@@ -28,7 +28,15 @@ test('levels count for themselves, and lists of one definition go on', () => {
   const counter = new ListCounter(
     {
       abstractNumberings: [
-        { id: 'a', levels: [level(0, 'Điều %1.', 'upperRoman'), level(1, '%1.%2'), level(2, '-', 'bullet')] },
+        {
+          id: 'a',
+          levels: [
+            level(0, 'Điều %1.', 'upperRoman'),
+            level(1, '%1.%2'),
+            level(2, '-', 'bullet'),
+            level(1e6, '%1'),
+          ],
+        },
         { id: 'linked', levels: [], numberingStyleLink: 'Contract' },
       ],
       numberings: [
@@ -50,9 +58,10 @@ test('levels count for themselves, and lists of one definition go on', () => {
     ['2', 0],
     ['3', 0],
     ['9', 0],
+    ['1', 1e6],
   ] as const;
   assert.deepEqual(
     items.map(([list, at]) => counter.next(list, at)),
-    ['Điều I.', 'I.1', 'I.2', '-', 'Điều II.', 'II.1', 'II.2', 'Điều V.', 'Điều VI.', null],
+    ['Điều I.', 'I.1', 'I.2', '-', 'Điều II.', 'II.1', 'II.2', 'Điều V.', 'Điều VI.', null, null],
   );
 });

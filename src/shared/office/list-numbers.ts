@@ -5,6 +5,8 @@ import { keptAt } from '../maps.ts';
 export const PLAIN_FIGURES = '\ue007';
 /** Word counts no further, and a Roman number would have no end. */
 const MOST = 32_767;
+/** No list of Word's has more, whatever a file says. */
+const MOST_LEVELS = 9;
 
 /** As the page's layout library reads them. */
 export interface ListLevel {
@@ -121,7 +123,7 @@ export class ListCounter {
   next(listId: string, level: number): string | null {
     const definition = this.definition(listId);
     const own = this.levelOf(listId, level);
-    if (!definition || !own) return null;
+    if (!definition || !own || level >= MOST_LEVELS) return null;
     const numbers = keptAt(this.reached, definition.id, () => []);
     if (!this.begun.has(`${listId}-${level}`)) {
       this.begun.add(`${listId}-${level}`);

@@ -29,9 +29,9 @@ export function referenceIn(line: string): [name: string, address: string] | nul
   return name && address ? [name.toLowerCase(), address.replace(/^<|>$/g, '')] : null;
 }
 
-/** Markup that other programs draw; here only the text in it is seen. What isn't known stays text. */
+/** Markup that other programs draw; here only the text in it is seen. All else stays text, as "a<b và c>d" does. */
 const TAG =
-  /<!--[^<>]*-->|<\/?(?:a|abbr|b|big|blockquote|br|center|code|dd|del|details|div|dl|dt|em|font|h[1-6]|hr|i|img|ins|kbd|li|mark|ol|p|picture|pre|q|s|samp|small|source|span|strong|sub|summary|sup|table|tbody|td|tfoot|th|thead|tr|tt|u|ul|var)(?=[\s/>])[^<>]*>/gi;
+  /<!--[^<>]*-->|<\/?(?:a|abbr|b|big|blockquote|br|center|code|dd|del|details|div|dl|dt|em|font|h[1-6]|hr|i|img|ins|kbd|li|mark|ol|p|picture|pre|q|s|samp|small|source|span|strong|sub|summary|sup|table|tbody|td|tfoot|th|thead|tr|tt|u|ul|var)(?:\s+(?:[\w:-]+\s*=\s*(?:"[^"<>]*"|'[^'<>]*'|[^\s"'<>]+)|open|hidden|reversed|nowrap))*\s*\/?>/gi;
 const ENTITY = /&(?:#(\d{1,7})|#x([\da-f]{1,6})|([a-z]{2,8}));/gi;
 /** Each name with its sign behind it. */
 const ENTITIES = new Map(

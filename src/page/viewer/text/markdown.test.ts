@@ -12,6 +12,11 @@ for (const [why, source, markup] of [
     '<p>&lt;script src=x&gt;a()&lt;/script&gt; &amp; &quot;b&quot; List&lt;int&gt;</p>',
   ],
   [
+    'takes for markup only what is written like it',
+    '<code dự án> a<b and c>d <details open class="x" id=y><b>e</b></details>',
+    '<p>&lt;code dự án&gt; a&lt;b and c&gt;d e</p>',
+  ],
+  [
     'shows what badges and names of signs stand for',
     '<a href="u"><img onerror=a() alt="Bản <3" alt="đạt"></a> A&trade;&#42;B&#42; `&lt;` &x;',
     '<p>&lt;img onerror=a() alt=&quot;Bản &lt;3&quot; alt=&quot;đạt&quot;&gt; A™*B* <code>&amp;lt;</code> &amp;x;</p>',
@@ -122,7 +127,11 @@ test('no text keeps the page busy', () => {
     const took = effort(() => mdToHtml(part.repeat(MB / part.length)));
     assert.ok(took < 5000, `${JSON.stringify(part)} took ${Math.round(took)} ms`);
   }
-  for (const text of [`[a]: b\n\n${'['.repeat(99_000)}]`, `[a]: ${'('.repeat(1900)} x\n`.repeat(2700)]) {
+  for (const text of [
+    `[a]: b\n\n${'['.repeat(99_000)}]`,
+    `[a]: ${'('.repeat(1900)} x\n`.repeat(2700),
+    `<a${' b=c'.repeat(24_000)}\n`.repeat(10),
+  ]) {
     const took = effort(() => mdToHtml(text));
     assert.ok(took < 5000, `${text.slice(0, 12)} took ${Math.round(took)} ms`);
   }

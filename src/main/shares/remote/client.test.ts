@@ -14,6 +14,7 @@ import { askFar } from '../../disk/far-folder.ts';
 import { generateTlsMaterial } from '../../lan/certificate.ts';
 import { fpOfPem } from '../../lan/connection/fingerprint.ts';
 import { createShareClient, type ShareClientDeps } from './client.ts';
+import { finish } from './partial-files.ts';
 
 const { tlsKey: key, tlsCert: cert } = generateTlsMaterial();
 const SHARE = 's_0000000a';
@@ -281,6 +282,17 @@ test('a download goes on where it broke off, and overwrites nothing', async t =>
   assert.deepEqual(inFolder(), ['Kế hoạch 2027 (1).pdf', 'Kế hoạch 2027.pdf']);
   document.bytes = Buffer.alloc(0);
   assert.equal(((await fetch()) as { size: number }).size, 0);
+});
+
+test('on Windows a long title is shortened until Word can open its path', async () => {
+  const folder = temporaryFolder();
+  for (const end of ['.docx', ' (1).docx']) {
+    const partial = join(folder, 'a.part');
+    writeFileSync(partial, 'a');
+    const path = await finish(partial, folder, `${'Nghị định '.repeat(17)}.docx`, 100);
+    assert.ok(path.length <= 100 && path.startsWith(join(folder, 'Nghị định')) && path.endsWith(end), path);
+    assert.equal(readFileSync(path, 'utf8'), 'a');
+  }
 });
 
 test('what has come stays when the colleague goes, for the next day', async t => {

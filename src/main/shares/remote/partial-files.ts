@@ -4,14 +4,13 @@ import { lstat, open, rm, truncate } from 'node:fs/promises';
 import { join } from 'node:path';
 import { cut } from '../../../shared/cut.ts';
 import { splitExtension } from '../../../shared/file-name.ts';
-import { MAX_NAME_BYTES, place } from '../../disk/place.ts';
+import { MAX_NAME_BYTES, place, takeFreeName } from '../../disk/place.ts';
 import { soundLength } from '../../disk/power-cut.ts';
 import { retryHeld } from '../../disk/replace-file.ts';
 import { WIN } from '../../library/paths.ts';
 
 /** A partial file bears the document's name and, in front of this ending, which content it is the beginning of. */
 export const PART_RE = /\.[0-9a-f]{12}\.part$/;
-const MAX_COPIES = 1_000;
 /** Of the document's own name: the ending and a number need their room, too. */
 const MAX_BYTES = MAX_NAME_BYTES - '.0123456789ab.part'.length;
 
@@ -45,14 +44,14 @@ export const discard = (partial: string, retries?: number): Promise<void> =>
   retryHeld(() => rm(partial, { force: true }), retries);
 
 /** Gives a complete file the document's name, or the first free one of "report (1).pdf" and so on. */
-export async function finish(partial: string, folder: string, name: string): Promise<string> {
-  const { base, extension } = splitExtension(fitting(name));
-  for (let number = 0; number < MAX_COPIES; number++) {
-    const path = join(folder, `${base}${number ? ` (${number})` : ''}${extension}`);
-    if (!(await place(partial, path))) continue;
-    // A scanner takes its time over a large file. If it still holds this one then, the sweeper comes later.
-    await discard(partial, 30).catch(() => {});
-    return path;
-  }
-  throw new Error('Every name is taken');
+export async function finish(
+  partial: string,
+  folder: string,
+  name: string,
+  longest?: number,
+): Promise<string> {
+  const path = await takeFreeName(folder, fitting(name), path => place(partial, path), longest);
+  // A scanner takes its time over a large file. If it still holds this one then, the sweeper comes later.
+  await discard(partial, 30).catch(() => {});
+  return path;
 }

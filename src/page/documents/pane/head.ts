@@ -108,7 +108,10 @@ function actions(file: FmFile): Html[] {
       (file.ext === 'doc'
         ? action('save', 'file-plus', t('fm.doc.saveAsDocx'), 'solid', !dirty && html`disabled`)
         : action('save', 'save', t('fm.action.save'), 'solid', !dirty && html`disabled`)),
-    editing && action('discard', 'undo-2', t('fm.action.discard')),
+    editing &&
+      (dirty
+        ? action('discard', 'undo-2', t('fm.action.discard'))
+        : action('discard', 'check', t('fm.action.endEdit'))),
     !editing &&
       !history.file &&
       FileViewer.canEdit(file) &&

@@ -200,13 +200,15 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     });
   });
 
-  await t.test('a click on Save leaves the caret where it was', async () => {
+  await t.test('a click on Save leaves the caret where it was, and nothing to discard', async () => {
     await field.fill('mine');
     await page.click('#filesHead [data-do="save"]');
     await finish('write');
-    await page.locator('[data-do="save"]:disabled').waitFor();
+    await page.getByRole('button', { name: 'Done editing' }).waitFor();
     await page.keyboard.type('!');
     assert.equal(await field.inputValue(), 'mine!');
+    await page.getByRole('button', { name: 'Discard changes' }).click();
+    await page.getByRole('button', { name: 'Keep editing' }).click();
   });
 
   await t.test('a document stays open under the new name of its folder', async () => {

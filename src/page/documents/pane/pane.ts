@@ -64,13 +64,16 @@ let newestWish = 0;
  * Asks whether unsaved edits may be lost, unless they are just being saved; every caller that would lose them asks this
  * first.
  */
-export async function mayDropEdits(question = t('fm.edit.unsavedConfirm')): Promise<boolean> {
+export async function mayDropEdits(question?: string): Promise<boolean> {
   if (!hasEdits()) return true;
   const own = ++newestWish;
   if (viewer) await inTime(PATIENCE_MS, viewer.whenSaved()).catch(() => {}); // then the user decides
   if (own !== newestWish) return false; // they have clicked on something else meanwhile
-  return !hasEdits() || confirmModal({ title: question, act: t('fm.action.discard'), destroys: true });
+  return !hasEdits() || confirmDiscard(question);
 }
+
+export const confirmDiscard = (title = t('fm.edit.unsavedConfirm')): Promise<boolean> =>
+  confirmModal({ title, act: t('fm.action.discard'), keep: t('fm.edit.keep'), destroys: true });
 
 /** Shows a document, if need be at a place. The one that is open already stays as it is, unless it is to be read again. */
 export async function openFile(

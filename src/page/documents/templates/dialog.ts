@@ -1,8 +1,9 @@
 /** What both steps of making a document from a template have in common. */
 import { TemplateError } from '../../../shared/office/template.ts';
-import { confirmModal, type Dialog } from '../../ui/dialogs.ts';
+import type { Dialog } from '../../ui/dialogs.ts';
 import { holdsText } from '../../ui/layers.ts';
 import { t } from '../../ui/texts.ts';
+import { confirmDiscard } from '../pane/pane.ts';
 
 let shown: Dialog | null = null;
 
@@ -12,9 +13,7 @@ export function holdDialog(dialog: Dialog) {
 }
 /** Asks whether what was filled in may be lost. A click on a notice leads away from an open dialog, too. */
 export const mayCloseTemplates = async (): Promise<boolean> =>
-  !shown?.element.isConnected ||
-  !holdsText(shown.element) ||
-  confirmModal({ title: t('fm.edit.unsavedConfirm'), act: t('fm.action.discard'), destroys: true });
+  !shown?.element.isConnected || !holdsText(shown.element) || confirmDiscard();
 
 /** What a dialog has begun is finished all the same. */
 export const closeTemplates = () => shown?.close();

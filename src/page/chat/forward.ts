@@ -4,7 +4,7 @@ import { API, quietly } from '../state.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 import { pickChats } from './list/choose.ts';
-import { pushSentMessages } from './sent.ts';
+import { pushSentMessages, tellSentTo } from './sent.ts';
 
 /** Lets the user choose chats, and sends copies of the message to them. */
 export async function openForwardModal(message: StoredMessage) {
@@ -18,4 +18,5 @@ export async function openForwardModal(message: StoredMessage) {
   const copies = await quietly(API.forwardMessage(message.id, chatIds));
   pushSentMessages(copies ?? []);
   if ((copies?.length ?? 0) < chatIds.length) appToast(t('forward.failed'));
+  else tellSentTo(chatIds);
 }

@@ -1,6 +1,7 @@
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import type { TextKey } from '../../shared/texts.ts';
-import { quietly } from '../state.ts';
+import { findChat, quietly } from '../state.ts';
+import { firstNames } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 import { addMessage } from './add-message.ts';
@@ -9,6 +10,17 @@ import { addMessage } from './add-message.ts';
 export function pushSentMessages(messages: readonly (StoredMessage | null | undefined)[]) {
   for (const message of messages) if (message) addMessage(message);
 }
+
+/** For chats that the user doesn't see. */
+export const tellSentTo = (chatIds: readonly string[]) =>
+  appToast(
+    t('fm.drag.sent', {
+      names: firstNames(
+        chatIds.flatMap(id => findChat(id) ?? []),
+        ', ',
+      ),
+    }),
+  );
 
 /**
  * Shows what is being sent, or says that it wasn't. As the answer of a dialog's button, false keeps the dialog open with

@@ -22,14 +22,6 @@ export function originText({ source }: FmFile): string {
   return t('fm.src.from', { name: source.peerName || chat });
 }
 
-const NAMED = 3;
-/**
- * What an action is about, a name a line. What was chosen may be out of sight, and can hardly be taken back once it has
- * gone to somebody else.
- */
-export const firstNames = (named: readonly { name: string }[], between = '\n'): string =>
-  [...named.slice(0, NAMED).map(({ name }) => name), ...(named.length > NAMED ? ['…'] : [])].join(between);
-
 const partsOf = (folder: string) => folder.split(/[\\/]+/).filter(part => part);
 export const folderName = (folder: string): string => partsOf(folder).at(-1) ?? folder;
 /** The last two folders of a long path. */

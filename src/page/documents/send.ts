@@ -1,14 +1,13 @@
 /** Sending documents of the library into chats. */
 import type { FmFile } from '../../shared/bridge/library.ts';
 import { pickChats } from '../chat/list/choose.ts';
-import { pushSentMessages } from '../chat/sent.ts';
+import { pushSentMessages, tellSentTo } from '../chat/sent.ts';
 import { nameWithCode, takesWork } from '../people.ts';
-import { API, type ChatRecord, findChat, isDemo, quietly } from '../state.ts';
+import { API, type ChatRecord, isDemo, quietly } from '../state.ts';
 import { confirmModal } from '../ui/dialogs.ts';
-import { fmtCount } from '../ui/format.ts';
+import { firstNames, fmtCount } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
 import { appToast, toastWhile } from '../ui/toast.ts';
-import { firstNames } from './facts.ts';
 import { saveBefore } from './pane/pane.ts';
 
 /** The demo has nobody to send to. */
@@ -52,8 +51,7 @@ async function send(chatIds: readonly string[], files: readonly FmFile[]) {
   const count = await toastWhile(t('composer.preparing'), sendEach(chatIds, paths));
   if (!count) return appToast(t('fm.drag.sendFail'));
   if (count < chatIds.length * paths.length) return appToast(t('composer.filesFailed'));
-  const chats = chatIds.flatMap(id => findChat(id) ?? []);
-  appToast(t('fm.drag.sent', { names: firstNames(chats, ', ') })); // they lie behind another screen
+  tellSentTo(chatIds); // they lie behind another screen
 }
 
 /** One chat after the other. */

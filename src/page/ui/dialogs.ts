@@ -98,8 +98,8 @@ export function pressableSoon(buttons: Iterable<HTMLButtonElement>): () => void 
 }
 
 interface Choice<T> extends Pick<DialogAction, 'text' | 'look'> {
-  /** Asked when the button is pressed. One without it leaves the question. */
-  answer?: (body: HTMLElement) => T;
+  /** Asked when the button is pressed; undefined keeps the question open. One without it leaves the question. */
+  answer?: (body: HTMLElement) => T | undefined;
 }
 
 /** A question that buttons answer. However else the dialog is closed, the answer is null. */
@@ -113,7 +113,10 @@ export const askDialog = <T>(
     const actions = choices.map(({ answer, ...button }) => ({
       ...button,
       press() {
-        if (answer) given = answer(dialog.body);
+        const answered = answer ? answer(dialog.body) : null;
+        if (answered === undefined) return false;
+        given = answered;
+        return true;
       },
     }));
     const dialog = openDialog({ ...options, actions, closed: () => settle(given) });

@@ -1,4 +1,4 @@
-/** Times, sizes and durations as every screen writes them. */
+/** Times, sizes, durations and lists of names as every screen writes them. */
 import { dayText, timeText, two } from '../../shared/clock.ts';
 import type { TextKey } from '../../shared/texts.ts';
 import { DAY_MS, MIB } from '../../shared/units.ts';
@@ -83,3 +83,11 @@ export function fmtCallDur(seconds: number): string {
 
 /** A device's fingerprint in groups of eight signs, so that two people can compare it by reading aloud. */
 export const fmtFingerprint = (fingerprint: string): string => fingerprint.match(/.{1,8}/g)?.join(' ') ?? '';
+
+const NAMED = 3;
+/**
+ * What an action is about, a name a line. What was chosen may be out of sight, and can hardly be taken back once it has
+ * gone to somebody else.
+ */
+export const firstNames = (named: readonly { name: string }[], between = '\n'): string =>
+  [...named.slice(0, NAMED).map(({ name }) => name), ...(named.length > NAMED ? ['…'] : [])].join(between);

@@ -9,7 +9,7 @@ import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { typed } from '../../ui/typed.ts';
 import { missing } from '../dialogs/fields.ts';
-import { chatChoice, chosenIn } from '../list/choose.ts';
+import { chatChoice, choices, chosenIn } from '../list/choose.ts';
 import { sortedChats } from '../list/order.ts';
 import { openChat } from '../open.ts';
 import { groupToChat, takeChat } from '../records.ts';
@@ -34,7 +34,7 @@ export function openGroupModal(group?: ChatRecord) {
       ${!group && html`<input class="input" id="groupName" placeholder="${hint}" aria-label="${hint}">`}
       ${
         people.length
-          ? html`<fieldset class="group-people"><legend class="dialog-text">${t('group.selectMembers')}</legend>${people.map(personRow)}</fieldset>`
+          ? choices(t('group.selectMembers'), people.map(personRow))
           : html`<p class="dialog-text">${t(group ? 'group.noOtherCandidates' : 'group.noCandidates')}</p>`
       }
     `,
@@ -43,18 +43,13 @@ export function openGroupModal(group?: ChatRecord) {
       { text: t(group ? 'group.addMembers' : 'group.create'), look: 'solid', press: take },
     ],
   });
-  const find = <E extends HTMLElement>(selector: string) => dialog.body.querySelector<E>(selector);
 
   function take() {
-    const field = find<HTMLInputElement>('#groupName');
+    const field = dialog.body.querySelector<HTMLInputElement>('#groupName');
     const name = field && typed(field).trim();
     if (field && !name) return missing(field);
     const ids = chosenIn(dialog.body);
-    if (!ids.length) {
-      find('.group-people')?.setAttribute('aria-invalid', 'true');
-      find('.check')?.focus();
-      return false;
-    }
+    if (!ids) return false;
     return name ? create(name, ids) : changeGroup(API.addGroupMembers(group!.id, ids));
   }
 

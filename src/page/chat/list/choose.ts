@@ -24,17 +24,32 @@ export function pickChats(options: {
     {
       title: options.title,
       body: chats.length
-        ? html`<p class="dialog-text">${options.hint}</p><div>${chats.map(chat => chatChoice(chat, aboutNamesake(chat)))}</div>`
+        ? choices(
+            options.hint,
+            chats.map(chat => chatChoice(chat, aboutNamesake(chat))),
+          )
         : html`<p class="dialog-text">${t('forward.noChats')}</p>`,
     },
-    [{ text: t('forward.cancel') }, { text: options.action, look: 'solid', answer: chosenIn }],
-    ({ body }) => body.querySelector('input')?.focus(),
+    [
+      { text: t('forward.cancel') },
+      { text: options.action, look: 'solid', answer: body => (chats.length ? chosenIn(body) : null) },
+    ],
   );
 }
 
-/** The ids of what is ticked there. */
-export const chosenIn = (dialog: Element): string[] =>
-  [...dialog.querySelectorAll<HTMLInputElement>(':checked')].map(box => box.value);
+export const choices = (hint: string, rows: Html[]): Html =>
+  html`<fieldset class="chat-choices"><legend class="dialog-text">${hint}</legend>${rows}</fieldset>`;
+
+/**
+ * The ids of what is ticked there. Without any the hint stands out. No row gets the focus by itself: whoever types a name
+ * there would tick it with the next blank, perhaps out of sight.
+ */
+export function chosenIn(dialog: Element): string[] | undefined {
+  const ids = [...dialog.querySelectorAll<HTMLInputElement>(':checked')].map(box => box.value);
+  if (ids.length) return ids;
+  dialog.querySelector('.chat-choices')?.setAttribute('aria-invalid', 'true');
+  return undefined;
+}
 
 /** `about` tells the chat from its namesakes, and at the end stands what else counts. */
 export const chatChoice = (chat: ChatRecord, about?: string | false, end?: Html): Html => html`

@@ -1,0 +1,44 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openScripted } from '../../../../test/kit/demo.ts';
+import { withoutBrowser } from '../../../../test/kit/page.ts';
+
+declare const talvero: any;
+declare const calls: unknown[];
+
+test('whoever types a name in a list of people ticks nobody out of sight', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page } = await openScripted(t, () => {
+    Object.assign(globalThis, { calls: [] });
+    talvero.forwardMessage = async (_: string, chatIds: string[]) => {
+      calls.push(chatIds);
+      return chatIds.map(() => null);
+    };
+    talvero.addGroupMembers = async (_: string, people: string[]) => void calls.push(people);
+  });
+  const dialog = page.locator('.dialog');
+  const choose = async (name: string) => {
+    await dialog.waitFor();
+    await page.keyboard.type('Phạm Thu Trang');
+    assert.equal(await dialog.locator(':checked').count(), 0);
+    await dialog.getByRole('button', { name }).click();
+    await dialog.locator('[aria-invalid="true"]').waitFor();
+    const person = dialog.locator('.chat-choice').last();
+    const id = await person.locator('input').inputValue();
+    await person.click();
+    await dialog.getByRole('button', { name }).click();
+    await dialog.waitFor({ state: 'detached' });
+    assert.deepEqual(await page.evaluate(() => calls.splice(0)), [[id]]);
+  };
+  await page.click('#chatList [data-chat="4"]');
+  await page.locator('#messages .msg-row[data-id]').last().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Forward' }).click();
+  await choose('Send');
+  await page.getByText(/^Sent to chat: ./).waitFor();
+
+  await page.click('#chatList [data-chat="3"]');
+  await page.getByRole('button', { name: 'More' }).click();
+  await page.getByRole('menuitem', { name: 'Add members' }).click();
+  await choose('Add members');
+});

@@ -29,7 +29,7 @@ export async function askFirstName() {
   if (!me?.unnamed) return;
   const name = await askModal({
     title: t('rename.firstTitle'),
-    desc: t('rename.desc'),
+    desc: t('rename.firstDesc'),
     value: me.name,
     act: t('modal.save'),
   });

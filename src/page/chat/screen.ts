@@ -13,8 +13,8 @@ import { openGroupModal } from './groups/members.ts';
 import { setUpChatHeader } from './header.ts';
 import { connectByIp } from './list/connect-by-ip.ts';
 import { setUpEmptyChat } from './list/empty-chat.ts';
-import { searchChats, setUpChatList } from './list/list.ts';
-import { setUpSearch, updateGlobalSearch } from './list/search.ts';
+import { openFirstChat, searchChats, setUpChatList } from './list/list.ts';
+import { openFirstHit, setUpSearch, updateGlobalSearch } from './list/search.ts';
 import { setUpMessageMenu } from './menus/message.ts';
 import { setUpNotebook } from './notebook.ts';
 import { rememberChat, resumeChat, seeChat } from './open.ts';
@@ -76,6 +76,7 @@ export function setUpChatScreen() {
         searchChats(text);
         updateGlobalSearch(text);
       },
+      openFirst: () => openFirstChat() || openFirstHit(),
       createHint: t('sidebar.newTitle'),
       create: openNewMenu,
     },

@@ -55,6 +55,10 @@ export function setUpNotes() {
     list: {
       searchHint: t('notes.searchPlaceholder'),
       search,
+      openFirst() {
+        const [first] = query ? foundNotes() : [];
+        if (first) void openNote(first.note!.id);
+      },
       createHint: t('notes.create'),
       create: createNote,
     },
@@ -84,10 +88,15 @@ const searchContents = searchSoon(async (wanted, isWanted) => {
 /** What was written in last comes first, as among the conversations. */
 const byUpdate = (a: ChatRecord, b: ChatRecord) => (b.note?.updatedTs ?? 0) - (a.note?.updatedTs ?? 0);
 
-function draw() {
-  const notes = state.chats.filter(chat => chat.kind === 'note').sort(byUpdate);
+function foundNotes(): ChatRecord[] {
   const wanted = fold(query);
-  const shown = notes.filter(({ id, name }) => fold(name).includes(wanted) || hits.has(id));
+  return state.chats
+    .filter(({ kind, id, name }) => kind === 'note' && (fold(name).includes(wanted) || hits.has(id)))
+    .sort(byUpdate);
+}
+
+function draw() {
+  const shown = foundNotes();
   const reached = shown.find(({ id }) => id === state.activeId) ?? shown[0];
   render(
     document.getElementById('notesColumn')!,
@@ -102,7 +111,7 @@ function draw() {
   );
   render(
     document.getElementById('notesView')!,
-    notes.length
+    state.chats.some(({ kind }) => kind === 'note')
       ? emptyState({ icon: 'notebook-pen', title: t('notes.select') })
       : emptyState({ icon: 'notebook-pen', title: t('notes.emptyTitle'), text: t('notes.emptyHint') }),
   );

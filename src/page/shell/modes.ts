@@ -26,6 +26,8 @@ export interface Badge {
 export interface SidebarList {
   searchHint: string;
   search: (text: string) => void;
+  /** Opens the first of what was found, for the Enter key. */
+  openFirst: () => unknown;
   /** What the "+" beside the search field makes. */
   createHint: string;
   create: (button: HTMLElement) => unknown;

@@ -22,6 +22,9 @@ export function setUpSidebar() {
     list().search(searchText());
   });
   on(head, 'input', { '#searchInput': field => search(typed(field as HTMLInputElement)) });
+  on(head, 'keydown', {
+    '#searchInput': (_, { key, isComposing }) => key === 'Enter' && !isComposing && list().openFirst(),
+  });
   on(head, 'click', {
     '#newChatBtn': button => list().create(button),
     '#listSettings': () => list().settings!.open(),

@@ -141,9 +141,22 @@ export function searchChats(text: string) {
   stateChanged();
 }
 
+/** Whoever has found a colleague needs the others again: new messages would stand nowhere. */
+function openFound(chatId: string) {
+  void openChat(chatId);
+  if (searched) clearSearch();
+}
+
+/** Answers whether a name was searched for and found. */
+export function openFirstChat(): boolean {
+  const [first] = searched.trim() ? shownChats(chosen, searched) : [];
+  if (first) openFound(first.id);
+  return !!first;
+}
+
 export function setUpChatList() {
   const list = document.getElementById('chatList')!;
-  on(list, 'click', { '[data-chat]': row => openChat(row.dataset.chat!) });
+  on(list, 'click', { '[data-chat]': row => openFound(row.dataset.chat!) });
   on(list, 'contextmenu', {
     '[data-chat]': (row, event) => {
       const chat = findChat(row.dataset.chat);

@@ -118,6 +118,41 @@ test('a message that was found is shown, however old it is', { skip: withoutBrow
   assert.equal(await count.innerText(), '1/1');
 });
 
+test('Enter opens what was found first, and with a colleague everybody is back', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page } = await openScripted(t, () => {
+    const found = (_: unknown, i: number) => ({
+      id: `hit ${i}`,
+      peerId: '5',
+      text: 'mực in',
+      kind: 'text',
+      ts: 1,
+    });
+    talvero.searchMessages = async (text: string) =>
+      text === 'mực in' ? Array.from({ length: 31 }, found) : [];
+  });
+  const rows = page.locator('#chatList [data-chat]');
+  const count = await rows.count();
+  const isOpen = (id: string) => page.locator(`#chatList [data-chat="${id}"][aria-current="true"]`).waitFor();
+  const search = page.locator('#searchInput');
+  for (const open of [() => search.press('Enter'), () => rows.first().click()]) {
+    await search.fill('quoc dat');
+    await eventually(async () => assert.equal(await rows.count(), 1));
+    await open();
+    await isOpen('4');
+    await eventually(async () => assert.equal(await rows.count(), count));
+    assert.equal(await search.inputValue(), '');
+  }
+
+  await search.fill('mực in');
+  await page.getByText('Only the newest 30 are shown').waitFor();
+  assert.equal(await page.getByText('No conversations here').isVisible(), false);
+  await search.press('Enter');
+  await page.locator('#chatHead', { hasText: 'Trang' }).waitFor();
+  assert.equal(await search.inputValue(), 'mực in', 'there are more to look at');
+});
+
 test('search in the open chat', { skip: withoutBrowser }, async t => {
   const { page } = await openScripted(t);
   await page.click('#chatList [data-chat="4"]');

@@ -27,9 +27,14 @@ export function setUpSearch() {
   on(area(), 'click', { '[data-hit]': ({ dataset }) => openChatAtMessage(dataset.chat!, dataset.hit!) });
 }
 
+/** The results stay until the next ones are there. */
+let isAnswered = false;
+export const openFirstHit = () => isAnswered && area().querySelector<HTMLElement>('[data-hit]')?.click();
+
 /** On every input of the sidebar's search field, outside the notes mode, and when the chat list comes back. */
 export function updateGlobalSearch(text: string) {
   const query = isListShown() ? text.trim() : '';
+  isAnswered = false;
   find(query);
   if (!query) show([]);
 }
@@ -37,6 +42,7 @@ export function updateGlobalSearch(text: string) {
 const find = searchSoon(async (query, isWanted) => {
   const found = (await answerOf(API.searchMessages(query))) ?? [];
   if (!isWanted()) return;
+  isAnswered = true;
   show(found);
   if (!aiUsable('embed')) return;
   const related = await quietly(API.searchSemantic(query)); // what was found by words is enough without it
@@ -57,6 +63,7 @@ function show(found: StoredMessage[], related: StoredMessage[] = []) {
     area(),
     html`
       ${section(t('search.messagesHeading'), rows)}
+      ${found.length > MAX_HITS && html`<p class="meta">${t('search.onlyNewest', { n: MAX_HITS })}</p>`}
       ${section(html`${t('search.relatedHeading')} ${aiCloudBadge()}`, relatedRows)}
     `,
   );

@@ -4,6 +4,7 @@ import { withoutBrowser } from '../../../test/kit/browser.ts';
 import { docx, p } from '../../../test/kit/docx.ts';
 import { eventually } from '../../../test/kit/eventually.ts';
 import { openViewer, saved } from '../../../test/kit/viewer.ts';
+import { workbook } from '../../../test/kit/workbook.ts';
 
 const skip = { skip: withoutBrowser };
 
@@ -200,6 +201,33 @@ test('a file that others save stays where it is read', skip, async t => {
     return handle.reload();
   });
   await eventually(async () => assert.ok((await topOf('.fv-md')) > 1000));
+});
+
+test('whoever types into a sheet that is only read hears how to change it', skip, async t => {
+  const { page, put, show } = await openViewer(t);
+  const hint = page.getByText('Press Edit to change the sheet.');
+  await put('a.csv', 'Giá\n250\n');
+  await put(
+    'a.xlsx',
+    await workbook({ sheet: '<sheetData><row r="1"><c r="A1"><v>250</v></c></row></sheetData>' }),
+  );
+  const type = async (name: string) => {
+    await show(name);
+    await page.locator('.fv-gc, .xr-c', { hasText: '250' }).click();
+    for (const key of ['ArrowUp', 'Control+c']) await page.keyboard.press(key);
+    assert.equal(await hint.count(), 0);
+    for (const key of ['3', '0', '0', 'Enter']) await page.keyboard.press(key);
+  };
+  for (const name of ['a.csv', 'a.xlsx']) {
+    await type(name);
+    assert.equal(await hint.count(), 1);
+    await page.evaluate(() => handle.setEditing(true));
+    assert.equal(await hint.count(), 0);
+  }
+  // Where nothing can be written, there is no such button.
+  await page.evaluate(() => Object.assign(api, { writeBinary: undefined }));
+  await type('a.xlsx');
+  assert.equal(await hint.count(), 0);
 });
 
 test('a file that was opened too early is shown once it is whole', skip, async t => {

@@ -115,6 +115,13 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
   });
   root.addEventListener('input', tellEdits);
   root.addEventListener('keydown', event => event.key === 'Escape' && tellEdits(), true);
+  /** Cells look alike when they are only read, and whoever fills them in would look up too late. */
+  let hint: HTMLElement | undefined;
+  root.addEventListener('keydown', event => {
+    const isInCells = (event.target as Element).matches('.xr-edit, .fv-gedit');
+    if (!isInCells || !isTypingKey(event) || frame.editing || !api.writeBinary || hint?.isConnected) return;
+    if (canEdit(frame.file)) hint = frame.ctx.notice('info', t('fm.edit.pressEdit'), HINT_MS);
+  });
   const onFocus = () => void checkExternal();
   addEventListener('focus', onFocus);
 
@@ -131,6 +138,7 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
     },
     goTo: place => frame.view?.goTo?.(place),
     setEditing(on) {
+      hint?.remove();
       frame.editing = on && (!!written || view === 'docText'); // an old text is saved as a new one
       frame.view?.setEditing?.(frame.editing);
     },
@@ -139,6 +147,9 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
   };
 }
 
+const HINT_MS = 5000;
+const isTypingKey = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
+  (key.length === 1 || ['F2', 'Delete', 'Backspace'].includes(key)) && !ctrlKey && !metaKey && !altKey;
 const isSaveKey = (event: KeyboardEvent) =>
   event.key.toLowerCase() === 's' && (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey;
 

@@ -518,6 +518,38 @@ test('copied cells keep their numbers, wherever they come from and go to', skip,
   );
 });
 
+test('a copied formula counts where it is pasted', skip, async t => {
+  const row = (r: number, more = '') =>
+    `<row r="${r}"><c r="A${r}"><v>${r}</v></c><c r="B${r}"><v>1000</v></c>${more}</row>`;
+  const price = '<c r="C2"><f>A2*B2</f><v>2000</v></c><c r="D2"><f>SUM(C$2:C2)/$B$2</f><v>2</v></c>';
+  const { page, press, active, cells } = await openSheet(t, {
+    sheet: `<sheetData>${row(2, price)}${row(3)}${row(4)}${row(5)}</sheetData>`,
+  });
+  await page.evaluate(() => handle.setEditing(true));
+  await page.locator('.xr-c', { hasText: '2000' }).click();
+  await press(
+    'Shift+ArrowRight',
+    'Control+c',
+    'ArrowDown',
+    'Shift+ArrowDown',
+    'Shift+ArrowDown',
+    'Control+v',
+  );
+  await eventually(async () => {
+    const results = ['3000', '5', '4000', '9', '5000', '14'];
+    for (const result of results) assert.ok((await cells()).includes(result), result);
+  });
+  await press('ArrowRight', 'ArrowDown');
+  assert.equal(await active(), 'D4: =SUM(C$2:C4)/$B$2');
+  await press('Control+c', 'ArrowDown', 'ArrowDown', 'Control+v');
+  assert.equal(await active(), 'D6: =SUM(C$2:C6)/$B$2', 'what was pasted is copied on');
+  await press('ArrowUp', 'Control+c');
+  const other = await openSheet(t, { sheet: '<sheetData/>' });
+  await other.page.evaluate(() => handle.setEditing(true));
+  await other.press('Control+Home', 'Control+v');
+  assert.equal(await other.active(), 'A1: 14', 'another workbook knows the result alone');
+});
+
 test('cells that are clicked on while a formula is typed become part of it', skip, async t => {
   const row = (r: number) => `<row r="${r}"><c r="A${r}"><v>${r}1</v></c><c r="B${r}"><v>${r}2</v></c></row>`;
   const total = '<row r="4"><c r="A4"><f>ROUND(A1,0)</f><v>11</v></c></row>';

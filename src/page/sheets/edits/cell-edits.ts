@@ -1,7 +1,8 @@
 import { keptAt } from '../../../shared/maps.ts';
 import type { EditableCells } from '../../viewer/grid/changes.ts';
-import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
-import { cellAt, cellKey, inRange } from '../reader/references.ts';
+import type { CopiedCell, CopiedFormula } from '../../viewer/grid/copied-cells.ts';
+import { asWritten, shiftFormula } from '../formula/texts.ts';
+import { cellAt, cellKey, decodeCell, inRange, refOf } from '../reader/references.ts';
 import type { CellRef, CellSource, Range } from '../types.ts';
 import {
   type CellEdit,
@@ -43,6 +44,8 @@ export class SheetEdits implements EditableCells<CellEdit> {
   constructor(
     private readonly sheet: number,
     private readonly deps: Deps,
+    /** Marks the formulas that are copied in this workbook. */
+    private readonly book: string,
   ) {}
 
   private get env() {
@@ -111,9 +114,23 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const base = this.base(r, c);
     this.hold(r, c, raw === base.raw ? base : parseInput(raw, this.typedInto(r, c), this.env));
   }
-  /** Copied cells bring their numbers with them, whatever their texts look like here. */
+  /** What a cell calculates, for whoever copies it alone. */
+  copiedFormula(r: number, c: number): CopiedFormula | undefined {
+    const edit = this.at(cellKey(r, c));
+    const isStored = !edit && !!this.source?.formula(r, c) && !this.source.arrayRange(r, c);
+    const held = isStored ? this.base(r, c) : edit;
+    return held?.t === 'f' ? { book: this.book, text: held.v, from: refOf(r, c) } : undefined;
+  }
+  /**
+   * A formula of this workbook goes on calculating, with the cells that lie as far away. Other cells bring their numbers
+   * with them, whatever their texts look like here.
+   */
   paste(r: number, c: number, copied: CopiedCell) {
-    this.hold(r, c, pasted(copied, this.typedInto(r, c).format, this.env));
+    const { formula } = copied;
+    if (formula?.book !== this.book)
+      return this.hold(r, c, pasted(copied, this.typedInto(r, c).format, this.env));
+    const v = shiftFormula(formula.text, decodeCell(formula.from), { r, c });
+    this.hold(r, c, { t: 'f', v, raw: `=${asWritten(v)}` });
   }
   hold(r: number, c: number, edit: CellEdit) {
     if (!this.canEdit(r, c)) return;
@@ -144,10 +161,11 @@ export class CellEdits {
   private readonly sheets = new Map<number, SheetEdits>();
   /** What the newest save has taken of the pending ones. */
   private writing: EditsBySheet = new Map();
+  private readonly book = crypto.randomUUID();
   constructor(private readonly deps: Deps) {}
 
   cellsOf(sheet: number): SheetEdits {
-    return keptAt(this.sheets, sheet, () => new SheetEdits(sheet, this.deps));
+    return keptAt(this.sheets, sheet, () => new SheetEdits(sheet, this.deps, this.book));
   }
   private collect(editsOf: (cells: SheetEdits) => Edits): EditsBySheet {
     const found = [...this.sheets].map(([sheet, cells]): [number, Edits] => [sheet, editsOf(cells)]);

@@ -1,5 +1,5 @@
 import { html } from '../../ui/html.ts';
-import { copiedCell, copiedTable } from '../../viewer/grid/copied-cells.ts';
+import { type CopiedCell, copiedCell, copiedTable } from '../../viewer/grid/copied-cells.ts';
 import { isFiltered } from '../reader/attached.ts';
 import { cellInfo } from '../reader/cell-info.ts';
 import { makeCtl } from '../reader/pace.ts';
@@ -26,17 +26,19 @@ export function copiedCount(shown: Shown, range: Range): number {
   return count;
 }
 
+type Copied = CellInfo & Pick<CopiedCell, 'formula'>;
+
 /** How spreadsheets exchange a row: with tabs between its cells, and in a table. */
 const ROWS = {
-  'text/plain'(cells: CellInfo[]): string {
+  'text/plain'(cells: Copied[]): string {
     const texts = cells.map(({ text }) =>
       /[\t\n\r"]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text,
     );
     return `${texts.join('\t')}\r\n`;
   },
-  'text/html'(cells: CellInfo[]): string {
-    const copied = cells.map(({ v, text, style }) =>
-      copiedCell({ text, ...(typeof v === 'number' && { number: v, format: style.fmt }) }),
+  'text/html'(cells: Copied[]): string {
+    const copied = cells.map(({ v, text, style, formula }) =>
+      copiedCell({ text, formula, ...(typeof v === 'number' && { number: v, format: style.fmt }) }),
     );
     return html`<tr>${copied}</tr>`.text;
   },
@@ -44,13 +46,16 @@ const ROWS = {
 type Type = keyof typeof ROWS;
 
 function rowsOf(shown: Shown, { r0, c0, r1, c1 }: Range, type: Type): string {
-  const { book, sheet } = shown;
+  const { book, sheet, edits } = shown;
   const now = shown.changed();
   let rows = '';
   for (let r = r0; r <= r1; r++) {
     if (isLeftOut(shown, r)) continue;
-    const cells: CellInfo[] = [];
-    for (let c = c0; c <= c1; c++) cells.push(cellInfo(book, sheet, r, c, now.get(cellKey(r, c))));
+    const cells: Copied[] = [];
+    for (let c = c0; c <= c1; c++) {
+      const cell = cellInfo(book, sheet, r, c, now.get(cellKey(r, c)));
+      cells.push({ ...cell, formula: cell.style.hiddenF ? undefined : edits.copiedFormula(r, c) });
+    }
     rows += ROWS[type](cells);
   }
   return rows;

@@ -230,12 +230,13 @@ export class SheetView {
     const { book, cells, charts } = this;
     const typed = (r: number, c: number) => cells.typed(sheet.index, r, c);
     const changed = () => cells.changed(sheet.index);
+    const edits = cells.cellsOf(sheet.index);
     const last = () => {
-      const { r, c } = cells.cellsOf(sheet.index).reach();
+      const { r, c } = edits.reach();
       return { r: Math.max(r, sheet.maxR), c: Math.max(c, sheet.maxC) };
     };
     const looks = new Looks(book, sheet, changed());
-    this.paper.shown = { book, sheet, looks, plan, typed, changed, last, charts };
+    this.paper.shown = { book, sheet, looks, plan, typed, changed, last, charts, edits };
     this.selection = kept ? { ...selectOne(sheet, kept.active), range: kept.range } : this.firstSelection();
     this.paper.layOut();
     if (kept) this.paper.scrollTo(kept);

@@ -1,3 +1,4 @@
+import type { SheetEdits } from '../edits/cell-edits.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import { isBlank, isUnknown } from '../formula/values.ts';
 import { cellKey, inRange } from '../reader/references.ts';
@@ -27,6 +28,7 @@ export interface Shown {
   /** The last row and column that hold anything, read or typed. */
   last(): CellRef;
   charts: ChartValues;
+  edits: SheetEdits;
 }
 
 export function isEmpty({ sheet: { cells }, changed }: Shown, r: number, c: number, at = cells.find(r, c)) {

@@ -13,6 +13,14 @@ export interface CopiedCell {
   decimal?: string;
   /** Whether it writes 1 February as 1/2, as far as the copied days tell. */
   isDayFirst?: boolean;
+  formula?: CopiedFormula;
+}
+/** Only the workbook that it comes from knows its sheets and names. */
+export interface CopiedFormula {
+  book: string;
+  text: string;
+  /** The name of the cell that it was written for. */
+  from: string;
 }
 
 const DECIMAL = /mso-displayed-decimal-separator:\s*"\\?([.,])"/;
@@ -39,6 +47,8 @@ export function copiedCells(data: DataTransfer | null): CopiedCell[][] | null {
       const own = isAlike ? table[r]![c]! : null;
       Object.assign(cell, shared, own && numberIn(own));
       cell.format ??= own ? formats.get(own.className) : undefined;
+      const { book, formula, from } = own?.dataset ?? {};
+      if (book && formula && from) cell.formula = { book, text: formula, from };
     }
   return cells.length ? cells : null;
 }
@@ -66,13 +76,15 @@ function formatsIn(markup: string): Map<string, string> {
  * A cell for the clipboard's table, which tells the numbers themselves: 8,000 is 8 where decimals have a comma. Two
  * programs each have their own names for that. Texts that look like numbers are said to be texts.
  */
-export function copiedCell({ text, number, format }: CopiedCell): Html {
+export function copiedCell({ text, number, format, formula }: CopiedCell): Html {
   const lines = text.split(/\r?\n/).map((line, i) => html`${i > 0 && html`<br>`}${line}`);
+  const own =
+    formula && html` data-book="${formula.book}" data-formula="${formula.text}" data-from="${formula.from}"`;
   if (number !== undefined)
-    return html`<td align="right" sdval="${number}" sdnum="1033;0;${format}" x:num="${number}">${lines}</td>`;
+    return html`<td align="right" sdval="${number}" sdnum="1033;0;${format}" x:num="${number}"${own}>${lines}</td>`;
   return /^[-+=\d]/.test(text)
-    ? html`<td sdnum="1033;0;@" x:str style="mso-number-format:'\\@'">${lines}</td>`
-    : html`<td>${lines}</td>`;
+    ? html`<td sdnum="1033;0;@" x:str style="mso-number-format:'\\@'"${own}>${lines}</td>`
+    : html`<td${own}>${lines}</td>`;
 }
 export const copiedTable = (rows: string): string =>
   `<html xmlns:x="urn:schemas-microsoft-com:office:excel"><meta charset="utf-8"><table>${rows}</table></html>`;

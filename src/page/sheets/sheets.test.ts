@@ -117,7 +117,7 @@ test('cells are edited by keyboard and input method, and only they are written',
   assert.ok(xml.includes('<c r="C2" s="2"><f>SUM(1,2)</f><v>3</v></c>'));
   assert.ok(xml.includes('<c r="C3" s="2"><f>C2*2</f><v>6</v></c>'), 'and what hangs on it');
 
-  // A save in the middle of a number takes what is there, and typing goes on. Down and up end what typing began.
+  // A save in the middle of a number takes what is there, and typing goes on. The arrows end what typing began.
   await press('Control+Home', 'ArrowRight', 'ArrowRight', 'ArrowDown', 'ArrowDown', 'ArrowDown');
   const written = () => page.waitForFunction(() => told.some(([news]) => news === 'saved'));
   await page.keyboard.type('1');
@@ -128,15 +128,17 @@ test('cells are edited by keyboard and input method, and only they are written',
   await written();
   await page.keyboard.type('7');
   await press('ArrowDown');
-  for (const key of ['1', 'Tab', '2', 'Tab', '3', 'Enter', '4', 'ArrowUp']) await press(key);
-  assert.equal(await active(), 'C5: 1');
+  for (const key of ['1', 'Tab', '2', 'Tab', '3', 'Enter', '4', 'ArrowRight', '6', 'F2', 'ArrowLeft', '5'])
+    await press(key);
+  await press('Enter', 'ArrowUp', 'ArrowUp');
+  assert.equal(await active(), 'D5: 2');
   await press('Control+s');
   await saved(page);
   await page.waitForFunction(() => !document.querySelector('.xr-ed')); // the save ends when the file was read again
   const typed = [...(await part('xl/worksheets/sheet1.xml')).matchAll(/r="([C-E][4-6])"[^>]*><v>(\d+)/g)];
   assert.deepEqual(
     typed.map(([, ref, value]) => `${ref}=${value}`),
-    ['C4=117', 'C5=1', 'D5=2', 'E5=3', 'C6=4'],
+    ['C4=117', 'C5=1', 'D5=2', 'E5=3', 'C6=4', 'D6=56'],
   );
 
   // What is typed while a save is at work is neither lost nor taken for saved.

@@ -21,8 +21,11 @@ export class Keys {
   }
 
   private onEditKey(event: KeyboardEvent) {
-    const step = this.view.box.onKey(event);
-    if (step) this.view.select(this.following(event.key, step.dr, step.dc));
+    const { view } = this;
+    const step = view.box.onKey(event);
+    if (!step) return;
+    const goal = arrowGoal(event.key, false, view.selection.active, view.shown!);
+    view.select(goal ?? this.following(event.key, step.dr, step.dc));
   }
   /** Where the key leads that ends a cell. */
   private following(key: string, dr: number, dc: number): CellRef {

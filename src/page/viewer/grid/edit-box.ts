@@ -25,7 +25,18 @@ interface Host {
   refusal?: string;
 }
 
-/** `known` is the text that the cells have already; null where typing began the edit. */
+interface Step {
+  dr: number;
+  dc: number;
+}
+const ARROWS = new Map<string, Step>([
+  ['ArrowUp', { dr: -1, dc: 0 }],
+  ['ArrowDown', { dr: 1, dc: 0 }],
+  ['ArrowLeft', { dr: 0, dc: -1 }],
+  ['ArrowRight', { dr: 0, dc: 1 }],
+]);
+
+/** `known` is the text that the cells have already; null where typing began the edit. `isNew` as long as arrows end it. */
 type Edit = CellRef & { known: string | null; isNew: boolean; isSaved?: true };
 interface Draft {
   edit: Edit;
@@ -54,6 +65,7 @@ export class EditBox {
       else if (event.inputType.startsWith('history')) event.preventDefault();
     });
     field.addEventListener('compositionstart', () => this.beginTyping());
+    field.addEventListener('mousedown', () => this.correct());
     field.addEventListener('blur', () => isLeft(field) && this.leave());
     field.addEventListener('paste', event => this.onPaste(event));
   }
@@ -179,8 +191,22 @@ export class EditBox {
     if (isUndo && this.edit?.isSaved) this.commit();
     return !!this.edit;
   }
+  /** Somebody goes back into what is being typed. */
+  private correct() {
+    if (this.edit) this.edit.isNew = false;
+  }
+  /**
+   * Who types a list goes on with the arrows. In a value that is being changed they move the caret, and so do left and
+   * right in a formula.
+   */
+  private arrowStep({ key, altKey, shiftKey }: KeyboardEvent): Step | null {
+    const step = ARROWS.get(key);
+    const { value } = this.field;
+    if (!step || !this.edit?.isNew || altKey || shiftKey || value === '=') return null;
+    return step.dc && value.startsWith('=') ? null : step;
+  }
   /** Keys of an open edit. Answers the step to the next cell when one follows. */
-  onKey(event: KeyboardEvent): { dr: number; dc: number } | null {
+  onKey(event: KeyboardEvent): Step | null {
     const { key, shiftKey } = event;
     if (key === 'Escape') {
       event.preventDefault();
@@ -189,11 +215,9 @@ export class EditBox {
       this.close();
       this.host.ended(r);
     }
-    // Who types a list goes on with the arrows; in a value that is being changed they move the caret.
-    const isDown = key === 'ArrowDown';
-    const isInList = !!this.edit?.isNew && this.field.value !== '=';
-    const isArrow = (isDown || key === 'ArrowUp') && isInList && !event.altKey && !shiftKey;
-    if (key !== 'Enter' && key !== 'Tab' && !isArrow) return null;
+    if (key === 'F2') this.correct();
+    const arrow = this.arrowStep(event);
+    if (key !== 'Enter' && key !== 'Tab' && !arrow) return null;
     event.preventDefault();
     // Spreadsheet programs begin a new line so. Whoever is used to it would go on in the cell below.
     if (key === 'Enter' && event.altKey) {
@@ -201,7 +225,7 @@ export class EditBox {
       return null;
     }
     if (!this.leave()) return null;
-    const step = shiftKey || (isArrow && !isDown) ? -1 : 1;
-    return key !== 'Tab' ? { dr: step, dc: 0 } : { dr: 0, dc: step };
+    const step = shiftKey ? -1 : 1;
+    return arrow ?? (key === 'Tab' ? { dr: 0, dc: step } : { dr: step, dc: 0 });
   }
 }

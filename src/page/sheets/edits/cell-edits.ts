@@ -112,7 +112,14 @@ export class SheetEdits implements EditableCells<CellEdit> {
   /** Typing the old text again takes an edit back. */
   commit(r: number, c: number, raw: string) {
     const base = this.base(r, c);
-    this.hold(r, c, raw === base.raw ? base : parseInput(raw, this.typedInto(r, c), this.env));
+    const held = this.held(r, c);
+    // Who has begun a formula and looks elsewhere for its cells hasn't replaced anything yet.
+    if (raw === '=' && held.t !== 'clear') return;
+    const into = this.typedInto(r, c);
+    // 12.345 is shown with a point there, so 12.355 is no more than it looks like, either.
+    const isExact = into.format === 'General' && held.t === 'n' && /\.\d{3}$/.test(String(held.v));
+    const cell = isExact ? { ...into, format: '0.000' } : into;
+    this.hold(r, c, raw === base.raw ? base : parseInput(raw, cell, this.env));
   }
   /** What a cell calculates, for whoever copies it alone. */
   copiedFormula(r: number, c: number): CopiedFormula | undefined {

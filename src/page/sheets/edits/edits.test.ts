@@ -321,6 +321,18 @@ test('an edit begins with what the cell holds, and typing that again takes it ba
   assert.equal(model.isDirty(), false);
 });
 
+test('what a cell holds tells what is typed over it', () => {
+  const { cells } = edits();
+  const typed = (...texts: string[]) => {
+    for (const text of texts) cells.commit(1, 0, text);
+    const edit = cells.held(1, 0);
+    return 'v' in edit && edit.v;
+  };
+  assert.equal(typed('=12345/1000', '='), '12345/1000', 'a formula that has only begun replaces nothing');
+  assert.equal(typed('12.3450', '12.355'), 12.355, 'thousandths stay such');
+  assert.equal(typed('12', '12.355'), 12_355);
+});
+
 test('what is typed while a save is at work is neither lost nor taken for saved', () => {
   const { model, cells } = edits();
   cells.commit(0, 0, '2');

@@ -28,6 +28,15 @@ test('what hangs on an edited cell is calculated again, and nothing else', async
   );
 });
 
+test('a formula that was copied to thousands of cells has all its results', async () => {
+  const rows = Array.from({ length: 20_000 }, (_, i) => i + 1);
+  const results = await calculated(
+    Object.fromEntries(rows.map(r => [`B${r}`, `=A${r}*2+$A$1`])),
+    Object.fromEntries(rows.map(r => [`A${r}`, r])),
+  );
+  assert.deepEqual([results.B1, results.B20000], [3, 40_001]);
+});
+
 test('formulas may name the columns of tables', async () => {
   const columns = '<tableColumns><tableColumn name="Lương"/><tableColumn name="Thuế (%)"/></tableColumns>';
   assert.deepEqual(

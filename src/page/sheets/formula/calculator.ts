@@ -144,12 +144,14 @@ class Calculation {
 
   /** Null when another one has begun meanwhile. */
   async run(edits: EditsBySheet): Promise<Results | null> {
-    for (const [sheet, cells] of edits)
-      for (const [key, edit] of cells) {
-        const family = edit.t === 'f' ? this.families.typed(edit.v, sheet, key) : null;
-        if (family) this.typed.push(family);
-        this.add({ sheet, key, family, isTyped: true }, heldAfter(edit));
-      }
+    for (const [sheet, cells] of edits) {
+      const formulas = [...cells].flatMap(([key, edit]) => (edit.t === 'f' ? [[key, edit.v] as const] : []));
+      const typed = this.families.typed(formulas, sheet);
+      this.typed.push(...typed);
+      const familyOf = new Map(typed.flatMap(family => family.cells.map(key => [key, family] as const)));
+      for (const [key, edit] of cells)
+        this.add({ sheet, key, family: familyOf.get(key) ?? null, isTyped: true }, heldAfter(edit));
+    }
     if (await this.findAll(edits.size > 0)) await this.settleAll();
     return this.isCurrent() ? this.results : null;
   }

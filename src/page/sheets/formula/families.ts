@@ -1,6 +1,6 @@
 /** The formulas of a workbook by what they read. */
 import { translateFormulaToR1C1 } from '@borgar/fx/xlsx';
-import { addTo } from '../../../shared/maps.ts';
+import { addTo, keptAt } from '../../../shared/maps.ts';
 import { firstFrom } from '../../../shared/sorted.ts';
 import type { Tick } from '../reader/pace.ts';
 import { COLS, cellAt, cellKey, ROWS, refOf } from '../reader/references.ts';
@@ -90,11 +90,15 @@ export class Families {
     }
   }
 
-  /** What a formula that was just typed reads. */
-  typed(formula: string, sheet: number, key: number): Family {
-    const family = this.familyOf(formula, sheet, cellAt(key));
-    family.cells.push(key);
-    return family;
+  /** What formulas read that were just typed, each at its cell's `cellKey`. One may have been copied to thousands of cells. */
+  typed(formulas: readonly (readonly [key: number, formula: string])[], sheet: number): Family[] {
+    const known = new Map<string, Family>();
+    for (const [key, formula] of [...formulas].sort(([a], [b]) => a - b)) {
+      const cell = cellAt(key);
+      const text = translateFormulaToR1C1(formula, refOf(cell.r, cell.c));
+      keptAt(known, text, () => this.familyOf(formula, sheet, cell)).cells.push(key);
+    }
+    return [...known.values()];
   }
   /** Whether other programs may find something else: not all cells are known here, or days have other numbers. */
   mayDiffer({ sources, hasDays }: Family): boolean {
@@ -127,7 +131,7 @@ export class Families {
   /** Each formula that reads a cell, once for each time that it does. */
   *readersOf(sheet: number, key: number, typed: readonly Family[]): Generator<Formula> {
     const { r, c } = cellAt(key);
-    for (const family of [...(this.bySheet.get(sheet) ?? []), ...typed])
+    for (const family of (this.bySheet.get(sheet) ?? []).concat(typed))
       for (const { sheet: index, from, to } of family.sources) {
         if (index !== sheet) continue;
         const [r0, r1] = readersAlong([from.r, from.fixedRow], [to.r, to.fixedRow], r, family.origin.r);

@@ -1,4 +1,5 @@
 import { type Comparison, compare } from '../numbers/compare.ts';
+import { asKept } from '../numbers/rounded.ts';
 import type { Context } from './evaluate.ts';
 import { isNumeric, refuse } from './exact.ts';
 import type { RangeValue } from './sheet-values.ts';
@@ -39,7 +40,7 @@ export const isUnclear = (text: string): boolean => UNCLEAR.test(text);
 /** The same, as far as all programs agree on it. */
 function exactTest(criterion: Scalar): Test {
   if (typeof criterion === 'boolean' || criterion instanceof CellError) return refuse();
-  const text = String(criterion);
+  const text = toText(criterion);
   const { operator, rest, asksForEqual } = partsOf(text);
   const number = Number(rest);
   if (!asksForEqual)
@@ -47,11 +48,12 @@ function exactTest(criterion: Scalar): Test {
       ? value =>
           typeof value === 'boolean'
             ? refuse()
-            : typeof value === 'number' && compare(operator, value, number)
+            : typeof value === 'number' && compare(operator, asKept(value), number)
       : refuse();
   const isEqual = isNumeric(rest)
     ? (value: Scalar) => {
-        if (typeof value !== 'string') return typeof value === 'boolean' ? refuse() : value === number;
+        if (typeof value === 'number') return asKept(value) === number;
+        if (typeof value !== 'string') return typeof value === 'boolean' && refuse();
         if (!isNumeric(value) || Number(value) !== number) return false;
         // Numbers of accounts are often texts. Whether 05 is 5, too, depends on the program.
         return (value === rest && typeof criterion === 'string') || refuse();

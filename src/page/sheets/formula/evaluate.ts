@@ -1,3 +1,4 @@
+import { added } from '../numbers/total.ts';
 import type { CellRef } from '../types.ts';
 import { apply, type Kind, kindAt, unwrap } from './arguments.ts';
 import type { Counts } from './counts.ts';
@@ -130,9 +131,9 @@ const oneOf = (value: Value, { isExact }: Context): Scalar =>
 function operation(operator: Operator, left: Scalar, right: Scalar): Scalar {
   switch (operator) {
     case '+':
-      return toNumber(left) + toNumber(right);
+      return added(toNumber(left), toNumber(right));
     case '-':
-      return toNumber(left) - toNumber(right);
+      return added(toNumber(left), -toNumber(right));
     case '*':
       return toNumber(left) * toNumber(right);
     case '/':

@@ -1,6 +1,7 @@
 /** The functions that conditions may use, too. */
 import { rounded } from '../numbers/rounded.ts';
 import { dateOf, now } from '../numbers/serial.ts';
+import { Total } from '../numbers/total.ts';
 import { type Fn, type Functions, fn, many } from './arguments.ts';
 import { countWhere, valuesWhere } from './criteria.ts';
 import type { Context, Value } from './evaluate.ts';
@@ -43,7 +44,13 @@ export const hasBlank = (args: Value[]): boolean => args.includes(null);
 const isNumber = (value: Scalar) => typeof value === 'number';
 const isNoNumber = (value: Scalar) => !isNumber(value);
 const isYesOrNo = (value: Scalar) => typeof value === 'boolean';
-const sum = (args: Value[]) => fold(args, 0, (a, b) => a + b);
+const sum = (args: Value[]): number => {
+  const total = new Total();
+  each(args, value => {
+    if (typeof value === 'number') total.add(value);
+  });
+  return total.sum;
+};
 const countNumbers = (args: Value[]) => count(args, isNumber);
 
 export const average = (args: Value[], { isExact }: Context): Scalar => {
@@ -117,7 +124,7 @@ export const BASICS = {
   ),
   UPPER: fn(['text'], item => item.toUpperCase()),
   LOWER: fn(['text'], item => item.toLowerCase()),
-  TRIM: fn(['text'], item => item.trim().replace(/\s+/g, ' ')),
+  TRIM: fn(['text'], item => item.replace(/ +/g, ' ').replace(/^ | $/g, '')),
   SEARCH: fn(
     ['text', 'text'],
     (item, inside) => place(inside.toLowerCase().indexOf(item.toLowerCase())),

@@ -18,6 +18,7 @@ const FORMULAS: readonly Case[] = [
   ['SUMIF(A1:A5,A1,B1:B5)', 800],
   ['SUMIF(A1:A5,"<>111",B1:B5)', 1350.5],
   ['SUMIF(A1:A5,J1,B1:B5)', 0],
+  ['SUMIF(B1:B5,16.1+0.1+13.8)', 30],
   ['SUMIFS(B1:B5,C1:C5,">="&C2,C1:C5,"<="&C4)', 1620.5],
   ['COUNTIFS(A1:A5,"k*",B1:B5,"<=70")', 2],
   ['COUNTIF(A1:A20,"")', 15],
@@ -33,6 +34,11 @@ const FORMULAS: readonly Case[] = [
   ['SUMPRODUCT(--(A1:A9=""))', 4],
   ['SUMPRODUCT(IF(A1:A5="kho",B1:B5))', 100],
   ['PRODUCT(G1:G3)', 750],
+  // Decimals that come to nothing.
+  ['IF(1250.5-1200.3-50.2=0,B2-1200.3-50.2,"LỆCH")', 0],
+  ['SUM(B2,-1200.3,-50.2)', 0],
+  ['SUM(0.1,0.2,-0.3)+SUMPRODUCT({0.1;0.2;-0.3})', 0],
+  ['10^15-(10^15-1)', 1],
   ['MAX(F3*{5;10;15}%-{0;250;750}*1000,0)', 750_000],
 
   ['VLOOKUP("ghế",D1:E3,2,FALSE)', 850_000],
@@ -63,6 +69,7 @@ const FORMULAS: readonly Case[] = [
   ['CONCATENATE("Số ",A1,"/",B4)', 'Số 111/70'],
   ['SUBSTITUTE("1.2.3",".","")&REPLACE("abcdef",2,3,"X")&REPT("-",3)', '123aXef---'],
   ['PROPER("NGUYỄN văn an")', 'Nguyễn Văn An'],
+  ['TRIM("  Kho  "&D1&" ")', 'Kho Bàn '],
   ['TEXT(C1,"dd/mm/yyyy")&TEXT(7,"000")', '01/12/2025007'],
 
   ['DATE(2026,2,30)', 46_083],

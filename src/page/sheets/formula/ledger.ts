@@ -2,6 +2,7 @@
 import { isDateFmt } from '../numbers/codes.ts';
 import { formatNumber } from '../numbers/format.ts';
 import { asKept, rounded } from '../numbers/rounded.ts';
+import { Total } from '../numbers/total.ts';
 import { isFiltered } from '../reader/attached.ts';
 import type { Sheet } from '../types.ts';
 import { apply, type Fn, type Functions, fn, many, repeating } from './arguments.ts';
@@ -57,11 +58,10 @@ function sumOfProducts(lists: Value[]): number {
       const value = pick(range);
       return typeof value === 'number' ? all * value : 0;
     }, 1);
-  let total = first!.countBehind * product(range => range.behind);
-  first!.each((_, index) => {
-    total += product(range => range.at(index));
-  });
-  return total;
+  const total = new Total();
+  total.add(first!.countBehind * product(range => range.behind));
+  first!.each((_, index) => total.add(product(range => range.at(index))));
+  return total.sum;
 }
 
 /** Words, and signs that other languages write otherwise. */

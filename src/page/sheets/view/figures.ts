@@ -3,6 +3,7 @@ import { t } from '../../ui/texts.ts';
 import { CellError, isBlank, isUnknown, type Scalar } from '../formula/values.ts';
 import { formatNumber } from '../numbers/format.ts';
 import { fmtGeneral } from '../numbers/general.ts';
+import { Total } from '../numbers/total.ts';
 import { makeCtl } from '../reader/pace.ts';
 import { cellAt, cellKey, inRange } from '../reader/references.ts';
 import { CELL, type Cells, NO_RESULT_YET, type Range } from '../types.ts';
@@ -25,7 +26,8 @@ export async function figuresOf(
   const { cells, maxR, maxC } = sheet;
   const changed = shown.changed();
   const tick = makeCtl();
-  let [count, numbers, sum, visited] = [0, 0, 0, 0];
+  let [count, numbers, visited] = [0, 0, 0];
+  const total = new Total();
   let format: { fmt: string; isDate: boolean } | undefined;
   /** Some cells have no result yet, which may be any number. */
   let isOpen = false;
@@ -35,7 +37,7 @@ export async function figuresOf(
     if (isUnknown(value)) isOpen = true;
     if (typeof value !== 'number') return;
     numbers++;
-    sum += value;
+    total.add(value);
     format ??= looks.style(r, c);
   };
   for (let r = r0; r <= Math.min(r1, maxR) && visited < MOST_CELLS; r++) {
@@ -63,9 +65,9 @@ export async function figuresOf(
       : fmtGeneral(Number(value.toPrecision(12)));
   };
   return [
-    ...(numbers ? [t('fm.xr.avg', { x: text(sum / numbers).trim() })] : []),
+    ...(numbers ? [t('fm.xr.avg', { x: text(total.sum / numbers).trim() })] : []),
     t('fm.xr.count', { x: fmtCount(count) }),
-    ...(numbers ? [t('fm.xr.sum', { x: text(sum).trim() })] : []),
+    ...(numbers ? [t('fm.xr.sum', { x: text(total.sum).trim() })] : []),
   ];
 }
 

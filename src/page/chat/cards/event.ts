@@ -19,7 +19,7 @@ function leaf(ts: number): Html {
   const date = new Date(ts);
   const month =
     currentLocale === 'vi'
-      ? `Th${date.getMonth() + 1}`
+      ? `Thg${date.getMonth() + 1}`
       : date.toLocaleDateString(currentLocale, { month: 'short' });
   return html`<span class="event-leaf" aria-hidden="true"><i>${month}</i>${date.getDate()}</span>`;
 }

@@ -42,6 +42,13 @@ export async function attachFiles() {
   await show(sending);
 }
 
+/** For the bulletin and the assistant, a group that was left, and a chat behind another screen. */
+function whyNoFiles(): string {
+  const chat = isChatSeen() ? activeChat() : undefined;
+  if (!chat) return t('drop.noChatHint');
+  return t(chat.left ? 'composer.closedPlaceholder' : 'composer.textOnly');
+}
+
 /**
  * Pictures in the clipboard are sent, but no other files: who presses two keys may not know any more what they copied.
  * Everything else is pasted as text, also cells, which bring a picture of them.
@@ -49,8 +56,9 @@ export async function attachFiles() {
 export async function pasteFiles(event: ClipboardEvent) {
   const chat = activeChat();
   const files = [...(event.clipboardData?.files ?? [])];
-  if (!files.length || !takesFiles(chat) || event.clipboardData!.getData('text/plain').trim()) return;
+  if (!files.length || event.clipboardData!.getData('text/plain').trim()) return;
   event.preventDefault();
+  if (!takesFiles(chat)) return appToast(whyNoFiles());
   const pictures = files.filter(({ type }) => type.startsWith('image/'));
   if (pictures.length < files.length) appToast(t('composer.pasteFiles'));
   if (pictures.length) await show(sendPictures(chat.id, pictures));
@@ -96,7 +104,7 @@ export function setUpFileDrop() {
     // The overlay hides the chat, and nothing is harder to take back than a file that went to somebody else.
     render(
       overlay,
-      html`<div class="drop-here ${!chat && 'closed'}">${icon('upload')}<div>${t(chat ? 'drop.hint' : 'drop.noChatHint')}${
+      html`<div class="drop-here ${!chat && 'closed'}">${icon('upload')}<div>${chat ? t('drop.hint') : whyNoFiles()}${
         chat && html`<p class="meta">${chat.name}</p>`
       }</div></div>`,
     );

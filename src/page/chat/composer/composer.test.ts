@@ -340,6 +340,11 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
       await page.getByText('press the paperclip').waitFor();
       const together = [DAT, ['/home/an/sân.jpg', '/home/an/cổng.png']];
       assert.deepEqual(await page.evaluate(() => calls.splice(0)), ['picture', together]);
+
+      await open(page, 'announce');
+      assert.equal(await paste('', 'image.png'), false);
+      await page.getByText('Only text can be sent here').waitFor();
+      assert.deepEqual(await page.evaluate(() => calls), []);
     },
   );
 

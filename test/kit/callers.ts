@@ -99,9 +99,8 @@ class Caller {
   readonly received: CallSignal[] = [];
   readonly microphones: Microphone[] = [];
   readonly connections: Connection[] = [];
-  /** Whom this colleague was told to be unreachable. */
-  readonly unreachable: string[] = [];
-  readonly blocked: string[] = [];
+  /** What this colleague was told of calls that didn't come about. */
+  readonly faults: string[] = [];
   shown: Call | null = null;
   isOnline = true;
   /** Whether the user lets the microphone be used. */
@@ -138,8 +137,7 @@ class Caller {
       },
       log: (peerId, out, { status, duration = '' }) =>
         this.logs.push(`${out ? 'to' : 'from'} ${peerId}: ${status} ${duration}`.trim()),
-      tellUnreachable: peerId => this.unreachable.push(peerId),
-      tellBlocked: peerId => this.blocked.push(peerId),
+      tellFailed: (peerId, why) => this.faults.push(`${peerId}: ${why}`),
       show: call => {
         this.shown = call;
       },

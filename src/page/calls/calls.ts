@@ -22,12 +22,18 @@ import { tellModal } from '../ui/dialogs.ts';
 import { on } from '../ui/on.ts';
 import { t } from '../ui/texts.ts';
 import type { Call } from './call.ts';
-import { createCalls } from './engine.ts';
+import { type CallFault, createCalls } from './engine.ts';
 import { hideIncoming, showIncoming } from './incoming.ts';
 import { drawCall, setUpCallScreen } from './screen.ts';
 import { closeScreenPicker, openScreen } from './shared-screen.ts';
 import { playTone } from './tones.ts';
 import { setVideoSource } from './video.ts';
+
+const FAULTS: Record<CallFault, TextKey> = {
+  unreachable: 'call.peerOfflineDesc',
+  blocked: 'call.blockedDesc',
+  noMicrophone: 'call.noMicrophoneDesc',
+};
 
 let calls: ReturnType<typeof createCalls>;
 
@@ -40,8 +46,11 @@ export function setUpCalls() {
     createConnection: () => new RTCPeerConnection(), // colleagues reach each other without a server
     send: async (deviceId, signal) => !!(await quietly(API.sendCallSignal(deviceId, signal))),
     log: pushLog,
-    tellUnreachable: peerId => tellFailed(peerId, 'call.peerOfflineDesc'),
-    tellBlocked: peerId => tellFailed(peerId, 'call.blockedDesc'),
+    tellFailed: (peerId, why) =>
+      tellModal({
+        title: t('call.peerOfflineTitle'),
+        desc: t(FAULTS[why], { name: findChat(peerId)?.name }),
+      }),
     show,
     now: Date.now,
     after(ms, run) {
@@ -95,9 +104,6 @@ function show(call: Call | null) {
 }
 
 const openCallChat = () => openChat(calls.current()!.peerId);
-
-const tellFailed = (peerId: string, why: TextKey) =>
-  tellModal({ title: t('call.peerOfflineTitle'), desc: t(why, { name: findChat(peerId)?.name }) });
 
 const pushLog = async (peerId: string, out: boolean, log: CallLog) =>
   pushSentMessages([await quietly(API.logCall(peerId, out, log))]);

@@ -84,7 +84,7 @@ test('both sides end together, and each keeps its own log', async t => {
     ['nobody answers', ring, ({ clock }) => clock.pass(45_000), 'missed', 'missed'],
     ['the caller vanishes while it rings', ring, vanishes, 'missed', 'missed'],
     ['the callee declines', ring, declines, 'rejected', 'rejected'],
-    ['the callee has no microphone', ring, hasNoMicrophone, 'rejected', 'rejected'],
+    ['the callee has no microphone', ring, hasNoMicrophone, 'missed', 'missed'],
     ['the answer finds nobody', ring, losesHisCaller, 'missed', 'missed'],
     ['the answer makes no sense', ring, sendsNonsense, 'missed', 'missed'],
     ['hung up before there was a connection', answer, hangsUp, 'ended', 'ended'],
@@ -202,7 +202,7 @@ test("an offer that can't be delivered leaves no log, and the caller is told", a
   const office = openCallers('an', 'binh');
   office.binh.isOnline = false;
   await office.an.calls.startCall('binh');
-  assert.deepEqual([office.an.logs, office.an.unreachable], [[], ['binh']]);
+  assert.deepEqual([office.an.logs, office.an.faults], [[], ['binh: unreachable']]);
   assert.deepEqual(office.leftovers(), []);
 });
 
@@ -214,9 +214,16 @@ test('both hear that the network lets no call through', async () => {
     const office = await answer();
     await fail(office);
     await settled();
-    assert.deepEqual([office.an.blocked, office.binh.blocked], [['binh'], ['an']]);
+    assert.deepEqual([office.an.faults, office.binh.faults], [['binh: blocked'], ['an: blocked']]);
     assert.deepEqual(office.leftovers(), []);
   }
+});
+
+test('the caller reads why somebody without a microphone could not answer', async () => {
+  const office = await ring();
+  await hasNoMicrophone(office);
+  await settled();
+  assert.deepEqual(office.an.faults, ['binh: noMicrophone']);
 });
 
 test('colleagues with another version hear what they know', async () => {

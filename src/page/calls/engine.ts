@@ -28,6 +28,9 @@ const LOOK_AT_CLOCK_MS = 1_000;
 /** Far longer than a busy page keeps a timer waiting. */
 const CLOCK_JUMP_MS = 10_000;
 
+/** Why no call came about: "blocked" when the computers hear each other, but the network lets no call through. */
+export type CallFault = 'unreachable' | 'blocked' | 'noMicrophone';
+
 export interface CallDeps {
   /** The own device's id. */
   me: () => string;
@@ -41,9 +44,7 @@ export interface CallDeps {
   /** False when the signal didn't reach the other computer. */
   send: SendSignal;
   log: (peerId: string, out: boolean, log: CallLog) => unknown;
-  tellUnreachable: (peerId: string) => unknown;
-  /** The computers hear each other, but the network lets no call through. */
-  tellBlocked: (peerId: string) => unknown;
+  tellFailed: (peerId: string, why: CallFault) => unknown;
   /** Draws the call as it is now; null when there is none any more. */
   show: (call: Call | null) => void;
   now: () => number;
@@ -102,7 +103,7 @@ export function createCalls(deps: CallDeps) {
     if (own.over) return;
     if (!delivered) {
       cleanUp();
-      deps.tellUnreachable(peerId);
+      deps.tellFailed(peerId, 'unreachable');
       return;
     }
     releaseCandidates(own, send);
@@ -125,7 +126,8 @@ export function createCalls(deps: CallDeps) {
     if (type === 'CALL_ICE') void takeCandidate(call, candidate);
     if (type === 'CALL_BUSY' && call.state === 'outgoing') finishCall('busy');
     if (type === 'CALL_END') {
-      if (reason === 'blocked' && call.state === 'connecting') deps.tellBlocked(from);
+      if (reason === 'blocked' && call.state === 'connecting') deps.tellFailed(from, reason);
+      if (reason === 'noMicrophone' && call.state === 'outgoing') deps.tellFailed(from, reason);
       finishCall(outcome(call, reason));
     }
   }
@@ -165,7 +167,7 @@ export function createCalls(deps: CallDeps) {
     show();
     const localStream = await deps.openMicrophone();
     if (own.over) return stopStream(localStream);
-    if (!localStream) return reject();
+    if (!localStream) return end('noMicrophone', 'missed');
     own.localStream = localStream;
     await answer(own);
   }
@@ -259,7 +261,7 @@ export function createCalls(deps: CallDeps) {
     show();
   }
   function giveUp() {
-    deps.tellBlocked(call!.peerId);
+    deps.tellFailed(call!.peerId, 'blocked');
     end('blocked', 'missed');
   }
 

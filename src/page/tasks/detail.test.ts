@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { openScripted } from '../../../test/kit/demo.ts';
+import { beUnhurried, openScripted } from '../../../test/kit/demo.ts';
 import { eventually } from '../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../test/kit/page.ts';
 
 declare const talvero: any;
 declare const sent: string[];
+declare const letTimePass: () => void;
 declare const tell: (stream: string, payload: unknown) => void;
 
 /** Keeps the texts that were sent, of tasks and of issues in Jira. */
@@ -179,6 +180,49 @@ test('a text of a task is sent once, when its field is left', { skip: withoutBro
   await question.getByRole('button', { name: 'Overwrite' }).click();
   await page.waitForFunction(() => sent.includes('quit'));
   assert.deepEqual(await texts(), ['Của An', 'quit']);
+});
+
+test('whoever stays in the field of a deadline changes the one that everybody has', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page } = await openScripted(t, beUnhurried);
+  await page.click('#railTasks');
+  await page.click('[data-source="chat"]');
+  await page.locator('.task-row').first().click();
+  const due = page.locator('#taskDue');
+  const first = await due.inputValue();
+  const everybodys = () =>
+    page.evaluate(async () => {
+      const { task: taskId } = document.querySelector<HTMLElement>('#taskDetail [data-task]')!.dataset;
+      return new Date((await talvero.getTasks([taskId]))[0].deadline).getTime();
+    });
+  const becomes = (text: string) =>
+    eventually(async () => assert.equal(await everybodys(), new Date(text).getTime()));
+  /** It rests for a while, and goes out. */
+  const type = async (text: string) => {
+    await due.fill(text);
+    await page.evaluate(() => letTimePass());
+    await becomes(text);
+    await page.locator('.toast', { hasText: 'Task updated' }).last().waitFor();
+  };
+
+  await type('2027-05-05T09:10');
+  await due.fill(first); // that was the wrong task
+  await due.blur();
+  await becomes(first);
+  assert.equal(await due.inputValue(), first);
+
+  await type('2027-05-05T09:10');
+  await page.evaluate(async () => {
+    const { task: taskId } = document.querySelector<HTMLElement>('#taskDetail [data-task]')!.dataset;
+    const [{ chatId }] = await talvero.getTasks([taskId]);
+    const deadline = new Date('2027-06-06T10:00').getTime();
+    tell('onMessageNew', await talvero.updateTask(chatId, { taskId, deadline }));
+  });
+  await page.locator('#taskDetail .chip[title*="06/06"]').waitFor();
+  await due.blur();
+  assert.equal(await due.inputValue(), '2027-06-06T10:00');
+  await becomes('2027-06-06T10:00');
 });
 
 test('in a small window the details of a pressed task come into sight', { skip: withoutBrowser }, async t => {

@@ -34,8 +34,11 @@ const dueAt = (control: Element): Due => (control.closest('[data-issue]') ? ofIs
 
 async function save(control: HTMLElement, text: string) {
   const { textOf, now, send } = dueAt(control);
-  if (text === textOf(now(control)) || (await send(control, text))) return;
-  if (control instanceof HTMLInputElement) restore(control);
+  const isTaken = text === textOf(now(control)) || (await send(control, text));
+  if (!(control instanceof HTMLInputElement)) return;
+  // Whoever stays in the field goes on from there.
+  if (isTaken) control.defaultValue = text;
+  else restore(control);
 }
 
 /** A date is typed number by number, and each of them makes another one: it counts once the field rests, or is left. */

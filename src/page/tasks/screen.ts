@@ -89,16 +89,21 @@ export function setUpScreen() {
       pressTask(taskId, event);
     },
   });
-  const parts = '.task-sheet, #taskDetail, #taskBulkBar';
-  const draw = everyFrame(() => passFocusOn(parts, drawTasks, shownList));
+  const draw = everyFrame(() => {
+    // Who writes about a task that a colleague has just taken back goes on typing: in the list, each letter is a key.
+    const wasWriting = isWriting();
+    passFocusOn('#tasksView *', drawTasks, () => (wasWriting ? null : (shownList() ?? view)));
+  });
   hubChanged.on(draw);
   tasksChanged.on(draw);
   jiraChanged.on(draw);
 }
 
 /** The tasks as a list or on a board, or the issues of a page of Jira. */
-export const shownList = (): HTMLElement | null =>
-  element('tasksView').querySelector('[role="listbox"]:not([hidden], [hidden] *)');
+export const shownList = (): HTMLElement | null => {
+  const lists = element('tasksView').querySelectorAll<HTMLElement>('[role="listbox"]');
+  return [...lists].find(list => list.checkVisibility()) ?? null;
+};
 
 function refreshJira() {
   void loadJiraIssues();

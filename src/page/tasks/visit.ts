@@ -64,7 +64,7 @@ export async function openJiraIssue(key: string) {
 
 /** The chat whose tasks are listed is chosen already. */
 export const createTask = () =>
-  openTaskModal({ chatId: hub.chat || undefined }, null, async message => {
+  openTaskModal({ chatId: (hub.page === 'tasks' && hub.chat) || undefined }, null, async message => {
     if (message.kind !== 'task') return;
     const { taskId } = message.task;
     await tasksRead();

@@ -148,6 +148,21 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
     await summary.getByText('18/39 points').waitFor();
   });
 
+  await t.test('its issues are reached by keys, also once their details are closed', async () => {
+    await page.locator('#tasksColumn [data-chat]').first().click();
+    await page.click('[data-page="sprint"]');
+    const cards = page.locator('.sprint-card');
+    await cards.first().click();
+    await page.click('#taskDetailClose');
+    await page.keyboard.press('j');
+    await cards.first().and(page.locator('[aria-current]')).waitFor();
+    await page.keyboard.press('n');
+    // Nobody sees any more which conversation was chosen among the tasks.
+    assert.equal(await page.inputValue('.dialog [name="chat"]'), '');
+    await page.keyboard.press('Escape');
+    await page.click('[data-source="all"]');
+  });
+
   await t.test('an issue that moves to the next page of a project stands there once', async () => {
     await page.evaluate(() => {
       const issue = (n: number) => ({
@@ -215,6 +230,24 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
     }
     await page.keyboard.press('ArrowDown');
     assert.equal(await page.evaluate(() => document.activeElement!.id), 'taskList');
+  });
+
+  await t.test('what is typed about a task that a colleague takes back changes no other', async () => {
+    const theirs = page.locator('.task-row', { hasText: 'Gửi danh sách khách' });
+    await theirs.click();
+    await page.click('#taskText');
+    const taskId = await theirs.getAttribute('data-key');
+    const { msgId, chatId } = await page.evaluate(
+      async taskId => (await talvero.getTasks()).find((task: { taskId: string }) => task.taskId === taskId),
+      taskId,
+    );
+    await page.evaluate(msgId => talvero.recall(msgId), msgId);
+    await tell('onMessageDeleted', { id: msgId, peerId: chatId });
+    await theirs.waitFor({ state: 'detached' });
+    await page.locator('#taskTitle').waitFor(); // of the next one
+    await page.keyboard.type('xem');
+    await page.waitForTimeout(100);
+    assert.equal(await page.locator('[data-status="done"][aria-pressed="true"]').count(), 0);
   });
 
   await t.test('also where no task is listed, a key makes one', async () => {

@@ -59,8 +59,8 @@ export interface DocSearchHit {
   isNamed?: boolean;
   /** The whole passage, only for the assistant. */
   text?: string;
-  /** What the columns of its table are called; the same. */
-  columns?: string;
+  /** What its document begins with, or what the columns of its table are called; the same. */
+  head?: string;
 }
 export type DocSearchResult = Result<{
   /** By meaning, or by words alone while no model can be asked. */

@@ -103,10 +103,23 @@ test('of a document that the question names the whole passage is read', async ()
   assert.equal((await ask(false)).sources, '');
 });
 
-test('the row of a table is read with the names of its columns', async () => {
-  const passage = { text: 'NV0088,Linh,9', columns: 'Mã NV,Họ tên,Ngày phép' };
-  const { told } = await contextOf('Linh còn mấy ngày phép?', { passages: 1, passage });
-  assert.match(told, /\) Mã NV,Họ tên,Ngày phép … NV0088,Linh,9\n/);
+test('a passage is read with what its document begins with', async () => {
+  const row = { name: 'phép.csv', text: 'NV0088,Linh,9', head: 'Mã NV,Họ tên,Ngày phép' };
+  const { told } = await contextOf('Linh còn mấy ngày phép?', { passages: 2, passage: row });
+  assert.equal(told.match(/\) Mã NV,Họ tên,Ngày phép … NV0088,Linh,9\n/g)?.length, 2);
+
+  // Of the others there are only parts, chosen by what isn't said in the whole document anyway.
+  const filler = 'Hai bên thực hiện đúng các phụ lục. ';
+  const clause = {
+    name: 'Hợp đồng thuê kho Sao Mai.docx',
+    text: `Hợp đồng thuê kho Sao Mai. ${filler.repeat(40)}Chậm thì phạt 0,3%. ${filler.repeat(9)}Hết.`,
+    head: 'Số: 017',
+  };
+  const of = await contextOf('Hợp đồng thuê kho Sao Mai phạt bao nhiêu?', { passages: 5, passage: clause });
+  const lines = of.told.match(/^\[\d\].*/gm)!;
+  assert.match(lines[0]!, /\) Số: 017 … Hợp đồng thuê kho .* phạt 0,3%.* Hết\.$/);
+  for (const line of lines.slice(1)) assert.match(line, /\) … (?!.*Hết).* phạt 0,3%/);
+  assert.ok(of.told.length < 4_000);
 });
 
 test('only messages that stand out tell something', async () => {

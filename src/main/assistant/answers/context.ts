@@ -17,7 +17,7 @@ import {
 } from './messages.ts';
 import {
   DOC_MAX,
-  docContextLine,
+  docContextLines,
   docSourceRef,
   looksLikeDocQuestion,
   quoted,
@@ -106,9 +106,7 @@ export async function buildAssistantContext(
   const lines = [
     ...hits.map((hit, i) => messageLine(hit, i + 1, names)),
     ...(docsInPrompt
-      ? docHits.map((hit, i) =>
-          docContextLine(hit, hits.length + i + 1, docHits.length, `${question} ${whole}`),
-        )
+      ? docContextLines(docHits, `${question} ${whole}`).map((line, i) => `[${hits.length + i + 1}] ${line}`)
       : []),
   ];
   function hint(): AiHint | undefined {

@@ -2,8 +2,10 @@
 import type { AiSource, DocLoc } from '../../../shared/assistant.ts';
 import type { DocSearchHit } from '../../../shared/bridge/content.ts';
 import { cut } from '../../../shared/cut.ts';
+import { categoryOf } from '../../../shared/file-formats.ts';
 import { ENOUGH } from '../../content/search/ranking.ts';
 import { makeSnippet } from '../../content/search/snippet.ts';
+import { wordsIn } from '../../content/search/words.ts';
 import { phraseOf } from './filter.ts';
 
 const DOC_MIN_COS = 0.42;
@@ -12,8 +14,8 @@ const DOC_BAND = 0.08;
 export const DOC_MAX = 5;
 const DOC_PER_FILE = 2;
 /** Of all passages together; a small model has no room for more. */
-const DOC_CTX_CHARS = 3_500;
-const COLUMNS_CHARS = 300;
+const DOC_CTX_CHARS = 3_200;
+const HEAD_CHARS = 300;
 const SNIPPET_CHARS = 160;
 
 /** Rather nothing than a wrong source. */
@@ -47,15 +49,30 @@ export const quoted = (text: string, length: number): string =>
     .slice(0, length)
     .replace(/\[(\d+)\]/g, '($1)');
 
-/** One of so many; `question` tells which part of the passage is shown where there is no room for all of it. */
-export function docContextLine(hit: DocSearchHit, n: number, count: number, question: string): string {
-  const place = [`document "${quoted(hit.name, 255).replaceAll('"', "'")}"`, docLocEn(hit.loc)];
-  const { snippet } = makeSnippet(hit.text ?? hit.snippet, question, DOC_CTX_CHARS / count);
-  const { columns = '' } = hit;
-  const text = snippet.includes(columns)
-    ? snippet
-    : `${columns.slice(0, COLUMNS_CHARS)} … ${snippet.replace(/^… /, '')}`;
-  return `[${n}] (${place.filter(Boolean).join(', ')}) ${quoted(text, text.length)}`;
+/**
+ * As the model sees them. The answer is mostly in the best one, which comes first: it stands there whole, with what its
+ * document begins with, and the others share the rest of the room.
+ */
+export function docContextLines(hits: DocSearchHit[], question: string): string[] {
+  let room = DOC_CTX_CHARS;
+  return hits.map((hit, i) => {
+    const place = [`document "${quoted(hit.name, 255).replaceAll('"', "'")}"`, docLocEn(hit.loc)];
+    const head = i === 0 || categoryOf(hit.name) === 'sheet' ? quoted(hit.head ?? '', HEAD_CHARS) : '';
+    const asked = withoutWordsOf(`${hit.name} ${head}`, question);
+    const { snippet } = makeSnippet(hit.text ?? hit.snippet, asked, i ? room / (hits.length - i) : room);
+    room -= snippet.length;
+    const text = snippet.includes(head) ? snippet : `${head} … ${snippet.replace(/^… /, '')}`;
+    return `(${place.filter(Boolean).join(', ')}) ${quoted(text, text.length)}`;
+  });
+}
+
+/** Of a question, what isn't true of the whole document anyway: that tells where the answer stands in it. */
+function withoutWordsOf(head: string, question: string): string {
+  const known = new Set(wordsIn(head));
+  const rest = question.replace(/[\p{L}\p{M}\p{N}]+/gu, word =>
+    wordsIn(word).every(part => known.has(part)) ? '|' : word,
+  );
+  return /[\p{L}\p{N}]/u.test(rest) ? rest : question;
 }
 
 export const snippetOf = (text: string) => cut(text, SNIPPET_CHARS);

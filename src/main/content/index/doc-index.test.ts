@@ -245,16 +245,32 @@ test('documents are found as people ask for them, by words alone', async t => {
   assert.deepEqual((await desk.find('hàng')).slice(0, 1), ['Kho.csv']);
 });
 
-test('a row of a long table comes with the names of its columns', async t => {
+test('a passage comes with its table’s columns or its document’s title, whose words don’t choose it', async t => {
   const rows = Array.from({ length: 200 }, (_, i) => `NV${1000 + i},Nguyễn Văn ${i},${i}`);
-  const list = ['Danh sách, tháng 8', 'Mã NV,Họ tên,Ngày phép', ...rows].join('\n');
-  const desk = await openIndex(t, { 'list.csv': list, 'list.txt': list.replaceAll('NV', 'KH') });
-  for (const [query, columns] of [
-    ['NV1170', 'Mã NV,Họ tên,Ngày phép'],
-    ['KH1170', ''],
+  const common = 'Hai bên giao hàng, nhận hàng và thanh toán đúng hạn, theo các phụ lục đã ký. ';
+  const contract = [
+    'HỢP ĐỒNG THUÊ KHO SAO MAI',
+    'Số: HĐ-2026/017',
+    'Bên A cho thuê kho, bên B là Sao Mai thuê kho theo hợp đồng thuê kho này. '.repeat(4) +
+      common.repeat(18),
+    common.repeat(21),
+    `Điều 7. Bên chậm trễ chịu phạt 0,3% mỗi ngày. ${common.repeat(20)}`,
+    common.repeat(21),
+  ];
+  const desk = await openIndex(t, {
+    'list.csv': ['Danh sách, tháng 8', 'Mã NV,Họ tên,Ngày phép', ...rows].join('\n'),
+    'scan 12.txt': contract.join('\n'),
+  });
+  desk.embedder = () => ({ error: 'aiOff' });
+  for (const [query, text, head] of [
+    ['NV1170', /NV1170/, /^Mã NV,Họ tên,Ngày phép$/],
+    ['hợp đồng thuê kho Sao Mai phạt bao nhiêu', /0,3%/, /^HỢP ĐỒNG THUÊ KHO SAO MAI\nSố: HĐ-2026\/017/],
+    ['hợp đồng thuê kho Sao Mai', /^HỢP ĐỒNG/, /^HỢP ĐỒNG/],
   ] as const) {
     const found = await desk.index.search(query, { withText: true });
-    assert.equal(found.ok && found.results[0]?.columns, columns, query);
+    const [best] = found.ok ? found.results : [];
+    assert.match(best?.text ?? '', text, query);
+    assert.match(best?.head ?? '', head, query);
   }
 });
 

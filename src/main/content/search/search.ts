@@ -1,11 +1,12 @@
 /** Finds the passages that answer a question: by meaning and by words, or by words alone. */
 import type { DocSearchHit, DocSearchResult } from '../../../shared/bridge/content.ts';
+import { categoryOf } from '../../../shared/file-formats.ts';
 import { inBackground } from '../../../shared/rests.ts';
 import { unlessLate } from '../../patience.ts';
 import { DEFAULT_LIMITS, type DocEmbedder, type NoEmbedder } from '../deps.ts';
 import type { Passages } from '../store/passages.ts';
 import type { IndexFileRecord, IndexRecords } from '../store/records.ts';
-import { columnsOf } from './columns.ts';
+import { headOf } from './head.ts';
 import { type Held, Ranking } from './ranking.ts';
 import { makeSnippet } from './snippet.ts';
 
@@ -15,6 +16,10 @@ const MAX_HITS = 50;
 const HITS_PER_FILE = 3;
 /** How much further than the best a passage may be without any of the words; each model has its own scale. */
 const COS_BAND = 0.1;
+/** With so many words a document tells what it is: its title, its number, whose it is. */
+const HEAD_WORDS = 40;
+/** As if each passage said them so often, or the one that repeats them would be the best of every contract. */
+const HEAD_WEIGHT = 4;
 /** Models mostly tell apart less than words do. */
 const WORDS_WEIGHT = 2;
 const EMBED_MS = 30_000;
@@ -110,12 +115,15 @@ async function findBest(
   return bestOf(found, count);
 }
 
-/** What each passage has of the question, and with it the document's name. */
-function readPassages({ words, n }: IndexFileRecord, ranking: Ranking): Held[] {
-  const name = ranking.read(words);
-  let { end } = name;
+/** What each passage has of the question, and with it the document's name and head. A table begins with any of its rows. */
+function readPassages({ name, words, n }: IndexFileRecord, ranking: Ranking): Held[] {
+  const title = ranking.read(words);
+  let { end } = title;
+  const isTable = categoryOf(name) === 'sheet';
+  const head = isTable ? title : ranking.read(words.subarray(end, end + HEAD_WORDS), 0, title);
+  head.counts = head.counts.map(count => count && HEAD_WEIGHT);
   return Array.from({ length: n }, () => {
-    const text = ranking.read(words, end, name);
+    const text = ranking.read(words, end, head);
     ranking.add(text);
     end = text.end;
     return text;
@@ -144,7 +152,7 @@ function toHit(
     ...found,
     ...(withText && {
       text: text.slice(0, DEFAULT_LIMITS.chunkMax),
-      columns: columnsOf(record, texts, index),
+      head: headOf(record, texts, index),
     }),
   };
 }

@@ -171,7 +171,8 @@ test('words find what was said, also where the AI only writes', async () => {
 
   // "Yến Sào" is a company, and what Yến has written is hers though she doesn't say so.
   texts.push([500, 'Bên Yến Sào báo giá 2 triệu'], [501, 'STK: 19034567', 'Trần Hải Yến']);
-  assert.match((await contextOf('yen sao bao gia bao nhieu', { texts })).told, /^Context:\n.*2 triệu/);
+  for (const question of ['yen sao bao gia bao nhieu', 'Tóm tắt tin nhắn về yến sào', 'yến sào có gì mới'])
+    assert.match((await contextOf(question, { texts })).told, /^Context:\n.*2 triệu/, question);
   assert.match((await contextOf('stk yen', { texts })).told, /^Context:\n.*19034567/);
 
   const vector = { texts, messages: [{}] };

@@ -64,6 +64,8 @@ const office = [
   { id: 'thu', name: 'Ngô Thị Thu' },
   { id: 'quy', name: 'Đinh Văn Quý' },
   { id: 'tuan', name: 'Hồ Tuấn' },
+  { id: 'mai', name: 'Nguyễn Thị Mai' },
+  { id: 'trong', name: 'Lê Văn Trọng' },
 ];
 const named: [question: string, ids: string][] = [
   ['Hôm qua Bình nói gì?', 'binh'],
@@ -92,19 +94,27 @@ const named: [question: string, ids: string][] = [
   ['Thái Bình giao hàng chưa?', ''],
   ['Bình, Dung họp chưa?', 'binh may'],
   ['Nhờ Bình gửi Văn Tiến báo giá', 'binh'],
-  ['BÌNH MINH GỬI GÌ', 'binh'],
+  ['BÌNH MINH GỬI GÌ', ''],
+  ['có gì mới về sao mai', ''],
+  ['đã thanh toán cho bình minh chưa', ''],
+  ['minh tiến gửi gì', 'tien'], // some are called by two names
+  ['mai nói gì', 'mai'],
+  ['chị mai kho nhắn gì', 'mai'],
+  ['tin nhắn của mai tuần trước', 'mai'],
+  ['mai có họp không', ''], // tomorrow
+  ['mai mấy giờ họp', ''],
+  ['trọng lượng bao nhiêu', ''],
+  ['Tin nhắn của Công ty', ''],
+  ['Xem Tiến độ dự án', ''],
+  ['what did binh say', 'binh'],
+  ['pesan dari binh', 'binh'],
+  ['mensagens do binh', 'binh'],
   ['Will it rain?', ''],
   ['', ''],
 ];
 test('reads whom a question names, and takes no everyday word for a name', () => {
   for (const [question, ids] of named)
-    assert.equal(
-      matchEntities(question, office)
-        .map(({ id }) => id)
-        .join(' '),
-      ids,
-      question,
-    );
+    assert.equal((parseQuery(question, office, NOW).chatIds ?? []).join(' '), ids, question);
 });
 
 test('a message lies in the time and the chats of a question', () => {

@@ -35,7 +35,7 @@ export function parseTimeRange(question: string, now = Date.now()): TimeRange | 
   // Without their marks "tôi qua" would be "tối qua", and "đem qua" the same as "đêm qua".
   const phrase = foldText(asked.replace(/tôi|đem/gi, '---')).replace(/[^\p{L}\p{M}\p{N}]/gu, ' ');
   const without = ({ 0: words, index }: RegExpExecArray) =>
-    `${asked.slice(0, index)} ${asked.slice(index + words.length)}`.trim();
+    `${asked.slice(0, index)} | ${asked.slice(index + words.length)}`;
   const today = new Date(now);
   const [year, month, date] = [today.getFullYear(), today.getMonth(), today.getDate()];
   // Local midnights: where clocks are set forward and back, not every day has 24 hours.
@@ -92,7 +92,7 @@ export function parseTimeRange(question: string, now = Date.now()): TimeRange | 
 
 export function parseQuery(question: string, entities: Entity[], now?: number): AssistantFilter {
   const time = parseTimeRange(question, now);
-  const named = matchEntities(question, entities);
+  const named = matchEntities(time?.topic ?? question, entities);
   return {
     ...(time && { from: time.from, to: time.to, timeLabel: time.label }),
     ...(named.length && { chatIds: named.map(({ id }) => id), names: named.map(({ name }) => name) }),

@@ -15,51 +15,63 @@ const plain: Spelling = fold;
 const marked: Spelling = word => fold(word) + marksOf(word);
 const isPlain = (text: string) => fold(text) === text.toLowerCase();
 
-/**
- * Everyday words that hold somebody's given name: "doanh thu quý 1" asks neither for Thu nor for Quý. 1 stands for any
- * number, and "anh" is what half of all colleagues are called to their face.
- */
-const EVERYDAY = `
-  anh, hôm nay, sáng mai, trưa mai, chiều mai, tối mai, ngày mai, mai họp, mai nghỉ, tuần này, tuần trước, tuần sau,
-  tuần qua, đầu tuần, cuối tuần, hàng tuần, tháng này, tháng trước, tháng sau, tháng 1, đầu tháng, cuối tháng,
-  hàng tháng, quý này, quý trước, quý sau, quý 1, năm nay, năm ngoái, năm sau, năm 1, 1 năm, mấy năm, hàng năm, thứ 1,
-  thứ hai, thứ ba, thứ tư, thứ năm, thứ sáu, thứ bảy, bao nhiêu, bao giờ, bao lâu,
-  báo cáo, báo giá, bảo hành, bảo hiểm, bảo trì, bảo vệ, đảm bảo, thông báo, thông tin, tin nhắn, tin tức, chi nhánh,
-  chi phí, chi tiền, chi tiết, chi tiêu, thu chi, địa chỉ, công an, công đoàn, công nợ, công tác, công thức, công trình,
-  công ty, công văn, công việc, chấm công, nhân công, thành công, thi công, doanh thu, thu hồi, thu mua, thu nhập,
-  thu tiền, phiếu thu, thủ tục, thư ký, tài chính, tài khoản, tài liệu, tài sản, tài xế, hiện tại, hoa hồng, hóa đơn,
-  điều hòa, hàng hóa, đơn hàng, khách hàng, ngân hàng, giao hàng, đặt hàng, kho hàng, mua hàng, bán hàng, ngân sách,
-  hoàn thành, thành phẩm, thành phố, thành viên, thanh lý, thanh toán, an toàn, toàn bộ, bình quân, bình thường,
-  trung bình, trung tâm, quan tâm, quan trọng, liên quan, hải quan, quản lý, quản trị, quảng cáo, chứng minh,
-  thuyết minh, chương trình, phương án, phương tiện, đối phương, địa phương, dự thảo, thảo luận, hội thảo, hợp đồng,
-  hội đồng, hợp tác, đồng ý, áp dụng, dung lượng, nội dung, sử dụng, tuyển dụng, kết quả, linh kiện, nhân sự, nhân viên,
-  phòng 1, phòng ban, phòng họp, phòng kế, phòng kinh, phòng kỹ, phòng nhân, trưởng phòng, văn phòng, văn bản, quyền lợi,
-  lợi nhuận, tập trung, tiến độ, tiến hành, tiếng việt, việt nam, trang 1, trang web, làm gì, làm việc, cần làm,
-  bình dương, tân bình, hải phòng, hải dương, chí minh, thủ đức, long an, quảng nam, biên hòa, thanh hóa,
-  will, may, hari ini
-`
-  .split(',')
-  .map(words => words.trim().split(' '));
-const everyday = new Map(
-  [plain, marked].map(spell => [spell, new Set(EVERYDAY.map(words => words.map(spell).join(' ')))]),
+/** What colleagues are called to their face: a name follows. */
+const CALLED = 'anh chị em cô chú bác ông bà sếp bạn thầy a c e mr mrs ms';
+/** Behind these stands a name, or anything else: "của Mai", "from Mai". */
+const LEADING = `của cho với hỏi nhờ gặp mời từ và cùng nhóm rồi nãy did has is ask from with and dari kata dan de do da
+  com e`;
+/** What a name goes on with. Behind "minh" in "minh long" or "minh bạch" stands something else. */
+const DOING = `nói nhắn gửi báo bảo hỏi kêu dặn viết hẹn giao nhờ cần muốn làm có còn đã đang vừa mới sẽ chưa họp nghỉ đi
+  về ở là và với say said send sent tell told write wrote ask asked want and bilang kirim tanya minta dan disse mandou
+  enviou falou pediu e`;
+/** What begins like somebody's name in such places, too: "chú bảo vệ", "của công ty", "mai có họp không". */
+const EVERYDAY = `bảo vệ, tài xế, tài chính, công an, công ty, công đoàn, công tác, chi nhánh, thành phố, thành viên,
+  ngân hàng, hội đồng, trung tâm, hải quan, quản lý, nhân viên, nhân sự, trưởng phòng, văn phòng, thư ký, thu ngân,
+  thu tiền, quý 1, thanh toán, thanh lý, hoàn thành, đăng ký, mai có, mai làm, mai họp, mai nghỉ, mai đi`;
+const listed = new Map(
+  [plain, marked].map(spell => {
+    const each = (words: string) => new Set(words.split(/\s+/).map(spell));
+    const everyday = new Set(EVERYDAY.split(',').map(pair => wordsOf(pair).map(spell).join(' ')));
+    return [spell, { called: each(CALLED), leading: each(LEADING), doing: each(DOING), everyday }];
+  }),
 );
 
 /** Words with capitals that follow each other are one name: "Sao Mai" is a company, and nobody called Mai. */
 const LONG_NAME = /\p{Lu}[\p{L}\p{M}]*(?: \p{Lu}[\p{L}\p{M}]*)+/gu;
-/** What may stand before somebody's name, also where it begins a question. */
-const BEFORE_NAME =
-  /^(?:(?:anh|chị|em|cô|chú|bác|ông|bà|sếp|bạn|thầy|của|cho|với|hỏi|nhờ|gặp|mời|mr|mrs|ms|did|has|is|ask|from) )+/i;
 
 /** A question's words with a space around each, those that may be somebody's name, and names of several words. */
 function spellOut(question: string, spell: Spelling) {
-  const words = wordsOf(question).map(spell);
-  const known = everyday.get(spell)!;
-  const isEveryday = (i: number) => known.has(`${words[i]} ${words[i + 1]}`.replace(/\d+/, '1'));
-  const names = words.filter((word, i) => !known.has(word) && !isEveryday(i) && !isEveryday(i - 1));
+  const { called, leading, doing, everyday } = listed.get(spell)!;
+  const written = question.normalize('NFC').match(/[\p{L}\p{M}\p{N}]+|[^\s\p{L}\p{M}\p{N}]/gu) ?? [];
+  const words = written.map(spell);
+  const isWord = (i: number) => /^[\p{L}\p{N}]/u.test(words[i] ?? '');
   // Who writes everything in capitals tells none.
-  const long = /\p{Ll}/u.test(question) ? (question.normalize().match(LONG_NAME) ?? []) : [];
-  const longNames = long.map(name => wordsOf(name.replace(BEFORE_NAME, '')).map(spell));
-  return { spell, all: ` ${words.join(' ')} `, names, longNames: longNames.filter(name => name.length > 1) };
+  const hasNames = /\p{Ll}/u.test(question);
+
+  const isEveryday = (i: number) => everyday.has(`${words[i]} ${words[i + 1]}`.replace(/\d+/, '1'));
+  /** Given names are parts of companies and of everyday words. A person's stands alone, which two signs tell. */
+  function isAlone(i: number): boolean {
+    const isFirst = !isWord(i - 1);
+    const signs = [
+      hasNames && !isFirst && /^\p{Lu}/u.test(written[i]!),
+      isFirst || leading.has(words[i - 1]!),
+      !isWord(i + 1) || doing.has(words[i + 1]!),
+    ];
+    return called.has(words[i - 1]!) || signs.filter(Boolean).length > 1;
+  }
+  const long = hasNames ? (question.normalize().match(LONG_NAME) ?? []) : [];
+  const longNames = long.map(name => {
+    const own = wordsOf(name).map(spell);
+    return own.slice(own.findIndex(word => !called.has(word) && !leading.has(word)));
+  });
+  return {
+    spell,
+    all: ` ${words.filter((_, i) => isWord(i)).join(' ')} `,
+    names: words.flatMap((word, i) =>
+      isWord(i) && !isEveryday(i) ? { word, before: words[i - 1], isAlone: isAlone(i) } : [],
+    ),
+    longNames: longNames.filter(name => name.length > 1),
+  };
 }
 
 /** Whom the question names: by the whole name, or by a given name that is nobody else's. It stands last. */
@@ -80,9 +92,13 @@ export function matchEntities(question: string, entities: Entity[]): Entity[] {
       const inOthers = longNames.filter(
         long => long.includes(given) && !long.every(word => own.includes(word)),
       );
-      if (names.filter(word => word === given).length <= inOthers.length) return false;
-      const isAlone = office.filter(other => spell(other.name.at(-1)!) === given).length === 1;
-      return own.length === 1 || (isAlone && name.at(-1)!.length >= 3);
+      // Some are called by two names: "hải yến".
+      const said = names.filter(
+        ({ word, before, isAlone }) => word === given && (isAlone || own.includes(before!)),
+      );
+      if (said.length <= inOthers.length) return false;
+      const isOnly = office.filter(other => spell(other.name.at(-1)!) === given).length === 1;
+      return own.length === 1 || (isOnly && name.at(-1)!.length >= 3);
     })
     .map(({ entity }) => entity);
 }

@@ -101,7 +101,9 @@ export async function buildAssistantContext(
   const docHits = isMixed ? passages.slice(0, DOC_MAX_MIXED) : passages;
   const docsInPrompt = docHits.length > 0 && docs.sendContent;
   const isHere = ai.getMode() === 'builtin';
-  const plans = asksForPlans(question) ? plansOf(store, filter, { self, now, isHere }) : [];
+  const asksForAny = asksForPlans(question);
+  const tells = (title: string) => alone.tells(title) || further.tells(title);
+  const plans = plansOf(store, filter, { tells, asksForAny, self, now, isHere });
   const hits = [...said, ...plans];
   const lines = [
     ...hits.map((hit, i) => messageLine(hit, i + 1, names)),
@@ -167,7 +169,8 @@ async function find(
   return {
     // Many AI servers write texts but make no vectors. Messages are found by their words alone then.
     isBlind: !vector?.length,
-    messages: inTurns(telling, alike, ({ id }) => id),
+    messages: inTurns(telling.messages, alike, ({ id }) => id),
+    tells: telling.tells,
     passages,
   };
 }

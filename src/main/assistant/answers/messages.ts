@@ -61,13 +61,16 @@ export function hasCodeOf(question: string): (message: StoredMessage) => boolean
   return ({ text }) => ranking.hasCode(ranking.read(numbersOf(startOf(text))));
 }
 
-/** Those that say most of what is asked for: no model knows names and codes, and many servers only write. */
+/**
+ * Those that say most of what is asked for: no model knows names and codes, and many servers only write. `tells` answers
+ * whether a title would be among them.
+ */
 export async function tellingMessages(
   store: Pick<Store, 'texts'>,
   question: string,
   filter: AssistantFilter,
   names: Names,
-): Promise<StoredMessage[]> {
+): Promise<{ messages: StoredMessage[]; tells: (title: string) => boolean }> {
   const ranking = new Ranking(question);
   const authors = new Map<string, Held>();
   /** Who has said it belongs to what was said, though nobody writes the own name. */
@@ -87,17 +90,24 @@ export async function tellingMessages(
   }
   await inBackground(read());
 
+  const isEnough = (score: number) => ranking.asksForCode || score >= ENOUGH;
   function rank(messages: Iterable<StoredMessage>, most: number): StoredMessage[] {
     const scored = Array.from(messages, message => ({ message, score: ranking.score(held.get(message)!) }));
     const telling = scored
-      .filter(({ score }) => ranking.asksForCode || score >= ENOUGH)
+      .filter(({ score }) => isEnough(score))
       .sort((a, b) => b.score - a.score || b.message.ts - a.message.ts);
     return distinct(telling.map(({ message }) => message)).slice(0, most);
   }
   const best = rank(held.keys(), LOOKED_AT);
   const asWritten = withMarksOf(question);
   for (const message of best) held.set(message, look(message, asWritten(startOf(message.text))));
-  return rank(best, TOP_K);
+  return {
+    messages: rank(best, TOP_K),
+    tells(title) {
+      const words = ranking.read(numbersOf(asWritten(title)));
+      return ranking.hasCode(words) && isEnough(ranking.score(words));
+    },
+  };
 }
 
 /** "What did Bình say today?" has no topic of its own, so it is answered from what is newest. */

@@ -119,7 +119,8 @@ export class Ranking {
   /** From 0 to 1, which only a text could reach that says everything all the time. */
   score({ counts, length }: Held): number {
     this.#weights ??= this.#holding.map(texts => Math.log(1 + (this.#texts - texts + 0.5) / (texts + 0.5)));
-    const least = 1 - LENGTH + (LENGTH * length * this.#texts) / this.#length;
+    const usual = this.#length / this.#texts || length;
+    const least = 1 - LENGTH + (LENGTH * length) / usual;
     let score = 0;
     let whole = 0;
     for (let term = 1; term < counts.length; term++) {

@@ -1,14 +1,14 @@
 /** The three templates that a new templates folder begins with, in Vietnamese or English. */
 import { buildMinimalDocx, HALF_WIDTH } from '../../shared/office/write-docx.ts';
 import { buildMinimalXlsx, type SheetCell } from '../../shared/office/write-xlsx.ts';
+import { TEMPLATES_FOLDER } from '../../shared/templates-folder.ts';
 import type { SeedTemplate } from './deps.ts';
 
 type Language = keyof typeof MINUTES;
 
 const languageOf = (locale: string): Language => (locale === 'vi' ? 'vi' : 'en');
 
-export const templatesDirName = (locale: string): string =>
-  locale === 'vi' ? 'Mẫu văn bản' : 'Document templates';
+export const templatesDirName = (locale: string): string => TEMPLATES_FOLDER[languageOf(locale)];
 
 /** A variable carries its label where it is first used. Those without one are filled in by the program. */
 const MINUTES = {

@@ -251,7 +251,13 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await tell('onOpenChat', 'announce');
     await page.locator('#modalOverlay button').first().click();
     assert.equal(await fields.first().inputValue(), 'Kho 2');
-    await page.locator('.dialog-actions button').first().click();
+    const back = page.getByRole('button', { name: 'Back', exact: true });
+    await back.click();
+    await page.getByRole('button', { name: 'Keep editing' }).click();
+    assert.equal(await fields.first().inputValue(), 'Kho 2');
+    await back.click();
+    await page.getByRole('button', { name: 'Discard changes' }).click();
+    await page.locator('.template').first().waitFor();
     await page.keyboard.press('Escape');
     await page.locator('.dialog').waitFor({ state: 'detached' });
   });

@@ -32,6 +32,7 @@ import { closeFile, mayDropEdits, openFile, setUpPane } from './pane/pane.ts';
 import { loadRoots } from './roots.ts';
 import { findAbsent, followLibrary, refresh } from './scanning.ts';
 import { closeTemplates, mayCloseTemplates } from './templates/dialog.ts';
+import { setUpTemplateHint } from './templates/itself.ts';
 import { setUpVersions } from './versions/column.ts';
 
 export function setUpDocuments() {
@@ -42,6 +43,7 @@ export function setUpDocuments() {
   setUpList();
   setUpPane();
   setUpPaneHead();
+  setUpTemplateHint();
   setUpVersions();
   setUpHints();
   setUpSummary();

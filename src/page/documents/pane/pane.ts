@@ -30,6 +30,7 @@ export function setUpPane() {
     html`
       <header class="document-head" id="filesHead" hidden></header>
       <p class="fv-banner" data-kind="warn" role="status" id="filesGone" hidden></p>
+      <p class="fv-banner" data-kind="info" role="status" id="filesTemplate" hidden></p>
       <div id="filesAssistant" hidden></div>
       <div id="filesBody" hidden><div class="document-host"></div><aside id="filesHistory" hidden></aside></div>
       <div id="filesCleanup" hidden></div>

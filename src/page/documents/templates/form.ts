@@ -22,7 +22,7 @@ import { refusalText } from '../../viewer/refusals.ts';
 import { rootLabel } from '../facts.ts';
 import { changeFiles, library } from '../library.ts';
 import { openFile } from '../pane/pane.ts';
-import { busyWith, holdDialog, templateFault } from './dialog.ts';
+import { busyWith, holdDialog, mayCloseTemplates, templateFault } from './dialog.ts';
 
 /** Variables that take more than a line. */
 const LONG =
@@ -55,9 +55,7 @@ export function openForm({ template, bytes, scan, back }: Chosen) {
     actions: [
       {
         text: t('fm.tpl.back'),
-        press() {
-          isLeaving = true;
-        },
+        press: async () => (isLeaving = await mayCloseTemplates()),
       },
       { text: t('fm.tpl.create'), look: 'solid', press: create },
     ],

@@ -1,0 +1,46 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openScripted } from '../../../../test/kit/demo.ts';
+import { withoutBrowser } from '../../../../test/kit/page.ts';
+
+declare const talvero: any;
+
+/** Runs in the page: a template, and a document that was made of it. */
+function prepare() {
+  const files = ['/d/Talvero/Document templates', '/d'].map((dir, i) => {
+    const facts = {
+      name: 'Báo giá.xlsx',
+      ext: 'xlsx',
+      cat: 'sheet',
+      rootId: 'r',
+      size: 0,
+      mtimeMs: 2e12 - i,
+    };
+    return { id: `${i}`, path: `${dir}/Báo giá.xlsx`, dir, ...facts };
+  });
+  Object.assign(talvero.fm, {
+    getRoots: async () => [{ id: 'r', path: '/d', label: 'd', builtin: false, enabled: true }],
+    getRecent: async () => [],
+    getCached: async () => null,
+    scan: async () => ({ files, scannedAt: 1, truncated: false }),
+    stat: async (path: string) => ({ ok: true, ...files.find(file => file.path === path) }),
+    readBinary: async () => ({ ok: true, data: new Uint8Array(), mtimeMs: 2e12 }),
+  });
+}
+
+test('whoever edits a template itself is led to a new document', { skip: withoutBrowser }, async t => {
+  const { page } = await openScripted(t, prepare);
+  const hint = page.getByText('This is the template itself');
+  const edit = async (nth: number) => {
+    await page.locator('.file-row').nth(nth).click();
+    await page.click('#filesHead [data-do="edit"]');
+    await page.getByRole('button', { name: 'Done editing' }).waitFor();
+  };
+  await page.click('#railFiles');
+  await edit(1);
+  assert.equal(await hint.isVisible(), false);
+  await edit(0);
+  await hint.waitFor();
+  await page.getByRole('button', { name: 'Create from template…' }).click();
+  await page.getByRole('dialog', { name: 'Create a document from a template' }).waitFor();
+});

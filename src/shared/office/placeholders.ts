@@ -25,10 +25,15 @@ interface TextNode {
 }
 
 /** The paragraphs or strings that hold text. One inside another, such as a text box, comes first. */
-function* unitsOf(xml: string, kind: TemplateKind): Generator<TextNode[]> {
+function* unitsOf(
+  xml: string,
+  kind: TemplateKind,
+  isUsed = (_string: number) => true,
+): Generator<TextNode[]> {
   const { units, text, skipped } = ELEMENTS[kind];
   const scanner = new XmlScanner(xml);
   const open: TextNode[][] = [];
+  let strings = -1;
   const lastSkipped = skipped ? xml.lastIndexOf(`</${skipped}>`) : -1;
   while (scanner.next()) {
     if (scanner.kind !== 'open' && scanner.kind !== 'close') continue;
@@ -36,8 +41,11 @@ function* unitsOf(xml: string, kind: TemplateKind): Generator<TextNode[]> {
     if (units.includes(name)) {
       if (scanner.kind === 'close') {
         const unit = open.pop();
-        if (unit?.length) yield unit;
-      } else if (!self) open.push([]);
+        if (unit?.length && (name !== 'si' || isUsed(strings))) yield unit;
+        continue;
+      }
+      if (name === 'si') strings++;
+      if (!self) open.push([]);
     } else if (scanner.kind === 'close' || self) continue;
     else if (name === skipped && scanner.end <= lastSkipped)
       scanner.end = xml.indexOf(`</${skipped}>`, scanner.end);
@@ -53,7 +61,7 @@ function* unitsOf(xml: string, kind: TemplateKind): Generator<TextNode[]> {
 }
 
 const SPACE = String.raw`\p{White_Space}*`;
-const VAR_SRC = String.raw`\{\{${SPACE}([\p{L}\p{N}_]{1,40})${SPACE}(?:\|([^{}|]{1,60}))?\}\}`;
+const VAR_SRC = String.raw`\{\{${SPACE}([\p{L}\p{M}\p{N}_]{1,40})${SPACE}(?:\|([^{}|]{1,60}))?\}\}`;
 
 interface Placeholder {
   key: string;
@@ -68,7 +76,7 @@ function matchesOf(unit: readonly TextNode[]): Placeholder[] {
   const text = unit.map(node => node.text).join('');
   if (!text.includes('{{')) return [];
   return [...text.matchAll(new RegExp(VAR_SRC, 'gu'))].map(match => ({
-    key: match[1]!,
+    key: match[1]!.normalize(),
     label: match[2]?.trim() ?? '',
     start: match.index,
     end: match.index + match[0].length,
@@ -77,10 +85,25 @@ function matchesOf(unit: readonly TextNode[]): Placeholder[] {
 
 /** The key of a text that is one variable and nothing else. */
 export const wholeVariable = (text: string): string | undefined =>
-  new RegExp(`^${VAR_SRC}$`, 'u').exec(text.trim())?.[1];
+  new RegExp(`^${VAR_SRC}$`, 'u').exec(text.trim())?.[1]?.normalize();
 
-export const scanXml = (xml: string, kind: TemplateKind): Placeholder[] =>
-  [...unitsOf(xml, kind)].flatMap(matchesOf);
+export const scanXml = (
+  xml: string,
+  kind: TemplateKind,
+  isUsed?: (string: number) => boolean,
+): Placeholder[] => [...unitsOf(xml, kind, isUsed)].flatMap(matchesOf);
+
+/** The shared strings that the cells of a sheet show. */
+export function* stringsOf(sheet: string): Generator<number> {
+  const scanner = new XmlScanner(sheet);
+  let isShared = false;
+  while (scanner.next()) {
+    if (scanner.kind !== 'open') continue;
+    if (scanner.name === 'c') isShared = /\st\s*=\s*["']s["']/.test(scanner.attrs);
+    else if (isShared && scanner.name === 'v')
+      yield Number.parseInt(sheet.slice(scanner.end, scanner.end + 12), 10);
+  }
+}
 
 const MAX_VALUE = 2000;
 

@@ -21,6 +21,7 @@ test('only what is written as a variable is one', () => {
     ['{{{a}}} {{__proto__}}{{constructor|  }}', ['a', '__proto__', 'constructor']],
     [`{{}} {{a|}} {{a b}} {{${'k'.repeat(41)}}} {{a|${'l'.repeat(61)}}} {{a|{}}`, []],
     ['&#123;{a}&#x7d;}', ['a']],
+    ['{{ชื่อ}} {{số}} {{sô\u0301}}', ['ชื่อ', 'số', 'số']],
   ] as const)
     assert.deepEqual(keysOf(text), found, text);
   const strings =
@@ -88,6 +89,22 @@ test('a template is scanned and filled as a whole', async () => {
   assert.deepEqual(
     changed.map(({ name }) => name),
     ['word/document.xml'],
+  );
+});
+
+test('only texts that a cell shows are asked for', async () => {
+  const parts = {
+    'xl/workbook.xml': '<workbook/>',
+    'xl/sharedStrings.xml':
+      '<sst><si/><si><t>{{cũ}}</t></si><si><t>{{ten}}</t></si><si><t>{{gia}}</t></si></sst>',
+    'xl/worksheets/sheet1.xml': `<sheetData><row><c r="A1" t='s'><v>2</v></c><c r="B1"><v>1</v></c></row></sheetData>`,
+    'xl/worksheets/sheet2.xml': '<c t="inlineStr"><is><t>{{ngay}}</t></is></c><c s="1" t="s"><v>3</v></c>',
+  };
+  const packed = Object.entries(parts).map(([name, text]) => pack({ name }, text));
+  const { vars } = await scanZip(buildPackage(await Promise.all(packed)));
+  assert.deepEqual(
+    vars.map(({ key }) => key),
+    ['ten', 'gia', 'ngay'],
   );
 });
 

@@ -2,7 +2,7 @@
 
 import { dayText, timeText } from '../clock.ts';
 import { MIB } from '../units.ts';
-import { type Filled, fillXml, scanXml, type TemplateKind } from './placeholders.ts';
+import { type Filled, fillXml, scanXml, stringsOf, type TemplateKind } from './placeholders.ts';
 import { openZip, rewrite, type ZipEntry, ZipError, type ZipPackage } from './zip.ts';
 
 const MAX_ENTRIES = 2000;
@@ -45,8 +45,12 @@ export async function scanZip(bytes: Uint8Array): Promise<TemplateScan> {
   const template = open(bytes);
   const vars = new Map<string, TemplateVariable>();
   let truncated = false;
-  for await (const [, xml] of partsOf(template))
-    for (const { key, label } of scanXml(xml, template.kind)) {
+  const parts: string[] = [];
+  for await (const [, xml] of partsOf(template)) parts.push(xml);
+  // A workbook may hold texts that no cell shows any more.
+  const shown = new Set(template.kind === 'xlsx' ? parts.flatMap(part => [...stringsOf(part)]) : []);
+  for (const xml of parts)
+    for (const { key, label } of scanXml(xml, template.kind, string => shown.has(string))) {
       let known = vars.get(key);
       if (!known && vars.size === MAX_VARS) {
         truncated = true;

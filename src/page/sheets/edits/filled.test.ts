@@ -20,6 +20,7 @@ test('totals count the numbers that are filled into a template', async () => {
     '<c r="A6"><f>SUM(A1:A4)</f><v>0</v></c>',
     '<c r="A7" t="str"><f>"Gửi "&amp;A4</f><v>Gửi {{ten}}</v></c>',
     cell('A8', '{{dt}}', 1),
+    ...['{{จำนวน}}', '{{cân}}', '{{mã}}', '{{tài_khoản}}'].map((text, i) => cell(`A${i + 9}`, text)),
   ];
   const template = await workbook({
     styles: '<cellXfs><xf/><xf numFmtId="3"/><xf numFmtId="14"/></cellXfs>',
@@ -30,6 +31,10 @@ test('totals count the numbers that are filled into a template', async () => {
     ['ten', '=An'],
     ['ngay', '03/04/2026'],
     ['dt', '+84912345678'],
+    ['จำนวน', '10'],
+    ['cân', '2,5'],
+    ['mã', '0101234567'],
+    ['tài_khoản', '190312345678'],
   ]);
   const { edits, names } = await numbersIn(template, values, 'vi');
   const zip = openZip(await patchXlsx((await fillZip(template, values)).bytes, edits, names, null));
@@ -43,5 +48,9 @@ test('totals count the numbers that are filled into a template', async () => {
     '<c r="A6"><f>SUM(A1:A4)</f></c>',
     '<c r="A7"><f>"Gửi "&amp;A4</f></c>',
     '<c r="A8" s="1" t="inlineStr"><is><t xml:space="preserve">+84912345678</t></is></c>',
+    '<c r="A9" s="0"><v>10</v></c>',
+    '<c r="A10" s="0"><v>2.5</v></c>',
+    '<c r="A11" s="0" t="inlineStr"><is><t xml:space="preserve">0101234567</t></is></c>',
+    '<c r="A12" s="0" t="inlineStr"><is><t xml:space="preserve">190312345678</t></is></c>',
   ]);
 });

@@ -12,10 +12,12 @@ import type { EditsBySheet } from './cell-edits.ts';
 import { type CellEdit, parseInput } from './typed.ts';
 
 /**
- * A cell without a format would show the long number of an account as 1E+11, and 03/04 is another day where months come
- * first. So both stay the texts that were filled in.
+ * A cell without a format takes a number that looks there as it was filled in, such as a quantity; it would show 1.500.000
+ * without its points, and the long number of an account as 1E+11. And 03/04 is another day where months come first. So
+ * these stay the texts that they are.
  */
-const isForAmounts = (format: string) => format !== 'General' && !isDateFmt(format);
+const isAmount = (value: string, format: string) =>
+  format === 'General' ? /^-?\d{1,11}(?:[.,]\d\d?)?$/.test(value.trim()) : !isDateFmt(format);
 
 /** Numbers that the values bring into cells made for them, by sheet. A sheet with formulas is there in any case. */
 export async function numbersIn(
@@ -39,7 +41,7 @@ export async function numbersIn(
         const key =
           cells.type(at) === CELL.text && !cells.hasFormula(at) && wholeVariable(String(cells.value(at)));
         const value = key && values.get(key);
-        if (!value || !isForAmounts(format(r, c)) || locked.some(range => inRange(range, r, c))) continue;
+        if (!value || !isAmount(value, format(r, c)) || locked.some(range => inRange(range, r, c))) continue;
         const edit = parseInput(value, { t: 's', format: format(r, c) }, book.env);
         // No amount begins with a plus, but phone numbers do.
         if (edit.t === 'n' && !value.trim().startsWith('+')) numbers.set(cellKey(r, c), edit);

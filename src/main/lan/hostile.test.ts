@@ -185,6 +185,45 @@ test('nobody opens a group again that somebody has left, but for its administrat
   assert.ok(!stranger.heard.some(({ type }) => type === 'GROUP_MSG'));
 });
 
+for (const way of ['has left', 'was put out', 'was put out by an older version'])
+  test(`whoever ${way} reads nothing that was written since, also when the user has left, too`, async t => {
+    const { an, peer } = await meetScriptedPeer(t);
+    const binh = await scriptedPeer(t, an, 'binh');
+    const group = an.chat.createGroup('Kế toán', [peer.id, 'binh']);
+    const { groupId, members } = group;
+    an.chat.sendRich(peer.id, 'text', 'Chào');
+    an.chat.sendGroupRich(groupId, 'text', 'Họp');
+    an.time! += 1000;
+    if (way === 'has left') await peer.say({ type: 'GROUP_LEAVE', groupId, cameBy: NOW });
+    else if (way === 'was put out') an.chat.removeMember(groupId, peer.id);
+    else {
+      an.chat.setGroupAdmin(groupId, 'binh', true);
+      const rest = members.filter(({ deviceId }) => deviceId !== peer.id);
+      const changed = {
+        ...an.store.getGroup(groupId),
+        members: rest,
+        changedTs: an.time,
+        changes: undefined,
+      };
+      await binh.say({ type: 'GROUP_INVITE', group: changed });
+    }
+    await until(() => an.store.getGroup(groupId)!.members.length === 2);
+    an.chat.sendGroupRich(groupId, 'text', 'Lương');
+    an.chat.leaveGroup(groupId);
+
+    peer.announce();
+    const changedTs = an.time! + 1000;
+    const times = { changedTs, changesTs: changedTs, changes: [an.id, peer.id].map(id => [id, changedTs]) };
+    const record = { groupId, name: 'Kế toán', createdBy: an.id, members, admins: [peer.id], ...times };
+    await peer.say({ type: 'GROUP_INVITE', group: record });
+    await peer.say({ type: 'SYNC_REQ', peerScope: groupId, sinceTs: 0 });
+    await peer.settled();
+    assert.ok(an.store.getGroup(groupId)!.left);
+    const { messages } = await peer.next('SYNC_RES');
+    assert.deepEqual(messages, []);
+    assert.ok(!JSON.stringify(peer.heard).includes('Lương'));
+  });
+
 test('no member takes a new group from whoever was told of it by somebody they know', async t => {
   const { an, peer } = await meetScriptedPeer(t);
   const chi = await scriptedPeer(t, an, 'chi');

@@ -3,7 +3,7 @@ import { type GroupInfo, isAbandoned, isGroupAdmin } from '../../../shared/peopl
 import type { Newsroom } from '../messages/news.ts';
 import type { Channel } from '../packets.ts';
 import type { GroupBook } from './book.ts';
-import { cameBy, hasComeAfter, hasTimes, isPutOut, lists, type ReceivedGroup } from './records.ts';
+import { cameBy, hasComeAfter, hasTimes, lists, type ReceivedGroup } from './records.ts';
 
 /** Whose word counts in a group, and what is said where somebody's doesn't. */
 export function createGroupRights(
@@ -42,12 +42,11 @@ export function createGroupRights(
 
   /**
    * Whether the record comes from somebody who has become an administrator since this user is out. From a stranger it
-   * isn't taken: that could be anybody who was put out, and would get all that this user has written there.
+   * isn't taken, nor from anybody who was out before: they would get all that this user has written there since.
    */
   const isLaterAdmin = (held: GroupInfo, received: ReceivedGroup, from: string): boolean =>
     !!held.left &&
-    !isPutOut(held, from) &&
-    (lists(held, from) || vouches(from)) &&
+    (lists(held, from) || (!cameBy(held, from) && store.hasWrittenIn(from))) &&
     isGroupAdmin(received, from);
 
   function refuse(held: GroupInfo, received: ReceivedGroup, from: string): void {

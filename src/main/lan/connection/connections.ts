@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { createServer as createTcpServer, type Socket } from 'node:net';
 import type { TLSSocket } from 'node:tls';
 import type { PeerInfo } from '../../../shared/people.ts';
@@ -9,7 +8,7 @@ import { type Address, isStillOwn, plainAddress } from './addresses.ts';
 import { fpOf } from './fingerprint.ts';
 import { attachParser, isReadable, MAX_FRAME } from './frames.ts';
 import { createGate } from './gate.ts';
-import { createCaller, createSecureServer } from './secure.ts';
+import { createCaller, createCallName, createSecureServer } from './secure.ts';
 
 const SETUP_TIMEOUT_MS = 4_000;
 /**
@@ -73,24 +72,13 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
   const incoming = new Map<string, TLSSocket>();
   /** What this device has opened last to each of them. */
   const called = new Map<string, TLSSocket>();
-  /** Names by which this device calls others. When it hears itself called so, the call has led back to it. */
-  const awaited = new Set<string>();
   let connecting = 0;
   let isStopped = false;
 
-  const secure = createSecureServer(
-    {
-      ...tlsOpts,
-      SNICallback(name, goOn) {
-        awaited.delete(name);
-        goOn(null);
-      },
-    },
-    socket => {
-      accepted.add(socket);
-      listenTo(socket);
-    },
-  );
+  const secure = createSecureServer(tlsOpts, socket => {
+    accepted.add(socket);
+    listenTo(socket);
+  });
   const server = createTcpServer({ pauseOnConnect: true }, raw => {
     keep(raw);
     if (!gate.admit(raw)) return;
@@ -212,16 +200,11 @@ export function createConnections({ tlsOpts, getPeer, port = CHAT_PORT, ...deps 
     return socket;
   }
 
-  /**
-   * The fingerprint that another device shows at an address; none where this one is. Anybody can pass its call back to
-   * it, and would show its own certificate, but can't keep from it which name was called.
-   */
+  /** The fingerprint that another device shows at an address; none where this one is. */
   async function shownAt(address: Address): Promise<string> {
-    const name = `${randomUUID()}.talvero`;
-    awaited.add(name);
+    const { name, hasLedBack } = createCallName(tlsOpts);
     const socket = await call(address, name).catch(() => null);
-    const isOther = awaited.delete(name);
-    const shown = socket && isOther ? fpOf(socket) : '';
+    const shown = !hasLedBack() && socket ? fpOf(socket) : '';
     socket?.destroy();
     return shown;
   }

@@ -1,4 +1,5 @@
 /** How devices connect: each has a certificate of its own, by whose fingerprint the others know it, and no authority. */
+import { randomUUID } from 'node:crypto';
 import {
   connect,
   createSecureContext,
@@ -19,9 +20,31 @@ interface OwnKey {
   cert: string;
 }
 
-export function createSecureServer(options: OwnKey & TlsOptions, take: (socket: TLSSocket) => void): Server {
-  const asked = { requestCert: true, rejectUnauthorized: false, handshakeTimeout: HANDSHAKE_TIMEOUT_MS };
-  const server = createServer({ ...options, ...asked }, take);
+/** Names that are being called, each with the certificate of whoever calls. */
+const calls = new Map<string, string>();
+
+/**
+ * A name to call another device by, to be asked for afterwards whether the call has led back. Anybody can pass it on to a
+ * port of this device, which would take itself for the other one; but they can't keep from it which name was called.
+ */
+export function createCallName({ cert }: OwnKey): { name: string; hasLedBack: () => boolean } {
+  const name = `${randomUUID()}.talvero`;
+  calls.set(name, cert);
+  return { name, hasLedBack: () => !calls.delete(name) };
+}
+
+export function createSecureServer(own: OwnKey, take: (socket: TLSSocket) => void): Server {
+  const options: TlsOptions = {
+    ...own,
+    requestCert: true,
+    rejectUnauthorized: false,
+    handshakeTimeout: HANDSHAKE_TIMEOUT_MS,
+    SNICallback(name, goOn) {
+      if (calls.get(name) === own.cert) calls.delete(name);
+      goOn(null);
+    },
+  };
+  const server = createServer(options, take);
   // Node only reports who never finishes the handshake, and leaves the connection open.
   server.on('tlsClientError', (_, socket) => socket.destroy());
   return server;

@@ -5,6 +5,7 @@ import { test } from 'node:test';
 import { createServer } from 'node:tls';
 import { openOffice } from '../../../../test/kit/peers.ts';
 import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
+import { FileTransfer } from '../file-channel.ts';
 import { IdentityStore } from '../identity.ts';
 import { createTwins } from './twins.ts';
 
@@ -30,12 +31,14 @@ test('of two computers from one disk image the new one becomes a device of its o
     twins.heard(at(port));
     await twins.check();
   };
+  const files = new FileTransfer({ key: an.identity.tlsKey, cert: an.identity.tlsCert });
+  t.after(() => files.stop());
   // Announcements that somebody has made up, who shows a certificate of their own or passes An's call back to An.
-  for (const port of [binh.port, an.port]) await check(port);
-  assert.deepEqual([told, file.identity.deviceId], [[false, false], copied.deviceId]);
+  for (const port of [binh.port, an.port, await files.start()]) await check(port);
+  assert.deepEqual([told.splice(0), file.identity.deviceId], [[false, false, false], copied.deviceId]);
   isBusy = true;
   for (const port of [copyPort, copyPort]) await check(port);
-  assert.deepEqual([told.length, file.identity.deviceId], [2, copied.deviceId], 'it waits for the user');
+  assert.deepEqual([told.length, file.identity.deviceId], [0, copied.deviceId], 'it waits for the user');
   isBusy = false;
   await check(copyPort);
   assert.notEqual(file.identity.deviceId, copied.deviceId);
@@ -43,5 +46,5 @@ test('of two computers from one disk image the new one becomes a device of its o
 
   an.send(binh.id, 'Chào');
   for (const port of [copyPort, copyPort, binh.port]) await check(port);
-  assert.deepEqual(told.slice(2), [false, true, false]);
+  assert.deepEqual(told, [false, true, false]);
 });

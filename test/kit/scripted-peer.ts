@@ -25,7 +25,12 @@ export async function breakOff(socket: TLSSocket): Promise<void> {
  * A device on the chat channel that says exactly what a test tells it to, and keeps what it hears. It follows the wire
  * format by itself, so that a fault of the program's own encoder and reader can't hide.
  */
-export async function scriptedPeer(t: TestContext, colleague: Colleague, id = 'scripted') {
+export async function scriptedPeer(
+  t: TestContext,
+  colleague: Colleague,
+  id = 'scripted',
+  localAddress = '127.0.0.1',
+) {
   const { tlsKey: key, tlsCert: cert } = lendKey(t);
   const heard: Packet[] = [];
   const waiting = new Set<() => void>();
@@ -67,8 +72,8 @@ export async function scriptedPeer(t: TestContext, colleague: Colleague, id = 's
     /** Its own connection to the colleague. */
     async open(): Promise<TLSSocket> {
       if (own && !own.destroyed) return own;
-      const target = { host: '127.0.0.1', port: colleague.port, key, cert, rejectUnauthorized: false };
-      const socket = connect(target);
+      const target = { host: '127.0.0.1', port: colleague.port, localAddress };
+      const socket = connect({ ...target, key, cert, rejectUnauthorized: false });
       own = socket;
       listen(socket);
       await once(socket, 'secureConnect');

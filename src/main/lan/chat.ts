@@ -78,9 +78,12 @@ export function createChat(deps: ChatDeps) {
     now,
     isRemembered: id => store.getFingerprint(id) !== undefined || !!store.getGroup(id),
     held,
-    hasWrittenTo: deviceId =>
-      store.hasWrittenIn(deviceId) ||
-      groups.sharedWith(deviceId).some(({ groupId }) => store.hasWrittenIn(groupId)),
+    hasWrittenTo: deviceId => store.hasWrittenIn(deviceId),
+    groupsWith: deviceId =>
+      groups
+        .sharedWith(deviceId)
+        .map(({ groupId }) => groupId)
+        .filter(groupId => store.hasWrittenIn(groupId)),
   });
   const connections = createConnections({
     tlsOpts,

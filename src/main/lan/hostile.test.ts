@@ -8,11 +8,11 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { connect as connectSecurely } from 'node:tls';
 import { createCanvas } from '@napi-rs/canvas';
-import { until } from '../../../test/kit/peers.ts';
+import { type Colleague, until } from '../../../test/kit/peers.ts';
 import { meetScriptedPeer, NOW, scriptedPeer } from '../../../test/kit/scripted-peer.ts';
 import { fileOf, type Message } from '../../shared/messages/kinds.ts';
 import { placeTs } from '../../shared/messages/log.ts';
-import { DAY_MS } from '../../shared/units.ts';
+import { DAY_MS, MIB } from '../../shared/units.ts';
 import { newGroupId } from './ids.ts';
 
 test('noise and strangers without a certificate change nothing', async t => {
@@ -223,6 +223,50 @@ for (const way of ['has left', 'was put out', 'was put out by an older version']
     assert.deepEqual(messages, []);
     assert.ok(!JSON.stringify(peer.heard).includes('Lương'));
   });
+
+/** Sends so much until it is cut off; answers how many bytes were taken. */
+async function flood(
+  peer: Awaited<ReturnType<typeof scriptedPeer>>,
+  an: Colleague,
+  bytes: number,
+  each = 4_000_000,
+): Promise<number> {
+  let taken = 0;
+  const count = ({ peerId }: { peerId: string }) => {
+    if (peerId === peer.id) taken += each;
+  };
+  an.chat.on('typing', count);
+  const socket = await peer.open();
+  const frame = peer.frame({ type: 'TYPING', more: 'x'.repeat(each) });
+  for (let sent = 0; sent < bytes && !socket.destroyed; sent += each)
+    await new Promise(written => socket.write(frame, written));
+  if (!socket.destroyed) await Promise.race([peer.settled(), once(socket, 'close')]);
+  an.chat.off('typing', count);
+  return taken;
+}
+
+test('made-up members of a group do not fill the memory, from whatever addresses they come', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  const madeUp = Array.from({ length: 8 }, (_, i) => `made-up ${i}`);
+  const members = [an.id, peer.id, ...madeUp].map(deviceId => ({ deviceId, name: deviceId }));
+  await peer.say({ type: 'GROUP_INVITE', group: { groupId: 'g1', name: 'Kế toán', members } });
+  await peer.settled();
+  an.chat.sendGroupRich('g1', 'text', 'Chào');
+  let taken = 0;
+  for (const [i, id] of madeUp.entries())
+    taken += await flood(await scriptedPeer(t, an, id, `127.0.1.${i + 1}`), an, 80 * MIB);
+  assert.ok(taken < 520 * MIB, `${taken} bytes`);
+});
+
+test("nobody silences a colleague by using up what may come from that one's address", async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  const chi = await scriptedPeer(t, an, 'chi');
+  for (const { id } of [peer, chi]) an.chat.sendRich(id, 'text', 'Chào');
+  assert.ok((await flood(peer, an, 300 * MIB)) < 260 * MIB);
+  await flood(peer, an, 4 * MIB, 50_000);
+  await chi.say({ type: 'MSG', id: 'm1', ts: NOW, body: { kind: 'text', text: 'x'.repeat(100_000) } });
+  await until(() => an.store.hasMessage('m1'));
+});
 
 test('no member takes a new group from whoever was told of it by somebody they know', async t => {
   const { an, peer } = await meetScriptedPeer(t);

@@ -11,6 +11,7 @@ test('a stranger leaves only so much here in a day, and a colleague far more', a
   let held = new Map<string, number>();
   const { admits } = createStrangers({
     hasWrittenTo: id => colleagues.has(id),
+    groupsWith: id => (id.startsWith('member') ? ['group'] : []),
     isRemembered: id => id.startsWith('old'),
     held: async () => held,
     now: () => clock.now,
@@ -34,6 +35,12 @@ test('a stranger leaves only so much here in a day, and a colleague far more', a
     'whatever a stranger has left from the same address',
   );
   assert.equal(admits('chi', other, 4 * MB), false, 'nor is there more from another address');
+  assert.equal(
+    admitted(100, i => admits(`member ${i % 8}`, one, 4 * MB)),
+    63,
+    'whom the user knows only from a group has no more together',
+  );
+  assert.ok(admits('member', other, 4 * MB), 'but what any stranger has');
   clock.now = DAY + 1;
   assert.ok(admits('x1', one, 4 * MB));
 

@@ -22,25 +22,30 @@ const MAX_BYTES_OF_STRANGER = 64 * MIB;
 const LAST_QUARTER = MAX_BYTES / 4;
 const FIRST_WORDS = MIB / 4;
 
-/** What came today from one source, of colleagues or of strangers; or from one colleague, with what was here before. */
+/** What came today from one computer of strangers; or from a colleague or a group, with what was here before. */
 interface Visit {
   chats: Set<string>;
   bytes: number;
 }
+/** Somebody may leave so many bytes there. */
+type Share = [visit: Visit, most: number];
 
 /**
  * Anybody in the network may write to this device, and it keeps what it is told. So each can leave only so much here in
- * a day, and whoever this user has never written to far less. It is counted by source: a computer can make up any number
- * of devices.
+ * a day, and whoever this user has never written to far less. Colleagues are counted by themselves, since anybody can
+ * take their address; strangers by their address, since a computer can make up any number of devices.
  */
 export function createStrangers({
   hasWrittenTo,
+  groupsWith,
   isRemembered,
   held,
   now,
 }: {
-  /** Whether this user has, alone or in a group. */
+  /** Whether this user has, to a device alone. */
   hasWrittenTo: (deviceId: string) => boolean;
+  /** The groups in which this user has written, and a device takes part. */
+  groupsWith: (deviceId: string) => string[];
   /** Whether this device or group is remembered already: only new ones count. */
   isRemembered: (id: string) => boolean;
   /** How much is here of what each device has written. */
@@ -49,27 +54,51 @@ export function createStrangers({
 }) {
   const known = new Set<string>();
   const visits = new Map<string, Visit>();
+  /** Of colleagues whom this user knows only from groups: the one in which each of them counts today. */
+  const groups = new Map<string, Visit | null>();
   let today = { since: Number.NEGATIVE_INFINITY, ofStrangers: 0 };
 
   /** Once true, it stays so. */
   function isColleague(deviceId: string): boolean {
     if (known.has(deviceId)) return true;
-    if (!hasWrittenTo(deviceId)) return false;
+    if (!hasWrittenTo(deviceId) && !groupsWith(deviceId).length) return false;
     known.add(deviceId);
     return true;
   }
 
   const visitOf = (who: string): Visit => keptAt(visits, who, () => ({ chats: new Set(), bytes: 0 }));
 
+  /**
+   * Where a colleague's bytes count. Whoever looks after a group can bring devices of any number into it, so together
+   * they may leave as much as one whom the user has written to. Whoever has gone from there has none.
+   */
+  function sharesOf(deviceId: string): Share[] {
+    if (!isColleague(deviceId)) return [];
+    const own = visitOf(`device ${deviceId}`);
+    if (hasWrittenTo(deviceId)) return [[own, MAX_BYTES]];
+    const group = keptAt(groups, deviceId, () => {
+      const shared = groupsWith(deviceId).map(id => visitOf(`group ${id}`));
+      return shared.sort((a, b) => a.bytes - b.bytes)[0] ?? null;
+    });
+    return group
+      ? [
+          [own, MAX_BYTES / 4],
+          [group, MAX_BYTES],
+        ]
+      : [];
+  }
+
   /** What came on earlier days is still here, so a few of them would fill the memory as well. */
   async function begin(): Promise<void> {
     visits.clear();
+    groups.clear();
     today = { since: now(), ofStrangers: 0 };
     let ofStrangers = 0;
-    for (const [deviceId, bytes] of await held())
-      if (isColleague(deviceId))
-        visitOf(`device ${deviceId}`).bytes += Math.min(bytes, MAX_BYTES - NEW_BYTES);
-      else ofStrangers += bytes;
+    for (const [deviceId, bytes] of await held()) {
+      const shares = sharesOf(deviceId);
+      for (const [visit, most] of shares) visit.bytes = Math.min(visit.bytes + bytes, most - NEW_BYTES);
+      if (!shares.length) ofStrangers += bytes;
+    }
     today.ofStrangers += Math.min(ofStrangers, MAX_BYTES - LAST_QUARTER);
   }
 
@@ -90,20 +119,19 @@ export function createStrangers({
     /** Whether a packet of this size may still be taken from a device. The group is one that it speaks of. */
     admits(deviceId: string, socket: Pick<Socket, 'remoteAddress'>, bytes = 0, groupId?: string): boolean {
       if (Math.abs(now() - today.since) > DAY_MS) void begin();
-      const isOurs = isColleague(deviceId);
-      // Neither uses up the other's part where a stranger has a colleague's address, or works at the same computer.
-      const source = visitOf(`${isOurs ? 'colleagues' : 'strangers'} at ${sourceOf(socket)}`);
-      // A colleague can take address after address, and bring devices of any number into a group.
-      const counted = isOurs ? [source, visitOf(`device ${deviceId}`)] : [source];
-      const isWithin = isOurs
-        ? counted.every(visit => visit.bytes + bytes <= MAX_BYTES)
-        : isWelcome(source, bytes, [deviceId, groupId]);
-      if (!isWithin) {
-        debug('enough has come from %s', sourceOf(socket));
-        return false;
+      const shares = sharesOf(deviceId);
+      if (shares.length && shares.every(([visit, most]) => visit.bytes + bytes <= most)) {
+        for (const [visit] of shares) visit.bytes += bytes + RECORD_BYTES;
+        return true;
       }
-      for (const visit of counted) visit.bytes += bytes + RECORD_BYTES;
-      return true;
+      // Where a group is full, its members may still do what any stranger may.
+      const source = visitOf(`at ${sourceOf(socket)}`);
+      if (!hasWrittenTo(deviceId) && isWelcome(source, bytes, [deviceId, groupId])) {
+        source.bytes += bytes + RECORD_BYTES;
+        return true;
+      }
+      debug('enough has come from %s', sourceOf(socket));
+      return false;
     },
   };
 }

@@ -6,8 +6,8 @@ import { appToast } from '../../ui/toast.ts';
 import { changeHub, hub } from '../hub.ts';
 import { jiraKeyOf } from '../hub-task.ts';
 import { jiraDoTransition, once, send } from './actions.ts';
-import { keepListed } from './details.ts';
-import { isJiraOn, issueChanged, jiraLeft } from './jira.ts';
+import { jiraDetailOf, keepListed, reloadJiraDetail } from './details.ts';
+import { isJiraOn, issueChanged, jiraErrText, jiraLeft } from './jira.ts';
 import { createReading } from './reading.ts';
 
 export const boardList = createReading<{ boards: readonly JiraBoard[] }>();
@@ -77,8 +77,19 @@ export async function sprintMoveIssue(taskId: string, { name, statusIds }: JiraC
   const key = jiraKeyOf(taskId);
   const issue = sprintData()?.issues.find(issue => issue.key === key);
   if (!key || !issue || statusIds.includes(issue.statusId)) return;
-  await once('move', key, () =>
-    send(API.jiraTransitions(key), async ({ transitions }) => {
+  await once('move', key, async () => {
+    // The board may be old, and a colleague have finished the issue since.
+    await reloadJiraDetail(key);
+    const { answer, error } = jiraDetailOf(key) ?? {};
+    if (error) appToast(jiraErrText({ ok: false, error }));
+    if (error || !answer) return false;
+    const { status } = answer.issue;
+    if (status !== issue.status) {
+      appToast(t('jira.moveOutdated', { key, status }));
+      await loadSprint(true);
+      return true;
+    }
+    return send(API.jiraTransitions(key), async ({ transitions }) => {
       const steps = transitions.filter(({ toStatusId }) => toStatusId && statusIds.includes(toStatusId));
       if (!steps.length) appToast(t('jira.moveNotAllowed', { col: name }));
       else if (steps.length === 1) {
@@ -87,6 +98,6 @@ export async function sprintMoveIssue(taskId: string, { name, statusIds }: JiraC
         changeHub({ selected: taskId });
         appToast(t('jira.moveChoose'));
       }
-    }),
-  );
+    });
+  });
 }

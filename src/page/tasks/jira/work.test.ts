@@ -146,6 +146,20 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
     await page.locator('.sprint-card', { hasText: 'HCN-27' }).dragTo(lane('Done'));
     await lane('Done').locator('.sprint-card', { hasText: 'HCN-27' }).waitFor();
     await summary.getByText('18/39 points').waitFor();
+
+    // A colleague has finished another one, which this board doesn't know yet.
+    const card = lane('To Do').locator('.sprint-card').first();
+    const key = (await card.getAttribute('data-key'))!.slice('jira:'.length);
+    await page.evaluate(async key => {
+      const { transitions } = await talvero.jiraTransitions(key);
+      await talvero.jiraTransition(
+        key,
+        transitions.find(({ toCat }: { toCat: string }) => toCat === 'done').id,
+      );
+    }, key);
+    await card.dragTo(lane('In Progress'));
+    await toast(`Somebody has just moved ${key} to: Done`);
+    await lane('Done').locator('.sprint-card', { hasText: key }).waitFor();
   });
 
   await t.test('its issues are reached by keys, also once their details are closed', async () => {

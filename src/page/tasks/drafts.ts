@@ -29,6 +29,7 @@ const placeAt = (field: Field) =>
   `${field.closest<HTMLElement>('[data-drafts]')!.dataset.drafts} ${field.id}`;
 
 export const draftIn = (sheet: string, id: string): Draft | undefined => drafts.get(`${sheet} ${id}`);
+export const forgetDraft = (sheet: string, id: string) => void drafts.delete(`${sheet} ${id}`);
 export const draftAt = (field: Field): Draft | undefined => drafts.get(placeAt(field));
 
 export function keepDraft(field: Field) {

@@ -25,10 +25,7 @@ export function jiraBarHtml(): Html {
     <p class="jira-bar meta ${error && 'failed'}">
       ${error ? icon('triangle-alert', 14) : html`<span class="jira-dot"></span>`}
       <span class="ellipsis" title="${text}">${text}</span>
-      ${
-        error === 'unauthorized'
-          ? iconButton('sliders-horizontal', t('jira.settings'), html`data-connect`, small)
-          : iconButton('refresh-cw', t('jira.refresh'), html`id="jiraRefresh" ${busy && 'disabled'}`, small)
-      }
+      ${error === 'unauthorized' && iconButton('sliders-horizontal', t('jira.settings'), html`data-connect`, small)}
+      ${iconButton('refresh-cw', t('jira.refresh'), html`id="jiraRefresh" ${busy && 'disabled'}`, small)}
     </p>`;
 }

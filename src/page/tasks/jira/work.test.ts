@@ -56,6 +56,26 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
     await page.waitForFunction(() => !document.querySelector<HTMLInputElement>('#jiraCommentText')!.value);
   });
 
+  await t.test('work is logged from now on, unless somebody has just chosen another start', async () => {
+    const start = page.locator('#jiraLogStart');
+    const lookElsewhere = async () => {
+      await row('HCN-103').click();
+      await sheet('HCN-103').waitFor();
+      await row('HCN-102').click();
+      await sheet('HCN-102').waitFor();
+    };
+    await start.fill('2026-03-02T08:00');
+    await lookElsewhere();
+    assert.equal(await start.inputValue(), '2026-03-02T08:00');
+    await page.evaluate(() => {
+      const { now } = Date;
+      Date.now = () => now() + 7_200_000; // two hours later
+    });
+    await lookElsewhere();
+    const now = await page.evaluate(() => Date.now());
+    assert.ok(now - new Date(await start.inputValue()).getTime() < 120_000);
+  });
+
   await t.test('who goes on writing while Jira is at it changes the own text', async () => {
     await page.evaluate(() => {
       const { jiraUpdateIssue } = talvero;
@@ -104,6 +124,20 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
     await tell('onJiraUpdated', { issues: [], total: 0 });
     await row('HCN-102').waitFor({ state: 'detached' });
     await sheet('HCN-102').getByRole('button', { name: 'In Progress' }).waitFor();
+  });
+
+  await t.test('whom Jira has refused for a minute, such as without its directory, tries again', async () => {
+    await page.evaluate(() => {
+      const { jiraIssues } = talvero;
+      talvero.jiraIssues = async () => {
+        talvero.jiraIssues = jiraIssues;
+        return { ok: false, error: 'unauthorized' };
+      };
+    });
+    for (const line of ['.jira-bar.failed', '.jira-bar:not(.failed)']) {
+      await page.click('#jiraRefresh');
+      await page.locator(line).waitFor();
+    }
   });
 
   await t.test('its key in a chat leads to it', async () => {

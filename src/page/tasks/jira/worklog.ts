@@ -1,5 +1,6 @@
 /** Time spent on an issue: what is logged, and what the user adds to it. */
 import { type JiraIssue, type JiraWorklog, MAX_LOG_NOTE } from '../../../shared/jira.ts';
+import { HOUR_MS } from '../../../shared/units.ts';
 import { confirmModal } from '../../ui/dialogs.ts';
 import { fmtDateTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
@@ -8,12 +9,12 @@ import { momentField, momentOf, momentText } from '../../ui/moment.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { typed } from '../../ui/typed.ts';
-import { dropDraft, keepDraft } from '../drafts.ts';
+import { draftIn, dropDraft, forgetDraft, keepDraft } from '../drafts.ts';
 import { onEnter, section } from '../fields.ts';
 import { jiraAvatar } from '../rows.ts';
 import { isSending, jiraLogWork, jiraRemoveWorklog } from './actions.ts';
 import { durationText, parseDuration } from './durations.ts';
-import { draftOf, fieldAt, keyAt } from './fields.ts';
+import { draftOf, draftsOf, fieldAt, keyAt } from './fields.ts';
 import { jiraConfig } from './jira.ts';
 import { spentHtml } from './spent.ts';
 
@@ -64,6 +65,15 @@ export const WORKLOG_KEYS = {
     onEnter(event, () => logWork(field)),
 };
 
+/** Now, unless the user has just chosen another time, or tries again what Jira hasn't taken. */
+function startText(key: string): string {
+  const now = Date.now();
+  const chosen = draftIn(draftsOf(key), 'jiraLogStart');
+  if (chosen && now - (momentOf(chosen.from) ?? 0) > HOUR_MS) forgetDraft(draftsOf(key), 'jiraLogStart');
+  else if (chosen?.text) return chosen.text;
+  return momentText(now);
+}
+
 export function worklogHtml({ key, time = {} }: JiraIssue, worklogs: readonly JiraWorklog[]): Html {
   const { estimate, remaining, spent = worklogs.reduce((sum, { seconds }) => sum + seconds, 0) } = time;
   const input = (id: string, hint: string, length: number, label = hint) =>
@@ -78,7 +88,7 @@ export function worklogHtml({ key, time = {} }: JiraIssue, worklogs: readonly Ji
       <div class="jira-log">
         ${input('jiraLogTime', t('jira.logTimePlaceholder'), 20, t('jira.logTime'))}
         <input class="input" id="jiraLogStart" data-draft ${momentField} title="${t('jira.logStarted')}" aria-label="${t('jira.logStarted')}"
-          value="${draftOf(key, 'jiraLogStart') || momentText(Date.now())}">
+          value="${startText(key)}">
         ${input('jiraLogNote', t('jira.logNotePlaceholder'), MAX_LOG_NOTE)}
         <button class="button" id="jiraLogAdd" ${isSending('worklog', key) && 'disabled'}>${t('jira.logAdd')}</button>
       </div>

@@ -11,6 +11,8 @@ interface Draft {
   from: string;
   /** That was sent itself, and isn't there yet. */
   isOnItsWay?: boolean;
+  /** What everybody had before, and has as long as nothing of this is taken. */
+  there?: string;
   /** It was sent and not taken, or the program has ended before. The user is offered to take it back. */
   isLeft?: boolean;
 }

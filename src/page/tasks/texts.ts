@@ -18,9 +18,9 @@ interface Text {
   now(field: Field): string;
   /**
    * Answers whether it was taken. What a colleague has made of `from`, which the user has written upon, goes only after
-   * a yes.
+   * a yes. Where that was sent itself and is refused, what was there `before` still is.
    */
-  send(field: Field, text: string, from: string): Promise<boolean>;
+  send(field: Field, text: string, from: string, before?: string): Promise<boolean>;
 }
 
 const inTurn = createTurns(1);
@@ -29,11 +29,12 @@ const textOfTask = (name: 'title' | 'description'): Text => {
   const now = (field: Field) => chatTaskAt(field)?.[name] ?? '';
   return {
     now,
-    send: (field, text, from) =>
+    send: (field, text, from, before) =>
       inTurn(async () => {
         const task = chatTaskAt(field);
         if (!task) return false;
-        if (now(field).trim() !== from.trim() && !(await confirmOverwrite(now(field)))) return false;
+        const isTheirs = ![from, before].some(known => known?.trim() === now(field).trim());
+        if (isTheirs && !(await confirmOverwrite(now(field)))) return false;
         const isSaved = await saveInTask(task, { [name]: text.trim() || null });
         await tasksRead();
         return isSaved;
@@ -43,7 +44,8 @@ const textOfTask = (name: 'title' | 'description'): Text => {
 
 const textOfIssue = (name: 'summary' | 'description'): Text => ({
   now: field => jiraIssueOf(keyAt(field))?.[name] ?? '',
-  send: (field, text, from) => jiraEditIssue(keyAt(field), { [name]: text }, { [name]: from }),
+  send: (field, text, from, before) =>
+    jiraEditIssue(keyAt(field), { [name]: text }, { [name]: from }, before),
 });
 
 /** By the ids of their fields. */
@@ -70,11 +72,14 @@ export async function saveText(field: Field) {
   const soon = draft.isOnItsWay ? from : now(field);
   const isKnown = [from, soon].some(known => known.trim() === text.trim());
   if (isKnown || (!text && isTitle)) return dropDraft(field, written, soon); // nothing goes without a title
-  Object.assign(draft, { from: text, isOnItsWay: true }); // whoever goes on writing does so upon that
-  const isTaken = await send(field, text, from);
+  const before = draft.isOnItsWay ? draft.there : undefined;
+  Object.assign(draft, { from: text, isOnItsWay: true, there: before ?? from }); // whoever goes on writing does so upon that
+  const isTaken = await send(field, text, from, before);
+  if (isTaken) draft.there = text;
   draft.isOnItsWay = draft.from !== text;
   if (isTaken) return dropDraft(field, written, now(field));
-  Object.assign(draft, { from, isLeft: true });
+  if (draft.isOnItsWay) return; // what was written since is sent, too
+  Object.assign(draft, { from: draft.there, isLeft: true });
   hubChanged();
 }
 

@@ -87,18 +87,33 @@ type IssueTexts = Parameters<typeof API.jiraUpdateIssue>[2];
 const inTurn = createTurns(1);
 /** Settles when Jira has answered to every change of a field. */
 export const editsSent = (): Promise<void> => inTurn(async () => {});
-/** One after the other, so that of two changes of a field the later one stays. `from` is what a new text was before. */
-export const jiraEditIssue = (key: string, patch: IssuePatch, from?: IssueTexts): Promise<boolean> =>
+/**
+ * One after the other, so that of two changes of a field the later one stays. A new text was written upon `from`; where
+ * Jira refuses that, what was there `before` still is.
+ */
+export const jiraEditIssue = (
+  key: string,
+  patch: IssuePatch,
+  from?: IssueTexts,
+  before?: string,
+): Promise<boolean> =>
   send<unknown>(
-    inTurn(() => ('assign' in patch ? API.jiraAssign(key, patch.assign) : update(key, patch, from))),
+    inTurn(() => ('assign' in patch ? API.jiraAssign(key, patch.assign) : update(key, patch, from, before))),
     () => follow(key, t('taskhub.saved')),
   );
 
-async function update(key: string, patch: Exclude<IssuePatch, { assign: unknown }>, from?: IssueTexts) {
+async function update(
+  key: string,
+  patch: Exclude<IssuePatch, { assign: unknown }>,
+  from?: IssueTexts,
+  before?: string,
+) {
   const answer = await API.jiraUpdateIssue(key, patch, from);
   if (answer.ok || answer.error !== 'changed') return answer;
   await reloadJiraDetail(key);
   const issue = jiraIssueOf(key);
-  const theirs = from?.summary === undefined ? issue?.description : issue?.summary;
-  return (await confirmOverwrite(theirs)) ? API.jiraUpdateIssue(key, patch) : answer;
+  const theirs = (from?.summary === undefined ? issue?.description : issue?.summary) ?? '';
+  return theirs.trim() === before?.trim() || (await confirmOverwrite(theirs))
+    ? API.jiraUpdateIssue(key, patch)
+    : answer;
 }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openScripted } from '../../../../test/kit/demo.ts';
+import { eventually } from '../../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
 
 declare const talvero: any;
@@ -95,6 +96,34 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
     await page.evaluate('answer()');
     await page.waitForFunction('known.length === 2');
     assert.deepEqual(await page.evaluate('known'), ['', 'Một']);
+  });
+
+  await t.test('nobody else has changed a text that Jira refused before', async () => {
+    await page.evaluate(() => {
+      const { jiraUpdateIssue, jiraDetail } = talvero;
+      let isFirst = true;
+      talvero.jiraUpdateIssue = async (key: string, change: object, from?: { description: string }) => {
+        if (isFirst) {
+          isFirst = false;
+          await new Promise(answer => Object.assign(globalThis, { answer }));
+          return { ok: false, error: 'invalidInput', message: 'Too short' };
+        }
+        const { issue } = await jiraDetail(key);
+        if (from && issue.description !== from.description) return { ok: false, error: 'changed' };
+        talvero.jiraUpdateIssue = jiraUpdateIssue;
+        return jiraUpdateIssue(key, change);
+      };
+    });
+    for (const text of ['Ba', 'Ba bốn']) {
+      await page.fill('#jiraText', text);
+      await page.locator('#jiraText').blur();
+    }
+    await page.evaluate('answer()');
+    await toast('Jira refused the change: Too short');
+    const described = () =>
+      page.evaluate(async () => (await talvero.jiraDetail('HCN-102')).issue.description);
+    await eventually(async () => assert.equal(await described(), 'Ba bốn'));
+    await page.getByRole('button', { name: 'Discard changes' }).waitFor({ state: 'detached' });
   });
 
   await t.test("a colleague's text is overwritten only after a yes", async () => {

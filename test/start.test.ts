@@ -9,7 +9,7 @@ import { openBackEnd, peerNamed } from './kit/back-end.ts';
 import { colleague } from './kit/desks.ts';
 import { type Computer, openNetwork, withoutNetwork } from './kit/network.ts';
 import { openDesk, withoutBrowser } from './kit/page.ts';
-import { dataOf, environment } from './kit/program.ts';
+import { createProgram, dataOf, environment } from './kit/program.ts';
 import { temporaryFolder } from './kit/temporary-folder.ts';
 
 declare const talvero: import('../src/shared/bridge/index.ts').Talvero;
@@ -127,6 +127,29 @@ test('Ctrl+C ends the program also after it has erased everything', {
   await address();
   process.kill(-shell.pid!, 'SIGINT');
   await ended;
+});
+
+test('whatever else has held its port for a while, the window finds what it had stored', {
+  skip: withoutNetwork,
+}, async t => {
+  const computer = await (await openNetwork(t)).addComputer();
+  const { start, quit } = createProgram({ computer });
+  const origin = async () => {
+    const { port } = new URL(await start());
+    await quit();
+    return port;
+  };
+  const first = await origin();
+  const listening = `net.createServer().listen(${first}, '127.0.0.1', () => console.log('there'))`;
+  const other = spawn(...computer.command(process.execPath, '-e', listening));
+  t.after(() => other.kill());
+  await once(other.stdout, 'data');
+  const second = await origin();
+  assert.notEqual(second, first);
+  assert.equal(await origin(), second, 'also where it stays');
+  other.kill();
+  await once(other, 'exit');
+  assert.equal(await origin(), first);
 });
 
 test('a reminder missed while the program was closed waits for the window', {

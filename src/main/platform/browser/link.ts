@@ -54,7 +54,7 @@ export async function openLink(options: LinkOptions) {
       .then(found => reply(request, response, found))
       .catch(() => response.destroy()); // the page gave up before the end
   });
-  const port = await listen(server, options.port, '127.0.0.1');
+  const port = await listen(server, options.port, '127.0.0.1', options.port && options.port - 1);
   const origin = `http://127.0.0.1:${port}`;
   const hosts = [`127.0.0.1:${port}`, `localhost:${port}`];
   const isOwnHost = (request: IncomingMessage) => hosts.includes(request.headers.host ?? '');

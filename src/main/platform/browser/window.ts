@@ -84,8 +84,9 @@ export function createBrowserWindow(host: {
   }
 
   async function serve() {
-    // Another port would be another origin, and the page's local storage would be empty.
+    // Another port is another origin, where the page's local storage is empty: the first one is asked for each time.
     const portFile = join(host.userData, 'browser-port');
+    const port = existsSync(portFile) ? Number(readFileSync(portFile, 'utf8')) || 0 : 0;
     const served = await openLink({
       async window() {
         await shown?.mayLoad();
@@ -100,10 +101,10 @@ export function createBrowserWindow(host: {
         listening.ends();
         for (const id of questions.keys()) answer(id, []);
       },
-      port: existsSync(portFile) ? Number(readFileSync(portFile, 'utf8')) || 0 : 0,
+      port,
     });
     try {
-      writeFileSync(portFile, String(served.port));
+      if (!port) writeFileSync(portFile, String(served.port));
     } catch {
       // A full disk still shows the window. The next one may have to do without the page's local storage.
     }

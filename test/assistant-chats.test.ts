@@ -50,7 +50,8 @@ test('the assistant', { skip: withoutBrowser || withoutNetwork }, async t => {
     await page.click('#railAssistant');
     await row(page, 'Đừng cho khách').getByRole('button', { name: 'Tạo việc' }).click();
     await eventually(async () => assert.equal(await page.inputValue('[name="title"]'), 'AnPhu-T7.'));
-    await button(page, 'Huỷ').click();
+    await page.press('[name="title"]', 'Enter');
+    await page.locator('#railTasks .badge').waitFor();
   });
 
   await t.test('can be stopped, and asked again', async () => {
@@ -96,8 +97,10 @@ test('the assistant', { skip: withoutBrowser || withoutNetwork }, async t => {
     await page.keyboard.press('Enter');
     await chats.filter({ hasText: 'Mạng' }).click({ button: 'right' });
     await page.getByRole('menuitem', { name: 'Xoá' }).click();
-    await page.locator('#modalOverlay').getByRole('button', { name: 'Xoá' }).click();
+    const question = page.locator('#modalOverlay', { hasText: '1 việc đang mở' });
+    await question.getByRole('button', { name: 'Xoá' }).click();
     await eventually(async () => assert.equal(await chats.count(), 1));
+    await page.locator('#railTasks .badge').waitFor({ state: 'detached' });
   });
 
   await t.test('reads and writes with the user', async () => {

@@ -58,6 +58,7 @@ test('notes of one colleague', { skip: withoutBrowser || withoutNetwork }, async
     await an.keyboard.press('Shift+F10');
     await an.keyboard.press('End');
     await an.keyboard.press('Enter');
+    await an.locator('#modalOverlay').waitFor();
     await an.keyboard.press('Tab'); // no question begins at the button that deletes
     await an.keyboard.press('Space');
     await note('Đà Lạt').waitFor({ state: 'detached' });

@@ -2,6 +2,7 @@
 import { noteChatId } from '../../shared/messages/chats.ts';
 import { closeChat, openChat } from '../chat/open.ts';
 import { refreshNotes } from '../chat/own-chats.ts';
+import { lostWith } from '../chat/panel/clear-history.ts';
 import { clearSearch } from '../shell/sidebar.ts';
 import { API, activeChat, type ChatRecord, messageChanged, quietly } from '../state.ts';
 import { askModal, confirmModal } from '../ui/dialogs.ts';
@@ -51,7 +52,7 @@ export async function renameNote(chat: ChatRecord) {
 export async function deleteNote(chat: ChatRecord) {
   const sure = await confirmModal({
     title: chat.name,
-    desc: t('notes.deleteConfirm'),
+    desc: t('notes.deleteConfirm') + (await lostWith(chat)),
     act: t('notes.delete'),
     destroys: true,
   });

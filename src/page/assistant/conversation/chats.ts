@@ -2,10 +2,11 @@
 import { AI_ASSISTANT_PEER } from '../../../shared/messages/chats.ts';
 import { closeChat, openChat } from '../../chat/open.ts';
 import { followAiChats } from '../../chat/own-chats.ts';
+import { lostWith } from '../../chat/panel/clear-history.ts';
 import { lastActivity } from '../../people.ts';
 import { addScreen, screenOf } from '../../shell/modes.ts';
 import { clearSearch } from '../../shell/sidebar.ts';
-import { API, activeChat, type ChatRecord, findChat, isDemo, state } from '../../state.ts';
+import { API, activeChat, type ChatRecord, findChat, isDemo, messageChanged, state } from '../../state.ts';
 import { askModal, confirmModal } from '../../ui/dialogs.ts';
 import { emptyState } from '../../ui/empty.ts';
 import { html } from '../../ui/html.ts';
@@ -89,7 +90,7 @@ async function renameChat({ id, name, aiUnnamed }: ChatRecord) {
 async function deleteChat(chat: ChatRecord) {
   const isSure = await confirmModal({
     title: chat.name,
-    desc: t('ai.deleteConfirm'),
+    desc: t('ai.deleteConfirm') + (await lostWith(chat)),
     act: t('notes.delete'),
     destroys: true,
   });
@@ -98,4 +99,5 @@ async function deleteChat(chat: ChatRecord) {
   const left = await API.deleteAiChat(chat.id);
   if (chat === activeChat()) closeChat();
   followAiChats(left);
+  messageChanged({ peerId: chat.id }); // its tasks are gone with it
 }

@@ -7,7 +7,7 @@ import { stopVoicePlayback } from '../files/voice-player.ts';
 import { renderMessages } from '../timeline/history.ts';
 
 /** What colleagues may wait for, and the user would see nowhere any more. */
-async function lostWith({ id }: ChatRecord): Promise<string> {
+export async function lostWith({ id }: ChatRecord): Promise<string> {
   const [tasks, events] = await Promise.all([quietly(API.getTasks()), quietly(API.getEvents())]);
   const open = tasks?.filter(task => task.chatId === id && isOpenTask(task)).length;
   const coming = events?.filter(({ chatId, at }) => chatId === id && at > Date.now()).length;

@@ -46,6 +46,13 @@ export type DocConsent = 'once' | 'always' | 'sources';
 export const isRestrictedProviderUrl = (url: string): boolean =>
   /^https?:\/\/([\w-]+\.)*anthropic\.com(:\d+)?(\/|$)/i.test(url);
 
+/** What was summed up where there was more: the newest so many, which begin at that time. */
+export interface SummedUpPart {
+  used: number;
+  total: number;
+  from: number;
+}
+
 /** So much of what was said is summed up at once. */
 export const SUMMED_UP = { messages: 80, chars: 6_000 };
 

@@ -68,6 +68,10 @@ test('what a colleague wrote stands below an answer as text, under the number th
     shown,
     /\[1\].*&lt;img src=x&gt;.*\[2\].*&lt;i&gt;a&lt;\/i&gt;\.pdf<\/b> · Page 3 &quot;b&quot;/s,
   );
+  assert.match(
+    below({ aiPart: { used: 59, total: 1300, from: new Date().setHours(15, 25) } }),
+    /newest 59 of 1,300 were read, from 15:25 on/,
+  );
   assert.match(below({ aiHint: 'noSearch' }), /can&#39;t search.*data-answer="settings"/s);
   assert.doesNotMatch(below({ aiHint: 'of a later version' }), /answer-hint/);
   assert.equal(below({ out: true }), 'false');

@@ -1,7 +1,8 @@
 /** A text that AI makes, while it is on its way and afterwards. */
-import { withoutBold } from '../../shared/assistant.ts';
+import { type SummedUpPart, withoutBold } from '../../shared/assistant.ts';
 import type { AiChatRequest } from '../../shared/bridge/assistant.ts';
 import { API, quietly } from '../state.ts';
+import { fmtCount, fmtDateTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { t, textOf } from '../ui/texts.ts';
 import { streamed } from './streams.ts';
@@ -55,6 +56,14 @@ export async function write(
   }
   written.isWriting = false;
 }
+
+/** Nobody knows how many there are as long as some aren't loaded. */
+export const newestOnly = ({ used, total, from }: SummedUpPart, hasMore = false): string =>
+  t('ai.newestOnly', {
+    used: fmtCount(used),
+    total: fmtCount(total) + (hasMore ? '+' : ''),
+    from: fmtDateTime(from),
+  });
 
 /** It is read out once it is whole. `waiting` stands there before the first piece, `empty` where nothing has come. */
 export function writtenHtml({ text, isWriting, isCut, error }: Written, waiting: string, empty = ''): Html {

@@ -2,7 +2,7 @@
  * Every kind of message with its payload, and what of a received payload is kept.
  * What a check doesn't cover stays as the peer sent it, so it is typed `unknown` and its readers tolerate any value.
  */
-import type { AiHint, AiSource } from '../assistant.ts';
+import type { AiHint, AiSource, SummedUpPart } from '../assistant.ts';
 import { type Fields, isId, isText, isTime } from '../fields.ts';
 import { sanitizeFileName } from '../file-name.ts';
 import { readTaskUpdate, sanitizeTask } from './tasks.ts';
@@ -286,6 +286,7 @@ interface MessageBase {
   /** Of an assistant's answer. */
   aiSources?: AiSource[];
   aiHint?: AiHint;
+  aiPart?: SummedUpPart;
 }
 
 type PayloadOf<K extends MessageKind> =

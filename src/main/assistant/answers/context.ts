@@ -1,6 +1,7 @@
 /** What the model gets to see of the user's messages and documents for one question, and what the answer may cite. */
-import type { AiHint, AiSource } from '../../../shared/assistant.ts';
+import type { AiHint, AiSource, SummedUpPart } from '../../../shared/assistant.ts';
 import type { DocSearchHit, DocSearchResult } from '../../../shared/bridge/content.ts';
+import { placeTs } from '../../../shared/messages/log.ts';
 import { DAY_MS } from '../../../shared/units.ts';
 import type { Names } from '../../messages/names.ts';
 import type { Store } from '../../store/store.ts';
@@ -66,6 +67,8 @@ interface AssistantContext {
   docsInPrompt: boolean;
   /** Tells the user what the answer could not rest on. */
   hint?: AiHint;
+  /** There was more to sum up. */
+  part?: SummedUpPart;
   /** A question about documents that none of them answers. */
   noAnswer: boolean;
 }
@@ -94,10 +97,13 @@ export async function buildAssistantContext(
     0,
     DOC_MAX,
   );
-  const messages = withRecent(store, matching, { asksForNews, filter, names });
+  const { messages, total = 0 } = withRecent(store, matching, { asksForNews, filter, names });
+  const part =
+    total > messages.length ? { used: messages.length, total, from: placeTs(messages[0]!) } : undefined;
   const isMixed = messages.length > 0 && passages.length > 0;
   // What happened at some time, or will, is mostly told in messages.
-  const said = isMixed && filter.from === undefined ? messages.slice(0, DOC_MAX_MIXED) : messages;
+  const said =
+    isMixed && !asksForNews && filter.from === undefined ? messages.slice(0, DOC_MAX_MIXED) : messages;
   const docHits = isMixed ? passages.slice(0, DOC_MAX_MIXED) : passages;
   const docsInPrompt = docHits.length > 0 && docs.sendContent;
   const isHere = ai.getMode() === 'builtin';
@@ -119,13 +125,14 @@ export async function buildAssistantContext(
     return hits.length ? undefined : 'docsNotFound';
   }
   return {
-    userContent: userContent(question, lines, scopeOf(lines.length ? scope : filter), docs.enabled),
+    userContent: userContent(question, lines, scopeOf(lines.length ? scope : filter), part, docs.enabled),
     sources: [
       ...hits.map(hit => messageSource(hit, names)),
       ...docHits.map(docSourceRef), // the user may open them also when the model may not read them
     ],
     docsInPrompt,
     hint: hint(),
+    part,
     noAnswer: docs.enabled && !hits.length && !docHits.length && isAboutDocs,
   };
 }
@@ -208,9 +215,19 @@ async function passagesFor(docs: AssistantDeps['docs'], query: string): Promise<
 const scopeOf = ({ timeLabel, names }: AssistantFilter): string =>
   [timeLabel, names?.map(name => quoted(name, 100)).join(', ')].filter(Boolean).join('; ');
 
-function userContent(question: string, lines: string[], scope: string, withDocs: boolean): string {
+function userContent(
+  question: string,
+  lines: string[],
+  scope: string,
+  part: SummedUpPart | undefined,
+  withDocs: boolean,
+): string {
   if (lines.length) {
-    const limited = scope && `(The question was limited to: ${scope}.)\n\n`;
+    const limits = [
+      scope && `The question was limited to: ${scope}.`,
+      part && `Of its ${part.total} messages you get the newest ${part.used}.`,
+    ].filter(Boolean);
+    const limited = limits.length ? `(${limits.join(' ')})\n\n` : '';
     return `${limited}Context:\n${lines.join('\n\n')}\n\nQuestion: ${question}`;
   }
   const searched = withDocs ? 'messages or indexed documents' : 'messages';

@@ -1,5 +1,5 @@
 /** Which messages an answer may rest on, and how the model and the user see them. */
-import { type AiSource, newestToSumUp, SUMMED_UP } from '../../../shared/assistant.ts';
+import { type AiSource, newestToSumUp } from '../../../shared/assistant.ts';
 import { keptAt } from '../../../shared/maps.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { placeTs } from '../../../shared/messages/log.ts';
@@ -110,20 +110,24 @@ export async function tellingMessages(
   };
 }
 
-/** "What did Bình say today?" has no topic of its own, so it is answered from what is newest. */
+/**
+ * "What did Bình say today?" has no topic of its own, so it is answered from what is newest. `total` tells of how many.
+ */
 export function withRecent(
   store: Pick<Store, 'recentTexts'>,
   found: StoredMessage[],
   { asksForNews, filter, names }: { asksForNews: boolean; filter: AssistantFilter; names: Names },
-): StoredMessage[] {
+): { messages: StoredMessage[]; total?: number } {
   const isWanted = (message: StoredMessage) => matchesFilter(message, filter);
   if (asksForNews) {
-    const newest = store.recentTexts(isWanted, SUMMED_UP.messages);
+    const newest = store.recentTexts(isWanted, Infinity);
     const inOrder = [...new Set([...found, ...newest])].sort((a, b) => placeTs(a) - placeTs(b));
-    return newestToSumUp(inOrder, message => messageLine(message, 0, names));
+    const messages = newestToSumUp(inOrder, message => messageLine(message, 0, names));
+    return { messages, total: inOrder.length };
   }
-  if (!filter.chatIds || found.length >= FEW) return found;
-  return [...new Set([...found, ...store.recentTexts(isWanted, BROWSED)])].slice(0, BROWSED);
+  if (!filter.chatIds || found.length >= FEW) return { messages: found };
+  const all = new Set([...found, ...store.recentTexts(isWanted, BROWSED)]);
+  return { messages: [...all].slice(0, BROWSED) };
 }
 
 const TIME = { day: '2-digit', month: '2-digit', hour: '2-digit', minute: '2-digit' } as const;

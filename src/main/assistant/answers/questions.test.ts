@@ -190,7 +190,7 @@ test('a code is found in what was said, also where the AI only writes', async t 
   assert.match(prompt(assistant), /^Context:\n\[1\] [^\n]*HĐ-2024\/017[^\n]*\n\n(?!.*01[68])/s);
 });
 
-test('all of a day is summed up, in its order', async t => {
+test('all of a day is summed up, in its order, or it is told how much', async t => {
   const assistant = await openAssistant(t);
   assistant.add(
     ...Array.from({ length: 40 }, (_, i) => ({ ts: NOW + i, peerId: 'chi', text: `Tin số ${i}` })),
@@ -202,6 +202,16 @@ test('all of a day is summed up, in its order', async t => {
     /^\(.*hôm nay.*\n\nContext:\n\[1\] .*Sáng nay giao hàng.*\[2\] .*thuế.*\[3\] .*Tin số 0\n/s,
   );
   assert.match(told, /\[42\] .*Tin số 39\n\nQuestion/);
+
+  assistant.add(
+    ...Array.from({ length: 60 }, (_, i) => ({ ts: NOW + 60_000 + i, peerId: 'chi', text: `Chiều ${i}` })),
+  );
+  const answer = await assistant.ask('Tóm tắt tin nhắn hôm nay');
+  assert.match(
+    prompt(assistant),
+    /^\(.*hôm nay\. Of its 102 messages you get the newest 80\.\)\n\nContext:\n\[1\] .*Tin số 20\n/,
+  );
+  assert.deepEqual(answer.ok && answer.assistantMsg.aiPart, { used: 80, total: 102, from: NOW + 20 });
 });
 
 test('what is to be done is known, and what is private stays here', async t => {

@@ -61,7 +61,11 @@ export function createQuestions(deps: {
     return question;
   }
 
-  function addAnswer(chatId: string, text: string, extras: Pick<Text, 'aiSources' | 'aiHint'>): Text {
+  function addAnswer(
+    chatId: string,
+    text: string,
+    extras: Pick<Text, 'aiSources' | 'aiHint' | 'aiPart'>,
+  ): Text {
     const answer = add({ peerId: chatId, out: false, text, senderName: t('ai.assistantName'), ...extras });
     toPage.onMessageNew(answer);
     return answer;
@@ -96,7 +100,7 @@ export function createQuestions(deps: {
     );
     if (!context || isOver()) return refuse('ai.err.cancelled');
 
-    const { docsInPrompt, sources: aiSources, hint: aiHint } = context;
+    const { docsInPrompt, sources: aiSources, hint: aiHint, part: aiPart } = context;
     const docs = new Set(aiSources.flatMap(({ doc }) => doc?.name ?? []));
     // Asked only now, and again where text is in the prompt: the user may have chosen another AI meanwhile.
     if (docs.size && !maySend() && (docsInPrompt || consent !== 'sources'))
@@ -122,7 +126,11 @@ export function createQuestions(deps: {
     const text = said.text.trim();
     if (!text) return refuse('ai.err.badResponse');
     const end = said.isCut ? ' …' : '';
-    const extras = { ...(aiSources.length && { aiSources }), ...(aiHint && { aiHint }) };
+    const extras = {
+      ...(aiSources.length && { aiSources }),
+      ...(aiHint && { aiHint }),
+      ...(aiPart && { aiPart }),
+    };
     return { ok: true, userMsg: asked, assistantMsg: addAnswer(chatId, text + end, extras) };
   }
 

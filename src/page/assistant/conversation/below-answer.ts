@@ -8,14 +8,24 @@ import { fmtShort } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
+import { newestOnly } from '../written.ts';
 import './below-answer.css';
 
 /** A summary of a day rests on dozens of messages; so many are shown also when the answer cites none. */
 const MOST_SOURCES = 8;
 
-export function belowAnswer({ peerId, out, kind, text, aiSources, aiHint }: StoredMessage): Html | false {
+export function belowAnswer({
+  peerId,
+  out,
+  kind,
+  text,
+  aiSources,
+  aiHint,
+  aiPart,
+}: StoredMessage): Html | false {
   if (!isAiPeer(peerId) || out || kind !== 'text') return false;
   return html`
+    ${aiPart && html`<div class="answer-part answer-hint">${icon('message-square', 14)}<span>${newestOnly(aiPart)}</span></div>`}
     ${!!aiSources?.length && aiSourcesBlockHtml(aiSources, text)}
     ${aiHint && HINTS[aiHint] && aiHintHtml(aiHint)}
     ${text && aiActionsHtml()}`;

@@ -70,7 +70,7 @@ function open(button: HTMLElement) {
 }
 
 async function compose(chat: ChatRecord, way: Way, text: string) {
-  const content = way === 'suggest' ? buildTranscript(chat) : text;
+  const content = way === 'suggest' ? buildTranscript(chat).text : text;
   if (!content) return appToast(t('summary.nothing'));
   mark(true);
   const { system } = HELP[way];

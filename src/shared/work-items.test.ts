@@ -14,7 +14,8 @@ for (const [what, answer, items] of [
   ['an object between sentences', 'Sure! {"items":[{"type":"task","title":"Pay"}]} Done.', [item('Pay')]],
   ['no end', '{"items":[{"type":"task","title":"Pay"},{"type":"task","title":"Se …', [item('Pay')]],
   ['nothing but one object', '```json\n{"type":"task","title":" Pay "}\n```', [item('Pay')]],
-  ['no JSON', 'There are none.', []],
+  ['no JSON', 'There are none.', null],
+  ['an empty list', '{"items":[]}', []],
   [
     'things that are none',
     JSON.stringify([null, 1, { type: 'none', title: 'x' }, { type: 'task', title: ' ' }, { type: 'task' }]),

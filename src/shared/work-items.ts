@@ -5,10 +5,15 @@ const LONGEST_TITLE = 200;
 const LONGEST_NAME = 80;
 export const MOST_ITEMS = 8;
 
-/** The tasks and events in a model's answer, whatever it wrote around them. Other things are left out. */
-export function parseWorkItems(answer: string): WorkItem[] {
+/**
+ * The tasks and events in a model's answer, whatever it wrote around them. Other things are left out. Null when it has told
+ * nothing of the kind, not even that there are none.
+ */
+export function parseWorkItems(answer: string): WorkItem[] | null {
   const items = new Map<string, WorkItem>();
-  for (const candidate of listIn(answer)) {
+  const list = listIn(answer);
+  if (!list) return null;
+  for (const candidate of list) {
     const item = workItem(candidate);
     if (item) addItem(items, item);
     if (items.size === MOST_ITEMS) break;
@@ -23,7 +28,7 @@ export function addItem(items: Map<string, WorkItem>, item: WorkItem) {
 }
 
 /** Models put JSON into a block of code, or a sentence before it. */
-function listIn(answer: string): unknown[] {
+function listIn(answer: string): unknown[] | null {
   const text = /```(?:json)?(.*?)```/is.exec(answer)?.[1] ?? answer;
   const untilCut = `${between(text, '[', '}')}]`; // a long list may lack its end
   for (const json of [text, between(text, '{', '}'), between(text, '[', ']'), untilCut]) {
@@ -33,7 +38,7 @@ function listIn(answer: string): unknown[] {
     const list = Array.isArray(value) ? value : items;
     if (Array.isArray(list)) return list;
   }
-  return [];
+  return null;
 }
 const between = (text: string, first: string, last: string) =>
   text.slice(text.indexOf(first), text.lastIndexOf(last) + 1);

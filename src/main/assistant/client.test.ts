@@ -186,6 +186,8 @@ test('whatever a server does, a call ends with a reason', async t => {
     ['a page', (_, response) => void response.end('<html>'), 'badResponse'],
     ['no answer in it', json({ choices: [] }), 'badResponse'],
     ['null', json(null), 'badResponse'],
+    ['nothing said', json({ choices: [{ message: { content: ' \n' } }] }), 'badResponse'],
+    ['only thoughts', json({ choices: [{ message: { content: '<think>Hm</think>' } }] }), 'badResponse'],
     ['an endless answer', endless, 'badResponse'],
     ['silence', () => {}, 'timeout', 50],
     ['half an answer', (_, response) => void response.write('{'), 'timeout', 50],

@@ -29,6 +29,7 @@ export interface Ai {
   getMode(): AiMode;
   getConfig(): AiConfig;
   setConfig(patch: unknown): Promise<AiConfig & { keyNotKept?: true }>;
+  /** An answer that says nothing is none. */
   chat(options: AiChatOptions): Promise<AiText>;
   /** Names who makes vectors now: those of another one can't be compared with them. */
   embedder(): string;
@@ -65,7 +66,11 @@ export function createAi(deps: AiConfigDeps & { builtin: Pick<BuiltinAi, 'ready'
   }
 
   async function chat(options: AiChatOptions): Promise<AiText> {
-    if (isBuiltin()) return builtin.chat(options);
+    const answer = await (isBuiltin() ? builtin.chat(options) : askServer(options));
+    return answer.ok && !answer.text.trim() ? failed('badResponse') : answer;
+  }
+
+  async function askServer(options: AiChatOptions): Promise<AiText> {
     const { system, messages, json, ...call } = options;
     const to = endpoint();
     if ('error' in to) return to;

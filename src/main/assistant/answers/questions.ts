@@ -124,7 +124,6 @@ export function createQuestions(deps: {
     if (isOver()) return refuse('ai.err.cancelled');
     if (!said.ok) return refuse(said.error);
     const text = said.text.trim();
-    if (!text) return refuse('ai.err.badResponse');
     const end = said.isCut ? ' …' : '';
     const extras = {
       ...(aiSources.length && { aiSources }),

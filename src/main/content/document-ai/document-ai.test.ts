@@ -42,14 +42,14 @@ test('a long document is summed up in parts, and then the summaries, each with i
   const text = Array.from({ length: 300 }, (_, i) => `${i} ${letters(96)}`).join('\n');
   const plan = planDocAi(text, 'summary', 'builtin');
   assert.ok(plan.truncated && plan.usedChars < plan.totalChars);
-  const parts = Array.from({ length: 8 }, (_, i) => (i === 3 ? ' ' : `- ${i} ${letters(500)}`));
+  const parts = Array.from({ length: 8 }, (_, i) => `- ${i} ${letters(500)}`);
   const { result, texts, heard } = await runWith([...parts, ' All of it '], { kind: 'summary', text });
   const { chunks, ...extent } = plan;
   assert.deepEqual(result, { ok: true, kind: 'summary', text: 'All of it', ...extent, parts: 8 });
   assert.deepEqual(texts.slice(0, -1), chunks);
   const merged = texts.at(-1)!;
   assert.ok(
-    merged.length <= 2200 && merged.startsWith('Part 1:\n- 0 a') && merged.includes('\n\nPart 7:\n- 7 a'),
+    merged.length <= 2200 && merged.startsWith('Part 1:\n- 0 a') && merged.includes('\n\nPart 8:\n- 7 a'),
   );
   assert.deepEqual(heard, [...Array.from({ length: 9 }, (_, i) => [i + 1, 9]), ' All of it ']);
 });
@@ -75,7 +75,7 @@ for (const [what, answers, request, expected] of [
   ['one summary', ['- a'], { kind: 'summary', text: 'a' }, { text: '- a' }],
   [
     'tasks of all parts',
-    [found('A'), 'none', found('a', 'B')],
+    [found('A'), found(), found('a', 'B')],
     { kind: 'tasks', text: long },
     { items: [item('A'), item('B')] },
   ],
@@ -85,7 +85,12 @@ for (const [what, answers, request, expected] of [
     { kind: 'tasks', text: long },
     'ai.err.http',
   ],
-  ['a model that says nothing', [' '], { kind: 'summary', text: 'a' }, 'ai.err.badResponse'],
+  [
+    'a part in which the model tells of no tasks, nor that there are none',
+    [found('A'), 'none'],
+    { kind: 'tasks', text: long },
+    'ai.err.badResponse',
+  ],
   ['a text without words', [], { kind: 'tasks', text: ' \n ' }, 'fm.ai.err.empty'],
   ['a language that nobody offers', [], { kind: 'translate', text: 'a', lang: 'toString' }, 'fm.ai.err.lang'],
   [

@@ -44,8 +44,7 @@ export async function runDocAi({ chat }: Pick<Ai, 'chat'>, request: DocAiRequest
     const answer = await chat({ system, messages, signal, timeoutMs, ...how, onToken: how.onToken && take });
     if (signal?.aborted) throw new Refusal('ai.err.cancelled');
     if (!answer.ok) throw new Refusal(answer.error);
-    const said = answer.text.trim();
-    const text = said && answer.isCut ? `${said} …` : said;
+    const text = answer.text.trim() + (answer.isCut ? ' …' : '');
     if (!isStreamed) how.onToken?.(text); // servers send no pieces
     return text;
   }
@@ -55,10 +54,8 @@ export async function runDocAi({ chat }: Pick<Ai, 'chat'>, request: DocAiRequest
     const summaries: string[] = [];
     for (const [i, chunk] of chunks.entries()) {
       request.onProgress?.(i + 1, parts + 1);
-      const summary = await ask(summarySystem(false), chunk);
-      if (summary) summaries.push(`Part ${summaries.length + 1}:\n${summary}`);
+      summaries.push(`Part ${i + 1}:\n${await ask(summarySystem(false), chunk)}`);
     }
-    if (!summaries.length) return '';
     request.onProgress?.(parts + 1, parts + 1);
     const together = joinWithin(summaries, limitsFor(kind, mode).chunkChars);
     return ask(summarySystem(true), together, { onToken });
@@ -71,15 +68,16 @@ export async function runDocAi({ chat }: Pick<Ai, 'chat'>, request: DocAiRequest
       if (i > 0) onToken?.(BETWEEN_PARTS);
       translations.push(await ask(translateSystem(language), chunk, { onToken }));
     }
-    return translations.filter(Boolean).join(BETWEEN_PARTS);
+    return translations.join(BETWEEN_PARTS);
   }
 
   async function findWork(): Promise<WorkItem[]> {
     const items = new Map<string, WorkItem>();
     for (const [i, chunk] of chunks.entries()) {
       request.onProgress?.(i + 1, parts);
-      const answer = await ask(tasksSystem(new Date()), chunk, { json: true });
-      for (const item of parseWorkItems(answer)) addItem(items, item);
+      const found = parseWorkItems(await ask(tasksSystem(new Date()), chunk, { json: true }));
+      if (!found) throw new Refusal('ai.err.badResponse');
+      for (const item of found) addItem(items, item);
       if (items.size >= MOST_ITEMS) break;
     }
     return [...items.values()].slice(0, MOST_ITEMS);
@@ -94,9 +92,7 @@ export async function runDocAi({ chat }: Pick<Ai, 'chat'>, request: DocAiRequest
   async function result(): Promise<{ text: string } | { items: WorkItem[] }> {
     if (!parts) throw new Refusal('fm.ai.err.empty');
     if (kind === 'tasks') return { items: await findWork() };
-    const text = await write();
-    if (!text) throw new Refusal('ai.err.badResponse');
-    return { text };
+    return { text: await write() };
   }
 
   try {

@@ -76,8 +76,7 @@ async function compose(chat: ChatRecord, way: Way, text: string) {
   const { system } = HELP[way];
   const answer = await quietly(API.ai.chat({ system, messages: [{ role: 'user', content }] }));
   mark(false);
-  if (!answer?.ok || !answer.text.trim())
-    return appToast(textOf((answer?.ok ? null : answer?.error) ?? 'ai.err.badResponse'));
+  if (!answer?.ok) return appToast(textOf(answer?.error ?? 'ai.err.badResponse'));
   if (answer.isCut) return appToast(t('compose.tooLong'));
   // The composer serves all conversations, and what was written since is worth more.
   if (activeChat() === chat && composerText().trim() === text)

@@ -71,7 +71,7 @@ async function readMessage({ id, peerId, kind, text, deleted }: StoredMessage) {
   const messages = [{ role: 'user' as const, content: text }];
   const answer = await quietly(API.ai.chat({ system: system(), messages, json: true }));
   isReading = false;
-  const [item] = answer?.ok ? parseWorkItems(answer.text) : [];
+  const [item] = (answer?.ok && parseWorkItems(answer.text)) || [];
   // Edited or taken back meanwhile, it may say something else.
   if (!item || !seen.has(id)) return;
   seen.set(id, item);

@@ -84,6 +84,16 @@ test('the assistant', { skip: withoutBrowser || withoutNetwork }, async t => {
     await eventually(async () => assert.equal(await row(page, 'Đừng cho khách').count(), 3));
   });
 
+  await t.test('gets no question of which it could read only a part', async () => {
+    const letter = `${'Kính gửi quý công ty. '.repeat(200)}Dịch thư này giúp tôi`;
+    const calls = server.chats().length;
+    await write(page, letter);
+    await page.getByText('4.421 ký tự, mà AI chỉ đọc được 4.000').waitFor();
+    assert.equal(await page.inputValue('#msgInput'), letter);
+    assert.equal(server.chats().length, calls);
+    await page.fill('#msgInput', '');
+  });
+
   await t.test('has several chats, each with a name', async () => {
     await page.reload();
     await page.click('#railAssistant');

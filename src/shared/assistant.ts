@@ -46,6 +46,9 @@ export type DocConsent = 'once' | 'always' | 'sources';
 export const isRestrictedProviderUrl = (url: string): boolean =>
   /^https?:\/\/([\w-]+\.)*anthropic\.com(:\d+)?(\/|$)/i.test(url);
 
+/** Of a question to the assistant, which a model has to read beside all that it is told. */
+export const LONGEST_QUESTION = 4_000;
+
 /** What was summed up where there was more: the newest so many, which begin at that time. */
 export interface SummedUpPart {
   used: number;

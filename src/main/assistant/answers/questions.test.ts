@@ -393,10 +393,11 @@ test('a question that fails, is stopped or loses its chat leaves no answer', asy
   assert.deepEqual([texts(), store.getAiChats()], [[], []]);
 
   reply = async () => 'Xong';
-  const other = await questions.ask('s2', ` ${'x'.repeat(5000)}`, 'binh');
+  const other = await questions.ask('s2', ` ${'x'.repeat(4000)}`, 'binh');
   assert(other.ok);
   assert.deepEqual([other.userMsg.peerId, other.userMsg.text.length], ['ai:assistant', 4000]);
-  assert.deepEqual(await questions.ask('s3', ' ', id), { ok: false, error: 'ai.err.badResponse' });
+  for (const wrong of [' ', 'x'.repeat(4001)])
+    assert.deepEqual(await questions.ask('s3', wrong, id), { ok: false, error: 'ai.err.badResponse' });
   store.setFlag('ai.mode', 'off');
   assert.deepEqual(await ask('Bốn'), { ok: false, error: 'ai.err.off' });
   assert.deepEqual(texts(), []);

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { LONGEST_QUESTION } from '../../../shared/assistant.ts';
 import type { AiTurn, AssistantAnswer } from '../../../shared/bridge/assistant.ts';
 import type { ToPage } from '../../../shared/bridge/index.ts';
 import { cut } from '../../../shared/cut.ts';
@@ -14,7 +15,6 @@ import { failed } from '../failed.ts';
 import { buildAssistantContext } from './context.ts';
 import { assistantSystem } from './instructions.ts';
 
-const MAX_QUESTION = 4_000;
 const MAX_CHAT_NAME = 40;
 const TURNS = 6;
 const TURN_CHARS = 1_200;
@@ -142,10 +142,8 @@ export function createQuestions(deps: {
       consent?: unknown,
     ): Promise<AssistantAnswer> {
       const peerId = isAiPeer(chatId) ? String(chatId) : AI_ASSISTANT_PEER;
-      const text = String(question ?? '')
-        .trim()
-        .slice(0, MAX_QUESTION);
-      if (!text) return failed('badResponse');
+      const text = String(question ?? '').trim();
+      if (!text || text.length > LONGEST_QUESTION) return failed('badResponse'); // the page has told the user
       if (ai.getMode() === 'off') return failed('off');
 
       const earlier = store.getMessages(peerId).filter(isSaid);

@@ -1,8 +1,10 @@
 /** The question that waits for its answer: one at a time, whichever chat is open. */
+import { LONGEST_QUESTION } from '../../../shared/assistant.ts';
 import type { AssistantAnswer } from '../../../shared/bridge/assistant.ts';
 import { composerText, giveBackText, takeText } from '../../chat/composer/writing.ts';
 import { askConsent } from '../../content/consent.ts';
 import { API, activeChat, findChat, quietly } from '../../state.ts';
+import { fmtCount } from '../../ui/format.ts';
 import { signal } from '../../ui/signal.ts';
 import { t, textOf } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
@@ -35,7 +37,7 @@ const lastTextIn = (chatId: string) =>
 /** It stands in its chat, and nothing has answered it yet. */
 export function isOpen({ chatId, text }: Question): boolean {
   const last = lastTextIn(chatId);
-  return !!last?.out && text.startsWith(last.text); // a very long one is cut
+  return !!last?.out && text === last.text;
 }
 
 /** Why a chat's last question has no answer; the program may have ended before it came. */
@@ -53,11 +55,18 @@ const isFree = (): boolean => {
   return !obstacle;
 };
 
-/** Asks what is suggested, or what stands in the composer, which keeps it while nobody can answer. */
+/** Asks what is suggested, or what stands in the composer, which keeps what can't be answered now. */
 export async function askAssistant(suggestion?: string) {
   const chat = activeChat();
-  if (!chat || !(suggestion ?? composerText().trim()) || !isFree()) return;
-  await ask(chat.id, suggestion ?? takeText().trim(), false);
+  const text = suggestion ?? composerText().trim();
+  if (!chat || !text || !isFree()) return;
+  // Its end is mostly what is asked of the text before it.
+  if (text.length > LONGEST_QUESTION)
+    return appToast(
+      t('ai.questionTooLong', { length: fmtCount(text.length), most: fmtCount(LONGEST_QUESTION) }),
+    );
+  if (!suggestion) takeText();
+  await ask(chat.id, text, false);
 }
 
 export async function askAgain() {

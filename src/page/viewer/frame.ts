@@ -102,6 +102,13 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
     }
   }
 
+  /** A card in place of a view. */
+  function showInstead(card: Html) {
+    bar.hidden = true;
+    render(part('fv-body'), card);
+    tellHost('onShown', false);
+  }
+
   const frame = {
     options,
     root,
@@ -188,18 +195,10 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
       if (document.activeElement !== body) return;
       body.querySelector<HTMLElement>(FOCUSABLE)?.focus({ preventScroll: true });
     },
-    showCard(kind: CardKind) {
-      bar.hidden = true;
-      render(part('fv-body'), fileCard(frame.file, kind));
-      tellHost('onShown', false);
-    },
+    showCard: (kind: CardKind) => showInstead(fileCard(frame.file, kind)),
     showError(failure: unknown) {
       console.warn('[FileViewer]', failure);
-      render(part('fv-body'), errorCard(frame.file, failure));
-      tellHost('onShown', false);
-    },
-    hideBar() {
-      bar.hidden = true;
+      showInstead(errorCard(frame.file, failure));
     },
     /** Puts a button of the frame's own before those of the view. */
     addButton(button: Html, press: () => unknown) {

@@ -121,7 +121,10 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
     /** When the file was last changed, as far as the frame knows; a write is refused when that isn't so any more. */
     mtimeMs: options.file.mtimeMs ?? 0,
     editing: false,
-    /** The file is about to hold what was typed until now: whatever is taken back meanwhile is an edit of it. */
+    /**
+     * The file is about to hold what was typed until now. What is typed from here on is for the next save, and whatever is
+     * taken back is an edit.
+     */
     isWriting: false,
 
     get dirty() {

@@ -13,15 +13,13 @@ const accepted = new Set<string>();
 export function createSaving(frame: Frame, load: () => Promise<void>) {
   const { banners, options } = frame;
   let saving: Promise<boolean> | null = null;
-  /** The save at work knows nothing of what is typed from now on. */
-  let isTaken = false;
 
   /**
    * Answers whether something was written. A call while a save is at work gets that one's answer, unless there is newer text
    * to be saved by then.
    */
   function save(): Promise<boolean> {
-    if (saving && isTaken) return saving.then(done => (done && frame.hasEdits() ? save() : done));
+    if (saving && frame.isWriting) return saving.then(done => (done && frame.hasEdits() ? save() : done));
     saving ??= saveNow().finally(() => {
       saving = null;
     });
@@ -36,7 +34,6 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
   }
 
   async function saveNow(): Promise<boolean> {
-    isTaken = false;
     const { view, file } = frame;
     if (!view || view.readOnly || !(view.payload || view.createNew)) return false;
     view.settle?.();
@@ -56,7 +53,6 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
 
   /** Nothing is saved while a question waits for its answer. */
   async function saying<T>(work: () => Promise<T>): Promise<T> {
-    isTaken = true;
     frame.isWriting = true;
     const unsay = frame.say(t('fm.edit.saving'));
     try {
@@ -94,19 +90,18 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
     let expected: number | null = frame.mtimeMs;
     while (isCurrent()) {
       view.settle?.(); // somebody may have typed on while a question was open
-      const [payload, result] = await saying(async () => {
+      const result = await saying(async () => {
         const payload = await view.payload!();
-        const written =
-          typeof payload === 'string'
-            ? options.api.writeText?.(path, payload, expected)
-            : options.api.writeBinary?.(path, payload, expected);
-        return [payload, await written];
+        const written = await (typeof payload === 'string'
+          ? options.api.writeText?.(path, payload, expected)
+          : options.api.writeBinary?.(path, payload, expected));
+        if (!written?.ok || !isCurrent()) return written;
+        frame.mtimeMs = written.mtimeMs;
+        await view.committed?.(payload);
+        return written;
       });
       if (!isCurrent()) return false;
       if (result?.ok) {
-        frame.mtimeMs = result.mtimeMs;
-        await view.committed?.(payload);
-        if (!isCurrent()) return false;
         tellSaved(view);
         return true;
       }

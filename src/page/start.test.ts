@@ -95,7 +95,8 @@ test('the page follows the back end', { skip: withoutBrowser }, async t => {
     await page.click('#railCalendar');
     await eventually(async () => assert.equal(await page.inputValue('#calSearch'), ''));
     await page.click('[data-do="today"]');
-    await page.click('[data-mode="month"]');
+    await events.first().waitFor();
+    await page.locator('[data-mode="month"][aria-pressed="true"]').waitFor();
   });
 
   await t.test('in a small window no panel lies over the days until it is wanted there', async () => {

@@ -11,7 +11,7 @@ import { type Day, dayAfter, dayOf, startOf } from './days.ts';
 import { showDetails } from './details.ts';
 import { allEventsCache } from './events.ts';
 import { addPlan, CAL_PLAN_TYPES, type PlanType, planItem, renamePlan } from './plan.ts';
-import { changeView, view } from './view.ts';
+import { changeView, endSearch, view } from './view.ts';
 
 /** Selects a day that was pointed at; the rows of a list stay where they are. */
 const choose = (calSelected: Day) =>
@@ -25,7 +25,8 @@ export function showDay(day: Day) {
 /** Switches the window to the calendar and to the day of a time, with all that is on it. */
 export async function openDay(at: number) {
   if (!(await setRail('calendar'))) return;
-  changeView({ calSelected: dayOf(at), calQuery: '' });
+  endSearch();
+  changeView({ calSelected: dayOf(at) });
   showDetails();
 }
 

@@ -16,7 +16,7 @@ import { calMonthBodyHtml, calWeekBodyHtml } from './grids.ts';
 import { bindCalMain } from './input.ts';
 import { calSideHtml } from './side.ts';
 import { calTitle, toolbarHtml } from './toolbar.ts';
-import { type CalMode, calendarChanged, changeView, view } from './view.ts';
+import { type CalMode, calendarChanged, changeView, endSearch, view } from './view.ts';
 import './calendar.css';
 import './side.css';
 
@@ -42,7 +42,7 @@ export function setUpCalendar() {
     },
     hide() {
       leaveDetails();
-      changeView({ calQuery: '' });
+      endSearch();
     },
   });
 }

@@ -11,7 +11,7 @@ import { areDetailsOpen, showDetails } from './details.ts';
 import { eventsOnDay } from './events.ts';
 import { addPlan, type PlanType, removePlan, tickPlan } from './plan.ts';
 import { openSources } from './sources.ts';
-import { type CalMode, changeView, view } from './view.ts';
+import { type CalMode, changeView, endSearch, listFound, view } from './view.ts';
 
 const planAt = (control: HTMLElement) => control.closest<HTMLElement>('[data-plan]')!.dataset.plan!;
 
@@ -32,7 +32,7 @@ export function bindCalMain(region: HTMLElement) {
   followDoubleClicks(region);
   on(region, 'click', {
     '[data-do]': button => DEEDS[button.dataset.do!]!(button),
-    '[data-mode]': ({ dataset }) => changeView({ calMode: dataset.mode as CalMode }),
+    '[data-mode]': ({ dataset }) => changeView({ calMode: dataset.mode as CalMode, calModeBefore: null }),
     '[data-person]': ({ dataset }) => openChat(dataset.person!),
     '.event-rsvp-act': ({ dataset }) => {
       const event = eventsOnDay(view.calSelected).find(({ eventId }) => eventId === dataset.event);
@@ -43,7 +43,13 @@ export function bindCalMain(region: HTMLElement) {
     '[data-day]': ({ dataset }) => showDay(dayOfKey(dataset.day!)),
   });
   on(region, 'change', { '[data-plan] > .check': box => tickPlan(planAt(box)) });
-  on(region, 'input', { '#calSearch': field => changeView({ calQuery: typed(field as HTMLInputElement) }) });
+  on(region, 'input', {
+    '#calSearch': field => {
+      const calQuery = typed(field as HTMLInputElement);
+      if (calQuery) changeView({ calQuery });
+      else endSearch();
+    },
+  });
   on(region, 'submit', {
     '#calPlanForm': (form, event) => {
       event.preventDefault();
@@ -54,8 +60,7 @@ export function bindCalMain(region: HTMLElement) {
   on(region, 'keydown', {
     '[data-day]': (cell, event) => event.target === cell && walkDays(event),
     // What isn't in this month is found there, too.
-    '#calSearch': (_, event) =>
-      event.key === 'Enter' && !event.isComposing && changeView({ calMode: 'list' }),
+    '#calSearch': (_, event) => event.key === 'Enter' && !event.isComposing && listFound(),
   });
 
   const menuOf = (dayIn: (data: DOMStringMap) => Day) => (element: HTMLElement, event: MouseEvent) => {

@@ -23,6 +23,8 @@ function read() {
     calMode: CAL_MODES.find(mode => mode === stored.mode) ?? 'month',
     /** Goes with the screen: tomorrow, whatever it leaves out would seem to be gone. */
     calQuery: '',
+    /** What Enter in the search has left for the list. */
+    calModeBefore: null as CalMode | null,
     calSelected: realDay(fields(stored.selected)) ?? dayOf(Date.now()),
     /** Chats whose events aren't shown. */
     calHidden: new Set(list(stored.hidden).map(String)),
@@ -40,11 +42,20 @@ function realDay({ y, m, d }: Fields): Day | null {
 export function changeView(change: Partial<typeof view>) {
   if (change.calSelected || change.calMode) view.calListFrom = null;
   Object.assign(view, change);
-  const { calMode: mode, calSelected, calDetailsOpen: detailsOpen } = view;
+  const { calMode, calModeBefore, calSelected, calDetailsOpen: detailsOpen } = view;
+  const mode = calModeBefore ?? calMode;
   // Today is not that day any more when the program starts tomorrow.
   const selected = isSameDay(calSelected, dayOf(Date.now())) ? undefined : calSelected;
   remember(STORED, JSON.stringify({ mode, selected, hidden: [...view.calHidden], detailsOpen }));
   calendarChanged();
+}
+
+export const listFound = () =>
+  view.calQuery.trim() && changeView({ calModeBefore: view.calModeBefore ?? view.calMode, calMode: 'list' });
+
+export function endSearch() {
+  const { calModeBefore: calMode } = view;
+  changeView({ calQuery: '', calModeBefore: null, ...(calMode && { calMode }) });
 }
 
 /** What is neither hidden with its chat nor left out by the search. */

@@ -6,7 +6,7 @@ import { inBackground } from '../../../shared/rests.ts';
 import { foldText } from './fold.ts';
 
 /** The numbers are stored, so each change of what is a word takes another version; then they are made anew. */
-export const WORDS_VERSION = 3;
+export const WORDS_VERSION = 4;
 
 /** Stands behind each of several texts in a row. */
 export const END = 1;
@@ -23,12 +23,25 @@ const PIECES = new RegExp(
 
 /** 1.500.000 and 0905 123 456. */
 const GROUPED = /(?<![\d.,])(?:\d{1,3}(?:[.,]\d{3})+|0\d{1,3}(?:[ .-]\d{3,4}){2})(?!\d|[/-]\w)/g;
-/** "143,5 triệu" and "86 triệu 4". */
+/** "143,5 triệu", "86 triệu 4" and "86tr4". */
 const AMOUNT =
-  /(?<![a-z0-9.,])(\d{1,3})(?:[.,](\d{1,2}))? ?(ty|ti|trieu|tr|nghin|ngan|k)(?: (\d)(?!\d|[.,]\d))?(?![a-z0-9])/g;
+  /(?<![a-z0-9.,])(\d{1,3})(?:[.,](\d{1,2}))? ?(ty|ti|trieu|tr|nghin|ngan|k)(?: ?(\d)(?!\d|[.,]\d))?(?![a-z0-9])/g;
 const ZEROS: Record<string, number> = { ty: 9, ti: 9, trieu: 6, tr: 6, nghin: 3, ngan: 3, k: 3 };
 /** "T7" is July, "Q3" and "quý III" are the third quarter. */
 const PERIOD = /(?<![a-z0-9])(?:([tq])(?=\d\d?(?!\d))|quy (i{1,3}|iv)(?![a-z0-9]))/g;
+
+/** What the office writes in short, or calls by another name, folded. */
+const SAME = {
+  'dien thoai': 'sdt|so dt|di dong',
+  'tai khoan': 'stk',
+  'cong ty': 'cty',
+  'can cuoc': 'cccd|cmnd|chung minh nhan dan',
+  m2: 'm²|met vuong',
+};
+const OTHERS = new RegExp(`(?<![a-z])(?:${Object.values(SAME).join('|')})(?![a-z0-9])`, 'g');
+const sameAs = new Map(
+  Object.entries(SAME).flatMap(([word, others]) => others.split('|').map(other => [other, word])),
+);
 
 /** Of a folded text. */
 export const inFull = (text: string): string =>
@@ -53,7 +66,7 @@ const stemOf = (word: string): string =>
 
 /** The words as they are compared, with "" for each break. */
 export function wordsIn(text: string): string[] {
-  const folded = foldText(text.normalize());
+  const folded = foldText(text.normalize()).replace(OTHERS, other => sameAs.get(other)!);
   const words: string[] = [];
   for (const piece of (/\d|quy i/.test(folded) ? inFull(folded) : folded).match(PIECES) ?? []) {
     if (BREAKS.includes(piece)) words.push('');

@@ -420,6 +420,18 @@ test('after a small change only the passages with other words are embedded, also
   for (const [name, content] of before) writeFileSync(join(folder, name), content);
   desk.start();
   assert.equal((await desk.refresh()).embedded, chunks);
+
+  // The texts themselves are gone, which a search finds out, or a new version that makes their words anew.
+  const lose = () => rmSync(join(folder, 't'), { recursive: true });
+  lose();
+  assert.deepEqual(await desk.find('31 thang 12'), []);
+  assert.equal((await desk.refresh()).embedded, chunks);
+  desk.index.dispose();
+  lose();
+  rmSync(join(folder, 'words.bin'));
+  desk.start();
+  assert.equal((await desk.refresh()).embedded, chunks);
+  assert.ok((await desk.find('31 thang 12')).includes('a.txt'));
 });
 
 test('a document that can never be read doesn’t have the index saved each time', async t => {

@@ -7,6 +7,7 @@ import { DEFAULT_LIMITS, type DocIndexDeps } from '../deps.ts';
 import { createExtractor } from '../extract/extract-file.ts';
 import type { FileText } from '../extract/result.ts';
 import { searchPassages } from '../search/search.ts';
+import type { IndexFileRecord } from '../store/records.ts';
 import {
   deleteSettings,
   type IndexSettings,
@@ -126,8 +127,7 @@ export function createDocIndex(deps: DocIndexDeps) {
     /** Reads again what failed or was left out. */
     async reindex(): Promise<IndexChanged> {
       if (!settings.enabled) return refuse('disabled');
-      for (const record of (await store.records()).all())
-        if (record.status !== 'ok') store.put({ ...record, size: -1 });
+      for (const record of (await store.records()).all()) if (record.status !== 'ok') store.readAgain(record);
       runner.kick();
       return accept();
     },
@@ -156,7 +156,11 @@ export function createDocIndex(deps: DocIndexDeps) {
       const roots = await activeRoots();
       if (Array.isArray(rootIds)) for (const id of roots) if (!rootIds.includes(id)) roots.delete(id);
       const { passages } = store;
-      const index = { records, passages, embedder: deps.embedder(), roots };
+      const onLost = (record: IndexFileRecord) => {
+        store.readAgain(record);
+        runner.kick(CHANGED_MS);
+      };
+      const index = { records, passages, embedder: deps.embedder(), roots, onLost };
       return searchPassages(index, query, { k, withText });
     },
 

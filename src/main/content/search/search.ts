@@ -37,12 +37,15 @@ export async function searchPassages(
     passages,
     embedder,
     roots,
+    onLost,
   }: {
     records: IndexRecords;
     passages: Passages;
     embedder: DocEmbedder | NoEmbedder;
     /** Those that may be searched. */
     roots: ReadonlySet<string>;
+    /** Hears of a document whose texts are gone, as after a power cut. */
+    onLost: (record: IndexFileRecord) => void;
   },
   given: string,
   { k, withText }: { k: unknown; withText: boolean },
@@ -60,6 +63,7 @@ export async function searchPassages(
   const documents = new Set(found.map(({ record }) => record));
   const read = Array.from(documents, async record => [record, await passages.read(record)] as const);
   const textsOf = new Map(await Promise.all(read));
+  for (const [record, texts] of textsOf) if (!texts && records.get(record.id) === record) onLost(record); // and wasn't read anew meanwhile
   const results = new Map<string, DocSearchHit>();
   for (const hit of found) {
     const texts = textsOf.get(hit.record);

@@ -19,6 +19,8 @@ test('the texts of a document come back as they were, and only all of them', asy
 
   for (const other of [{ n: texts.length - 1 }, { at: 8 }, { id: '00000000000000bb' }])
     assert.equal(await passages.read({ ...OWNER, n: texts.length, ...other }), null);
+  writeFileSync(path, JSON.stringify({ v: 1, id: OWNER.id, texts: ['a'] })); // as the first versions did
+  assert.deepEqual(await passages.read({ ...OWNER, n: 1 }), ['a']);
   for (const content of [
     '',
     '{',

@@ -33,7 +33,8 @@ export function createPassages(folder: string) {
         const file = await reading(async () => fastText(await readFile(pathOf(id))));
         const stored = fields(JSON.parse(file));
         const texts = list(stored.texts);
-        const isSame = stored.id === id && stored.at === at && texts.length === n;
+        // The first versions didn't note to which state the texts belong.
+        const isSame = stored.id === id && (stored.at ?? at) === at && texts.length === n;
         return isSame && texts.every(isText) ? texts : null;
       } catch {
         return null;

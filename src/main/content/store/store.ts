@@ -64,11 +64,13 @@ export function createIndexStore(
    */
   async function findWords(records: IndexRecords, record: IndexFileRecord): Promise<void> {
     const texts = await passages.read(record);
-    if (!texts) return;
+    if (!texts) return readAgain(record);
     const mayHaveOldFonts = ['doc', 'sheet', 'slide'].includes(categoryOf(record.name) ?? '');
-    const size = mayHaveOldFonts ? -1 : record.size; // as if the document had changed
+    const size = mayHaveOldFonts ? -1 : record.size;
     put({ ...record, size, words: await numbersOfAll([record.name, ...texts], records.words) });
   }
+  /** In the next pass, as if the document had changed. */
+  const readAgain = (record: IndexFileRecord) => put({ ...record, size: -1 });
 
   function changed(delayMs = SAVE_MS): void {
     isDirty = true;
@@ -139,6 +141,7 @@ export function createIndexStore(
     },
     /** To be called after the texts of its passages were written. */
     put,
+    readAgain,
     /** For a document that only lies elsewhere now. False when it has to be read again. */
     async move(before: IndexFileRecord, { id, path, rootId }: IndexedFile): Promise<boolean> {
       const texts = await passages.read(before);

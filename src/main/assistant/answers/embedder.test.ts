@@ -121,3 +121,18 @@ test('a server that only writes gets a rest, another AI begins anew', async t =>
   tick();
   await eventually(() => assert.deepEqual([waiting(), store.semanticSearch([0, 1]).length], [[], 2]));
 });
+
+test('another model under the same name makes all vectors anew', async t => {
+  let vector = [1, 0];
+  const { add, store, tick } = openEmbedder(t, texts => ({ ok: true, vectors: texts.map(() => vector) }));
+  for (const [text, made] of [
+    ['cũ', [1, 0]],
+    ['mới', [1, 0, 0]],
+  ] as const) {
+    vector = [...made];
+    add({ text });
+    tick();
+    await eventually(() => assert.deepEqual(store.pendingEmbeddings(9, 9), []));
+  }
+  assert.equal(store.semanticSearch(vector).length, 2);
+});

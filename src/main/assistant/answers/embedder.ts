@@ -42,6 +42,8 @@ export function createEmbedder(deps: {
   let next: NodeJS.Timeout | undefined;
   /** How often in a row a model has refused any text, and until when nobody asks it again. */
   let refusal = { embedder: '', count: 0, until: 0 };
+  /** Of the stored vectors, once this run has seen one. */
+  let length: number | undefined;
   /** Texts that the model can't take. They wait for the next start. */
   const refused = new Set<string>();
 
@@ -52,9 +54,14 @@ export function createEmbedder(deps: {
       .slice(0, BATCH);
 
   /** Answers whether any text got its vector; a server may answer empty ones by mistake. */
-  function keep(texts: Waiting[], vectors: number[][]): boolean {
-    if (vectors.length !== texts.length || isStopped) return false;
+  async function keep(texts: Waiting[], vectors: number[][]): Promise<boolean> {
+    if (vectors.length !== texts.length) return false;
     const filled = texts.flatMap(({ id }, i) => (vectors[i]!.length ? [{ id, vector: vectors[i]! }] : []));
+    const now = filled[0]?.vector.length;
+    // Under the same name may stand another model by now.
+    if (now && now !== length) await store.forgetEmbeddings(now);
+    length = now ?? length;
+    if (isStopped) return false;
     for (const { id, vector } of filled) store.setEmbedding(id, vector);
     return filled.length > 0;
   }
@@ -90,7 +97,7 @@ export function createEmbedder(deps: {
     for (const each of texts) {
       const answer = await ai.embed([each.text.slice(0, SAFE_CHARS)], { signal: calls.signal });
       if (!answer.ok && !REFUSALS.includes(answer.error)) return false;
-      if (!answer.ok || !keep([each], answer.vectors)) refused.add(each.id);
+      if (!answer.ok || !(await keep([each], answer.vectors))) refused.add(each.id);
     }
     return true;
   }
@@ -105,7 +112,7 @@ export function createEmbedder(deps: {
     const texts = waiting.map(({ text }) => text);
     const answer = await ai.embed(texts, { signal, timeoutMs: TIMEOUT_MS });
     if (ai.embedder() !== embedder) return pauseMs; // the user has chosen another one meanwhile
-    if (answer.ok) return keep(waiting, answer.vectors) ? pauseMs : undefined;
+    if (answer.ok) return (await keep(waiting, answer.vectors)) ? pauseMs : undefined;
     if (answer.error === 'ai.err.busy') return BUSY_MS;
     if (REFUSALS.includes(answer.error) && (await keepEach(waiting))) return pauseMs;
   }

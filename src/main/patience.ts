@@ -8,8 +8,12 @@ export async function unlessLate<T, L>(work: Promise<T>, ms: number, otherwise: 
 }
 
 /** Fires when the caller has had enough, if it can, or when the time is over. */
-export const within = (timeoutMs: number, signal?: AbortSignal): AbortSignal =>
-  signal ? AbortSignal.any([signal, AbortSignal.timeout(timeoutMs)]) : AbortSignal.timeout(timeoutMs);
+export function within(timeoutMs: number, signal?: AbortSignal): AbortSignal {
+  const time = AbortSignal.timeout(timeoutMs);
+  if (!signal) return time;
+  time.addEventListener('abort', () => {}); // or Node 20 drops it when it next frees memory, and it never fires
+  return AbortSignal.any([signal, time]);
+}
 
 /** The result of some work, unless the signal fires first. The work still comes to its end. */
 export function unlessAborted<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {

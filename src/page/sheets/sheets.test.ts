@@ -279,7 +279,7 @@ test('cells are chosen, copied and found by mouse and keyboard', skip, async t =
   assert.deepEqual(heads.slice(0, 2), ['D', 'E']);
   assert.ok(heads.includes('1') && heads.includes('60'), 'all rows, where they were');
 
-  // What is selected counts as it's seen, and only that is cleared.
+  // What is selected counts as it's seen, but also what somebody has hidden between is cleared.
   await page.evaluate(() => handle.setEditing(true));
   await cell('44').click();
   await page.keyboard.type('10');
@@ -291,7 +291,7 @@ test('cells are chosen, copied and found by mouse and keyboard', skip, async t =
   await press('Enter', 'Shift+ArrowUp');
   await page.locator('.xr-stat', { hasText: 'Count: 2Sum: 146' }).waitFor();
   await press('Delete', 'Control+c');
-  assert.equal(await page.evaluate(() => (globalThis as any).copied), '\r\n45\r\n\r\n');
+  assert.equal(await page.evaluate(() => (globalThis as any).copied), '\r\n\r\n\r\n');
   for (const typed of ['100', '44', '44']) {
     await press('Control+z');
     assert.equal(await active(), `D44: ${typed}`);
@@ -349,12 +349,15 @@ test('no cell that a filter hides is chosen', skip, async t => {
   }
 });
 
-test('what a filter hides is not copied', skip, async t => {
+test('what a filter hides is neither copied nor changed, but what somebody has hidden is', skip, async t => {
   const rows = [1, 2, 3, 4, 5, 6, 7].map(
-    r => `<row r="${r}" ${[2, 4, 6].includes(r) ? 'hidden="1"' : ''}><c r="A${r}"><v>${r}</v></c></row>`,
+    r =>
+      `<row r="${r}" ${[2, 4, 6].includes(r) ? 'hidden="1"' : ''}><c r="A${r}"><v>${r}</v></c><c r="B${r}"><v>${r}0</v></c></row>`,
   );
   const filter = '<autoFilter ref="A1:A5"><filterColumn colId="0"/></autoFilter>';
-  const { page, press } = await openSheet(t, { sheet: `<sheetData>${rows.join('')}</sheetData>${filter}` });
+  const { page, press, part } = await openSheet(t, {
+    sheet: `<cols><col min="2" max="2" width="9" hidden="1"/></cols><sheetData>${rows.join('')}</sheetData>${filter}`,
+  });
   const copied = page.evaluate(
     () =>
       new Promise(done =>
@@ -363,8 +366,18 @@ test('what a filter hides is not copied', skip, async t => {
   );
   await page.locator('.xr-c', { hasText: '1' }).click();
   await press('Control+a', 'Control+c');
-  assert.equal(await copied, '1\r\n3\r\n5\r\n6\r\n7\r\n', 'but what somebody has hidden is');
-  await page.getByText('Copied 5 cells').waitFor();
+  assert.equal(await copied, '1\t10\r\n3\t30\r\n5\t50\r\n6\t60\r\n7\t70\r\n');
+  await page.getByText('Copied 10 cells').waitFor();
+
+  await page.evaluate(() => handle.setEditing(true));
+  await press('Control+Home', 'ArrowRight', 'Control+v'); // C1, behind the hidden column
+  await press('Control+Home', ...Array(3).fill('Shift+ArrowDown'), 'Delete', 'Control+s');
+  await page.getByRole('button', { name: 'Save anyway' }).click();
+  await saved(page);
+  const xml = await part('xl/worksheets/sheet1.xml');
+  const held = [...xml.matchAll(/r="([ACD]\d)"><v>(\d+)/g)].map(([, ref, value]) => `${ref}=${value}`);
+  const expected = 'C1=1 D1=10 A2=2 C3=3 D3=30 A4=4 C5=5 D5=50 C6=6 D6=60 C7=7 D7=70';
+  assert.equal(held.join(' '), expected);
 });
 
 test(

@@ -11,14 +11,15 @@ export const MOST_COPIED = 2_000_000;
 /** So many cells are copied before anybody notices. */
 export const COPIED_AT_ONCE = 20_000;
 
-/** What is copied of a selection: whole columns and rows end with the sheet's content. */
+/** What is copied of a selection, or cleared: whole columns and rows end with the sheet's content. */
 export function copiedRange(shown: Shown, { r0, c0, r1, c1 }: Range): Range {
   const { r, c } = shown.last();
   return { r0, c0, r1: Math.max(r0, Math.min(r1, r)), c1: Math.max(c0, Math.min(c1, c)) };
 }
 
 /** What a filter hides isn't copied with what is seen around it. What somebody has hidden is. */
-const isLeftOut = ({ sheet }: Shown, r: number) => isFiltered(sheet, r) && !!sheet.rowMeta.get(r)?.hidden;
+export const isLeftOut = ({ sheet }: Shown, r: number): boolean =>
+  isFiltered(sheet, r) && !!sheet.rowMeta.get(r)?.hidden;
 
 export function copiedCount(shown: Shown, range: Range): number {
   let count = cellCount(range);

@@ -2,13 +2,14 @@ import { t } from '../../ui/texts.ts';
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import { cellCount } from '../reader/references.ts';
 import type { CellRef } from '../types.ts';
+import { copiedRange, isLeftOut } from './copying.ts';
 import { extendTo, selectOne } from './selection.ts';
 import type { SheetView } from './sheet-view.ts';
-import { isSeen, wholeCell } from './shown.ts';
+import { wholeCell } from './shown.ts';
 
 const MOST_CHANGED = 10_000;
 
-/** Edits of several cells at once. What a filter hides isn't lost with what is seen around it. */
+/** Edits of several cells at once. As with copying, those in rows that a filter hides are none of them, but other hidden ones are. */
 export class ManyCells {
   constructor(private readonly view: SheetView) {}
 
@@ -23,12 +24,12 @@ export class ManyCells {
   clear() {
     const { editor, shown, selection } = this.view;
     if (!editor) return;
-    const { range } = selection;
+    const range = copiedRange(shown!, selection.range);
     if (cellCount(range) > MOST_CHANGED) return this.view.info.flash(t('fm.xr.copyTooBig'));
     const cells: CellRef[] = [];
     for (let r = range.r0; r <= range.r1; r++)
-      for (let c = range.c0; c <= range.c1; c++)
-        if (isSeen(shown!, { r, c }) && editor.canEdit(r, c) && editor.editValue(r, c)) cells.push({ r, c });
+      for (let c = range.c0; c <= range.c1 && !isLeftOut(shown!, r); c++)
+        if (editor.canEdit(r, c) && editor.editValue(r, c)) cells.push({ r, c });
     this.view.change(cells, ({ r, c }) => editor.commit(r, c, ''));
     this.view.cellsChanged(range.r0, range.r1);
   }
@@ -39,12 +40,10 @@ export class ManyCells {
     const { r0, c0, r1, c1 } = selection.range;
     const isOne = cellCount(selection.range) === cellCount(wholeCell(shown!, selection.active));
     if (isOne || cellCount(selection.range) > MOST_CHANGED) return cells;
-    const { plan } = shown!;
-    let [rows, columns] = [0, 0];
-    for (let r = r0; r <= r1; r++) if (plan.height(r)) rows++;
-    for (let c = c0; c <= c1; c++) if (plan.width(c)) columns++;
+    let rows = 0;
+    for (let r = r0; r <= r1; r++) if (!isLeftOut(shown!, r)) rows++;
     const times = (room: number, length: number) => (room % length ? 1 : Math.max(1, room / length));
-    const across = times(columns, cells[0]!.length);
+    const across = times(c1 - c0 + 1, cells[0]!.length);
     const wide = cells.map(row => Array.from({ length: across }, () => row).flat());
     return Array.from({ length: times(rows, cells.length) }, () => wide).flat();
   }
@@ -59,13 +58,16 @@ export class ManyCells {
     if (cells.length * columns > MOST_CHANGED) return view.info.flash(t('fm.xr.copyTooBig'));
     const { sheet, plan } = shown!;
     const { r0, c0 } = selection.range;
-    const first = { r: plan.rowBelow(r0 - 1), c: plan.columnBehind(c0 - 1) };
+    const rowFrom = (r: number) => {
+      while (isLeftOut(shown!, r)) r++;
+      return r;
+    };
+    const first = { r: rowFrom(r0), c: c0 };
     const larger = view.planAt(sheet, plan.zoom, { r: plan.R + cells.length, c: plan.C + columns });
     const places: (CellRef & { cell: CopiedCell })[] = [];
     let [last, isRefused] = [first, false];
-    for (let r = first.r, i = 0; i < cells.length; r = larger.rowBelow(r), i++)
-      for (let c = first.c, k = 0; k < cells[i]!.length; c = larger.columnBehind(c), k++) {
-        // Behind the last cell of the sheet, or of those that are seen.
+    for (let r = first.r, i = 0; i < cells.length; r = rowFrom(r + 1), i++)
+      for (let c = first.c, k = 0; k < cells[i]!.length; c++, k++) {
         if (r >= larger.R || c >= larger.C) return view.info.flash(t('fm.xr.copyTooBig'));
         last = { r, c: Math.max(c, last.c) };
         if (editor.canEdit(r, c)) places.push({ r, c, cell: cells[i]![k]! });

@@ -4,10 +4,13 @@ import { currentLocale, t } from '../ui/texts.ts';
 import type { FormatCtx, FormatHandle, Place } from '../viewer/contract.ts';
 import { CellEdits } from './edits/cell-edits.ts';
 import { Locks } from './edits/locks.ts';
+import { growByAll, growTables, tableEnds } from './edits/table-rows.ts';
+import type { CellEdit } from './edits/typed.ts';
 import { Totals } from './formula/totals.ts';
 import { openBook } from './reader/book.ts';
 import { sourceOf } from './reader/cell-info.ts';
 import { XrError } from './reader/limits.ts';
+import { cellAt } from './reader/references.ts';
 import { saveSheets } from './save/save.ts';
 import type { Book, CellSource } from './types.ts';
 import type { CellEditor } from './view/cell-editor.ts';
@@ -43,6 +46,7 @@ class Reading implements CellEditor {
     this.totals = new Totals(
       bytes,
       () => edits.all(),
+      () => tableEnds(book),
       () => {
         this.view.info.endFlash(t('fm.xr.preparingEdit'));
         this.view.renewValues();
@@ -53,6 +57,7 @@ class Reading implements CellEditor {
     this.view = new SheetView(book, this, async sheet => {
       await locks.prepare(sheet.index);
       this.sources.set(sheet.index, sourceOf(book, sheet));
+      growByAll(sheet, edits.cellsOf(sheet.index));
       if (!sheet.cells.hasFormulas) this.plain.add(sheet.index);
       if (sheet.cells.isUnsolved) this.totals.update();
     });
@@ -64,6 +69,15 @@ class Reading implements CellEditor {
 
   cellsOf(sheet: number) {
     return this.edits.cellsOf(sheet);
+  }
+  edited(sheet: number, key: number, edit: CellEdit | undefined) {
+    growTables(this.book.loaded(sheet)!, cellAt(key).r, this.cellsOf(sheet));
+    this.totals.edited(sheet, key, edit);
+  }
+  /** Goes on with edits that were made before. */
+  takeOver() {
+    for (const sheet of this.sources.keys()) growByAll(this.book.loaded(sheet)!, this.cellsOf(sheet));
+    this.totals.takeOver();
   }
   typed(sheet: number, r: number, c: number) {
     const cells = this.cellsOf(sheet);
@@ -89,7 +103,7 @@ class Workbook implements FormatHandle {
     source: sheet => this.current.sources.get(sheet) ?? null,
     locked: sheet => this.locks.of(sheet),
     changed: () => this.ctx.setDirty(this.edits.isDirty()),
-    edited: (sheet, key, edit) => this.current.totals.edited(sheet, key, edit),
+    edited: (sheet, key, edit) => this.current.edited(sheet, key, edit),
   });
   private current: Reading;
 
@@ -152,7 +166,10 @@ class Workbook implements FormatHandle {
     try {
       const results = await totals.all();
       const edits = this.edits.beginWrite();
-      return await saveSheets({ bytes: this.bytes, edits, results, names: namesOf(book) });
+      return await saveSheets({
+        ...{ bytes: this.bytes, edits, results, names: namesOf(book) },
+        ends: tableEnds(book),
+      });
     } finally {
       view.info.flash('');
     }
@@ -201,7 +218,7 @@ class Workbook implements FormatHandle {
     next.view.changes = last.view.changes;
     next.view.places = last.view.places;
     if (hasFocus) next.view.focus();
-    if (this.edits.isDirty()) next.totals.takeOver();
+    if (this.edits.isDirty()) next.takeOver();
     else if (this.ctx.isEditing()) next.totals.prepare();
     if (draft) next.view.box.resume(draft);
     last.destroy();

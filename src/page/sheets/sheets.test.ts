@@ -714,6 +714,53 @@ test('what cannot be shown ends in a card, and the page stays alive', skip, asyn
   }
 });
 
+test('a row that is typed right below a table is its own, and looks and counts as such', skip, async t => {
+  const row = (r: number) =>
+    `<row r="${r}"><c r="A${r}" s="1"><v>${46_000 + r}</v></c><c r="B${r}" s="2"><v>1500</v></c></row>`;
+  const columns = '<tableColumn name="Ngày"/><tableColumn name="Tiền"/>';
+  const { page, press, cells, part } = await openSheet(t, {
+    styles: '<cellXfs><xf/><xf numFmtId="14"/><xf numFmtId="3"/></cellXfs>',
+    sheet: `<sheetData><row r="1">${text('A1', 'Ngày')}${text('B1', 'Tiền')}<c r="D1"><f>SUM(Kho[Tiền])</f><v>3000</v></c></row>${row(2)}${row(3)}</sheetData>`,
+    rels: [['t1', 'table', '../table1.xml']],
+    parts: [
+      [
+        'xl/table1.xml',
+        `<table xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" id="1" name="Kho" displayName="Kho" ref="A1:B3"><autoFilter ref="A1:B3"/><tableColumns>${columns}</tableColumns></table>`,
+      ],
+    ],
+  });
+  await page.evaluate(() => handle.setEditing(true));
+  const has = (...texts: string[]) =>
+    eventually(async () => {
+      const found = await cells();
+      for (const text of texts) assert.ok(found.includes(text), `${text} in ${found}`);
+    });
+  await page.locator('.xr-c', { hasText: '1,500' }).last().click();
+  await press('ArrowDown');
+  await page.keyboard.type('=SUM(B2:B3)');
+  await press('Enter');
+  await has('3,000', '3000'); // a total is no row
+  await press('Control+z');
+  await page.keyboard.type('2000');
+  await press('Enter');
+  await has('2,000', '5000');
+  await press('ArrowLeft', 'ArrowUp');
+  await page.keyboard.type('1/15/2027');
+  await press('ArrowDown');
+  await page.keyboard.type('1/16/2027');
+  await press('ArrowRight');
+  await page.keyboard.type('500');
+  await press('Enter');
+  await has('1/16/2027', '5500');
+  await press('Control+z');
+  await has('5000');
+  await press('Control+s');
+  await page.getByRole('button', { name: 'Save anyway' }).click();
+  await saved(page);
+  assert.match(await part('xl/worksheets/sheet1.xml'), /<c s="1" r="A4"><v>46402<.*<c s="2" r="B4"><v>2000</);
+  assert.match(await part('xl/table1.xml'), / ref="A1:B5"><autoFilter ref="A1:B5"\/>/);
+});
+
 test('totals, colours and charts follow what is typed', skip, async t => {
   const values = (name: string, ref: string, ...cached: number[]) =>
     `<${name}><numRef><f>Một!${ref}</f><numCache><ptCount val="${cached.length}"/>${cached.map((value, i) => `<pt idx="${i}"><v>${value}</v></pt>`).join('')}</numCache></numRef></${name}>`;

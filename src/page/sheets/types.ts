@@ -205,7 +205,10 @@ export interface Validation {
   noDrop: boolean;
 }
 export interface Table {
+  /** With the rows that edits have added. */
   g: Range;
+  /** The last row in the file. */
+  end: number;
   name: string;
   columns: string[];
   /** Numbers of rows. */
@@ -364,10 +367,12 @@ export interface CellSource {
   value(r: number, c: number): { t: CellInfo['t']; v: CellInfo['v']; isQuoted?: boolean };
   /** The cell's own text without "=", also where several cells share one; empty when there is none. */
   formula(r: number, c: number): string;
-  /** The number format, such as "dd/mm/yyyy". */
-  format(r: number, c: number): string;
+  /** The style of a cell, its row or its column, for `Book.xf`; 0 for none. */
+  style?(r: number, c: number): number;
+  /** The number format, such as "dd/mm/yyyy", also in another style than the cell's. */
+  format(r: number, c: number, style?: number): string;
   /** What texts need that are typed where an old Vietnamese font would show other letters. */
-  typedFont?(r: number, c: number): FontRecord | undefined;
+  typedFont?(r: number, c: number, style?: number): FontRecord | undefined;
   /** The name of the table that the cell belongs to. */
   tableAt?(r: number, c: number): string | undefined;
   /** Whether the sheet protects the cell. */

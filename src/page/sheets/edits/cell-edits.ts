@@ -2,6 +2,7 @@ import { keptAt } from '../../../shared/maps.ts';
 import type { EditableCells } from '../../viewer/grid/changes.ts';
 import type { CopiedCell, CopiedFormula } from '../../viewer/grid/copied-cells.ts';
 import { asWritten, shiftFormula } from '../formula/texts.ts';
+import { isDateFmt } from '../numbers/codes.ts';
 import { cellAt, cellKey, decodeCell, inRange, refOf } from '../reader/references.ts';
 import type { CellRef, CellSource, Range } from '../types.ts';
 import {
@@ -68,10 +69,11 @@ export class SheetEdits implements EditableCells<CellEdit> {
   }
   /** The typed text of a cell that differs from what was read. */
   override(r: number, c: number): string | undefined {
-    return this.at(cellKey(r, c))?.raw;
+    return this.at(r, c)?.raw;
   }
   /** What a cell is to hold in place of what was read. */
-  private at(key: number): CellEdit | undefined {
+  at(r: number, c: number): CellEdit | undefined {
+    const key = cellKey(r, c);
     return this.pending.get(key) ?? this.written.get(key);
   }
   /** The last row and column with an edit. */
@@ -107,23 +109,54 @@ export class SheetEdits implements EditableCells<CellEdit> {
   private typedInto(r: number, c: number): TypedInto {
     const { source } = this;
     if (!source) return { t: 'z', format: 'General' };
-    return { t: source.value(r, c).t, format: source.format(r, c), table: source.tableAt?.(r, c) };
+    const format = source.format(r, c, this.newStyle(r, c));
+    return { t: source.value(r, c).t, format, table: source.tableAt?.(r, c) };
   }
+  /** The style that an edit has brought into a cell without one. */
+  newStyle(r: number, c: number): number | undefined {
+    return this.at(r, c)?.style;
+  }
+  private styleAt(r: number, c: number): number {
+    return this.newStyle(r, c) ?? this.source?.style?.(r, c) ?? 0;
+  }
+
+  /**
+   * Puts in what `read` makes of a text for a number format. A cell without a style goes on with the list above it: there
+   * a day counts as a day, a share as a share, and all look alike.
+   */
+  private enter(r: number, c: number, read: (format: string) => CellEdit) {
+    const alone = read(this.typedInto(r, c).format);
+    if (this.styleAt(r, c)) return this.hold(r, c, { ...alone, style: this.newStyle(r, c) });
+    const style = r > 0 ? this.styleAt(r - 1, c) : 0;
+    const format = style ? this.source!.format(r - 1, c, style) : 'General';
+    const inList = style ? { ...read(format), style } : alone;
+    this.hold(r, c, this.goesOn(r, c, inList, alone, format) ? inList : alone);
+  }
+  private goesOn(r: number, c: number, inList: CellEdit, alone: CellEdit, format: string): boolean {
+    const kind = ({ t }: CellEdit) => (t === 'f' ? 'n' : t);
+    if (!inList.style || inList.t === 'clear' || kind(inList) !== kind(this.held(r - 1, c))) return false;
+    if (isDateFmt(format)) return inList.t === 'f' || alone.t !== 'n'; // a plain number is no day
+    // The head of a list has a look of its own.
+    return (inList.t !== 's' && format !== 'General') || (r > 1 && this.styleAt(r - 2, c) === inList.style);
+  }
+
   /** Typing the old text again takes an edit back. */
   commit(r: number, c: number, raw: string) {
     const base = this.base(r, c);
     const held = this.held(r, c);
     // Who has begun a formula and looks elsewhere for its cells hasn't replaced anything yet.
     if (raw === '=' && held.t !== 'clear') return;
+    if (raw === base.raw) return this.hold(r, c, base);
     const into = this.typedInto(r, c);
     // 12.345 is shown with a point there, so 12.355 is no more than it looks like, either.
     const isExact = into.format === 'General' && held.t === 'n' && /\.\d{3}$/.test(String(held.v));
-    const cell = isExact ? { ...into, format: '0.000' } : into;
-    this.hold(r, c, raw === base.raw ? base : parseInput(raw, cell, this.env));
+    this.enter(r, c, format =>
+      parseInput(raw, { ...into, format: isExact && format === 'General' ? '0.000' : format }, this.env),
+    );
   }
   /** What a cell calculates, for whoever copies it alone. */
   copiedFormula(r: number, c: number): CopiedFormula | undefined {
-    const edit = this.at(cellKey(r, c));
+    const edit = this.at(r, c);
     const isStored = !edit && !!this.source?.formula(r, c) && !this.source.arrayRange(r, c);
     const held = isStored ? this.base(r, c) : edit;
     return held?.t === 'f' ? { book: this.book, text: held.v, from: refOf(r, c) } : undefined;
@@ -134,20 +167,19 @@ export class SheetEdits implements EditableCells<CellEdit> {
    */
   paste(r: number, c: number, copied: CopiedCell) {
     const { formula } = copied;
-    if (formula?.book !== this.book)
-      return this.hold(r, c, pasted(copied, this.typedInto(r, c).format, this.env));
+    if (formula?.book !== this.book) return this.enter(r, c, format => pasted(copied, format, this.env));
     const v = shiftFormula(formula.text, decodeCell(formula.from), { r, c });
-    this.hold(r, c, { t: 'f', v, raw: `=${asWritten(v)}` });
+    this.enter(r, c, () => ({ t: 'f', v, raw: `=${asWritten(v)}` }));
   }
   hold(r: number, c: number, edit: CellEdit) {
     if (!this.canEdit(r, c)) return;
     const key = cellKey(r, c);
     if (holdsSame(edit, this.base(r, c))) this.pending.delete(key);
     else {
-      const font = edit.t === 's' && this.source?.typedFont?.(r, c);
+      const font = edit.t === 's' && this.source?.typedFont?.(r, c, edit.style);
       this.pending.set(key, font ? { ...edit, font } : edit);
     }
-    this.deps.edited?.(this.sheet, key, this.at(key));
+    this.deps.edited?.(this.sheet, key, this.at(r, c));
     this.deps.changed();
   }
 

@@ -333,6 +333,67 @@ test('what a cell holds tells what is typed over it', () => {
   assert.equal(typed('12', '12.355'), 12_355);
 });
 
+test('a new row of a list counts and looks as the one above', () => {
+  const formats = ['General', 'dd/mm/yyyy', '0%', '#,##0', '@', 'General', 'h:mm'];
+  /** By column: the style of the first two rows, and what they hold. The first of them is the head. */
+  const list: [head: number, body: number, value: string | number][] = [
+    [5, 1, 46_000],
+    [5, 2, 0.1],
+    [5, 3, 500_000],
+    [4, 4, '0011'],
+    [5, 5, 'Giấy'],
+    [5, 6, 0.5],
+    [0, 0, 7],
+  ];
+  const model = new CellEdits({
+    date1904: () => false,
+    locale: 'vi',
+    source: () => ({
+      ...source,
+      formula: () => '',
+      value(r, c) {
+        const v = r === 0 ? 'Đầu' : r === 1 ? list[c]![2] : null;
+        return { t: v === null ? 'z' : typeof v === 'string' ? 's' : 'n', v };
+      },
+      style: (r, c) => (r > 1 ? 0 : list[c]![r as 0 | 1]),
+      format: (_r, _c, style = 0) => formats[style]!,
+    }),
+    locked: () => [],
+    changed: () => {},
+  });
+  const cells = model.cellsOf(0);
+  const rowOf = (r: number) =>
+    list.map((_, c) => {
+      const edit = cells.held(r, c);
+      return ['v' in edit && edit.v, edit.style];
+    });
+  for (const [c, text] of ['15/01/2026', '8%', '1.500', '0012', 'Mực', '8:30', '15/01/2026'].entries())
+    cells.commit(2, c, text);
+  assert.deepEqual(rowOf(2), [
+    ...[
+      [46_037, 1],
+      [0.08, 2],
+      [1500, 3],
+      ['0012', 4],
+      ['Mực', 5],
+      [8.5 / 24, 6],
+    ],
+    ['15/01/2026', undefined],
+  ]);
+  for (const [c, text] of ['12', '10', '2,5', '13', '14', 'chiều', ''].entries()) cells.commit(3, c, text);
+  assert.deepEqual(rowOf(3), [
+    ...[
+      [12, undefined],
+      [0.1, 2],
+      [2.5, 3],
+      ['13', 4],
+      [14, undefined],
+      ['chiều', undefined],
+    ],
+    [false, undefined],
+  ]);
+});
+
 test('what is typed while a save is at work is neither lost nor taken for saved', () => {
   const { model, cells } = edits();
   cells.commit(0, 0, '2');

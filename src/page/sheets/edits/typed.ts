@@ -10,8 +10,8 @@ import { isDateFmt } from '../numbers/codes.ts';
 import { dayOrder, isGrouped, readTyped, typedText } from '../numbers/typed.ts';
 import type { BookEnv, CellSource, FontRecord } from '../types.ts';
 
-/** What a cell is to hold; `raw` is the text as it was typed. */
-export type CellEdit = { raw: string } & (
+/** What a cell is to hold; `raw` is the text as it was typed. One without a style of its own may get one. */
+export type CellEdit = { raw: string; style?: number } & (
   | { t: 'n'; v: number }
   | { t: 'b'; v: boolean }
   | { t: 's'; v: string; font?: FontRecord }

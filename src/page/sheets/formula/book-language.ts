@@ -98,10 +98,11 @@ export class BookLanguage implements Language {
         fixedColumn: true,
       });
       const from = corner(area.r0, area.c0);
-      const isCell = area.r0 === area.r1 && area.c0 === area.c1;
-      return [
-        this.read({ kind: 'ref', from, ...(!isCell && { to: corner(area.r1, area.c1) }), sheet: index }),
-      ];
+      const to = corner(area.r1, area.c1);
+      const mayGrow = to.fixedRow && area.r1 === table.g.r1 && !table.totals;
+      if (mayGrow) Object.defineProperty(to, 'r', { get: () => table.g.r1 });
+      const isCell = !mayGrow && area.r0 === area.r1 && area.c0 === area.c1;
+      return [this.read({ kind: 'ref', from, ...(!isCell && { to }), sheet: index })];
     }
     this.puzzled();
     return [];

@@ -1,6 +1,7 @@
 import { keptAt } from '../../../shared/maps.ts';
 import { performance } from '../../../shared/web.ts';
 import type { EditsBySheet } from '../edits/cell-edits.ts';
+import type { TableEnds } from '../edits/table-rows.ts';
 import { makeCtl, type Tick } from '../reader/pace.ts';
 import { COLS, cellAt, cellKey, ROWS } from '../reader/references.ts';
 import type { Book } from '../types.ts';
@@ -45,11 +46,17 @@ export class Calculator {
   constructor(private readonly book: Book) {}
 
   /** Null when `isCurrent` says that nobody waits for it any more. */
-  async resultsOf(edits: EditsBySheet, isCurrent = () => true): Promise<Results | null> {
+  async resultsOf(
+    edits: EditsBySheet,
+    isCurrent = () => true,
+    ends: TableEnds = new Map(),
+  ): Promise<Results | null> {
     const tick = makeCtl();
     this.families ??= this.readFamilies();
     const families = await this.families;
     if (!isCurrent()) return null;
+    for (const index of this.book.sheets.keys())
+      for (const { name, g, end } of this.book.loaded(index)?.tables ?? []) g.r1 = ends.get(name) ?? end;
     const trustOf = (formula: Formula) => this.trustOf(formula, families, tick);
     return new Calculation(families, tick, trustOf, isCurrent).run(edits);
   }

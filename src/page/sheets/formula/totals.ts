@@ -1,4 +1,5 @@
 import type { EditsBySheet } from '../edits/cell-edits.ts';
+import type { TableEnds } from '../edits/table-rows.ts';
 import type { CellEdit } from '../edits/typed.ts';
 import { copyToSend } from '../reader/pace.ts';
 import { cellAt } from '../reader/references.ts';
@@ -53,6 +54,7 @@ export class Totals {
   constructor(
     private readonly bytes: Uint8Array,
     private readonly edits: () => EditsBySheet,
+    private readonly ends: () => TableEnds,
     private readonly changed: () => void,
     /** Whether some cells hold formulas, as far as anybody knows. */
     private readonly hasFormulas: () => boolean,
@@ -100,7 +102,7 @@ export class Totals {
       if (!this.hasFormulas() && ![...edits.values()].some(hasFormula)) return this.settle(id, new Map());
       this.worker ??= this.start();
       const worker = await this.worker;
-      if (id === this.newest) worker.postMessage({ id, edits } satisfies TotalsOrder);
+      if (id === this.newest) worker.postMessage({ id, edits, ends: this.ends() } satisfies TotalsOrder);
     });
   }
   private async start(): Promise<Worker> {

@@ -72,6 +72,7 @@ export function readTable(part: XmlElement, sheet: Sheet) {
   const { a } = table;
   const found: Table = {
     g: range,
+    end: range.r1,
     name: a.get('displayName') ?? a.get('name') ?? '',
     columns: kids(kid(table, 'tableColumns'), 'tableColumn').map(column => column.a.get('name') ?? ''),
     header: a.has('headerRowCount') ? int(a.get('headerRowCount'), 0) : 1,

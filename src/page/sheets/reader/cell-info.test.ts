@@ -116,6 +116,7 @@ test('tables lay their style under the cells', async () => {
   const layers = (style: string, more: Partial<Table> = {}) => {
     const table: Table = {
       g: { r0: 0, c0: 0, r1: 3, c1: 2 },
+      end: 3,
       header: 1,
       totals: 1,
       style,

@@ -67,10 +67,16 @@ export function heldAt(
   return { t, v: text, runs };
 }
 
-export function cellInfo(book: Book, sheet: Sheet, r: number, c: number, changed?: Scalar): CellInfo {
+export function cellInfo(
+  book: Book,
+  sheet: Sheet,
+  r: number,
+  c: number,
+  changed?: Scalar,
+  style = book.xf(styleAt(sheet, r, c)),
+): CellInfo {
   const { cells } = sheet;
   const at = cells.find(r, c);
-  const style = book.xf(styleAt(sheet, r, c, at));
   const { t, v, runs } = heldAt(cells, at, style, changed);
   const info: CellInfo = { t, v, text: toText(v), style };
   if (typeof v === 'number') info.text = formatNumber(v, style.fmt, book.env);
@@ -102,12 +108,13 @@ export function sourceOf(book: Book, sheet: Sheet): CellSource {
       const at = cells.find(r, c);
       return at < 0 ? '' : asWritten(formulaText(cells, r, c, cells.formula(at)));
     },
-    format(r, c) {
-      const { fmt, quotePrefix } = book.xf(styleAt(sheet, r, c));
+    style: (r, c) => styleAt(sheet, r, c),
+    format(r, c, style = styleAt(sheet, r, c)) {
+      const { fmt, quotePrefix } = book.xf(style);
       return quotePrefix ? '@' : fmt;
     },
-    typedFont(r, c) {
-      const { old, ...font } = book.xf(styleAt(sheet, r, c)).font;
+    typedFont(r, c, style = styleAt(sheet, r, c)) {
+      const { old, ...font } = book.xf(style).font;
       return old && font;
     },
     tableAt: (r, c) => sheet.tables.find(({ g }) => inRange(g, r, c))?.name,

@@ -219,6 +219,7 @@ test('what belongs to cells is found by their place', async () => {
   assert.deepEqual(sheet.tables, [
     {
       g: { r0: 0, c0: 0, r1: 8, c1: 2 },
+      end: 8,
       header: 1,
       totals: 1,
       style: 'TableStyleMedium2',

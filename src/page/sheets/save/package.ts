@@ -5,7 +5,8 @@ import { Splicer } from '../../../shared/office/splicer.ts';
 import { elems, parseNodes, type XmlNode } from '../../../shared/office/xml-nodes.ts';
 import { attrMap, startTags, XmlError } from '../../../shared/office/xml-scanner.ts';
 import type { ZipPackage } from '../../../shared/office/zip.ts';
-import { decodeRange } from '../reader/references.ts';
+import type { TableEnds } from '../edits/table-rows.ts';
+import { decodeRange, refOf } from '../reader/references.ts';
 import type { Range } from '../types.ts';
 import { declared } from './sheet-part.ts';
 import { localName, withAttributes } from './tags.ts';
@@ -98,6 +99,31 @@ function tableHeads(table: Map<string, string> | undefined): Range[] {
     { ...area, r1: area.r0 + rows('headerRowCount', 1) - 1 },
     { ...area, r0: area.r1 - rows('totalsRowCount', 0) + 1 },
   ].filter(({ r0, r1 }) => r1 >= r0);
+}
+
+/** The parts of tables that have more rows now. Their filters reach as far. */
+export async function grownTables(
+  zip: ZipPackage,
+  sheet: string | null,
+  ends: TableEnds,
+): Promise<[part: string, xml: string][]> {
+  const grown: [string, string][] = [];
+  for (const { kind, path } of sheet ? await readRelationships(zip, sheet) : []) {
+    const xml = kind === 'table' && path ? await textOfPart(zip, path) : null;
+    if (!xml) continue;
+    const table = rootOf(xml);
+    const attrs = attrMap(table.attrs);
+    const end = ends.get(attrs.get('displayName') ?? attrs.get('name') ?? '');
+    if (end === undefined) continue;
+    const result = new Splicer(xml);
+    for (const node of [table, ...elems(table).filter(({ name }) => localName(name) === 'autoFilter')]) {
+      const { r0, c0, c1 } = decodeRange(attrMap(node.attrs).get('ref') ?? '')!;
+      const ref = `${refOf(r0, c0)}:${refOf(end, c1)}`;
+      result.put(node.start, node.openEnd, withAttributes(xml.slice(node.start, node.openEnd), { ref }));
+    }
+    grown.push([zip.entry(path!)!.name, declared(String(result))]);
+  }
+  return grown;
 }
 
 /** They stand behind `calcPr` in the order that the format prescribes. */

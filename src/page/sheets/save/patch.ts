@@ -2,6 +2,7 @@ import { UNPACKED } from '../../../shared/office/limits.ts';
 import { dirOf, relsPathFor, resolvePart } from '../../../shared/office/relationships.ts';
 import { type Change, openZip, rewrite, type ZipPackage } from '../../../shared/office/zip.ts';
 import type { EditsBySheet } from '../edits/cell-edits.ts';
+import type { TableEnds } from '../edits/table-rows.ts';
 import { editFault } from '../edits/typed.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import type { Scalar } from '../formula/values.ts';
@@ -12,6 +13,7 @@ import { asUtf8 } from '../reader/utf8.ts';
 import type { CellChange } from './cell-xml.ts';
 import {
   checkPackageMatches,
+  grownTables,
   lockedCellsForSheet,
   orBroken,
   readXlsxPackage,
@@ -33,8 +35,9 @@ export const patchXlsx = (
   edits: EditsBySheet,
   names: readonly string[],
   results: ReadonlyMap<number, Changed> | null = new Map(),
+  ends: TableEnds = new Map(),
 ): Promise<Uint8Array> =>
-  edits.size ? orBroken(patch(bytes, edits, names, results)) : Promise.resolve(bytes);
+  edits.size ? orBroken(patch(bytes, edits, names, results, ends)) : Promise.resolve(bytes);
 
 type Changes = Map<number, Map<number, CellChange>>;
 
@@ -71,6 +74,7 @@ async function patch(
   typed: EditsBySheet,
   names: readonly string[],
   results: ReadonlyMap<number, Changed> | null,
+  ends: TableEnds,
 ) {
   const tick = makeCtl();
   const zip = openZip(bytes, UNPACKED.total);
@@ -84,6 +88,8 @@ async function patch(
     await (typed.has(index)
       ? patching
       : patching.catch(error => console.warn('[XlsxRender] results', (error as Error).message)));
+    for (const [name, xml] of ends.size ? await grownTables(zip, found.sheets[index]!.path, ends) : [])
+      changes.set(name, xml);
   }
   const workbook = zip.entry(found.workbook)!;
   changes.set(workbook.name, setFullCalcOnLoad(await zip.text(workbook)));

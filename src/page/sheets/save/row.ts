@@ -91,15 +91,17 @@ const newCell = (r: number, c: number, edit: CellChange, prefix: string, style: 
 const withReference = (cell: string, ref: string) =>
   cell.replace(/^<(?:"[^"]*"|'[^']*'|[^"'>])*>/, tag => withAttributes(tag, { r: ref }));
 
-/** The style stays, and so does whatever the cell holds beside its value. */
+/** The style stays if there is one, and so does whatever the cell holds beside its value. */
 function rewriteCell(source: string, edit: CellChange, ref: string, prefix: string): string {
   const cell = elems(parseNodes(source))[0]!;
   const type = formulaType(cell);
   const isResult = edit.t === 'result';
   if (!isResult && (type === 'array' || type === 'dataTable')) throw new SaveFault('array formula', ref);
   const { type: t, content } = cellContent(edit, prefix);
-  const gone = { r: ref, t, vm: null, ...(!isResult && { cm: null }) };
-  const tag = withAttributes(source.slice(cell.start, cell.openEnd), gone);
+  const changed: Record<string, string | null> = { r: ref, t, vm: null };
+  if (!isResult) changed.cm = null;
+  if (!isResult && edit.style) changed.s = String(edit.style);
+  const tag = withAttributes(source.slice(cell.start, cell.openEnd), changed);
   if (cell.self) return content ? filled(tag, content) : tag;
   const result = new Splicer(source);
   result.put(cell.start, cell.openEnd, tag);

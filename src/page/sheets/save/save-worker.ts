@@ -1,5 +1,6 @@
 /** Writes edited cells into a workbook beside the page, which goes on meanwhile. */
 import type { EditsBySheet } from '../edits/cell-edits.ts';
+import type { TableEnds } from '../edits/table-rows.ts';
 import { type Packed, PackedCells } from '../formula/packed.ts';
 import { patchXlsx } from './patch.ts';
 import { SaveFault } from './row.ts';
@@ -10,6 +11,7 @@ export interface SaveOrder {
   names: readonly string[];
   /** What formulas give since the cells were edited; null when that isn't known. */
   results: Map<number, Packed> | null;
+  ends?: TableEnds;
 }
 export type SaveAnswer =
   { bytes: Uint8Array<ArrayBuffer> } | { message: string; fault?: Pick<SaveFault, 'code' | 'ref'> };
@@ -20,7 +22,13 @@ self.onmessage = async ({ data }: MessageEvent<SaveOrder>) => {
   try {
     const results =
       data.results && new Map([...data.results].map(([sheet, cells]) => [sheet, new PackedCells(cells)]));
-    const bytes = (await patchXlsx(data.bytes, data.edits, data.names, results)) as Uint8Array<ArrayBuffer>;
+    const bytes = (await patchXlsx(
+      data.bytes,
+      data.edits,
+      data.names,
+      results,
+      data.ends,
+    )) as Uint8Array<ArrayBuffer>;
     answer({ bytes }, [bytes.buffer]);
   } catch (error) {
     const { message } = error as Error;

@@ -47,14 +47,14 @@ const ROWS = {
 type Type = keyof typeof ROWS;
 
 function rowsOf(shown: Shown, { r0, c0, r1, c1 }: Range, type: Type): string {
-  const { book, sheet, edits } = shown;
+  const { book, sheet, edits, looks } = shown;
   const now = shown.changed();
   let rows = '';
   for (let r = r0; r <= r1; r++) {
     if (isLeftOut(shown, r)) continue;
     const cells: Copied[] = [];
     for (let c = c0; c <= c1; c++) {
-      const cell = cellInfo(book, sheet, r, c, now.get(cellKey(r, c)));
+      const cell = cellInfo(book, sheet, r, c, now.get(cellKey(r, c)), looks.style(r, c));
       cells.push({ ...cell, formula: cell.style.hiddenF ? undefined : edits.copiedFormula(r, c) });
     }
     rows += ROWS[type](cells);

@@ -1,3 +1,4 @@
+import type { SheetEdits } from '../edits/cell-edits.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import { ConditionalFormats } from '../reader/conditional/formats.ts';
 import { type TableLayer, tableLayer } from '../reader/table-style.ts';
@@ -13,6 +14,7 @@ export class Looks {
   constructor(
     private readonly book: Book,
     private readonly sheet: Sheet,
+    private readonly edits: Pick<SheetEdits, 'newStyle'>,
     changed?: Changed,
     before?: Looks,
   ) {
@@ -25,9 +27,9 @@ export class Looks {
   }
 
   style(r: number, c: number, at = this.sheet.cells.find(r, c)): CellStyle {
-    const index =
-      at >= 0 ? this.sheet.cells.style(at) : this.sheet.rowMeta.get(r)?.s || (this.columnStyles[c] ?? 0);
-    return this.book.xf(index);
+    const own =
+      at >= 0 ? this.sheet.cells.style(at) : this.sheet.rowMeta.get(r)?.s || this.columnStyles[c] || 0;
+    return this.book.xf(own || (this.edits.newStyle(r, c) ?? 0));
   }
   table(r: number, c: number): TableLayer | null {
     return this.hasTables ? tableLayer(this.sheet, r, c, this.book.env) : null;

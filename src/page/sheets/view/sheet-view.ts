@@ -235,7 +235,7 @@ export class SheetView {
       const { r, c } = edits.reach();
       return { r: Math.max(r, sheet.maxR), c: Math.max(c, sheet.maxC) };
     };
-    const looks = new Looks(book, sheet, changed());
+    const looks = new Looks(book, sheet, edits, changed());
     this.paper.shown = { book, sheet, looks, plan, typed, changed, last, charts, edits };
     this.selection = kept ? { ...selectOne(sheet, kept.active), range: kept.range } : this.firstSelection();
     this.paper.layOut();
@@ -343,7 +343,7 @@ export class SheetView {
     const { shown } = this;
     if (!shown) return;
     if (shown.looks.conditional)
-      shown.looks = new Looks(this.book, shown.sheet, shown.changed(), shown.looks);
+      shown.looks = new Looks(this.book, shown.sheet, shown.edits, shown.changed(), shown.looks);
     this.paper.forgetCharts();
     this.cellsChanged(0, shown.plan.R - 1);
   }

@@ -565,6 +565,32 @@ test('a copied formula counts where it is pasted', skip, async t => {
   assert.equal(await other.active(), 'A1: 14', 'another workbook knows the result alone');
 });
 
+test('what is cut moves, and what is taken back can be made again', skip, async t => {
+  const { page, press, active, cells } = await openSheet(t, {
+    sheet: '<sheetData><row r="1"><c r="A1"><v>5</v></c><c r="B1"><f>A1*2</f><v>10</v></c></row></sheetData>',
+  });
+  await page.evaluate(() => handle.setEditing(true));
+  const shows = (...texts: string[]) => eventually(async () => assert.deepEqual(await cells(), texts));
+  await press('Control+Home', 'ArrowRight', 'Control+x');
+  await shows('5');
+  await press('ArrowDown', 'ArrowRight', 'Control+v');
+  assert.equal(await active(), 'C2: =A1*2', 'it reads what it read');
+  await shows('5', '10');
+  await press('Control+z', 'Control+z');
+  assert.equal(await active(), 'B1: =A1*2');
+  await press('Control+y', 'Control+Shift+z', 'Control+y');
+  assert.equal(await active(), 'C2: =A1*2');
+  await press('Control+z', 'ArrowUp', 'ArrowLeft', 'ArrowLeft', 'Shift+Space');
+  assert.equal(await active(), 'A1: 5');
+  await page.locator('.xr-hs', { hasText: 'D' }).waitFor(); // the whole row
+  await press('Control+y');
+  await shows('5', '10');
+  await press('Control+z');
+  await page.keyboard.type('6');
+  await press('Enter', 'Control+y');
+  await shows('5', '6'); // who goes on otherwise has no way back there
+});
+
 test('cells that are clicked on while a formula is typed become part of it', skip, async t => {
   const row = (r: number) => `<row r="${r}"><c r="A${r}"><v>${r}1</v></c><c r="B${r}"><v>${r}2</v></c></row>`;
   const total = '<row r="4"><c r="A4"><f>ROUND(A1,0)</f><v>11</v></c></row>';

@@ -155,11 +155,13 @@ export class SheetEdits implements EditableCells<CellEdit> {
     );
   }
   /** What a cell calculates, for whoever copies it alone. */
-  copiedFormula(r: number, c: number): CopiedFormula | undefined {
+  copiedFormula(r: number, c: number, isCut = false): CopiedFormula | undefined {
     const edit = this.at(r, c);
     const isStored = !edit && !!this.source?.formula(r, c) && !this.source.arrayRange(r, c);
     const held = isStored ? this.base(r, c) : edit;
-    return held?.t === 'f' ? { book: this.book, text: held.v, from: refOf(r, c) } : undefined;
+    return held?.t === 'f'
+      ? { book: this.book, text: held.v, from: isCut ? undefined : refOf(r, c) }
+      : undefined;
   }
   /**
    * A formula of this workbook goes on calculating, with the cells that lie as far away. Other cells bring their numbers
@@ -168,7 +170,8 @@ export class SheetEdits implements EditableCells<CellEdit> {
   paste(r: number, c: number, copied: CopiedCell) {
     const { formula } = copied;
     if (formula?.book !== this.book) return this.enter(r, c, format => pasted(copied, format, this.env));
-    const v = shiftFormula(formula.text, decodeCell(formula.from), { r, c });
+    const { text, from } = formula;
+    const v = from ? shiftFormula(text, decodeCell(from), { r, c }) : text;
     this.enter(r, c, () => ({ t: 'f', v, raw: `=${asWritten(v)}` }));
   }
   hold(r: number, c: number, edit: CellEdit) {

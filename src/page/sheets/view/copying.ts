@@ -46,7 +46,7 @@ const ROWS = {
 };
 type Type = keyof typeof ROWS;
 
-function rowsOf(shown: Shown, { r0, c0, r1, c1 }: Range, type: Type): string {
+function rowsOf(shown: Shown, { r0, c0, r1, c1 }: Range, type: Type, isCut = false): string {
   const { book, sheet, edits, looks } = shown;
   const now = shown.changed();
   let rows = '';
@@ -55,16 +55,16 @@ function rowsOf(shown: Shown, { r0, c0, r1, c1 }: Range, type: Type): string {
     const cells: Copied[] = [];
     for (let c = c0; c <= c1; c++) {
       const cell = cellInfo(book, sheet, r, c, now.get(cellKey(r, c)), looks.style(r, c));
-      cells.push({ ...cell, formula: cell.style.hiddenF ? undefined : edits.copiedFormula(r, c) });
+      cells.push({ ...cell, formula: cell.style.hiddenF ? undefined : edits.copiedFormula(r, c, isCut) });
     }
     rows += ROWS[type](cells);
   }
   return rows;
 }
 
-export const copyOf = (shown: Shown, range: Range): Record<Type, string> => ({
+export const copyOf = (shown: Shown, range: Range, isCut: boolean): Record<Type, string> => ({
   'text/plain': rowsOf(shown, range, 'text/plain'),
-  'text/html': copiedTable(rowsOf(shown, range, 'text/html')),
+  'text/html': copiedTable(rowsOf(shown, range, 'text/html', isCut)),
 });
 
 /** The browser looks through a table that is copied this way, and the page stands still meanwhile. */

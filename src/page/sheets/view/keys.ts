@@ -1,3 +1,4 @@
+import { t } from '../../ui/texts.ts';
 import { FilledRow } from '../../viewer/grid/filled-row.ts';
 import { cellCount } from '../reader/references.ts';
 import type { CellRef } from '../types.ts';
@@ -18,6 +19,9 @@ export class Keys {
       else this.onKey(event);
     });
     box.addEventListener('copy', event => this.copy(event));
+    box.addEventListener('cut', event => {
+      if (view.editor) this.copy(event, true);
+    });
   }
 
   private onEditKey(event: KeyboardEvent) {
@@ -38,9 +42,11 @@ export class Keys {
     const { key, shiftKey, altKey } = event;
     if (altKey) return;
     const isFar = event.ctrlKey || event.metaKey;
+    const { view } = this;
     const goal = this.goalOf(key, isFar, shiftKey);
-    if (goal) this.view.select(goal, { extend: shiftKey && key !== 'Tab' && key !== 'Enter' });
-    else if (!(isFar ? this.onCommand(key) : this.onEditingKey(key))) return;
+    if (goal) view.select(goal, { extend: shiftKey && key !== 'Tab' && key !== 'Enter' });
+    else if (key === ' ' && shiftKey && !isFar) view.selectRows(view.selection.range);
+    else if (!(isFar ? this.onCommand(key, shiftKey) : this.onEditingKey(key))) return;
     event.preventDefault();
   }
 
@@ -75,16 +81,15 @@ export class Keys {
   }
 
   /** Keys with Ctrl. Answers whether the browser must not do anything of its own. */
-  private onCommand(key: string): boolean {
+  private onCommand(key: string, shiftKey: boolean): boolean {
     const { view } = this;
     if (key === 'PageUp' || key === 'PageDown') view.stepSheet(key === 'PageUp' ? -1 : 1);
-    else if (key.toLowerCase() === 'a') view.selectAll();
+    else if (key.toLowerCase() === 'a') view.selectRows({ r0: 0, r1: view.shown!.plan.R - 1 });
     else if (key === '=' || key === '+') view.stepZoom(1);
     else if (key === '-') view.stepZoom(-1);
     else if (key === '0') view.setZoom(100);
-    else if (key.toLowerCase() === 'z') view.manyCells.takeBack();
-    else if (key.toLowerCase() !== 'y') {
-      // It would bring back what was typed elsewhere in the window.
+    else if (/^[yz]$/i.test(key)) view.manyCells.takeBack(shiftKey || key.toLowerCase() === 'y');
+    else {
       if (key === 'Escape') this.escape();
       if (key.toLowerCase() === 'c') this.expectCopy();
       return false;
@@ -121,7 +126,7 @@ export class Keys {
       if (this.isCopyPending) this.copy();
     });
   }
-  private copy(event?: ClipboardEvent) {
+  private copy(event?: ClipboardEvent, isCut = false) {
     const { view } = this;
     if (view.box.cell || !view.shown) return; // the text of the box is copied
     this.isCopyPending = false;
@@ -130,10 +135,12 @@ export class Keys {
     if (!range) return;
     const { shown } = view;
     if (event?.clipboardData && cellCount(range) <= COPIED_AT_ONCE) {
-      for (const [type, text] of Object.entries(copyOf(shown, range)))
+      for (const [type, text] of Object.entries(copyOf(shown, range, isCut)))
         event.clipboardData.setData(type, text);
+      if (isCut) view.manyCells.clear();
       return;
     }
+    if (isCut) return view.info.flash(t('fm.xr.copyTooBig'));
     // The cells are marked already; a window in the background may be refused.
     navigator.clipboard?.write([new ClipboardItem(longCopyOf(shown, range))]).catch(() => {});
   }

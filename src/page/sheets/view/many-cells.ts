@@ -13,9 +13,10 @@ const MOST_CHANGED = 10_000;
 export class ManyCells {
   constructor(private readonly view: SheetView) {}
 
-  takeBack() {
+  /** Takes back the last change, or makes it again. */
+  takeBack(isAgain: boolean) {
     const { editor, shown, current, changes } = this.view;
-    const cells = editor && changes.takeBack(editor, current);
+    const cells = editor && changes.takeBack(editor, current, isAgain);
     if (!cells) return;
     this.view.select(cells[0]!);
     this.view.cellsChanged(0, shown!.plan.R - 1);

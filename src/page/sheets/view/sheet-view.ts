@@ -402,9 +402,9 @@ export class SheetView {
     this.draw();
     this.drawBar(isDragging);
   }
-  selectAll() {
-    const { plan } = this.shown!;
-    const range = { r0: 0, c0: 0, r1: plan.R - 1, c1: plan.C - 1 };
+  /** Whole rows; the active cell stays. */
+  selectRows({ r0, r1 }: Pick<Range, 'r0' | 'r1'>) {
+    const range = { r0, c0: 0, r1, c1: this.shown!.plan.C - 1 };
     this.selection = { ...this.selection, range };
     this.draw();
     this.drawBar();

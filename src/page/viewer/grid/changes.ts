@@ -20,9 +20,10 @@ interface Change {
 
 const MOST_KEPT = 100;
 
-/** All changes since a document was opened, so that the last ones can be taken back. */
+/** All changes since a document was opened, so that the last ones can be taken back, and made again. */
 export class Changes {
   private readonly made: Change[] = [];
+  private readonly undone: Change[] = [];
 
   make<P extends CellRef>(cells: EditableCells, places: P[], change: (place: P) => void, sheet = 0) {
     const before = places.map(({ r, c }) => ({ r, c, held: cells.held(r, c) }));
@@ -30,15 +31,19 @@ export class Changes {
     const isChanged = ({ r, c, held }: (typeof before)[0]) =>
       JSON.stringify(held) !== JSON.stringify(cells.held(r, c));
     const changed = before.filter(isChanged);
-    if (changed.length) this.made.push({ sheet, cells: changed });
+    if (!changed.length) return;
+    this.made.push({ sheet, cells: changed });
+    this.undone.length = 0;
     if (this.made.length > MOST_KEPT) this.made.shift();
   }
 
-  /** The last change of a sheet. Answers its cells, or null when there is none. */
-  takeBack(cells: EditableCells, sheet = 0): CellRef[] | null {
-    const at = this.made.findLastIndex(change => change.sheet === sheet);
+  /** Takes back the last change of a sheet, or makes it again. Answers its cells, or null when there is none. */
+  takeBack(cells: EditableCells, sheet = 0, isAgain = false): CellRef[] | null {
+    const [from, to] = isAgain ? [this.undone, this.made] : [this.made, this.undone];
+    const at = from.findLastIndex(change => change.sheet === sheet);
     if (at < 0) return null;
-    const [change] = this.made.splice(at, 1) as [Change];
+    const [change] = from.splice(at, 1) as [Change];
+    to.push({ sheet, cells: change.cells.map(({ r, c }) => ({ r, c, held: cells.held(r, c) })) });
     for (const { r, c, held } of change.cells) cells.hold(r, c, held);
     return change.cells;
   }

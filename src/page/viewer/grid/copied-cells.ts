@@ -19,8 +19,8 @@ export interface CopiedCell {
 export interface CopiedFormula {
   book: string;
   text: string;
-  /** The name of the cell that it was written for. */
-  from: string;
+  /** The name of the cell that it was written for; none where it was cut, and goes on reading the same cells. */
+  from?: string | undefined;
 }
 
 const DECIMAL = /mso-displayed-decimal-separator:\s*"\\?([.,])"/;
@@ -48,7 +48,7 @@ export function copiedCells(data: DataTransfer | null): CopiedCell[][] | null {
       Object.assign(cell, shared, own && numberIn(own));
       cell.format ??= own ? formats.get(own.className) : undefined;
       const { book, formula, from } = own?.dataset ?? {};
-      if (book && formula && from) cell.formula = { book, text: formula, from };
+      if (book && formula) cell.formula = { book, text: formula, from };
     }
   return cells.length ? cells : null;
 }
@@ -79,7 +79,8 @@ function formatsIn(markup: string): Map<string, string> {
 export function copiedCell({ text, number, format, formula }: CopiedCell): Html {
   const lines = text.split(/\r?\n/).map((line, i) => html`${i > 0 && html`<br>`}${line}`);
   const own =
-    formula && html` data-book="${formula.book}" data-formula="${formula.text}" data-from="${formula.from}"`;
+    formula &&
+    html` data-book="${formula.book}" data-formula="${formula.text}" ${formula.from && html`data-from="${formula.from}"`}`;
   if (number !== undefined)
     return html`<td align="right" sdval="${number}" sdnum="1033;0;${format}" x:num="${number}"${own}>${lines}</td>`;
   return /^[-+=\d]/.test(text)

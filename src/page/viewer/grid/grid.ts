@@ -223,10 +223,11 @@ export function createGrid(model: GridModel) {
       if (!startEdit()) return;
     } else if ((event.key === 'Delete' || event.key === 'Backspace') && !far) {
       if (canEdit() && model.editValue(r, c)) change([{ r, c, text: '' }]);
-    } else if (far && event.key.toLowerCase() === 'z') {
-      const [first] = (canEdit() && changes.takeBack(model)) || [];
+    } else if (far && /^[yz]$/i.test(event.key)) {
+      const isAgain = event.shiftKey || event.key.toLowerCase() === 'y';
+      const [first] = (canEdit() && changes.takeBack(model, 0, isAgain)) || [];
       if (first) select(first.r, first.c);
-    } else if (!far || event.key.toLowerCase() !== 'y') return; // it would bring back what was typed elsewhere in the window
+    } else if (far || event.key !== ' ' || !event.shiftKey) return; // it chooses rows elsewhere, and would empty the cell
     event.preventDefault();
   }
 
@@ -235,14 +236,17 @@ export function createGrid(model: GridModel) {
     if (box.takes(event)) onEditKey(event);
     else if (!event.altKey) onMoveKey(event);
   });
-  field.addEventListener('copy', event => {
+  const copy = (event: ClipboardEvent) => {
     if (box.cell || !model.rowCount()) return;
     event.preventDefault();
     const { r, c } = selected;
     const cell = model.copied?.(r, c);
     event.clipboardData?.setData('text/plain', cell?.text ?? model.editValue(r, c));
     if (cell) event.clipboardData?.setData('text/html', copiedTable(`<tr>${copiedCell(cell)}</tr>`));
-  });
+    if (event.type === 'cut' && canEdit()) change([{ r, c, text: '' }]);
+  };
+  field.addEventListener('copy', copy);
+  field.addEventListener('cut', copy);
 
   vp.addEventListener('focus', () => field.focus({ preventScroll: true }));
   vp.addEventListener('mousedown', event => {

@@ -1,4 +1,3 @@
-import { withoutBold } from '../../shared/assistant.ts';
 import { excerptOf } from '../../shared/messages/excerpt.ts';
 import {
   isMissedCall,
@@ -8,6 +7,7 @@ import {
 } from '../../shared/messages/kinds.ts';
 import { fmtCallDur } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
+import { withoutBold } from './timeline/format.ts';
 
 const oneLine = (text: unknown) => excerptOf(String(text ?? '')).replace(/\r\n|[\r\n]/g, ' ');
 const ownText = (message: StoredMessage) => withoutBold(oneLine(message.text));

@@ -1,5 +1,4 @@
 /** Lines in the middle of the timeline that tell what happened. */
-import { withoutBold } from '../../../shared/assistant.ts';
 import { plainText } from '../../../shared/fields.ts';
 import { excerptOf } from '../../../shared/messages/excerpt.ts';
 import { isMissedCall, type Message } from '../../../shared/messages/kinds.ts';
@@ -12,6 +11,7 @@ import { type IconName, icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
 import { messageById, subjectMessage } from '../log.ts';
 import { previewText } from '../preview.ts';
+import { withoutBold } from '../timeline/format.ts';
 import { taskUpdates } from './task.ts';
 
 export type ServiceMessage = Message<'pin'> | Message<'task-update'> | Message<'call-log'>;

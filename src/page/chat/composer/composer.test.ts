@@ -190,8 +190,9 @@ test('a pasted table whose corner is empty keeps its headings over their columns
   const table = '\tTháng 1\nThuê\t3';
   await page.fill('#msgInput', `\n${table}\n`);
   await page.keyboard.press('Enter');
-  const sent = page.locator('#messages .msg-text', { hasText: 'Thuê' });
-  assert.ok((await sent.textContent())!.startsWith(table));
+  const cells = page.locator('#messages .msg-row', { hasText: 'Thuê' }).locator('td');
+  await cells.last().waitFor();
+  assert.deepEqual(await cells.allTextContents(), ['', 'Tháng 1', 'Thuê', '3']);
 });
 
 test('Enter sends a text, but not while it ends a word of an input method', { skip }, async t => {

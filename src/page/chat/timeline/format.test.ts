@@ -41,6 +41,19 @@ test('stars and waves of sizes, sums, passwords and codes arrive as they were wr
     assert.equal(mdFormat(text, []).text, text);
 });
 
+test('pasted cells stand in columns, and indented lines as they are', () => {
+  const cells = (text: string) =>
+    mdFormat(text, []).text.replace(/<table class="cells">(.*?)<\/table>/gs, (_, rows: string) =>
+      rows
+        .replaceAll(' class=""', '')
+        .replaceAll('<tr><td>', '[')
+        .replaceAll('</td><td>', '|')
+        .replaceAll('</td></tr>', ']'),
+    );
+  assert.equal(cells('Chi:\n\tThg 1\nThuê nhà\t**12**\nHết'), 'Chi:\n[|Thg 1][Thuê nhà|<b>12</b>]Hết');
+  for (const text of ['\ta();\n\tb();', 'Tên\tSố', 'a\tb\nc\td\te']) assert.equal(cells(text), text);
+});
+
 test('a fenced piece is code, named by its first line', () => {
   const parts = (text: string) =>
     /code-head">([^<]*)<.*<code>(.*)<\/code><\/pre><\/div>(.*)/s
@@ -70,7 +83,7 @@ test('a long text shows its beginning, and the whole when that is asked for', ()
 });
 
 test('a text of marks alone is drawn at once', () => {
-  for (const sign of ['`', '`a`', '**a** ', '>\n', '```a```']) {
+  for (const sign of ['`', '`a`', '**a** ', '>\n', '```a```', 'a\tb\n', '\ta\n']) {
     let markup = '';
     const took = effort(() => {
       markup = mdFormat(sign.repeat(200_000 / sign.length), mentions).text;

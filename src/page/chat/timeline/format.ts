@@ -114,14 +114,50 @@ function codeBlockHtml(content: string, block: number): Html {
 /** Something is quoted by a word or a blank behind the sign. "> 5 triệu", ">= 3" and ">_<" mean what they say. */
 const QUOTED = /^>(?![^\s\p{L}]|\s*\p{N})/u;
 
-/** Line by line; quoted lines are blocks, so that only the others need a line break. */
+/** Line by line; tables and quoted lines are blocks, so that only the others need a line break. */
 function inlineFormat(text: string, scan: Scan): Html {
   const lines = text.split('\n');
-  return html`${lines.map((line, i) =>
-    QUOTED.test(line) && scan.marksLeft-- > 0
-      ? html`<span class="quoted">${inlineScan(line.replace(/^> ?/, ''), scan)}</span>`
-      : html`${inlineScan(line, scan)}${i < lines.length - 1 && '\n'}`,
-  )}`;
+  const parts: Html[] = [];
+  for (let i = 0; i < lines.length; ) {
+    const rows = cellsFrom(lines, i, scan.marksLeft);
+    if (isTable(rows)) parts.push(tableHtml(rows, scan));
+    else
+      for (const [k, row] of rows.entries())
+        parts.push(lineHtml(row.join('\t'), i + k < lines.length - 1, scan));
+    i += rows.length;
+  }
+  return html`${parts}`;
+}
+
+const lineHtml = (line: string, hasNext: boolean, scan: Scan): Html =>
+  QUOTED.test(line) && scan.marksLeft-- > 0
+    ? html`<span class="quoted">${inlineScan(line.replace(/^> ?/, ''), scan)}</span>`
+    : html`${inlineScan(line, scan)}${hasNext && '\n'}`;
+
+/** The lines from there on that have as many tabs, cut at them. */
+function cellsFrom(lines: readonly string[], from: number, most: number): string[][] {
+  const rows = [lines[from]!.split('\t')];
+  for (let i = from + 1; i < lines.length && rows.length < most; i++) {
+    const row = lines[i]!.split('\t');
+    if (row.length !== rows[0]!.length) break;
+    rows.push(row);
+  }
+  return rows;
+}
+
+/** Pasted cells. Lines that all begin with a tab are only indented. */
+const isTable = (rows: string[][]) => rows.length > 1 && rows[0]!.length > 1 && rows.some(([first]) => first);
+
+/** Signs in a cell whose text is broken into lines. */
+const WIDE = 40;
+
+/** Tabs alone would put a figure behind a longer name under the next heading. */
+function tableHtml(rows: string[][], scan: Scan): Html {
+  scan.marksLeft -= rows.length;
+  return html`<table class="cells">${rows.map(
+    row =>
+      html`<tr>${row.map(cell => html`<td class="${cell.length > WIDE && 'wide'}">${inlineScan(cell, scan)}</td>`)}</tr>`,
+  )}</table>`;
 }
 
 /** One line, from left to right: the first mark that fits at a place wins, and the scan goes on behind it. */
@@ -152,8 +188,9 @@ function markAt(line: string, at: number, scan: Scan): Mark | undefined {
     if (end <= start) return undefined;
     const text = line.slice(start, end);
     const behind = end + sign.length;
-    const beside = `${line[at - 1] ?? ''}${line[behind] ?? ''}`;
-    return sign === '`' || isAroundWords(text, beside) ? { markup: wrap(text), end: behind } : undefined;
+    return sign === '`' || isAroundWords(text, line, at, behind)
+      ? { markup: wrap(text), end: behind }
+      : undefined;
   };
   const inner = (text: string) => inlineScan(text, scan);
   switch (line[at]) {
@@ -178,8 +215,16 @@ function markAt(line: string, at: number, scan: Scan): Mark | undefined {
  * Unlike the stars of a size, a password, a phone's code or a footnote: "60*40*50", "Ab**1**c", "*100*12#", "(*) (*)".
  * Other scripts than the Latin one write words without blanks between them.
  */
-const isAroundWords = (text: string, beside: string) =>
-  !/[\p{Script=Latin}\p{N}*]/u.test(beside) && !/[\s)]/.test(text[0]!) && !/[\s(]/.test(text.at(-1)!);
+const isAroundWords = (text: string, line: string, at: number, behind: number) =>
+  !/[\p{Script=Latin}\p{N}*]/u.test(`${line[at - 1] ?? ''}${line[behind] ?? ''}`) &&
+  !/[\s)]/.test(text[0]!) &&
+  !/[\s(]/.test(text.at(-1)!);
+
+/** For lists and quotes, where bold words aren't drawn: models set many. */
+export const withoutBold = (line: string): string =>
+  line.replace(/\*\*([^\n]+?)\*\*/g, (mark, text: string, at: number) =>
+    isAroundWords(text, line, at, at + mark.length) ? text : mark,
+  );
 
 const LINK_HERE = new RegExp(LINK, 'iy');
 

@@ -1,10 +1,13 @@
+import { keep } from '../../shared/maps.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { addBlock, textGone } from '../chat/assistance.ts';
 import { messageById } from '../chat/log.ts';
 import { rowOf } from '../chat/timeline/blocks.ts';
+import { refreshBubble } from '../chat/timeline/timeline.ts';
 import { activeChat } from '../state.ts';
 import { type Html, html } from '../ui/html.ts';
 import { type IconName, icon } from '../ui/icons.ts';
+import type { Written } from './written.ts';
 import './below-message.css';
 
 /** What the assistant has made of a message, inside its bubble: a line that says what it is, with its buttons, and below it. */
@@ -31,6 +34,28 @@ export function keepBelow<T>(
 export const messageAt = (control: HTMLElement): StoredMessage | undefined =>
   messageById(activeChat(), control.closest<HTMLElement>('.msg-row')?.dataset.id);
 
-/** For a block that the user has just asked for: a long message may end below the window. */
-export const showBelow = (messageId: string) =>
-  rowOf(messageId)?.querySelector('.below')?.scrollIntoView({ block: 'nearest' });
+const MOST_KEPT = 500;
+
+/** A text that the user has asked for. */
+export interface Asked {
+  text: Written;
+  /** The user has closed it, and may ask for it again. */
+  isHidden?: boolean;
+}
+
+/** Shows the text once more, or begins with it where there is none. Answers what is still to be written. */
+export function showAsked<T extends Asked>(
+  texts: Map<string, T>,
+  { peerId, id }: StoredMessage,
+  begin: () => T,
+): T | undefined {
+  const known = texts.get(id);
+  if (known?.text.isWriting) return;
+  const asked = known && !known.text.error ? known : begin();
+  asked.isHidden = false;
+  keep(texts, id, asked, MOST_KEPT);
+  refreshBubble(peerId, id);
+  // A long message may end below the window.
+  rowOf(id)?.querySelector('.below')?.scrollIntoView({ block: 'nearest' });
+  return asked.text.isWriting ? asked : undefined;
+}

@@ -14,8 +14,6 @@ export interface Written {
   isCut?: boolean;
   /** Why there is no text. */
   error?: string;
-  /** The user has closed it, and may ask for it again. */
-  isHidden?: boolean;
   /** For somebody who doesn't want it any more, while it is being written. */
   stop?: () => void;
 }

@@ -3,13 +3,12 @@ import { aiCloudBadge, aiVisionUsable } from '../../shell/ai-readiness.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
-import { belowMessage } from '../below-message.ts';
+import { type Asked, belowMessage } from '../below-message.ts';
 import { isInOwnLanguage } from '../writing/language.ts';
 import { type Written, writtenHtml } from '../written.ts';
 
-export interface Extracted {
+export interface Extracted extends Asked {
   of: 'picture' | 'voice';
-  text: Written;
   /** From 0 to 100, for a picture that was read on this computer. */
   confidence?: number;
   /** The text comes from the AI that sees. */
@@ -17,8 +16,6 @@ export interface Extracted {
   /** Its second look at the picture, until that has given a text. */
   vision?: Written;
   translation?: Written;
-  /** The user has closed it, and may ask for it again. */
-  isHidden?: boolean;
 }
 
 /** Below it, what was read is often wrong. */

@@ -1,7 +1,6 @@
 /** The text of pictures and voice messages. It stands under them as long as the page lives, and goes nowhere else. */
 import { MOST_SPEECH_S } from '../../../shared/assistant.ts';
 import type { AiResult, AiText } from '../../../shared/bridge/assistant.ts';
-import { keep } from '../../../shared/maps.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { assistance } from '../../chat/assistance.ts';
 import { thenWrite } from '../../chat/composer/writing.ts';
@@ -10,14 +9,12 @@ import { aiState } from '../../shell/ai-readiness.ts';
 import { API, quietly } from '../../state.ts';
 import { copyText } from '../../ui/copy.ts';
 import { everyFrame, on } from '../../ui/on.ts';
-import { keepBelow, messageAt, showBelow } from '../below-message.ts';
+import { keepBelow, messageAt, showAsked } from '../below-message.ts';
 import { toTranslate } from '../writing/language.ts';
 import { nothingYet, notWritten, write } from '../written.ts';
 import { type Extracted, extractedHtml } from './block.ts';
 import { decodeToPcm16k } from './samples.ts';
 import { voiceLength } from './voice-length.ts';
-
-const MOST_KEPT = 300;
 
 /** By message. */
 const extracts = new Map<string, Extracted>();
@@ -59,15 +56,8 @@ async function extract(
   of: Extracted['of'],
   read: () => Promise<AiResult<{ text: string; confidence?: number }>>,
 ) {
-  const { id } = message;
-  const known = extracts.get(id);
-  if (known?.text.isWriting) return;
-  const extracted: Extracted = known && !known.text.error ? known : { of, text: nothingYet() };
-  extracted.isHidden = false;
-  keep(extracts, id, extracted, MOST_KEPT);
-  redraw(message);
-  showBelow(id);
-  if (!extracted.text.isWriting) return;
+  const extracted = showAsked(extracts, message, (): Extracted => ({ of, text: nothingYet() }));
+  if (!extracted) return;
   const answer = await quietly(read());
   if (!isShown(message, extracted)) return;
   if (answer?.ok) {

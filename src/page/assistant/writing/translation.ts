@@ -1,6 +1,4 @@
 /** Messages in the language of the window. A translation stands under its message as long as the page lives. */
-
-import { keep } from '../../../shared/maps.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { assistance } from '../../chat/assistance.ts';
 import { thenWrite } from '../../chat/composer/writing.ts';
@@ -10,14 +8,12 @@ import { type Html, html } from '../../ui/html.ts';
 import { iconButton } from '../../ui/icons.ts';
 import { everyFrame, on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
-import { belowMessage, keepBelow, messageAt, showBelow } from '../below-message.ts';
-import { nothingYet, type Written, write, writtenHtml } from '../written.ts';
+import { type Asked, belowMessage, keepBelow, messageAt, showAsked } from '../below-message.ts';
+import { nothingYet, write, writtenHtml } from '../written.ts';
 import { toTranslate } from './language.ts';
 
-const MOST_KEPT = 500;
-
 /** By message. */
-const translations = new Map<string, Written>();
+const translations = new Map<string, Asked>();
 
 export function setUpTranslation(timeline: HTMLElement) {
   keepBelow('translation', translations, translationHtml);
@@ -26,37 +22,32 @@ export function setUpTranslation(timeline: HTMLElement) {
     '.translation-hide': thenWrite(button => {
       const { peerId, id } = messageAt(button)!;
       const translation = translations.get(id)!;
-      translation.stop?.();
-      if (translation.isWriting) translations.delete(id);
+      translation.text.stop?.();
+      if (translation.text.isWriting) translations.delete(id);
       else translation.isHidden = true;
       refreshBubble(peerId, id);
     }),
   });
 }
 
-async function translate({ id, peerId, text }: StoredMessage) {
-  const known = translations.get(id);
-  if (known?.isWriting) return;
-  const translation = known && !known.error ? known : nothingYet();
-  translation.isHidden = false;
-  keep(translations, id, translation, MOST_KEPT);
+async function translate(message: StoredMessage) {
+  const translation = showAsked(translations, message, () => ({ text: nothingYet() }));
+  if (!translation) return;
+  const { id, peerId, text } = message;
   const redraw = () => refreshBubble(peerId, id);
-  redraw();
-  showBelow(id);
-  if (!translation.isWriting) return;
   // Not when it was hidden meanwhile, or the message has another text by now.
   const isWanted = () => translations.get(id) === translation;
-  await write(translation, toTranslate(text), everyFrame(redraw), isWanted);
+  await write(translation.text, toTranslate(text), everyFrame(redraw), isWanted);
   redraw();
 }
 
-function translationHtml(translation: Written): Html | false {
-  if (translation.isHidden) return false;
+function translationHtml({ text, isHidden }: Asked): Html | false {
+  if (isHidden) return false;
   const hide = iconButton('x', t('translate.hide'), html``, { look: 'small translation-hide', size: 14 });
   return belowMessage(
     'languages',
     t('translate.label'),
     html`${aiCloudBadge()}${hide}`,
-    writtenHtml(translation, t('translate.loading')),
+    writtenHtml(text, t('translate.loading')),
   );
 }

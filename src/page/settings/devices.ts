@@ -4,6 +4,7 @@ import { confirmModal, openDialog } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
+import { keepFocus } from '../ui/rows.ts';
 import { buttonRow, settingRow } from '../ui/setting-row.ts';
 import { t } from '../ui/texts.ts';
 
@@ -14,9 +15,7 @@ export async function devicesSection(root: HTMLElement) {
   async function draw() {
     const { length } = await API.listTrustedDevices();
     const line = { icon: 'fingerprint', title: t('settings.devicesLabel') } as const;
-    const hadFocus = root.contains(document.activeElement);
-    render(root, length ? buttonRow('settingsDevices', line, length) : none());
-    if (hadFocus && !length) root.focus({ preventScroll: true }); // its button is gone
+    keepFocus(root, () => render(root, length ? buttonRow('settingsDevices', line, length) : none()));
   }
   on(root, 'click', { '#settingsDevices': () => openDevices(draw) });
   await draw();

@@ -55,12 +55,12 @@ export function watchAim(list: HTMLElement, redraw: () => void): () => boolean {
   };
 }
 
-/** Redraws a list. When the row with the focus goes, the one that takes the Tab key gets it. */
-export function keepFocus(list: HTMLElement, redraw: () => void) {
-  const hadFocus = list.contains(document.activeElement);
+/** Redraws a place. When what had the focus goes, the row that takes the Tab key gets it; without one the place itself. */
+export function keepFocus(place: HTMLElement, redraw: () => void, next = '[tabindex="0"]') {
+  const hadFocus = place.contains(document.activeElement);
   redraw();
-  if (hadFocus && !list.contains(document.activeElement))
-    list.querySelector<HTMLElement>('[tabindex="0"]')?.focus();
+  if (hadFocus && !place.contains(document.activeElement))
+    (place.querySelector<HTMLElement>(next) ?? place).focus();
 }
 
 /**

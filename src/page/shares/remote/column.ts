@@ -10,6 +10,7 @@ import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
 import { everyFrame, on, whenQuiet } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
+import { keepFocus } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
 import { downloadsChanged } from './downloads.ts';
@@ -64,12 +65,12 @@ const START = '#remoteList, .remote-places';
 let drawnPath = '';
 
 function draw(column: HTMLElement) {
-  const hadFocus = column.contains(document.activeElement);
-  render(column, content());
-  drawRows();
-  drawTray();
-  if (hadFocus && !column.contains(document.activeElement))
-    column.querySelector<HTMLElement>(START)!.focus({ preventScroll: true });
+  const redraw = () => {
+    render(column, content());
+    drawRows();
+    drawTray();
+  };
+  keepFocus(column, redraw, START);
   const path = place.path.join('/');
   if (path !== drawnPath) showPath(column);
   drawnPath = path;

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { realpathSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { basename, isAbsolute, join, resolve } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import type { SharedFolder } from '../../../shared/bridge/shares.ts';
 import { codeOf } from '../../disk/errors.ts';
 import { askFar, realFolder } from '../../disk/far-folder.ts';
@@ -14,9 +15,7 @@ import {
   defaultShareConfig,
   MAX_APPROVALS,
   MAX_SHARES,
-  readAccess,
   readKind,
-  readMbps,
   type ShareConfig,
   sanitizeShareConfig,
 } from './config.ts';
@@ -74,13 +73,12 @@ export function createShareConfig(deps: {
   return {
     /** As it is now, to be read anew for each use and never changed. */
     get: (): Readonly<ShareConfig> => config,
-    snapshot: (): ShareConfig => structuredClone(config),
     isForbidden,
 
-    setEnabled(on: boolean): void {
+    set(changes: Partial<Pick<ShareConfig, 'enabled' | 'acl' | 'approve' | 'limits'>>): void {
       load();
-      if (on === config.enabled) return;
-      config.enabled = on;
+      if (isDeepStrictEqual({ ...config, ...changes }, config)) return;
+      Object.assign(config, changes);
       commit();
     },
 
@@ -128,23 +126,6 @@ export function createShareConfig(deps: {
       return true;
     },
 
-    /** False for a mode that doesn't exist. */
-    setAcl(access: unknown): boolean {
-      load();
-      const acl = readAccess(access);
-      if (!acl) return false;
-      config.acl = acl;
-      commit();
-      return true;
-    },
-
-    setApprove(on: boolean): void {
-      load();
-      if (on === config.approve) return;
-      config.approve = on;
-      commit();
-    },
-
     /** Takes the device's certificate as it is remembered now; without one nobody can be let in. */
     decide(deviceId: string, decision: unknown, fp = ''): boolean {
       load();
@@ -157,18 +138,6 @@ export function createShareConfig(deps: {
         if (approvals.size > MAX_APPROVALS) approvals.delete(approvals.keys().next().value!);
       } else return false;
       commit();
-      return true;
-    },
-
-    /** False for a speed that can't be set. */
-    setLimits(limits: unknown): boolean {
-      load();
-      const mbps = readMbps(limits);
-      if (mbps === null) return false;
-      if (mbps !== config.limits.mbps) {
-        config.limits = { mbps };
-        commit();
-      }
       return true;
     },
   };

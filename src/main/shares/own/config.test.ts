@@ -113,9 +113,8 @@ test('every change is saved and told, and a folder is shared once', async () => 
   assert.equal(config.decide('an', 'allow', FP), true);
   assert.equal(config.decide('binh', 'deny'), true);
   assert.equal(config.decide('chi', 'reset'), false);
-  assert.equal(config.setLimits({ mbps: 1_001 }), false);
-  config.setEnabled(true);
-  config.setEnabled(true);
+  config.set({ enabled: true });
+  config.set({ enabled: true });
   const { revision } = config.get();
   assert.deepEqual([changes, revision], [15, 15]);
   assert.equal(JSON.parse(readFileSync(join(dataDir, 'share.json'), 'utf8')).approvals.an.fp, FP);
@@ -147,7 +146,7 @@ test('damaged settings are set aside', () => {
   const watch = { saved() {}, failed() {}, setAside: (from: string, to: string) => moved.push(from, to) };
   writeFileSync(path, '{"enabled": true, "appro');
   const config = createShareConfig({ dataDir, home: dataDir, watch });
-  config.setEnabled(true);
+  config.set({ enabled: true });
   assert.equal(moved[0], path);
   assert.equal(readFileSync(moved[1]!, 'utf8'), '{"enabled": true, "appro');
 });

@@ -46,6 +46,7 @@ test('what the page sends is taken only as it must be', async t => {
     share.setEnabled('true'),
     share.setApprove(0),
     share.setLimits({ mbps: 0.05 }),
+    share.setLimits({ mbps: 1_001 }),
     share.setLimits(null),
     share.setAcl({ mode: 'all' }),
     share.removeFolder('s_1'),

@@ -13,7 +13,7 @@ import type { Platform } from '../../platform/types.ts';
 import type { Store } from '../../store/store.ts';
 import type { ShareLog } from '../log.ts';
 import { isDeviceId, isShareId, isShareOp } from '../protocol.ts';
-import { readAccess } from './config.ts';
+import { readAccess, readMbps } from './config.ts';
 import type { ShareConfigStore } from './config-store.ts';
 import { countFiles } from './count-files.ts';
 import type { ShareServer } from './server.ts';
@@ -32,7 +32,7 @@ export function shareOperations(deps: {
   const { config, server, log, store } = deps;
 
   function view(): ShareConfigView {
-    const { enabled, approve, revision, limits, acl, shares, approvals } = config.snapshot();
+    const { enabled, approve, revision, limits, acl, shares, approvals } = config.get();
     return {
       enabled,
       approve,
@@ -52,6 +52,10 @@ export function shareOperations(deps: {
   }
   const changed = () => ({ ok: true as const, config: view() });
   const refused = (error: string) => ({ ok: false as const, error });
+  function set(changes: Parameters<ShareConfigStore['set']>[0]) {
+    config.set(changes);
+    return changed();
+  }
   const changedOr = (isDone: boolean, error: string) => (isDone ? changed() : refused(error));
 
   const isKnown = (deviceId: string) => !!(store.getFingerprint(deviceId) ?? store.getPeer(deviceId));
@@ -72,11 +76,7 @@ export function shareOperations(deps: {
   return {
     get: view,
 
-    setEnabled(on) {
-      if (typeof on !== 'boolean') return refused('invalid');
-      config.setEnabled(on);
-      return changed();
-    },
+    setEnabled: on => (typeof on === 'boolean' ? set({ enabled: on }) : refused('invalid')),
 
     async addFolder(options) {
       const { kind, label } = fields(options);
@@ -102,14 +102,10 @@ export function shareOperations(deps: {
       if (!acl) return refused('invalid');
       const devices = acl.devices.filter(isKnown);
       const groups = acl.groups.filter(id => store.getGroup(id));
-      return changedOr(config.setAcl({ mode: acl.mode, devices, groups }), 'invalid');
+      return set({ acl: { mode: acl.mode, devices, groups } });
     },
 
-    setApprove(on) {
-      if (typeof on !== 'boolean') return refused('invalid');
-      config.setApprove(on);
-      return changed();
-    },
+    setApprove: on => (typeof on === 'boolean' ? set({ approve: on }) : refused('invalid')),
 
     decide(deviceId, decision, code) {
       if (!isDeviceId(deviceId)) return refused('invalid');
@@ -121,7 +117,10 @@ export function shareOperations(deps: {
       return changedOr(isDone, decision === 'allow' ? 'untrusted' : 'notFound');
     },
 
-    setLimits: limits => changedOr(config.setLimits(limits), 'invalid'),
+    setLimits(limits) {
+      const mbps = readMbps(limits);
+      return mbps === null ? refused('invalid') : set({ limits: { mbps } });
+    },
 
     readLog(options) {
       const { before, limit, op } = fields(options);

@@ -7,7 +7,7 @@ import {
   type StoredMessage,
   traitsOf,
 } from '../../shared/messages/kinds.ts';
-import { latePlace, placeTs } from '../../shared/messages/log.ts';
+import { authorOf, latePlace, placeTs } from '../../shared/messages/log.ts';
 import { firstWhere } from '../../shared/sorted.ts';
 import type { Run } from '../disk/json-reader.ts';
 import { hasAcknowledged, isUnsent } from './waiting.ts';
@@ -163,7 +163,7 @@ export class ChatLog {
     // There is no mark to take away, which would take a third of a second for a million of them.
     for (const [mark, applies] of EACH_MARK) if (applies(message)) this.#marked[mark].add(entry);
     if (isReceived(message)) {
-      const author = message.from ?? this.id;
+      const author = authorOf(message);
       if (message.ts >= (this.#newest.get(author)?.ts ?? 0)) this.#newest.set(author, message);
     }
     if (isFannedOut(message)) {
@@ -205,12 +205,10 @@ export class ChatLog {
     drop(this.#byTime, entry);
     drop(this.#byKind.get(message.kind) ?? [], entry);
     for (const [mark] of EACH_MARK) this.#marked[mark].delete(entry);
-    const author = message.from ?? this.id;
-    if (isReceived(message) && this.#newest.get(author) === message) {
-      const next = this.#byTime.findLast(
-        ({ message: other }) => isReceived(other) && (other.from ?? this.id) === author,
-      );
-      if (next) this.#newest.set(author, next.message);
+    const author = authorOf(message);
+    if (this.#newest.get(author) === message) {
+      const next = this.#lastFrom(author);
+      if (next) this.#newest.set(author, next);
       else this.#newest.delete(author);
     }
     this.#callOff(entry);
@@ -282,9 +280,11 @@ export class ChatLog {
   /** The newest message received from an author, of those up to a time. */
   newestFrom(author: string, upToTs = Number.POSITIVE_INFINITY): StoredMessage | undefined {
     const newest = this.#newest.get(author);
-    if (!newest || newest.ts <= upToTs) return newest;
+    return !newest || newest.ts <= upToTs ? newest : this.#lastFrom(author, upToTs);
+  }
+  #lastFrom(author: string, upToTs?: number): StoredMessage | undefined {
     for (const message of this.backwards(upToTs))
-      if (isReceived(message) && (message.from ?? this.id) === author) return message;
+      if (isReceived(message) && authorOf(message) === author) return message;
     return undefined;
   }
 

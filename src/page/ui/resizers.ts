@@ -1,4 +1,5 @@
 /** The handles that set the widths of the columns, remembered on this computer. */
+import { onDrag } from './drag.ts';
 import { recall, remember } from './storage.ts';
 import { pageZoom } from './zoom.ts';
 
@@ -91,22 +92,11 @@ function setUp(column: Column) {
     remember(column.storage, String(width));
   }
 
-  handle.addEventListener('pointerdown', event => {
-    if (event.button !== 0) return;
-    const start = { x: event.clientX, width };
-    const move = (now: PointerEvent) => set(start.width + (way * (now.clientX - start.x)) / pageZoom());
-    const end = () => {
-      handle.removeEventListener('pointermove', move);
-      document.documentElement.classList.remove('resizing');
-      handle.classList.remove('dragging');
-      remember(column.storage, String(width));
-    };
-    handle.setPointerCapture(event.pointerId);
-    handle.classList.add('dragging');
-    document.documentElement.classList.add('resizing');
-    handle.addEventListener('pointermove', move);
-    handle.addEventListener('lostpointercapture', end, { once: true });
-  });
+  const begin = ({ clientX }: PointerEvent) => {
+    const before = width;
+    return (now: PointerEvent) => set(before + (way * (now.clientX - clientX)) / pageZoom());
+  };
+  onDrag(handle, begin, () => remember(column.storage, String(width)));
   handle.addEventListener('dblclick', () => settle(column.usual));
   handle.addEventListener('keydown', event => {
     if (event.key === 'ArrowRight') settle(width + way * STEP);

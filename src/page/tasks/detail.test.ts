@@ -223,6 +223,12 @@ test('whoever stays in the field of a deadline changes the one that everybody ha
   await due.blur();
   assert.equal(await due.inputValue(), '2027-06-06T10:00');
   await becomes('2027-06-06T10:00');
+
+  await due.focus();
+  await page.keyboard.press('Backspace'); // a month and a year are no date
+  await due.blur();
+  await page.getByText("The due date wasn't saved").waitFor();
+  assert.equal(await due.inputValue(), '2027-06-06T10:00');
 });
 
 test('in a small window the details of a pressed task come into sight', { skip: withoutBrowser }, async t => {

@@ -3,6 +3,7 @@ import { type Html, html } from '../ui/html.ts';
 import { momentOf, momentText } from '../ui/moment.ts';
 import { on, whenQuiet } from '../ui/on.ts';
 import { t } from '../ui/texts.ts';
+import { appToast } from '../ui/toast.ts';
 import { saveInTask } from './edits.ts';
 import { catchUp, isTyped, restore, section, whenLeft } from './fields.ts';
 import { jiraEditIssue } from './jira/actions.ts';
@@ -47,8 +48,12 @@ const rest = whenQuiet((field: HTMLInputElement) => document.hasFocus() && settl
 
 function settle(field: HTMLInputElement) {
   rest.stop();
-  if (!field.validity.valid) return field === document.activeElement || restore(field); // half a date
-  if (isTyped(field)) void save(field, field.value);
+  if (field.validity.valid) {
+    if (isTyped(field)) void save(field, field.value);
+  } else if (field !== document.activeElement) {
+    restore(field);
+    appToast(t('taskhub.dueIncomplete')); // such as a day without a time
+  }
 }
 
 export function setUpDues(panel: HTMLElement) {

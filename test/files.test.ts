@@ -9,6 +9,7 @@ import type { Message } from '../src/shared/messages/kinds.ts';
 import { openTwoBackEnds, peerNamed } from './kit/back-end.ts';
 import { blackPng } from './kit/black-png.ts';
 import { chat, colleague, openDesks } from './kit/desks.ts';
+import { eventually } from './kit/eventually.ts';
 import { withoutNetwork } from './kit/network.ts';
 import { withoutBrowser } from './kit/page.ts';
 
@@ -57,6 +58,41 @@ test('a download goes on after a power cut', { skip: withoutNetwork }, async t =
   for (; now.file!.fstate === 'downloading'; now = await offerOf()) await pause(20);
   assert(readFileSync(now.file!.path!).equals(content));
   assert.deepEqual(readdirSync(join(binh.home, 'Downloads/Talvero/An')), ['Bản vẽ.zip']);
+});
+
+test('photos arrive whole and without a click, whoever was gone meanwhile', {
+  skip: withoutNetwork,
+}, async t => {
+  const [an, binh] = await openTwoBackEnds(t);
+  const { deviceId: binhId } = await peerNamed(an, 'Bình');
+  const { deviceId: anId } = await peerNamed(binh, 'An');
+  const photos = Array.from({ length: 6 }, () => randomBytes(700_000));
+  const paths = photos.map((photo, i) => {
+    const path = join(an.home, `${i}.jpg`);
+    writeFileSync(path, photo);
+    return path;
+  });
+  an.computer.useNarrowLine(true);
+  const isComing = () => new Promise(done => binh.talvero.onFileProgress(done));
+  const begun = isComing();
+  await an.talvero.sendFiles(binhId, paths);
+  await begun;
+  await an.kill();
+  const goesOn = isComing();
+  await an.start();
+  await goesOn;
+  await binh.kill();
+  an.computer.useNarrowLine(false);
+  await binh.start();
+  await eventually(async () => {
+    const { items } = await binh.talvero.getMessages(anId);
+    const files = items.map(message => (message as Message<'image'>).file!);
+    assert.deepEqual(
+      files.map(({ fstate }) => fstate),
+      photos.map(() => 'done'),
+    );
+    for (const [i, photo] of photos.entries()) assert(readFileSync(files[i]!.path!).equals(photo));
+  });
 });
 
 test('the timeline decodes previews alone, and a giant picture freezes nobody', {

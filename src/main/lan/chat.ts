@@ -54,6 +54,8 @@ export interface ChatEvents {
   avatar: [avatar: { deviceId: string; hash: string; data: string }];
   /** Its certificate is remembered from now on. */
   met: [device: { deviceId: string; fingerprint: string }];
+  /** It came online, moved, or is to be called anew, since the connection to it broke. */
+  back: [device: { deviceId: string }];
   'key-changed': [device: { deviceId: string }];
   kicked: [group: { groupId: string; groupName: string }];
   'group-gone': [group: { groupId: string }];
@@ -178,6 +180,7 @@ export function createChat(deps: ChatDeps) {
       sync.requestSync,
       announcements.flushAnnounceTo,
       messages.requestAvatar,
+      deviceId => events.emit('back', { deviceId }),
     ],
     resends: [
       messages.flushPending,

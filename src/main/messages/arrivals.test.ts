@@ -45,19 +45,15 @@ test('whatever arrives is counted until its chat was seen, also over a restart',
   assert.deepEqual(waiting('binh'), [0, undefined]);
 });
 
-test('small pictures and voice messages are fetched at once, but only so many in a day', t => {
+const file = (name: string, size: number, fstate = 'offered') =>
+  ({ file: { fileId: 'f', name, size, mime: '', fstate, received: 0 } }) as Fields;
+
+test('small pictures and voice messages are fetched at once, but only so many in a day', async t => {
   const parts = shellParts();
   const fetched: string[] = [];
-  const files = {
-    async acceptFile(id: string) {
-      fetched.push(id);
-      throw new Error('the sender has just left');
-    },
-  };
+  const files = { acceptFile: async (id: string) => void fetched.push(id) };
   const { arrived } = createArrivals({ ...parts, chat, store: openStore(t).store, files });
   const small = 5 * 1024 * 1024;
-  const file = (name: string, size: number, fstate = 'offered') =>
-    ({ file: { fileId: 'f', name, size, mime: '', fstate, received: 0 } }) as Fields;
   arrived(message({ id: 'picture', kind: 'image', ...file('a.JPG', small) }));
   arrived(message({ id: 'large', kind: 'image', ...file('a.png', small + 1) }));
   arrived(message({ id: 'here', kind: 'image', ...file('a.png', 1, 'done') }));
@@ -66,41 +62,82 @@ test('small pictures and voice messages are fetched at once, but only so many in
   arrived(message({ id: 'file', kind: 'file', ...file('a.png', 1) }));
   for (const name of ['a.exe', 'a.png.lnk', 'a.webm.url', 'png', 'x.library-ms', 'desktop.ini', 'a.svg'])
     for (const kind of ['image', 'voice'] as const) arrived(message({ kind, ...file(name, 1) }));
+  await setImmediate();
   assert.deepEqual(fetched, ['picture', 'voice']);
 
-  const send = (count: number, size: number, from?: string) => {
+  const send = async (count: number, size: number, from?: string) => {
     fetched.length = 0;
     for (let i = 0; i < count; i++) arrived(message({ from, kind: 'voice', ...file('a.webm', size) }));
+    await setImmediate();
     return fetched.length;
   };
-  assert.deepEqual([send(3, 1e8), send(2100, 0) < 2100, send(1, 0)], [1, true, 0]);
-  assert.equal(send(30, 1e8, 'chi'), 20);
+  assert.deepEqual([await send(3, 1e8), (await send(2100, 0)) < 2100, await send(1, 0)], [1, true, 0]);
+  assert.equal(await send(30, 1e8, 'chi'), 20);
   parts.clock.now += 86_400_000;
-  assert.equal(send(1, 0), 1);
+  assert.equal(await send(1, 0), 1);
 });
 
-test('what could not be fetched comes when its sender is there again, also after a restart', async t => {
+test('an album comes a few pictures at a time, and a voice message does not wait for all of them', async t => {
+  const begun: string[] = [];
+  const ends: (() => void)[] = [];
+  const files = {
+    acceptFile(id: string) {
+      begun.push(id);
+      return new Promise<void>(end => ends.push(end));
+    },
+  };
+  const { arrived } = createArrivals({ ...shellParts(), chat, store: openStore(t).store, files });
+  for (const id of ['1', '2', '3', '4', '5']) arrived(message({ id, kind: 'image', ...file('a.png', 1) }));
+  arrived(message({ id: 'voice', kind: 'voice', ...file('a.webm', 1) }));
+  arrived(message({ id: 'other', from: 'chi', kind: 'image', ...file('a.png', 1) }));
+  assert.deepEqual(begun, ['1', '2', '3', 'other']);
+  for (const end of ends) end();
+  await setImmediate();
+  assert.deepEqual(begun.slice(4), ['voice', '4', '5']);
+});
+
+test('what broke off or never began comes when its sender is back, also after a restart', async t => {
   const parts = shellParts();
   const desk = openStore(t);
   const tried: string[] = [];
-  let isThere = false;
+  let outcome = async (id: string): Promise<void> => {
+    desk.store.updateFile(id, { fstate: 'failed' });
+    throw new Error('interrupted');
+  };
   const files = {
-    async acceptFile(id: string) {
+    acceptFile(id: string) {
       tried.push(id);
-      if (!isThere) throw new Error('senderOffline');
-      desk.store.updateFile(id, { fstate: 'done' });
+      return outcome(id);
     },
   };
   const start = () => createArrivals({ ...parts, chat, store: desk.store, files });
-  const file = { fileId: 'f', name: 'a.png', size: 1, mime: '', fstate: 'offered', received: 0 };
-  const [picture] = desk.add({ id: 'm1', kind: 'image', file, peerId: 'chi' } as Fields);
-  const arrivals = start();
-  arrivals.arrived(picture!);
-  await setImmediate();
-  arrivals.isBack('binh');
-  arrivals.isBack('chi');
+  const arrive = (id: string) => {
+    const [picture] = desk.add({ id, kind: 'image', peerId: 'chi', ...file('a.png', 5e6) });
+    arrivals.arrived(picture!);
+    return setImmediate();
+  };
+  let arrivals = start();
+  await arrive('m1');
+  for (let i = 0; i < 500; i++) {
+    arrivals.isBack('binh');
+    arrivals.isBack('chi');
+    await setImmediate();
+  }
+  assert.equal(tried.length, 501, 'what never came takes no room of the day');
+
   desk.restart();
-  isThere = true;
-  for (let i = 0; i < 3; i++) start().isBack('chi');
-  assert.deepEqual(tried, ['m1', 'm1', 'm1']);
+  arrivals = start();
+  tried.length = 0;
+  outcome = async id => void desk.store.updateFile(id, { fstate: 'done' });
+  for (let i = 0; i < 3; i++) arrivals.isBack('chi');
+  assert.deepEqual(tried, ['m1']);
+
+  // The connection was silent for longer than Chi was away.
+  let breakOff = () => {};
+  outcome = () => new Promise((_, fail) => (breakOff = () => fail(new Error('interrupted'))));
+  await arrive('m2');
+  arrivals.isBack('chi');
+  breakOff();
+  await setImmediate();
+  assert.deepEqual(tried, ['m1', 'm2', 'm2']);
 });

@@ -3,6 +3,7 @@ import { keptAt } from '../../shared/maps.ts';
 import { ENDINGS } from '../../shared/messages/bodies.ts';
 import { fileOf, type MessageKind, type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
 import { authorOf } from '../../shared/messages/log.ts';
+import { createTurnsOfEach } from '../../shared/turns.ts';
 import { DAY_MS, MIB } from '../../shared/units.ts';
 import type { Chat } from '../lan/chat.ts';
 import type { Store } from '../store/store.ts';
@@ -14,17 +15,28 @@ const FETCHED: Partial<Record<MessageKind, { ending: RegExp; bytes: number }>> =
   voice: { ending: ENDINGS.voice, bytes: 100 * MIB },
 };
 /** A day. Anybody in the network could fill the disk; strangers are those whom the user has never written to. */
-const FETCHED_A_DAY = { colleagues: 2_000 * MIB, strangers: 200 * MIB };
+const roomOfDay = (day: number) => ({
+  day,
+  colleagues: { bytes: 2_000 * MIB },
+  strangers: { bytes: 200 * MIB },
+});
 /** Thousands of tiny files are a burden too. */
 const LEAST_COUNTED = 100 * 1024;
+/** From one colleague: a whole group may fetch an album there, and every transfer takes memory and a share of the line. */
+const AT_ONCE = 3;
 
+/** Also what broke off: it goes on from where it was. */
 function isFetchedAtOnce(message: StoredMessage): boolean {
   const file = fileOf(message);
   const fetched = FETCHED[message.kind];
-  return (
-    !!fetched && file?.fstate === 'offered' && file.size <= fetched.bytes && fetched.ending.test(file.name)
-  );
+  const isLacking = file?.fstate === 'offered' || file?.fstate === 'failed';
+  return !!fetched && isLacking && file.size <= fetched.bytes && fetched.ending.test(file.name);
 }
+
+const missingOf = (message: StoredMessage): number => {
+  const { size = 0, received = 0 } = fileOf(message) ?? {};
+  return size - received;
+};
 
 /** What becomes of a message as soon as it is here, whether a page is open or not. */
 export function createArrivals(deps: {
@@ -36,43 +48,55 @@ export function createArrivals(deps: {
   now: () => number;
 }) {
   const { store, toPage } = deps;
-  let fetched = { day: 0, colleagues: 0, strangers: 0 };
+  let room = roomOfDay(0);
 
-  function isWelcome(message: StoredMessage): boolean {
+  function roomFor(message: StoredMessage) {
     const day = Math.floor(deps.now() / DAY_MS);
-    if (day !== fetched.day) fetched = { day, colleagues: 0, strangers: 0 };
-    const who = deps.chat.isColleague(authorOf(message)) ? 'colleagues' : 'strangers';
-    const bytes = fetched[who] + Math.max(fileOf(message)?.size ?? 0, LEAST_COUNTED);
-    if (bytes > FETCHED_A_DAY[who]) return false;
-    fetched[who] = bytes;
-    return true;
+    if (day !== room.day) room = roomOfDay(day);
+    return deps.chat.isColleague(authorOf(message)) ? room.colleagues : room.strangers;
   }
 
-  /** By author, what could not be fetched because they weren't there. */
-  const waiting = new Map<string, Set<string>>();
-  const wait = (message: StoredMessage) =>
-    void keptAt(waiting, authorOf(message), () => new Set()).add(message.id);
-  for (const message of store.getFileMessages()) if (!message.out && isFetchedAtOnce(message)) wait(message);
+  /** By author, what didn't come since they were last seen to come. */
+  const lacking = new Map<string, Set<string>>();
+  const lackingOf = (message: StoredMessage) => keptAt(lacking, authorOf(message), () => new Set<string>());
+  for (const message of store.getFileMessages())
+    if (!message.out && isFetchedAtOnce(message)) lackingOf(message).add(message.id);
 
-  function fetch(message: StoredMessage): void {
-    if (!isFetchedAtOnce(message) || !isWelcome(message)) return;
-    // The card still offers it.
-    deps.files.acceptFile(message.id).catch(() => isFetchedAtOnce(message) && wait(message));
+  const inTurn = createTurnsOfEach(AT_ONCE);
+  async function fetch(message: StoredMessage): Promise<void> {
+    const today = roomFor(message);
+    const bytes = Math.max(missingOf(message), LEAST_COUNTED);
+    if (!isFetchedAtOnce(message) || bytes > today.bytes) return;
+    today.bytes -= bytes;
+    let since: Set<string> | undefined;
+    const accept = () => {
+      since = lackingOf(message);
+      return deps.files.acceptFile(message.id);
+    };
+    try {
+      await inTurn(authorOf(message), accept, message.kind === 'voice');
+    } catch {
+      // The card still offers it.
+      today.bytes += missingOf(message);
+      // A connection can stay silent for longer than its colleague was away.
+      if (since !== lackingOf(message)) return fetch(message);
+      since.add(message.id);
+    }
   }
 
   return {
-    /** To be called when a colleague is there. */
+    /** To be called when a colleague can be reached again. */
     isBack(deviceId: string): void {
-      const ids = waiting.get(deviceId) ?? [];
-      waiting.delete(deviceId);
-      for (const message of [...ids].map(store.getById, store)) if (message) fetch(message);
+      const ids = lacking.get(deviceId) ?? [];
+      lacking.delete(deviceId);
+      for (const message of [...ids].map(store.getById, store)) if (message) void fetch(message);
     },
     arrived(message: StoredMessage): void {
       if (traitsOf(message).isDrawn) {
         const isMention = !!message.mentions?.includes(deps.getSelf().deviceId);
         toPage.onUnread({ peerId: message.peerId, ...store.addUnread(message.peerId, isMention) });
       }
-      fetch(message);
+      void fetch(message);
     },
     /** The user has the chat on the screen. */
     seen(peerId: string): void {

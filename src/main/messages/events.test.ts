@@ -65,9 +65,11 @@ test('each report of the network has its effects in order', () => {
   const { chat, discovery, takeSteps } = wired();
   const peer = { deviceId: 'binh', name: 'Bình', online: true } as PeerInfo;
   discovery.emit('peer', peer);
-  assert.deepEqual(takeSteps(), ['stored', 'onPeerUpdated', 'caught up', 'fetched', 'checkBirthday']);
+  assert.deepEqual(takeSteps(), ['stored', 'onPeerUpdated', 'caught up', 'checkBirthday']);
   discovery.emit('peer', { ...peer, online: false });
   assert.deepEqual(takeSteps(), ['stored', 'onPeerUpdated', 'caught up']);
+  chat.emit('back', peer);
+  assert.deepEqual(takeSteps(), ['fetched']);
 
   const text = { id: 'm', kind: 'text', text: 'Xin chào' } as ChatEvents['message'][0];
   chat.emit('message', text);

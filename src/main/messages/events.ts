@@ -56,9 +56,7 @@ export function wireEvents(deps: {
       code: fpShort(store.getFingerprint(peer.deviceId)),
     });
     chat.peerChanged(peer);
-    if (!peer.online) return;
-    deps.arrivals.isBack(peer.deviceId);
-    notifications.checkBirthday(peer);
+    if (peer.online) notifications.checkBirthday(peer);
   });
 
   /** Pictures that were sent together are one piece of news. */
@@ -76,6 +74,7 @@ export function wireEvents(deps: {
     if (!meta?.synced && !isMoreOfAlbum(message)) notifications.notify(message);
     if (message.kind === 'text' && message.text) deps.onText?.();
   });
+  chat.on('back', ({ deviceId }) => deps.arrivals.isBack(deviceId));
   chat.on('state', toPage.onMessageState);
   chat.on('typing', toPage.onTyping);
   chat.on('file-update', toPage.onFileUpdate);

@@ -137,6 +137,27 @@ test('requests with an operation go to the hook, which also admits connections a
   assert.equal(await answerTo(transfer.port, frame('{"fileId":"f1"}')), '');
 });
 
+test('a whole office that fetches at once takes little memory, and nothing more once the file is withdrawn', async t => {
+  const { transfer, offer } = await channel(t);
+  offer(Buffer.alloc(20_000_000));
+  const before = process.memoryUsage().arrayBuffers;
+  const slow = await Promise.all(
+    Array.from({ length: 40 }, async () => {
+      const socket = connect({ port: transfer.port, rejectUnauthorized: false }).pause();
+      socket.on('error', () => {});
+      socket.write(frame('{"fileId":"f1"}'));
+      await once(socket, 'readable');
+      return socket;
+    }),
+  );
+  assert.ok(process.memoryUsage().arrayBuffers - before < 40e6);
+
+  const ends = slow.map(socket => new Promise(closed => socket.resume().once('close', closed)));
+  transfer.withdraw('f1');
+  await Promise.all(ends);
+  for (const { bytesRead } of slow) assert.ok(bytesRead < 20_000_000);
+});
+
 test('a download takes the whole file, or the rest of one begun before', async t => {
   const { fetch, offer, path } = await channel(t);
   const content = randomBytes(3_000_000);

@@ -20,6 +20,9 @@ const IDLE_TIMEOUT_MS = 30_000;
 const PROGRESS_EVERY_MS = 200;
 /** Bytes read or written at once: larger blocks leave the event loop more time for TLS. */
 const BLOCK = MIB;
+/** A whole group with older versions fetches an album at once: each of many transfers holds less, and gets its turn soon. */
+const MANY = 10;
+const SMALL_BLOCK = MIB / 16;
 
 /** The share server's half of this channel: it answers every request that carries an `op`. */
 export interface OpHook {
@@ -45,11 +48,13 @@ export interface Download {
   expectFp?: string;
   /** Takes in every byte that arrives, so that the file needn't be read again to check it. */
   hash?: Hash;
-  onProgress?: (received: number) => void;
+  /** Answers false when nobody wants the file any more. */
+  onProgress?: (received: number) => unknown;
 }
 
 /** "network" and "disk" are failures of the system, which stand behind them as the cause. */
-type Fault = 'key-changed' | 'timeout' | 'overflow' | 'incomplete' | 'protocol' | 'network' | 'disk';
+type Fault =
+  'key-changed' | 'timeout' | 'overflow' | 'incomplete' | 'protocol' | 'unwanted' | 'network' | 'disk';
 
 export class DownloadError extends Error {
   constructor(
@@ -70,6 +75,8 @@ export class FileTransfer {
   #server: Server | null = null;
   #hook: OpHook | null = null;
   readonly #gate = createGate();
+  /** Whoever is just being served, with the file's id. */
+  readonly #served = new Map<TLSSocket, string>();
   readonly #offers = new Map<string, { path: string; size: number; instead: string }>();
   readonly #tlsOpts: { key: string; cert: string };
   readonly #call: ReturnType<typeof createCaller>;
@@ -84,8 +91,10 @@ export class FileTransfer {
     this.#offers.set(fileId, { path, size, instead });
   }
 
+  /** Whoever is just fetching it doesn't get the rest. */
   withdraw(fileId: string): void {
     this.#offers.delete(fileId);
+    for (const [connection, served] of this.#served) if (served === fileId) connection.destroy();
   }
 
   setOpHook(hook: OpHook): void {
@@ -157,7 +166,10 @@ export class FileTransfer {
     }
     connection.setTimeout(IDLE_TIMEOUT_MS, () => connection.destroy());
     connection.resume(); // Nothing more is expected, but only a socket that reads notices the other end's close.
-    pipeline(file.createReadStream({ start, end: size - 1, highWaterMark: BLOCK }), connection, () => {
+    this.#served.set(connection, request.fileId as string);
+    const highWaterMark = this.#served.size > MANY ? SMALL_BLOCK : BLOCK;
+    pipeline(file.createReadStream({ start, end: size - 1, highWaterMark }), connection, () => {
+      this.#served.delete(connection);
       // Both ends are closed by now; the receiver notices what is missing.
     });
   }
@@ -205,7 +217,7 @@ export class FileTransfer {
         const now = performance.now();
         if (now - reportedAt <= PROGRESS_EVERY_MS) return;
         reportedAt = now;
-        onProgress?.(received);
+        if (onProgress?.(received) === false) settle('unwanted');
       });
       socket.once('secureConnect', async () => {
         // Checked before anything is asked or written, so a partial file stays as it was.

@@ -207,6 +207,7 @@ export async function startBackEnd({
     toPage,
     notifications,
     arrivals,
+    files,
     window,
     now,
     revokeShares,

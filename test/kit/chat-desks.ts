@@ -71,7 +71,7 @@ async function sitDown(t: TestContext, colleague: Colleague, transfers: Map<stri
   });
   const notifications = createNotifications({ ...parts, names: called });
   const arrivals = createArrivals({ ...parts, files });
-  wireEvents({ ...parts, notifications, arrivals });
+  wireEvents({ ...parts, notifications, arrivals, files });
   /** What the desktop answers and was asked to show. */
   const desktop = { picked: [] as string[], opened: [] as string[], avatar: null as string | null };
   const operations = messageOperations({

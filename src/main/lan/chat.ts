@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events';
 import { debuglog } from 'node:util';
 import type { CallSignal, FileChange, MessageStateChange, PinChange } from '../../shared/bridge/messages.ts';
 import { type Fields, fields, isId } from '../../shared/fields.ts';
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import type { StoredFile, StoredMessage } from '../../shared/messages/kinds.ts';
 import { authorOf } from '../../shared/messages/log.ts';
 import type { GroupInfo, PeerInfo } from '../../shared/people.ts';
 import { eachInSteps } from '../../shared/rests.ts';
@@ -48,7 +48,8 @@ export interface ChatEvents {
   typing: [who: { peerId: string; from?: string; senderName?: string }];
   group: [group: GroupInfo];
   'file-update': [change: FileChange];
-  deleted: [message: { id: string; peerId: string }];
+  /** With the file that it had. */
+  deleted: [message: { id: string; peerId: string }, file?: StoredFile];
   edited: [edit: { id: string; peerId: string; text: string; editedTs: number }];
   pinned: [change: PinChange];
   avatar: [avatar: { deviceId: string; hash: string; data: string }];

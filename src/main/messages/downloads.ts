@@ -110,14 +110,16 @@ export function createDownloads(
     source: { deviceId: string; ip: string; port: number; savePath: string; resumeFrom: number },
   ): Promise<void> {
     const { deviceId, savePath, resumeFrom } = source;
+    /** Not so once it was recalled or deleted. */
+    const isWanted = () => !!fileOf(store.getById(id));
     const update = (patch: Partial<StoredFile>) => {
       const file = fileOf(store.updateFile(id, patch));
-      if (file) deps.toPage.onFileUpdate({ id, peerId, file }); // else it was recalled or deleted meanwhile
+      if (file) deps.toPage.onFileUpdate({ id, peerId, file });
     };
     const fail = async (reason: CodedError<FileRefusal>, received: number) => {
-      if (!received) await rm(savePath, { force: true }).catch(() => {}); // an unused file at worst
+      if (!received || !isWanted()) await remove(savePath);
       update({ fstate: 'failed', received, path: received ? savePath : undefined });
-      throw reason;
+      throw isWanted() ? reason : refusal('notFound');
     };
 
     update({ fstate: 'downloading', path: savePath });
@@ -135,6 +137,7 @@ export function createDownloads(
         onProgress(received) {
           store.setReceived(id, received);
           deps.toPage.onFileProgress({ id, peerId, received, size });
+          return isWanted();
         },
       });
       await writeThrough(savePath);
@@ -145,12 +148,16 @@ export function createDownloads(
     // The network damages nothing, so what came in one piece is what the sender has now.
     if (hash && hash.digest('hex') !== sha256)
       return fail(refusal(resumeFrom ? 'checksumError' : 'changed'), 0);
+    if (!isWanted()) return fail(refusal('notFound'), 0);
     // What the user's own colleagues write opens like any other document.
     const isTrusted = !!expectFp && chat.isColleague(deviceId) && isDocument(name);
     if (!isTrusted) await markWeb(savePath);
     const path = await finish(savePath, name).catch(error => fail(refusalOf(error), size));
     update({ fstate: 'done', received: size, path });
   }
+
+  /** Settles also when it can't be: then it is an unused file at worst. */
+  const remove = (path: string) => rm(path, { force: true }).catch(() => {});
 
   /** Until now nobody could take it for the whole file, or change what would be lost. */
   const finish = (savePath: string, name: string): Promise<string> =>
@@ -169,6 +176,10 @@ export function createDownloads(
 
   return {
     acceptFile,
+    /** To be called when a message is gone. What is just being fetched sees to itself. */
+    async dropPart({ fstate, path }: StoredFile): Promise<void> {
+      if (fstate === 'failed' && path?.endsWith(PART) && !isOfAnother('', path)) await remove(path);
+    },
     /**
      * To be called at the start. Older versions gave a part the name of the whole file, and whoever had gone back to
      * one has whole files that are called like parts.

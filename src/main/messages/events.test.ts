@@ -52,6 +52,7 @@ function wired() {
     toPage,
     notifications,
     arrivals: { arrived: noted('counted'), isBack: noted('fetched') },
+    files: { dropPart: async () => {} },
     window,
     now,
     onText: () => void steps.push(['embedded']),

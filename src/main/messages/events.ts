@@ -12,6 +12,7 @@ import type { MainWindow } from '../shell/window/main-window.ts';
 import type { Store } from '../store/store.ts';
 import type { Arrivals } from './arrivals.ts';
 import { keepCall } from './call-operations.ts';
+import type { Files } from './files.ts';
 
 /** A caller who hangs up and tries again doesn't bring the window up each time. */
 const CALL_WINDOW_GAP_MS = 5_000;
@@ -29,6 +30,7 @@ export function wireEvents(deps: {
   toPage: ToPage;
   notifications: Notifications;
   arrivals: Pick<Arrivals, 'arrived' | 'isBack'>;
+  files: Pick<Files, 'dropPart'>;
   window: Pick<MainWindow, 'attended' | 'raise' | 'flash' | 'hears'>;
   now: () => number;
   /** A new text waits for its embedding. */
@@ -78,7 +80,10 @@ export function wireEvents(deps: {
   chat.on('state', toPage.onMessageState);
   chat.on('typing', toPage.onTyping);
   chat.on('file-update', toPage.onFileUpdate);
-  chat.on('deleted', toPage.onMessageDeleted);
+  chat.on('deleted', (message, file) => {
+    toPage.onMessageDeleted(message);
+    if (file) void deps.files.dropPart(file);
+  });
   chat.on('edited', toPage.onMessageEdited);
   chat.on('pinned', toPage.onPinned);
   chat.on('avatar', ({ deviceId, hash, data }) => {

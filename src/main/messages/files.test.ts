@@ -253,6 +253,37 @@ test('a file that was taken back is given to nobody any more, unless another mes
   await until(() => !existsSync(offer!));
 });
 
+test('what is taken back or deleted while somebody fetches it doesn’t arrive, and leaves no part', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const folder = join(binh.downloads.dir, 'an');
+  const content = randomBytes(60_000_000);
+  const goes: [string, (sent: StoredMessage, offer: StoredMessage) => unknown][] = [
+    ['recalled', sent => an.operations.recall(sent.id)],
+    ['recalled in an older version, which gives the rest all the same', sent => an.chat.recall(sent.id)],
+    ['deleted here', (_, offer) => binh.operations.deleteForMe(offer.id)],
+    ['cleared here', () => binh.operations.clearLocalHistory(an.id)],
+  ];
+  for (const [why, go] of goes) {
+    const sent = (await an.files.sendFile(binh.id, an.file('plan.zip', content)))!;
+    const offer = await binh.nextMessage();
+    binh.events.length = 0;
+    const download = assert.rejects(binh.files.acceptFile(offer.id), { message: 'notFound' }, why);
+    await until(() => binh.events.some(([name]) => name === 'onFileProgress'));
+    go(sent, offer);
+    await download;
+    assert.deepEqual(readdirSync(folder), [], why);
+
+    // It had broken off before.
+    const next = (await an.files.sendFile(binh.id, an.file('plan.zip', 'plan')))!;
+    const broken = await binh.nextMessage();
+    const path = join(folder, 'plan.zip.part');
+    writeFileSync(path, 'pl');
+    binh.store.updateFile(broken.id, { fstate: 'failed', received: 2, path });
+    go(next, broken);
+    await until(() => !existsSync(path));
+  }
+});
+
 test('who removes a sent file from their own screen takes it from nobody, nor does a restart', async t => {
   const { an, binh } = await openChatDesks(t, 'an', 'binh');
   const sent: StoredMessage[] = [];

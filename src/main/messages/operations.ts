@@ -85,9 +85,16 @@ function conversationOperations(deps: MessageDeps): Handlers<typeof contract.con
       return message;
     },
     editMessage: (messageId, text) => chat.editMessage(asText(messageId), asText(text)),
-    deleteForMe: messageId => store.deleteLocalMessage(asText(messageId)),
+    deleteForMe(messageId) {
+      const file = fileOf(store.getById(asText(messageId)));
+      const isDeleted = store.deleteLocalMessage(asText(messageId));
+      if (file) void files.dropPart(file);
+      return isDeleted;
+    },
     clearLocalHistory(chatId) {
+      const received = store.getMessages(asText(chatId)).flatMap(message => fileOf(message) ?? []);
       store.clearLocal(asText(chatId));
+      for (const file of received) void files.dropPart(file);
       return true;
     },
     searchMessages: (query, chatId) => store.searchMessages(asText(query), asText(chatId ?? '')),

@@ -2,7 +2,7 @@
 import { isId, isTime } from '../../../shared/fields.ts';
 import { keep } from '../../../shared/maps.ts';
 import { isWithOthers } from '../../../shared/messages/chats.ts';
-import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { fileOf, type StoredMessage } from '../../../shared/messages/kinds.ts';
 import { authorOf } from '../../../shared/messages/log.ts';
 import { setQuote } from '../../../shared/messages/quotes.ts';
 import { othersIn } from '../../../shared/people.ts';
@@ -57,12 +57,13 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
     unpin(message);
     message.deleted = true;
     message.text = '';
+    const file = fileOf(message);
     if ('file' in message) delete message.file;
     store.touch(message);
     // Only now: the store embeds again what still has a text.
     store.deleteEmbedding(message.id);
     emptyPins(message.id, message.peerId);
-    events.emit('deleted', { id: message.id, peerId: message.peerId });
+    events.emit('deleted', { id: message.id, peerId: message.peerId }, file);
   }
 
   /** With a pin's message goes the mark that it has set. */

@@ -51,7 +51,8 @@ test('pasted cells stand in columns, and indented lines as they are', () => {
         .replaceAll('</td></tr>', ']'),
     );
   assert.equal(cells('Chi:\n\tThg 1\nThuê nhà\t**12**\nHết'), 'Chi:\n[|Thg 1][Thuê nhà|<b>12</b>]Hết');
-  for (const text of ['\ta();\n\tb();', 'Tên\tSố', 'a\tb\nc\td\te']) assert.equal(cells(text), text);
+  for (const text of ['\ta();\n\tb();', 'Tên\tSố', 'a\tb\nc\td\te', `a${'\t'.repeat(9999)}\n`.repeat(2)])
+    assert.equal(cells(text), text);
 });
 
 test('a fenced piece is code, named by its first line', () => {

@@ -145,8 +145,14 @@ function cellsFrom(lines: readonly string[], from: number, most: number): string
   return rows;
 }
 
+/** Cells in a row; thousands of tabs are no table. */
+const MOST_CELLS = 50;
+
 /** Pasted cells. Lines that all begin with a tab are only indented. */
-const isTable = (rows: string[][]) => rows.length > 1 && rows[0]!.length > 1 && rows.some(([first]) => first);
+function isTable(rows: string[][]): boolean {
+  const { length } = rows[0]!;
+  return rows.length > 1 && length > 1 && length <= MOST_CELLS && rows.some(([first]) => first);
+}
 
 /** Signs in a cell whose text is broken into lines. */
 const WIDE = 40;

@@ -599,6 +599,20 @@ test('a paragraph keeps its distance from the top only where a page was asked fo
   ]);
 });
 
+test('a distance that Word finds by itself is the same, however it is written', options, async t => {
+  const spacings = ['="1"', '="on"', '="1" w:before="90"'].map(end => `w:beforeAutospacing${end}`);
+  spacings.push('w:before="90" w:beforeAutospacing="true"', 'w:before="280" w:beforeAutospacing="0"');
+  const page = await openFile(
+    t,
+    await docx(p('a') + spacings.map(spacing => p('a', `<w:spacing ${spacing}/>`)).join('')),
+  );
+  const distances = await page
+    .frameLocator('.dxr-sheets iframe')
+    .locator('article > p + p')
+    .evaluateAll(all => all.map(one => Math.round(Number.parseFloat(getComputedStyle(one).marginTop))));
+  assert.deepEqual(distances, Array(5).fill(19));
+});
+
 test('no line of a paragraph stands alone on its page, however far lines are apart', options, async t => {
   const { page } = await openViewer(t);
   const lines = Array(7).fill('a').join('</w:t><w:br/><w:t>');

@@ -62,6 +62,16 @@ function withoutWhite(xml: string): string {
   );
 }
 
+/** Such a distance takes the place of one that is written beside it. */
+function withAutomatic(spacing: string): string {
+  let mended = spacing;
+  for (const [found, side] of spacing.matchAll(/:(before|after)Autospacing="(?:1|true|on)"/g))
+    mended = mended
+      .replace(new RegExp(` [\\w-]+:${side}="[^"]*"`), '')
+      .replace(found, `:${side}="${AUTOMATIC}"`);
+  return mended;
+}
+
 export function mendProperties(xml: string, rightToLeft: boolean): string {
   const mended = withoutWhite(slim(rightToLeft ? withComplexWeight(xml) : xml))
     // A font for Asian letters alone would be used for all.
@@ -102,18 +112,7 @@ export function mendProperties(xml: string, rightToLeft: boolean): string {
       (_, prefix: string, attrs = '') =>
         `<${prefix}textAlignment val="${/"(0|false|off)"/.test(attrs) ? 'none' : TOGETHER}"/>`,
     )
-    .replace(
-      /:(before|after)="\d+"(?=[^<>]{0,400} [\w-]+:\1Autospacing="(1|true|on)")/g,
-      `:$1="${AUTOMATIC}"`,
-    )
-    .replace(
-      /<([\w-]+:spacing) (?![^<>]{0,400}:before=)(?=[^<>]{0,400}:beforeAutospacing="1")/g,
-      `<$1 before="${AUTOMATIC}" `,
-    )
-    .replace(
-      /<([\w-]+:spacing) (?![^<>]{0,400}:after=)(?=[^<>]{0,400}:afterAutospacing="1")/g,
-      `<$1 after="${AUTOMATIC}" `,
-    );
+    .replace(/<[\w-]+:spacing [^<>]*Autospacing=[^<>]*>/g, withAutomatic);
   return usedPrefixes(rightToLeft ? withComplexSizes(mended) : mended.replace(/<w:szCs [^<>]*\/>/g, ''));
 }
 

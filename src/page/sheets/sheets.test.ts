@@ -445,7 +445,7 @@ test('many cells are copied as few are', skip, async t => {
 
 test('copied cells keep their numbers, wherever they come from and go to', skip, async t => {
   const amounts = `<sheetData><row r="1"><c r="A1" s="1"><v>8000</v></c>${text('B1', '5" ống')}</row><row r="2">${text('A2', '007')}</row><row r="9"><c r="A9" s="1"/><c r="B9" s="1"/></row></sheetData>`;
-  const { page, press, cells, part } = await openSheet(t, {
+  const { page, press, active, cells, part } = await openSheet(t, {
     styles:
       '<numFmts><numFmt numFmtId="170" formatCode="dd/mm/yyyy"/></numFmts><cellXfs><xf/><xf numFmtId="3"/><xf numFmtId="170"/></cellXfs>',
     sheet: `<cols><col min="7" max="7" width="12" style="2"/></cols>${amounts}`,
@@ -474,6 +474,9 @@ test('copied cells keep their numbers, wherever they come from and go to', skip,
   assert.equal(copied[0], '8,000\t"5"" ống"\r\n007\t\r\n');
   assert.match(copied[1]!, /<td[^>]* sdval="8000"[^>]* x:num="8000">8,000<.*<td[^>]* x:str[^>]*>007</);
 
+  await press('ArrowRight', 'Control+c'); // for a chat
+  assert.equal(await page.evaluate(() => (globalThis as any).copied[0]), '5" ống');
+
   await press('Control+Home', 'ArrowDown', 'ArrowDown', 'ArrowDown');
   await paste(...copied);
   for (let i = 0; i < 5; i++) await press('ArrowDown');
@@ -499,6 +502,17 @@ test('copied cells keep their numbers, wherever they come from and go to', skip,
   assert.deepEqual([await isThere('Lan'), await isThere('6')], [false, true]);
   await press('Control+z');
   assert.equal(await isThere('6'), false);
+  // From a text or a page, where also paragraphs of a cell are parted by line ends. A merged cell has its columns.
+  await page.locator('.xr-c', { hasText: '007' }).first().click();
+  await press('Control+Home', 'Control+ArrowRight', 'ArrowRight'); // D1
+  await paste(
+    'Ống\n\nthép\n\n12\n\nCộng\n\n13',
+    '<style>p {}</style><table><tr><td colspan="2"><p>Ống</p><p>thép  <b>đen</b></p></td><td><p>12</p></td></tr><tr><td>Cộng</td><td></td><td>13</td></tr></table>',
+  );
+  assert.deepEqual([await isThere('Ống thép đen'), await isThere('13')], [true, true]);
+  await press('ArrowRight', 'ArrowRight');
+  assert.equal(await active(), 'F1: 12');
+  await press('Control+z');
 
   // Days keep the order that they had: the one that fits them all, or that their program names.
   await press('Control+Home', ...Array(6).fill('ArrowRight'));

@@ -5,7 +5,7 @@ import { cellInfo } from '../reader/cell-info.ts';
 import { makeCtl } from '../reader/pace.ts';
 import { cellCount, cellKey } from '../reader/references.ts';
 import type { CellInfo, Range } from '../types.ts';
-import type { Shown } from './shown.ts';
+import { type Shown, wholeCell } from './shown.ts';
 
 export const MOST_COPIED = 2_000_000;
 /** So many cells are copied before anybody notices. */
@@ -46,26 +46,33 @@ const ROWS = {
 };
 type Type = keyof typeof ROWS;
 
-function rowsOf(shown: Shown, { r0, c0, r1, c1 }: Range, type: Type, isCut = false): string {
+function copied(shown: Shown, r: number, c: number, isCut: boolean): Copied {
   const { book, sheet, edits, looks } = shown;
-  const now = shown.changed();
+  const cell = cellInfo(book, sheet, r, c, shown.changed().get(cellKey(r, c)), looks.style(r, c));
+  return { ...cell, formula: cell.style.hiddenF ? undefined : edits.copiedFormula(r, c, isCut) };
+}
+
+function rowsOf(shown: Shown, { r0, c0, r1, c1 }: Range, type: Type, isCut = false): string {
   let rows = '';
   for (let r = r0; r <= r1; r++) {
     if (isLeftOut(shown, r)) continue;
     const cells: Copied[] = [];
-    for (let c = c0; c <= c1; c++) {
-      const cell = cellInfo(book, sheet, r, c, now.get(cellKey(r, c)), looks.style(r, c));
-      cells.push({ ...cell, formula: cell.style.hiddenF ? undefined : edits.copiedFormula(r, c, isCut) });
-    }
+    for (let c = c0; c <= c1; c++) cells.push(copied(shown, r, c, isCut));
     rows += ROWS[type](cells);
   }
   return rows;
 }
 
-export const copyOf = (shown: Shown, range: Range, isCut: boolean): Record<Type, string> => ({
-  'text/plain': rowsOf(shown, range, 'text/plain'),
-  'text/html': copiedTable(rowsOf(shown, range, 'text/html', isCut)),
-});
+export function copyOf(shown: Shown, range: Range, isCut: boolean): Record<Type, string> {
+  const { r0: r, c0: c, r1, c1 } = range;
+  const one = wholeCell(shown, { r, c });
+  return {
+    // A single cell mostly goes into another text.
+    'text/plain':
+      r1 <= one.r1 && c1 <= one.c1 ? copied(shown, r, c, isCut).text : rowsOf(shown, range, 'text/plain'),
+    'text/html': copiedTable(rowsOf(shown, range, 'text/html', isCut)),
+  };
+}
 
 /** The browser looks through a table that is copied this way, and the page stands still meanwhile. */
 const MOST_IN_TABLE = 100_000;

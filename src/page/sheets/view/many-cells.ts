@@ -7,7 +7,8 @@ import { extendTo, selectOne } from './selection.ts';
 import type { SheetView } from './sheet-view.ts';
 import { wholeCell } from './shown.ts';
 
-const MOST_CHANGED = 10_000;
+/** Whole price lists are pasted. */
+const MOST_CHANGED = 200_000;
 
 /** Edits of several cells at once. As with copying, those in rows that a filter hides are none of them, but other hidden ones are. */
 export class ManyCells {

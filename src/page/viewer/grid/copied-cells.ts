@@ -34,23 +34,35 @@ export function copiedCells(data: DataTransfer | null): CopiedCell[][] | null {
   const markup = data?.getData('text/html') ?? '';
   const table = tableIn(markup);
   if (!table && !/[\t\n]/.test(text)) return null;
-  let cells = parseCsv(text, '\t').rows.map(row => row.map(({ v }): CopiedCell => ({ text: v })));
-  // A single cell may come without quotation marks around its lines.
-  if (table?.flat().length === 1 && cells.flat().length > 1) cells = [[{ text: text.replace(/\n$/, '') }]];
+  const texts = table ? textsIn(table, text) : rowsIn(text);
+  const cells = texts.map(row => row.map((text): CopiedCell => ({ text })));
   const [, decimal] = DECIMAL.exec(markup) ?? [];
-  // Merged cells are one in the table, but several in the text.
-  const isAlike = table?.length === cells.length && cells.every((row, r) => row.length === table[r]!.length);
   const shared = { decimal, isDayFirst: isDayFirst(cells.flat(), markup) };
   const formats = formatsIn(markup);
   for (const [r, row] of cells.entries())
     for (const [c, cell] of row.entries()) {
-      const own = isAlike ? table[r]![c]! : null;
+      const own = table?.[r]?.[c];
       Object.assign(cell, shared, own && numberIn(own));
       cell.format ??= own ? formats.get(own.className) : undefined;
       const { book, formula, from } = own?.dataset ?? {};
       if (book && formula) cell.formula = { book, text: formula, from };
     }
   return cells.length ? cells : null;
+}
+
+const rowsIn = (text: string): string[][] => parseCsv(text, '\t').rows.map(row => row.map(({ v }) => v));
+
+/** What the cells of a table say: the copied text is nearer to it, as long as it has the same cells. */
+function textsIn(table: TableCell[][], text: string): string[][] {
+  const [first, ...others] = table.flat();
+  const plain = text.replace(/\n$/, '');
+  const bare = (text: string) => text.replace(/\s+/g, ' ').trim();
+  // A single cell may come without quotation marks around its lines.
+  if (first && !others.length && bare(plain) === bare(linesOf(first))) return [[plain]];
+  const rows = rowsIn(text);
+  const isAlike = table.length === rows.length && table.every((row, r) => row.length === rows[r]!.length);
+  // Between the paragraphs of a cell stands what also parts rows.
+  return isAlike ? rows : table.map(row => row.map(cell => (cell ? linesOf(cell) : '')));
 }
 
 /** The one that fits all days. */
@@ -72,12 +84,15 @@ function formatsIn(markup: string): Map<string, string> {
   return new Map(formats.filter(([, code]) => !/^[A-Z][a-z]/.test(code)));
 }
 
+/** Elsewhere each line would get a row of its own. */
+const LINE_END = html`<br style="mso-data-placement:same-cell">`;
+
 /**
  * A cell for the clipboard's table, which tells the numbers themselves: 8,000 is 8 where decimals have a comma. Two
  * programs each have their own names for that. Texts that look like numbers are said to be texts.
  */
 export function copiedCell({ text, number, format, formula }: CopiedCell): Html {
-  const lines = text.split(/\r?\n/).map((line, i) => html`${i > 0 && html`<br>`}${line}`);
+  const lines = text.split(/\r?\n/).map((line, i) => html`${i > 0 && LINE_END}${line}`);
   const own =
     formula &&
     html` data-book="${formula.book}" data-formula="${formula.text}" ${formula.from && html`data-from="${formula.from}"`}`;
@@ -90,11 +105,35 @@ export function copiedCell({ text, number, format, formula }: CopiedCell): Html 
 export const copiedTable = (rows: string): string =>
   `<html xmlns:x="urn:schemas-microsoft-com:office:excel"><meta charset="utf-8"><table>${rows}</table></html>`;
 
-function tableIn(markup: string): HTMLTableCellElement[][] | null {
+/** Nothing where a merged cell goes on. */
+type TableCell = HTMLTableCellElement | null;
+
+/** The cells of a table, each in its column; null where there is more than that table. */
+function tableIn(markup: string): TableCell[][] | null {
   if (!/<table/i.test(markup)) return null;
-  const page = new DOMParser().parseFromString(markup, 'text/html');
-  const tables = page.querySelectorAll('table');
-  return tables.length === 1 ? [...tables[0]!.rows].map(row => [...row.cells]) : null;
+  const { body } = new DOMParser().parseFromString(markup, 'text/html');
+  for (const unseen of body.querySelectorAll('style, [style*="display:none"]')) unseen.remove();
+  const [table, ...others] = body.querySelectorAll('table');
+  if (!table || others.length || body.textContent.trim() !== table.textContent.trim()) return null;
+  const rows = [...table.rows].map((): TableCell[] => []);
+  for (const [r, { cells }] of [...table.rows].entries())
+    for (const cell of cells) {
+      let c = 0;
+      while (rows[r]![c] !== undefined) c++;
+      for (const row of rows.slice(r, r + cell.rowSpan))
+        for (let k = 0; k < cell.colSpan; k++) row[c + k] = null;
+      rows[r]![c] = cell;
+    }
+  return rows.map(row => Array.from(row, cell => cell ?? null));
+}
+
+/** With a line for each paragraph. */
+function linesOf(cell: HTMLTableCellElement): string {
+  const copy = cell.cloneNode(true) as HTMLElement;
+  const texts = document.createTreeWalker(copy, NodeFilter.SHOW_TEXT);
+  while (texts.nextNode()) texts.currentNode.nodeValue = texts.currentNode.nodeValue!.replace(/\s+/g, ' ');
+  for (const end of copy.querySelectorAll('br, p, div, li')) end.after('\n');
+  return copy.textContent.replace(/ *\n */g, '\n').trim();
 }
 
 function numberIn(cell: HTMLTableCellElement): Partial<CopiedCell> {

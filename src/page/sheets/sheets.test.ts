@@ -605,6 +605,39 @@ test('what is cut moves, and what is taken back can be made again', skip, async 
   await shows('5', '6'); // who goes on otherwise has no way back there
 });
 
+test('nothing is pasted beneath merged cells', skip, async t => {
+  const value = (ref: string) => `<c r="${ref}"><v>${ref.slice(1)}</v></c>`;
+  const { page, press, cells } = await openSheet(t, {
+    sheet: `<sheetData><row r="1">${value('A1')}${value('C1')}</row><row r="2">${value('A2')}${value('B2')}${value('C2')}</row></sheetData><mergeCells><mergeCell ref="A1:B1"/><mergeCell ref="A4:B4"/></mergeCells>`,
+  });
+  await page.evaluate(() => handle.setEditing(true));
+  await press(
+    'Control+Home',
+    'ArrowDown',
+    'Shift+ArrowRight',
+    'Control+c',
+    'ArrowDown',
+    'ArrowDown',
+    'Control+v',
+  );
+  await page.getByText('merged cells are in the way').waitFor();
+  assert.deepEqual(await cells(), ['1', '1', '2', '2', '2']);
+  // What was merged before fits, and one value fills all that is chosen.
+  await press('Control+Home', 'Shift+ArrowRight', 'Control+c');
+  await press('ArrowDown', 'ArrowDown', 'ArrowDown', 'Control+v');
+  assert.deepEqual(await cells(), ['1', '1', '2', '2', '2', '1', '1']);
+  await press(
+    'Control+Home',
+    'ArrowDown',
+    'Control+c',
+    'ArrowDown',
+    'ArrowDown',
+    'Shift+ArrowDown',
+    'Control+v',
+  );
+  assert.deepEqual(await cells(), ['1', '1', '2', '2', '2', '2', '1', '2', '2']);
+});
+
 test('cells that are clicked on while a formula is typed become part of it', skip, async t => {
   const row = (r: number) => `<row r="${r}"><c r="A${r}"><v>${r}1</v></c><c r="B${r}"><v>${r}2</v></c></row>`;
   const total = '<row r="4"><c r="A4"><f>ROUND(A1,0)</f><v>11</v></c></row>';

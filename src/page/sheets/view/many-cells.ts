@@ -56,6 +56,7 @@ export class ManyCells {
     const { editor, shown, selection } = view;
     if (!editor) return;
     const cells = this.repeated(copied);
+    const isFilling = copied.flat().length === 1;
     const columns = Math.max(...cells.map(row => row.length));
     if (cells.length * columns > MOST_CHANGED) return view.info.flash(t('fm.xr.copyTooBig'));
     const { sheet, plan } = shown!;
@@ -72,6 +73,11 @@ export class ManyCells {
       for (let c = first.c, k = 0; k < cells[i]!.length; c++, k++) {
         if (r >= larger.R || c >= larger.C) return view.info.flash(t('fm.xr.copyTooBig'));
         last = { r, c: Math.max(c, last.c) };
+        const { r0, c0 } = wholeCell(shown!, { r, c });
+        const isBeneath = r0 < r || c0 < c;
+        // Totals would count what nobody sees. Only a value that fills all chosen cells is there already.
+        if (isBeneath && cells[i]![k]!.text && !isFilling) return view.info.flash(t('fm.xr.pasteMerged'));
+        if (isBeneath) continue;
         if (editor.canEdit(r, c)) places.push({ r, c, cell: cells[i]![k]! });
         else isRefused = true;
       }

@@ -14,6 +14,8 @@ export const SHARE_MAX_SEGS = 16;
 export const SHARE_MAX_PATH = 1024;
 export const SHARE_MAX_SEG = 255;
 export const SHARE_MAX_DIR_READ = 10_000;
+/** Folders that one user publishes. */
+export const MAX_SHARES = 10;
 const SHARE_ID_RE = /^s_[0-9a-f]{8}$/;
 export const DEVICE_ID_RE = /^[A-Za-z0-9-]{1,64}$/;
 
@@ -30,6 +32,10 @@ export const isDeviceId = (id: unknown): id is string => typeof id === 'string' 
 export const isShareId = (id: unknown): id is string => typeof id === 'string' && SHARE_ID_RE.test(id);
 export const isCount = (value: unknown): value is number =>
   Number.isSafeInteger(value) && (value as number) >= 0;
+
+/** Where a page of a folder begins. */
+export const isCursor = (value: unknown): value is string =>
+  typeof value === 'string' && /^\d{1,7}$/.test(value);
 
 /** Size and time of a file as `STAT` told them, so that a download notices when the file has changed since. */
 export interface ShareVersion {

@@ -6,7 +6,7 @@ import { closeFar } from '../../disk/far-file.ts';
 import { encode } from '../../lan/connection/frames.ts';
 import { norm } from '../../library/paths.ts';
 import { relTooLarge } from '../names.ts';
-import { isCount, SHARE_LIST_MAX, type ShareAnswers, type ShareVersion } from '../protocol.ts';
+import { isCount, isCursor, SHARE_LIST_MAX, type ShareAnswers, type ShareVersion } from '../protocol.ts';
 import { Refusal } from '../refusal.ts';
 import type { ShareConfig } from './config.ts';
 import { bytesOf, checkShared, type OpenedShareFile, openForRead, rootAt } from './folder.ts';
@@ -100,7 +100,7 @@ export function createAnswers(deps: {
 
     async LIST(visit: Visit, request: Fields): Promise<ShareAnswers['LIST']> {
       const { share, path = '', cursor = '0', limit } = request;
-      need(!relTooLarge(path) && typeof cursor === 'string' && /^\d{1,7}$/.test(cursor));
+      need(!relTooLarge(path) && isCursor(cursor));
       need(limit === undefined || (isCount(limit) && limit >= 1 && limit <= SHARE_LIST_MAX));
       const folder = await checkShared(await enter(visit, share), path, 'dir');
       visit.path = folder.rel;

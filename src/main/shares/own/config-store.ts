@@ -10,11 +10,10 @@ import { createKeptFile } from '../../disk/kept-file.ts';
 import type { SaveWatch } from '../../disk/saved-file.ts';
 import { forbiddenRoot, isInside, norm } from '../../library/paths.ts';
 import { cleanLabel } from '../names.ts';
-import { isDeviceId } from '../protocol.ts';
+import { isDeviceId, MAX_SHARES } from '../protocol.ts';
 import {
   defaultShareConfig,
   MAX_APPROVALS,
-  MAX_SHARES,
   readKind,
   type ShareConfig,
   sanitizeShareConfig,

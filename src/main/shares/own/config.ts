@@ -3,9 +3,8 @@ import { basename, isAbsolute } from 'node:path';
 import type { ShareAccess, SharedFolder } from '../../../shared/bridge/shares.ts';
 import { fields, list } from '../../../shared/fields.ts';
 import { cleanLabel } from '../names.ts';
-import { DEVICE_ID_RE, isCount, isDeviceId, isShareId } from '../protocol.ts';
+import { DEVICE_ID_RE, isCount, isDeviceId, isShareId, MAX_SHARES } from '../protocol.ts';
 
-export const MAX_SHARES = 10;
 const MAX_CHOSEN = 500;
 export const MAX_APPROVALS = 2_000;
 const GROUP_ID_RE = /^[A-Za-z0-9_:-]{1,80}$/;

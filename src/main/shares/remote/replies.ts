@@ -5,17 +5,17 @@ import { extOf } from '../../library/paths.ts';
 import { cleanLabel, isVisible, safeLocalName, validateRel } from '../names.ts';
 import {
   isCount,
+  isCursor,
   isShareId,
+  MAX_SHARES,
   SHARE_LIST_MAX,
   SHARE_MAX_DIR_READ,
   SHARE_MAX_FILE,
   type ShareAnswers,
 } from '../protocol.ts';
 
-const MAX_SHARES = 10;
 const MAX_OFFERED = 1_000;
 const MAX_OFFERED_LABEL = 1_000;
-const CURSOR_RE = /^\d{1,7}$/;
 const SHA256_RE = /^[0-9a-f]{64}$/;
 
 const isAbsentOr = <T>(value: T | undefined, holds: (value: T) => boolean) =>
@@ -31,7 +31,7 @@ export function okFile(path: unknown): path is string {
 /** The cursor of a page, or null for one that leads nowhere. */
 export function okCursor(cursor: unknown): number | null {
   if (cursor === undefined || cursor === null || cursor === '') return 0;
-  const at = typeof cursor === 'string' && CURSOR_RE.test(cursor) ? Number(cursor) : SHARE_MAX_DIR_READ;
+  const at = isCursor(cursor) ? Number(cursor) : SHARE_MAX_DIR_READ;
   return at < SHARE_MAX_DIR_READ ? at : null;
 }
 
@@ -75,8 +75,7 @@ export function checkListRes(
 ): { entries: RemoteEntry[]; hidden: number; next?: string; truncated?: true } | null {
   if (!Array.isArray(offered) || offered.length > SHARE_LIST_MAX) return null;
   if (!isAbsentOr(truncated, is => is === true)) return null;
-  if (!isAbsentOr(next, at => typeof at === 'string' && CURSOR_RE.test(at) && Number(at) > cursor))
-    return null;
+  if (!isAbsentOr(next, at => isCursor(at) && Number(at) > cursor)) return null;
   // Two names that differ only in their case would be one file on Windows.
   const entries = new Map<string, RemoteEntry>();
   for (const entry of offered.map(checkEntry)) {

@@ -1,10 +1,4 @@
-import type {
-  ConvEngine,
-  ConvEngineReport,
-  ConvProgress,
-  FmFailure,
-  FmFile,
-} from '../../shared/bridge/library.ts';
+import type { ConvEngine, ConvEngineReport, ConvProgress, FmFailure } from '../../shared/bridge/library.ts';
 import { formatOf } from '../../shared/file-formats.ts';
 import { answered } from '../ui/answered.ts';
 import { html } from '../ui/html.ts';
@@ -46,17 +40,16 @@ export function createConversion(frame: Frame, load: () => Promise<void>) {
   /** The user chose the quick view; it stays for as long as the frame lives. */
   let preferBasic = false;
 
-  const findEngine = async () => {
+  async function findEngine() {
     const report = await engines(options.api);
-    return { report, found: report?.engines.find(({ id }) => id === report.byTarget[target!]) };
-  };
+    engine = report?.engines.find(({ id }) => id === report.byTarget[target!]);
+    return report;
+  }
 
   /** Says below the toolbar what can convert the shown file. A result that is already there is shown at once. */
   async function setupLegacy(ctx: FormatCtx) {
     if (!convert || !target) return;
-    const { report, found } = await findEngine();
-    if (ctx.stale() || !report) return;
-    engine = found;
+    if (!(await findEngine()) || ctx.stale()) return;
     const title = t('fm.convert.privacy');
     if (!engine) {
       banners.note('info', t('fm.convert.engineNone'), { sub: t('fm.convert.engineHint'), title });
@@ -174,12 +167,9 @@ export function createConversion(frame: Frame, load: () => Promise<void>) {
   async function beginEdit(): Promise<'inplace' | 'handled' | 'none'> {
     if (!editAs(frame.file)) return 'inplace';
     const { ctx } = frame;
-    const { found } = await findEngine();
+    await findEngine();
     if (ctx.stale()) return 'none';
-    if (convert && found) {
-      engine = found;
-      return convertSave({});
-    }
+    if (engine) return convertSave({});
     if (ext === 'doc') return 'inplace';
     if (!convert || editAs(frame.file) === 'docx') {
       banners.notice('error', `${t('fm.convert.err.noEngine')} ${t('fm.convert.engineHint')}`);
@@ -204,14 +194,8 @@ export function createConversion(frame: Frame, load: () => Promise<void>) {
     const { file } = result;
     frame.tellHost('onCreated', file);
     if (options.onConverted) frame.tellHost('onConverted', file);
-    else tellCreated(file);
+    else frame.tellNew(file, t('fm.convert.done', { name: file.name }), t('fm.convert.openNew'));
     return 'handled';
-  }
-
-  function tellCreated(file: FmFile) {
-    banners.notice('info', t('fm.convert.done', { name: file.name }), 0, [
-      { label: t('fm.convert.openNew'), icon: 'file-plus', run: () => frame.tellHost('onOpenFile', file) },
-    ]);
   }
 
   return { setupLegacy, beginEdit };

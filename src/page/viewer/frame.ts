@@ -1,3 +1,4 @@
+import type { FmFile } from '../../shared/bridge/library.ts';
 import { type Html, html } from '../ui/html.ts';
 import { on } from '../ui/on.ts';
 import { append, render } from '../ui/render.ts';
@@ -209,6 +210,12 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
       append(controls, button, 'start');
       controls.firstElementChild!.addEventListener('click', press);
       bar.hidden = false;
+    },
+
+    /** Says that a file was made beside this one, which the host may open. */
+    tellNew(file: FmFile, text: string, label: string) {
+      const run = () => tellHost('onOpenFile', file);
+      banners.notice('info', text, 0, options.onOpenFile ? [{ label, icon: 'file-plus', run }] : []);
     },
 
     /** Says something at the toolbar's end; answers how to take it back. */

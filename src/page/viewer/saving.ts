@@ -147,12 +147,7 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
     const { file } = result;
     void view.committed?.();
     frame.setDirty(!!view.isDirty?.());
-    const open = {
-      label: t('fm.doc.openNew'),
-      icon: 'file-plus' as const,
-      run: () => frame.tellHost('onOpenFile', file),
-    };
-    banners.notice('info', t('fm.doc.created', { name: file.name }), 0, options.onOpenFile ? [open] : []);
+    frame.tellNew(file, t('fm.doc.created', { name: file.name }), t('fm.doc.openNew'));
     frame.tellHost('onCreated', file);
     return true;
   }

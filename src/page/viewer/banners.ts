@@ -15,6 +15,7 @@ interface Question {
 
 /** Notices and questions between the toolbar and the document; newer ones stand below. */
 export function createBanners(root: HTMLElement, area: HTMLElement) {
+  /** By their texts. */
   const questions = new Map<string, Question>();
   const waiting = new Set<() => void>();
   // The Tab key leaves a text for the question that came up over it, but not yet for a button: a blank may follow.
@@ -54,24 +55,22 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
     return banner;
   };
 
-  /** One question for each key is open at a time. Null when it was closed. */
+  /** Asked twice, a question is open once. Null when it was closed. */
   function ask<T extends string>(
-    key: string,
-    kind: BannerKind,
     message: string,
     buttons: { value: T; label: string; primary?: boolean }[],
     sub?: string,
   ): Promise<T | null> {
-    const open = questions.get(key);
+    const open = questions.get(message);
     if (open) return open.answer;
     let resolve: (answer: T | null) => void;
     const answer = new Promise<T | null>(settle => {
       resolve = settle;
     });
     const banner = post(
-      kind,
+      'warn',
       'alertdialog',
-      html`${sign(kind)}${text(message, sub)}${buttons.map(
+      html`${sign('warn')}${text(message, sub)}${buttons.map(
         ({ label, primary }, i) =>
           html`<button class="button small ${primary && 'solid'}" data-answer="${i}">${label}</button>`,
       )}${cross()}`,
@@ -92,7 +91,7 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
     });
     const end = (chosen: T | null) => {
       const hadFocus = banner.contains(document.activeElement);
-      questions.delete(key);
+      questions.delete(message);
       banner.remove();
       if (hadFocus && before instanceof HTMLElement) before.focus({ preventScroll: true });
       resolve(chosen);
@@ -101,7 +100,7 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
       '[data-close]': () => end(null),
       '[data-answer]': button => end(buttons[Number(button.dataset.answer)]!.value),
     });
-    questions.set(key, { answer, close: () => end(null) });
+    questions.set(message, { answer, close: () => end(null) });
     for (const tell of waiting) tell();
     waiting.clear();
     const main = banner.querySelector<HTMLElement>('.solid') ?? banner.querySelector<HTMLElement>('button');

@@ -175,7 +175,7 @@ export function createConversion(frame: Frame, load: () => Promise<void>) {
       banners.notice('error', `${t('fm.convert.err.noEngine')} ${t('fm.convert.engineHint')}`);
       return 'none';
     }
-    const answer = await banners.ask('convBasic', 'warn', t('fm.convert.basicWarn', { ext: target }), [
+    const answer = await banners.ask(t('fm.convert.basicWarn', { ext: target }), [
       { value: 'create', label: t('fm.convert.basicConfirm', { ext: target }), primary: true },
       { value: 'close', label: t('fm.action.close') },
     ]);

@@ -76,7 +76,7 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
   ): Promise<boolean> {
     const mark = `${warnKey}|${path}`;
     if (!warnKey || accepted.has(mark)) return true;
-    const answer = await banners.ask('saveWarn', 'warn', t(warnKey), [
+    const answer = await banners.ask(t(warnKey), [
       { value: 'save', label: t(warnConfirm), primary: true },
       { value: 'close', label: t('fm.action.close') },
     ]);
@@ -154,14 +154,12 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
 
   /** Somebody has renamed, moved or deleted the file; what was typed is nowhere else. */
   const mayWriteAnew = async () =>
-    (await banners.ask('gone', 'warn', t('fm.edit.gone'), [
+    (await banners.ask(t('fm.edit.gone'), [
       { value: 'save', label: t('fm.edit.saveAnew'), primary: true },
     ])) === 'save';
 
   const askConflict = () =>
     banners.ask(
-      'conflict',
-      'warn',
       t('fm.edit.conflict'),
       [
         { value: 'reload', label: t('fm.edit.reload') },

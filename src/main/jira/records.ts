@@ -15,6 +15,7 @@ export const ISSUE_FIELDS =
   'summary,status,priority,duedate,project,issuetype,updated,description,reporter,labels,subtasks,parent,timetracking,assignee';
 
 const DUE_HOUR = 18;
+const MAX_NAME = 120;
 /** What priorities are called, in the order in which a name is tried: "Highest" is none of the high ones. */
 const PRIORITIES: [JiraIssue['priority'], RegExp][] = [
   ['urgent', /highest|blocker|urgent|critical|p0|p1/],
@@ -39,9 +40,9 @@ export function mapped<T>(given: unknown, read: (entry: unknown) => T | null): T
   return Array.isArray(given) ? given.map(read).filter(record => record !== null) : null;
 }
 
-export function personOf(value: unknown, max = 120): string {
+export function personOf(value: unknown): string {
   const { displayName, name } = fields(value);
-  return plainText(displayName, max) || plainText(name, max);
+  return plainText(displayName, MAX_NAME) || plainText(name, MAX_NAME);
 }
 
 /** A longer text, with its lines ended as in the fields of the page. */

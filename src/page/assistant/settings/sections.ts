@@ -109,8 +109,8 @@ function builtinPanel(): Html {
     </section>`;
 }
 
-const field = (name: string, label: TextKey, value: string, after?: Html): Html => html`
-  <label class="field">${t(label)}<input class="input" name="${name}" value="${value}" spellcheck="false" autocomplete="off">${after}</label>`;
+const field = (name: string, label: TextKey, value: string): Html => html`
+  <label class="field">${t(label)}<input class="input" name="${name}" value="${value}" spellcheck="false" autocomplete="off"></label>`;
 
 const presets = (providers: typeof LOCAL): Html => html`
   <div class="ai-presets" role="group" aria-label="${t('ai.presets')}">

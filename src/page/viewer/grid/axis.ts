@@ -16,19 +16,9 @@ export function createAxis(
   usual: number,
   sizeOf?: (index: number) => number | undefined,
 ): Axis {
-  const within = (index: number) => Math.max(0, Math.min(count - 1, index));
-  if (!sizeOf)
-    return {
-      count,
-      total: count * usual,
-      start: index => Math.min(index, count) * usual,
-      size: () => usual,
-      at: pixel => within(Math.floor(pixel / usual)),
-    };
-
   const starts = new Float64Array(count + 1);
   for (let i = 0; i < count; i++) {
-    const size = sizeOf(i);
+    const size = sizeOf?.(i);
     starts[i + 1] = starts[i]! + (typeof size === 'number' && size >= 0 ? size : usual);
   }
   const start = (index: number) => starts[Math.min(index, count)]!;
@@ -37,6 +27,6 @@ export function createAxis(
     total: starts[count]!,
     start,
     size: index => start(index + 1) - start(index),
-    at: pixel => within(firstWhere(count, index => starts[index + 1]! > pixel)),
+    at: pixel => firstWhere(count - 1, index => starts[index + 1]! > pixel),
   };
 }

@@ -34,8 +34,8 @@ export class Places {
     const now = `${rowCount} ${colCount}`;
     if (now === this.known) return;
     this.known = now;
-    this.rows = createAxis(rowCount, ROW_H, model.rowH && (r => model.rowH!(r)));
-    this.columns = createAxis(colCount, COL_W, model.colW && (c => model.colW!(c)));
+    this.rows = createAxis(rowCount, ROW_H, r => model.rowH?.(r));
+    this.columns = createAxis(colCount, COL_W, c => model.colW?.(c));
     this.headWidth = Math.max(44, 8 * String(rowCount).length + 20);
     sizer.style.width = `${this.headWidth + this.columns.total}px`;
     sizer.style.height = `${this.track.length}px`;

@@ -1,4 +1,3 @@
-import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { after, type TestContext } from 'node:test';
 import { build } from 'esbuild';
@@ -6,7 +5,7 @@ import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
 import { readAsset } from '../../src/main/platform/assets.ts';
 import type { ToPage } from '../../src/shared/bridge/index.ts';
 import { keptAt } from '../../src/shared/maps.ts';
-import { launchBrowser, PATIENCE_MS, testBrowser } from './browser.ts';
+import { checkReports, launchBrowser, openPage, testBrowser } from './browser.ts';
 
 /**
  * The page without a back end, in a browser. The given page modules are there too, with all they export as the global
@@ -50,23 +49,20 @@ export function beUnhurried(): void {
   });
 }
 
-let lent: Promise<Awaited<ReturnType<typeof openPage>>> | undefined;
+let lent: ReturnType<typeof openPage> | undefined;
 /**
  * The same page for all tests that only show something of their own in it, since loading one takes longer than most of
  * them. Whatever a test puts there, the next one takes away.
  */
 export async function borrowPage(t: TestContext): Promise<Page> {
-  lent ??= openPage().then(async opened => {
+  lent ??= load().then(async opened => {
     await loadScripted(opened.page);
     return opened;
   });
-  const { page, errors, warnings } = await lent;
-  warnings.length = 0;
-  t.after(() => {
-    tellWarnings(t, warnings);
-    assert.deepEqual(errors.splice(0), [], 'the page reported errors');
-  });
-  return page;
+  const opened = await lent;
+  opened.warnings.length = 0;
+  t.after(() => checkReports(t, opened));
+  return opened.page;
 }
 
 /** From now on the page's timers wait for `page.clock`, however long everything else takes. */
@@ -96,46 +92,23 @@ let browser: Promise<Browser> | undefined;
 after(async () => (await browser)?.close());
 
 async function newPage(t: TestContext, options?: BrowserContextOptions): Promise<Page> {
-  const { page, errors, warnings } = await openPage(options);
+  const opened = await load(options);
   t.after(async () => {
-    tellWarnings(t, warnings);
-    await page.context().close();
-    assert.deepEqual(errors, [], 'the page reported errors');
+    await opened.page.context().close();
+    checkReports(t, opened);
   });
-  return page;
+  return opened.page;
 }
 
-/** A test that waits in vain only knows what it waited for; the page mostly knows why. */
-function tellWarnings(t: TestContext, warnings: readonly string[]) {
-  const { passed } = t as { passed?: boolean }; // its types are older
-  if (passed === false && warnings.length)
-    console.error(`${t.name}: the page warned of\n  ${warnings.join('\n  ')}`);
-}
-
-async function openPage(options?: BrowserContextOptions) {
+async function load(options?: BrowserContextOptions) {
   browser ??= launchBrowser(testBrowser!);
-  const errors: string[] = [];
-  const warnings: string[] = [];
-  const page = await (await browser).newPage({
-    locale: 'vi',
-    viewport: { width: 1280, height: 800 },
-    reducedMotion: 'reduce',
-    ...options,
-  });
-  page.context().setDefaultTimeout(PATIENCE_MS);
-  page.on('pageerror', error => errors.push(error.stack ?? error.message));
-  page.on('console', message => {
-    if (message.type() === 'warning') warnings.push(message.text());
-    // The frame of a document takes no scripts, and so none of the test's either.
-    if (message.type() === 'error' && !message.text().startsWith('Blocked script execution'))
-      errors.push(message.text());
-  });
+  const opened = await openPage(await browser, { viewport: { width: 1280, height: 800 }, ...options });
   const root = join(process.env.TALVERO_BUILD!, 'page');
-  await page.route('**', async route => {
+  await opened.page.route('**', async route => {
     const { status, headers, body } = await readAsset(root, new URL(route.request().url()).pathname);
     await route.fulfill({ status, headers, body: body as Buffer });
   });
-  return { page, errors, warnings };
+  return opened;
 }
 
 const bundles = new Map<string, Promise<string>>();

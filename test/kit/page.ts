@@ -1,9 +1,8 @@
-import assert from 'node:assert/strict';
 import { chmodSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import type { Page } from 'playwright-core';
-import { launchBrowser, PATIENCE_MS, testBrowser } from './browser.ts';
+import { checkReports, launchBrowser, openPage, testBrowser } from './browser.ts';
 import { type Computer, openNetwork, withoutNetwork } from './network.ts';
 import { createProgram, type ProgramOptions } from './program.ts';
 
@@ -34,42 +33,31 @@ export async function openDesk(t: TestContext, options: ProgramOptions = {}): Pr
   const computer = options.computer ?? (withoutNetwork ? null : await (await openNetwork(t)).addComputer());
   const program = createProgram({ ...options, computer: computer ?? undefined });
   const { home, log, quit, kill } = program;
-  const errors: string[] = [];
-  const opening = openPage(); // the browser starts beside the back end
+  const opening = open(); // the browser starts beside the back end
 
-  async function openPage(): Promise<Page> {
+  async function open() {
     const browser = await launchBrowser(
       computer ? launcher(home, computer.command(testBrowser!)) : testBrowser!,
       '--use-fake-ui-for-media-stream',
       '--use-fake-device-for-media-stream=fps=5',
     );
-    const page = await browser.newPage({
-      locale: 'vi',
-      viewport: { width: 1120, height: 740 },
-      reducedMotion: 'reduce', // a click waits until nothing moves
-    });
-    page.context().setDefaultTimeout(PATIENCE_MS);
-    page.on('pageerror', error => errors.push(error.stack ?? error.message));
-    page.on('console', message => {
-      if (message.type() === 'error' && program.isRunning()) errors.push(message.text()); // without a back end it complains rightly
-    });
-    return page;
+    return openPage(browser, { viewport: { width: 1120, height: 740 } }, () => !program.isRunning());
   }
 
   async function start() {
-    const [page, address] = await Promise.all([opening, program.start()]);
+    const [{ page }, address] = await Promise.all([opening, program.start()]);
     await page.goto(address);
   }
 
   atEnd(t, async () => {
-    const page = await opening.catch(() => null); // the test has failed with it
-    await page?.context().browser()?.close();
+    const opened = await opening.catch(() => null); // the test has failed with it
+    await opened?.page.context().browser()?.close();
     await quit();
-    assert.deepEqual(errors, [], 'the page reported errors');
+    if (opened) checkReports(t, opened);
   });
 
   await start();
-  const page = await opening;
+  const { page } = await opening;
   return {
     computer,
     page,

@@ -14,6 +14,9 @@ export interface PeerInfo {
   lastSeen: number;
 }
 
+/** Letters of a name that somebody else sends: twice what a device lets its user enter. */
+export const MAX_NAME = 200;
+
 /** A peer with its picture, as the page sees it. */
 export interface PeerEntry extends PeerInfo {
   avatar?: string;
@@ -84,17 +87,28 @@ export const fpShort = (fingerprint?: string | null): string =>
 
 type Managed = Partial<Pick<GroupInfo, 'createdBy' | 'admins' | 'members' | 'gone'>>;
 
-const isAppointed = ({ createdBy, admins, gone }: Managed, deviceId: string): boolean =>
-  !gone?.includes(deviceId) && (createdBy === deviceId || !!admins?.includes(deviceId));
+function appointedIn({ createdBy, admins = [], gone = [] }: Managed): Set<string | undefined> {
+  const appointed = new Set([createdBy, ...admins]);
+  for (const deviceId of gone) appointed.delete(deviceId);
+  return appointed;
+}
 
 /** All who could change the group have left it, under an older version, or have new computers. */
-export const isAbandoned = (group: Managed): boolean =>
-  !!group.members?.length && !group.members.some(({ deviceId }) => isAppointed(group, deviceId));
+export function isAbandoned(group: Managed): boolean {
+  const appointed = appointedIn(group);
+  return !!group.members?.length && !group.members.some(({ deviceId }) => appointed.has(deviceId));
+}
 
 /** The owner is always an administrator. Of an abandoned group every member is one, until the first of them changes it. */
 export const isGroupAdmin = (group: Managed, deviceId: string): boolean =>
-  isAppointed(group, deviceId) ||
+  appointedIn(group).has(deviceId) ||
   (isAbandoned(group) && group.members!.some(member => member.deviceId === deviceId));
+
+/** All of them, also those who aren't members any more. */
+export function adminsOf(group: Managed): Set<string> {
+  const members = isAbandoned(group) ? group.members!.map(({ deviceId }) => deviceId) : [];
+  return new Set([...appointedIn(group), ...members].filter(deviceId => deviceId !== undefined));
+}
 
 /** Only the creator appoints administrators. In a group that the creator has left each of them does. */
 export const appointsAdmins = (group: Managed, deviceId: string): boolean => {

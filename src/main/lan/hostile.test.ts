@@ -416,6 +416,35 @@ test('made-up members do not fill a group, nor does a farewell of somebody else 
   );
 });
 
+test('a few small packets about a group of thousands stop nobody', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  const [madeUp, others] = ['made-up', 'other'].map(name =>
+    Array.from({ length: 4_750 }, (_, i) => `${name} ${i}`),
+  );
+  const members = [an.id, ...madeUp!, peer.id].map(deviceId => ({ deviceId, name: 'x'.repeat(300) }));
+  const changes = members.map(({ deviceId }) => [deviceId, 1]);
+  for (const [groupId, more] of Object.entries({
+    plain: {},
+    'everybody is put out': { putOut: others, admins: [an.id] },
+    'everybody looks after it': { admins: madeUp },
+    'somebody else looks after it': { admins: others },
+  })) {
+    const tell = (changedTs: number, group: object) => {
+      const times = { changedTs, changesTs: changedTs };
+      return peer.say({ type: 'GROUP_INVITE', group: { groupId, createdBy: peer.id, ...times, ...group } });
+    };
+    await tell(1, { members, changes, ...more });
+    await peer.settled();
+    assert.equal(an.store.getGroup(groupId)!.members.at(-2)!.name.length, 200);
+    const before = process.cpuUsage();
+    for (let ts = 2; ts < 12; ts++) await tell(ts, { name: `${ts}`, members: [], changes: [['name', ts]] });
+    await peer.settled();
+    assert.equal(an.store.getGroup(groupId)!.name, '11');
+    const took = process.cpuUsage(before).user / 1000;
+    assert.ok(took < 1_500, `${groupId}: ${took} ms`);
+  }
+});
+
 test('who asks without reading the answers does not fill the memory', async t => {
   const { an, peer, add } = await meetScriptedPeer(t);
   for (let i = 0; i < 20; i++) add({ id: `m${i}`, out: true, ts: 1 + i, text: 'x'.repeat(200_000) });

@@ -1,6 +1,7 @@
 /** A message's way from one device to another: what is written of it, and what of a received one is kept. */
 import { type Fields, fields, isId, plainText } from '../fields.ts';
 import { sanitizeFileName } from '../file-name.ts';
+import { MAX_NAME } from '../people.ts';
 import { excerptOf } from './excerpt.ts';
 import {
   type FileMeta,
@@ -14,8 +15,6 @@ import {
 
 /** Several times the largest office. */
 const MAX_MENTIONS = 5_000;
-/** Of a person. */
-const MAX_NAME = 1_000;
 
 export type MessageBody = { kind: MessageKind; text?: string } & Omit<MessageExtras, 'file' | 'callLog'> & {
     file?: FileMeta;

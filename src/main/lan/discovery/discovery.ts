@@ -4,7 +4,7 @@ import { EventEmitter } from 'node:events';
 import { networkInterfaces } from 'node:os';
 import { debuglog } from 'node:util';
 import { type Fields, fields, isId, parsedJson } from '../../../shared/fields.ts';
-import type { PeerInfo, PublicIdentity } from '../../../shared/people.ts';
+import { MAX_NAME, type PeerInfo, type PublicIdentity } from '../../../shared/people.ts';
 import { DAY_MS, MINUTE_MS } from '../../../shared/units.ts';
 import { type Address, ownAddresses } from '../connection/addresses.ts';
 import { isForeignDevice } from '../ids.ts';
@@ -29,8 +29,6 @@ const MAX_NEW = 2_000;
 const MAX_NEW_OF_ONE = 100;
 /** Addresses at a time at which connected devices are said to be. */
 const MAX_ASKED = 20;
-/** Twice what a device lets its user enter. */
-const MAX_NAME = 200;
 const VISIBLE = ['name', 'ip', 'chatPort', 'filePort', 'avatarHash', 'bday', 'caps'] as const;
 
 type DatagramType = 'HELLO' | 'HELLO_ACK' | 'BYE';

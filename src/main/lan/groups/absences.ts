@@ -1,7 +1,7 @@
 import type { GroupInfo } from '../../../shared/people.ts';
 import { DAY_MS } from '../../../shared/units.ts';
 import type { Channel } from '../packets.ts';
-import { lists } from './records.ts';
+import { idsOf } from './records.ts';
 
 /** Whoever gets a new computer is a new device, and the old one never says goodbye. */
 const GONE_MS = 60 * DAY_MS;
@@ -40,8 +40,10 @@ export function createAbsences({ store, getSelf, getPeer, now }: Channel) {
   /** For the others this device was gone itself, and one of them may look after the group now. */
   const wasGone = () => Math.abs(now() - returnedTs) < GONE_MS;
 
-  const adminsIn = ({ createdBy, admins = [], members }: GroupInfo) =>
-    [...new Set([createdBy, ...admins])].filter(id => lists({ members }, id));
+  function adminsIn({ createdBy, admins = [], members }: GroupInfo): string[] {
+    const listed = idsOf({ members });
+    return [...new Set([createdBy, ...admins])].filter(id => listed.has(id));
+  }
 
   return {
     notice,

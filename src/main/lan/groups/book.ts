@@ -40,7 +40,8 @@ export function createGroupBook(channel: Channel, { note, say }: Newsroom) {
     };
     // Whoever was put out hears it from each administrator, also when next seen.
     const isToTell = !group.left && isGroupAdmin(group, getSelf().deviceId);
-    const out = before && isToTell ? others(before).filter(id => isPutOut(group, id)) : [];
+    const putOut = new Set(isToTell ? group.putOut : []);
+    const out = before ? others(before).filter(id => putOut.has(id) && !lists(group, id)) : [];
     if (out.length) note({ topic: 'putOut', id: group.groupId }, out);
     store.upsertGroup(group);
     say(out);

@@ -1,5 +1,5 @@
 import type { MessageExtras, MessageKind, StoredMessage } from '../../../shared/messages/kinds.ts';
-import { type GroupInfo, isGroupAdmin } from '../../../shared/people.ts';
+import { adminsOf, type GroupInfo, isGroupAdmin } from '../../../shared/people.ts';
 import type { Topic } from '../../store/waiting.ts';
 import { newGroupId } from '../ids.ts';
 import type { Messages } from '../messages/messages.ts';
@@ -102,7 +102,8 @@ export function createGroupChanges(
   /** Without an administrator nobody could ever change the group again. Who is there hears of it at once. */
   function handOver(group: GroupInfo): GroupInfo {
     const rest = others(group);
-    const isLast = isGroupAdmin(group, getSelf().deviceId) && !rest.some(id => isGroupAdmin(group, id));
+    const admins = adminsOf(group);
+    const isLast = admins.has(getSelf().deviceId) && !rest.some(id => admins.has(id));
     const heir = rest.find(member => getPeer(member)?.online) ?? rest[0];
     return (isLast && heir && operations.setGroupAdmin(group.groupId, heir, true)) || group;
   }

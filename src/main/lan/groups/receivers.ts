@@ -3,7 +3,7 @@ import { keep } from '../../../shared/maps.ts';
 import { messageFromBody } from '../../../shared/messages/bodies.ts';
 import { isWithOthers } from '../../../shared/messages/chats.ts';
 import { authorOf } from '../../../shared/messages/log.ts';
-import { type GroupInfo, isGroupAdmin } from '../../../shared/people.ts';
+import { type GroupInfo, isGroupAdmin, MAX_NAME } from '../../../shared/people.ts';
 import { DAY_MS } from '../../../shared/units.ts';
 import type { Messages } from '../messages/messages.ts';
 import type { Newsroom } from '../messages/news.ts';
@@ -20,7 +20,6 @@ import {
   isNamedAdmin,
   isPutOut,
   lists,
-  MAX_NAME,
   type ReceivedGroup,
   readGroup,
 } from './records.ts';
@@ -57,8 +56,10 @@ export function receiveGroups(
   const farewells = new Map<string, number>();
   const farewellOf = (groupId: string, member: string) => `${groupId} ${member}`;
   function withoutGone(record: ReceivedGroup): ReceivedGroup {
-    const hasLeft = (id: string) =>
-      (farewells.get(farewellOf(record.groupId, id)) ?? Number.NEGATIVE_INFINITY) >= cameBy(record, id);
+    const hasLeft = (id: string) => {
+      const leftTs = farewells.get(farewellOf(record.groupId, id));
+      return leftTs !== undefined && leftTs >= cameBy(record, id);
+    };
     return { ...record, members: record.members.filter(({ deviceId }) => !hasLeft(deviceId)) };
   }
 
@@ -139,7 +140,8 @@ export function receiveGroups(
     for (const { id, editedTs = 0, delivery } of isBack ? store.getMessages(groupId) : [])
       if (delivery && editedTs > outTs - DAY_MS) note({ topic: 'changed', id }, Object.keys(delivery));
     // Otherwise new members see questions without answers, and polls without votes, until everyone has written again.
-    const added = others(saved).filter(member => isBack || !lists(held, member));
+    const before = new Set(isBack ? [] : others(held));
+    const added = others(saved).filter(member => !before.has(member));
     void flushToPresent(groupId, added);
     say(added);
     if (!known || !isNamedAdmin(saved, ownId)) return;

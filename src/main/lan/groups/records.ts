@@ -1,6 +1,6 @@
 /** The record of a group: what a device reads of a received one, and how two of them become one. */
 import { fields, isId, isTime, list } from '../../../shared/fields.ts';
-import type { GroupInfo } from '../../../shared/people.ts';
+import { type GroupInfo, MAX_NAME } from '../../../shared/people.ts';
 import { isPortrait } from '../../picture-size.ts';
 
 export const UNKNOWN_MEMBER = 'Không rõ';
@@ -8,7 +8,6 @@ export const UNKNOWN_MEMBER = 'Không rõ';
 /** Several times the largest office. */
 const MAX_MEMBERS = 5_000;
 const MAX_CHANGES = 2 * MAX_MEMBERS;
-export const MAX_NAME = 1_000;
 
 export type ReceivedGroup = Partial<GroupInfo> & Pick<GroupInfo, 'groupId' | 'members'>;
 
@@ -29,7 +28,8 @@ export const isNamedAdmin = ({ createdBy, admins }: GroupInfo, deviceId: string)
 
 const PARTS = ['name', 'avatar', 'admins'] as const;
 
-const idsOf = ({ members }: Pick<GroupInfo, 'members'>) => new Set(members.map(({ deviceId }) => deviceId));
+export const idsOf = ({ members }: Pick<GroupInfo, 'members'>) =>
+  new Set(members.map(({ deviceId }) => deviceId));
 
 /** Stands for all that has no time of its own. */
 const REST = '*';

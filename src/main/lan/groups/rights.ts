@@ -1,5 +1,5 @@
 import { keptAt } from '../../../shared/maps.ts';
-import { type GroupInfo, isAbandoned, isGroupAdmin } from '../../../shared/people.ts';
+import { adminsOf, type GroupInfo, isAbandoned, isGroupAdmin } from '../../../shared/people.ts';
 import type { Newsroom } from '../messages/news.ts';
 import type { Channel } from '../packets.ts';
 import type { GroupBook } from './book.ts';
@@ -16,11 +16,8 @@ export function createGroupRights(
   const ask = ({ groupId }: GroupInfo, members: string[]) =>
     post(members, pack('GROUP_INFO_REQ', { groupId }));
 
-  /** Also those who aren't members any more. */
-  const adminsOf = (group: GroupInfo): string[] =>
-    [...new Set([...others(group), group.createdBy, ...(group.admins ?? [])])].filter(
-      id => id !== getSelf().deviceId && isGroupAdmin(group, id),
-    );
+  const otherAdminsOf = (group: GroupInfo): string[] =>
+    [...adminsOf(group)].filter(id => id !== getSelf().deviceId);
 
   const vouches = (deviceId: string): boolean =>
     isColleague(deviceId) || sharedWith(deviceId).some(isVouched);
@@ -57,9 +54,10 @@ export function createGroupRights(
     authors.add(from);
     if (!isGroupAdmin(received, from)) return;
     // Whoever has a say, or had one until they went, may know who has it now.
-    if (isFirst) ask(held, adminsOf(held));
+    if (isFirst) ask(held, otherAdminsOf(held));
+    const admins = adminsOf(held);
     // A stranger has let this user in again, and nobody is left there whose word would count: they hear that it failed.
-    if (held.left && lists(received, ownId) && !others(received).some(id => isGroupAdmin(held, id)))
+    if (held.left && lists(received, ownId) && !others(received).some(id => admins.has(id)))
       post([from], pack('GROUP_LEAVE', { groupId, cameBy: cameBy(received, ownId) }));
   }
 
@@ -92,9 +90,9 @@ export function createGroupRights(
     askNewAdmins(before: GroupInfo | undefined, group: GroupInfo, from: string): void {
       const { groupId } = group;
       // Where nobody looks after the group any more, everyone would ask everyone.
-      const isNew = (id: string) => !isAbandoned(group) && !(before && isGroupAdmin(before, id));
-      const admins = adminsOf(group).filter(
-        id => id !== from && (refused.get(groupId)?.has(id) || isNew(id)),
+      const known = isAbandoned(group) ? adminsOf(group) : before && adminsOf(before);
+      const admins = otherAdminsOf(group).filter(
+        id => id !== from && (refused.get(groupId)?.has(id) || !known?.has(id)),
       );
       for (const id of admins) refused.get(groupId)?.delete(id);
       ask(group, admins);

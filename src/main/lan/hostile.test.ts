@@ -1,18 +1,20 @@
 /** Anything may arrive: it must neither end the back end, nor fill its memory, nor reach what isn't the sender's. */
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
+import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
-import { connect, type Socket } from 'node:net';
+import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { connect as connectSecurely } from 'node:tls';
 import { createCanvas } from '@napi-rs/canvas';
-import { type Colleague, until } from '../../../test/kit/peers.ts';
+import { type Colleague, openOffice, until } from '../../../test/kit/peers.ts';
 import { meetScriptedPeer, NOW, scriptedPeer } from '../../../test/kit/scripted-peer.ts';
 import { fileOf, type Message } from '../../shared/messages/kinds.ts';
 import { placeTs } from '../../shared/messages/log.ts';
 import { DAY_MS, MIB } from '../../shared/units.ts';
+import { Discovery } from './discovery/discovery.ts';
 import { newGroupId } from './ids.ts';
 
 test('noise and strangers without a certificate change nothing', async t => {
@@ -414,6 +416,42 @@ test('made-up members do not fill a group, nor does a farewell of somebody else 
     JSON.parse(readFileSync(join(an.folder, 'data.json'), 'utf8')).untold['left:g1'].length,
     5_000,
   );
+});
+
+test('whoever passes calls on to a colleague who is there gives them no other name', async t => {
+  const { an, binh } = await openOffice(t, 'an', 'binh');
+  binh.send(an.id, 'Chào');
+  await an.nextMessage();
+  const socket = createSocket('udp4').bind(0, '127.0.0.3');
+  const relay = createServer(near => {
+    const far = connect(binh.port, '127.0.0.1');
+    for (const [from, to] of [[near, far] as const, [far, near] as const])
+      from.pipe(to).on('error', () => from.destroy());
+  }).listen(0, '127.0.0.3');
+  await Promise.all([once(socket, 'listening'), once(relay, 'listening')]);
+  t.after(() => [socket.close(), relay.close()]);
+  const discovery = new Discovery({
+    getSelf: () => an.identity,
+    isGroup: () => false,
+    addressOf: an.chat.addressOf,
+    isAt: an.chat.isAt,
+    chatPort: an.port,
+    filePort: 1,
+    port: 0,
+    interfaces: () => ({}),
+  });
+  const log = t.mock.method(console, 'log', () => {});
+  discovery.start();
+  t.after(() => discovery.stop());
+  await until(() => log.mock.callCount());
+  const port = Number(/UDP :(\d+)/.exec(`${log.mock.calls[0]!.arguments}`)![1]);
+
+  const hello = { v: 1, type: 'HELLO', deviceId: binh.id, name: 'Bình', chatPort: binh.port };
+  discovery.onMessage(Buffer.from(JSON.stringify(hello)), { address: '127.0.0.1', port: 1 });
+  const { port: chatPort } = relay.address() as AddressInfo;
+  socket.send(JSON.stringify({ ...hello, name: 'Giám đốc', chatPort }), port, '127.0.0.1');
+  await until(() => discovery.getPeer(binh.id)!.ip === '127.0.0.3');
+  assert.equal(discovery.getPeer(binh.id)!.name, 'Bình');
 });
 
 test('a few small packets about a group of thousands stop nobody', async t => {

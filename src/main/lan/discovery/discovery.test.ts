@@ -114,7 +114,7 @@ test("nobody says goodbye in a colleague's name", t => {
   assert.equal(goodbyeFrom('10.0.0.9'), 1);
 });
 
-test('a connected colleague is elsewhere, or called otherwise, only when they prove it there', async t => {
+test('a connected colleague is elsewhere only when they prove it there, and called otherwise only by themselves', async t => {
   const isAt = async (_: string, { ip }: { ip: string }) => ip === '10.0.0.3';
   const options = { addressOf: () => '10.0.0.2', isAt, port: await freePort(), interfaces: () => ({}) };
   const { discovery, events, hear } = listen(t, options);
@@ -127,9 +127,10 @@ test('a connected colleague is elsewhere, or called otherwise, only when they pr
   );
   await until(() => events.length);
   assert.deepEqual(
-    events.map(({ ip, name }) => [ip, name]),
-    [['10.0.0.3', 'Thái Bình']],
+    events.splice(0).map(({ ip, name }) => [ip, name]),
+    [['10.0.0.3', 'Bình']],
   );
+  assert.equal(hear({ ...HELLO, name: 'Thái Bình' })[0]?.name, 'Thái Bình');
 });
 
 test('nobody keeps a new colleague out of the list by connecting as them first', t => {

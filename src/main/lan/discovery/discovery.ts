@@ -261,6 +261,11 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
       debug('skipped %s of %s at %s', type, deviceId, source.address);
       return;
     }
+    // Whoever passes calls on to a colleague seems to be them, too, so from there only the address counts.
+    if (known?.online && (addressOf(deviceId) ?? peer.ip) !== peer.ip) {
+      const { name, avatarHash, bday, caps } = known;
+      Object.assign(peer, { name, avatarHash, bday, caps });
+    }
     const isNews = !known?.online || VISIBLE.some(field => peer[field] !== known[field]);
     if (known && isNews && !this.#isSeenAt(peer)) {
       if (known.online) known.lastSeen = peer.lastSeen;

@@ -1,10 +1,8 @@
 import { createHash, type Hash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
-import { copyFile, open } from 'node:fs/promises';
+import { createReadStream, createWriteStream } from 'node:fs';
+import { pipeline } from 'node:stream/promises';
 import { MIB } from '../../shared/units.ts';
 
-/** From this size on files travel without a checksum. */
-const LIMIT = 200 * MIB;
 const BLOCK = MIB;
 
 /** Takes the first bytes of a file, or all of it, into the hash. */
@@ -18,25 +16,11 @@ export async function hashFile(hash: Hash, path: string, length = Infinity): Pro
 export const sha256Of = async (path: string): Promise<string> =>
   (await hashFile(createHash('sha256'), path)).digest('hex');
 
-/** The SHA-256 of a file that is small enough to carry one. */
-export const checksum = async (path: string, size: number): Promise<string | undefined> =>
-  size < LIMIT ? sha256Of(path) : undefined;
-
 /** Copies a file over an existing one, and answers its checksum from the same pass. */
-export async function copyWithChecksum(from: string, to: string, size: number): Promise<string | undefined> {
-  if (size >= LIMIT) {
-    await copyFile(from, to);
-    return;
-  }
+export async function copyWithChecksum(from: string, to: string): Promise<string> {
   const hash = createHash('sha256');
-  const target = await open(to, 'w');
-  try {
-    for await (const block of createReadStream(from, { highWaterMark: BLOCK })) {
-      hash.update(block);
-      await target.writeFile(block);
-    }
-  } finally {
-    await target.close();
-  }
+  const source = createReadStream(from, { highWaterMark: BLOCK });
+  source.on('data', block => hash.update(block));
+  await pipeline(source, createWriteStream(to, { highWaterMark: BLOCK }));
   return hash.digest('hex');
 }

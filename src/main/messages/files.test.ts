@@ -201,6 +201,18 @@ test('an interrupted download goes on from what is really there', async t => {
   assert.deepEqual(contentOf(binh, offer), content);
 });
 
+test('a large drawing that is saved between two halves of a download doesn’t pass for whole', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const size = 210 * 1024 * 1024;
+  const sent = (await an.files.sendFile(binh.id, an.file('Bản vẽ.dwg', Buffer.alloc(size, 'old'))))!;
+  const offer = await binh.nextMessage();
+  const path = binh.file('Bản vẽ.dwg.part', Buffer.alloc(size / 2, 'old'));
+  binh.store.updateFile(offer.id, { fstate: 'failed', received: size / 2, path });
+  writeFileSync(held(an, sent).path!, Buffer.alloc(size, 'new'));
+  await assert.rejects(binh.files.acceptFile(offer.id), { message: 'checksumError' });
+  assert.ok(!existsSync(path));
+});
+
 test('colleagues get what was sent, whatever the user does with it until then', async t => {
   const { an, binh, chi } = await openChatDesks(t, 'an', 'binh', 'chi');
   const original = an.file('Hợp đồng.docx', 'first');

@@ -4,7 +4,7 @@ import { asText, asTexts } from '../../shared/fields.ts';
 import { isAiPeer } from '../../shared/messages/chats.ts';
 import { fileOf, type StoredFile, type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
 import { askFar } from '../disk/far-folder.ts';
-import { checksum } from '../disk/hash.ts';
+import { sha256Of } from '../disk/hash.ts';
 import type { MessageDeps } from './operations.ts';
 
 export function createForwarding(deps: Pick<MessageDeps, 'store' | 'files' | 'send' | 'names' | 'getSelf'>) {
@@ -17,10 +17,9 @@ export function createForwarding(deps: Pick<MessageDeps, 'store' | 'files' | 'se
     const { path } = file;
     const { size } = await askFar(path, () => stat(path)).catch(() => ({ size: 0 }));
     if (!size) return null;
-    const { sha256: known } = file;
-    const sha256 = known && (await checksum(path, size).catch(() => known));
+    const sha256 = await sha256Of(path).catch(() => file.sha256);
     // The user has worked on it since, and nobody could fetch what it was.
-    if (size !== file.size || sha256 !== known)
+    if (size !== file.size || sha256 !== file.sha256)
       Object.assign(file, {
         fileId: randomUUID(),
         size,

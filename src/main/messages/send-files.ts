@@ -6,7 +6,7 @@ import { isLocalChat } from '../../shared/messages/chats.ts';
 import type { StoredFile, StoredMessage } from '../../shared/messages/kinds.ts';
 import { codeOf } from '../disk/errors.ts';
 import { askFar } from '../disk/far-folder.ts';
-import { checksum, copyWithChecksum, hashFile } from '../disk/hash.ts';
+import { copyWithChecksum, hashFile, sha256Of } from '../disk/hash.ts';
 import { createFreeFile } from '../disk/place.ts';
 import { writeThrough } from '../disk/power-cut.ts';
 import { retryHeld } from '../disk/replace-file.ts';
@@ -46,12 +46,12 @@ export function createFileSender(
    * The chat's own copy, so that the offer outlives the original; where none can be made, the original has to do.
    * Rejects when another program keeps the original for itself: nobody could fetch it.
    */
-  async function keep(original: string, { size, atime, mtimeMs }: Stats, folder: string) {
+  async function keep(original: string, { atime, mtimeMs }: Stats, folder: string) {
     if (dirname(original) !== folder) {
       let copy: string | undefined;
       try {
         copy = await createFreeFile(folder, basename(original));
-        const sha256 = await copyWithChecksum(original, copy, size);
+        const sha256 = await copyWithChecksum(original, copy);
         await utimes(copy, atime, (Math.floor(mtimeMs) - 1) / 1000).catch(() => {}); // it follows the original in lists
         await writeThrough(copy);
         return { path: copy, sha256 };
@@ -61,7 +61,7 @@ export function createFileSender(
       }
     }
     await retryHeld(() => hashFile(createHash('sha256'), original, 1));
-    return { path: original, sha256: await checksum(original, size) };
+    return { path: original, sha256: await sha256Of(original) };
   }
 
   /** Null for what can't be sent: an empty or unreadable file, or a folder. */

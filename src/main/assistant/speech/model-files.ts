@@ -88,9 +88,8 @@ export async function importSttDir(source: string, modelsDir: string, model = OR
     for (const { name, size } of model.files)
       if ((await stat(join(source, name)).catch(() => null))?.size !== size) throw new ForeignFile();
     await mkdir(folder, { recursive: true });
-    for (const { name, size, sha256 } of model.files)
-      if ((await copyWithChecksum(join(source, name), copyOf(name), size)) !== sha256)
-        throw new ForeignFile();
+    for (const { name, sha256 } of model.files)
+      if ((await copyWithChecksum(join(source, name), copyOf(name))) !== sha256) throw new ForeignFile();
     for (const { name } of model.files) await renameRetry(copyOf(name), join(folder, name));
     return { ok: true };
   } catch (error) {

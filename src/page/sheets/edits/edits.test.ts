@@ -164,6 +164,8 @@ test('what other programs would not take is refused while it is typed', () => {
     ['=500.000+200.000', 'groups'],
     ['=12.500.000*2', 'groups'],
     ['+E4*1.250', 'groups'],
+    ['=45.455 + 454.545', 'groups'],
+    ['=45.455-E4', null],
     ['=E4*1.055+0.500', null],
     ['=TEXT(E4,"#,##0.000")', null],
     ['=SUM(E4', 'open'],

@@ -1,5 +1,5 @@
 /** What a typed text means in a cell, and the text that typing begins with. */
-import { isFunction, isRange, type Token, tokenTypes } from '@borgar/fx/xlsx';
+import { isFunction, isRange, tokenTypes } from '@borgar/fx/xlsx';
 import { LONGEST_TEXT } from '../../../shared/office/limits.ts';
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import { type FormulaFault, formulaFault } from '../formula/fault.ts';
@@ -69,10 +69,15 @@ export function typedFault(
 ): FormulaFault | 'groups' | null {
   const formula = formulaIn(raw, format);
   if (!formula) return raw.length > LONGEST_TEXT ? 'long' : null;
-  // Formulas have points before decimals in every language, but nobody ends one and a half by a zero.
-  const isAmount = ({ type, value }: Token) =>
-    type === tokenTypes.NUMBER && value.endsWith('0') && isGrouped(value, 'General', env);
-  return tokensOf(formula).some(isAmount) ? 'groups' : formulaFault(asStored(formula, table));
+  // Formulas have points before decimals in every language, but nobody ends one and a half by a zero, or adds only thousandths.
+  const tokens = tokensOf(formula);
+  const grouped = tokens.filter(
+    ({ type, value }) => type === tokenTypes.NUMBER && isGrouped(value, 'General', env),
+  );
+  const isSumOfThem = tokens.every(token => grouped.includes(token) || /^[-+\s]+$/.test(token.value));
+  return grouped.some(({ value }) => value.endsWith('0')) || isSumOfThem
+    ? 'groups'
+    : formulaFault(asStored(formula, table));
 }
 
 /** What a copied cell means in another one. Its text is as one would type it there. */

@@ -1,7 +1,7 @@
 /** What functions take, and how their arguments are read. */
 import { asKept } from '../numbers/rounded.ts';
 import type { Context, Value } from './evaluate.ts';
-import { fitting, hasExponent, isNumeric, isSureDay, refuse } from './exact.ts';
+import { fitting, hasExponent, isNumeric, isSureDay, refuse, withText } from './exact.ts';
 import type { Ast } from './parse.ts';
 import { RangeValue } from './sheet-values.ts';
 import { CellError, isYes, type Scalar, toNumber, toText } from './values.ts';
@@ -126,10 +126,9 @@ function sound(value: Scalar): Exclude<Scalar, CellError> {
 }
 function numberIn(value: Value): number {
   const item = sound(single(value));
+  if (typeof item === 'string' && !isNumeric(item)) throw withText(item);
   // Yes is 1 in some programs, and nothing or a word in others.
-  return typeof item === 'boolean' || (typeof item === 'string' && !isNumeric(item))
-    ? refuse()
-    : asKept(toNumber(item));
+  return typeof item === 'boolean' ? refuse() : asKept(toNumber(item));
 }
 /** Each value of a range has to pass; a single one must be of the kind itself. */
 function checked(value: Value, isFine: (value: Scalar, range?: RangeValue) => boolean): Value {

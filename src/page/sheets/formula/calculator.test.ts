@@ -189,6 +189,7 @@ test('a typed formula gives what other programs give, or nothing', async () => {
     ['IFERROR(A1/A5,0)', 0],
     ['SUM(A1:A4,A1/A5)', '#DIV/0!'],
     ['A5', 0],
+    ['B1*2', '#VALUE!'],
     ['COUNTA(A1:B5)', 7],
     ['SUMIF(B1:B4,"an",A1:A4)', 3],
     ['IF(A1-3="","",A1-3)', 0],
@@ -204,7 +205,6 @@ test('a typed formula gives what other programs give, or nothing', async () => {
     ['B1<B3', '…'],
     ['SUBSTITUTE(REPT("a",99),"a",REPT("b",999))', '…'], // longer than a cell can be
     ['B2*2', 14],
-    ['B1*2', '…'],
     ['AND(A1>0,A5)', true],
     ['AND(A5)', '…'],
     ['A1:A3*2', '…'],

@@ -1,7 +1,7 @@
 import { type Comparison, compare } from '../numbers/compare.ts';
 import { asKept } from '../numbers/rounded.ts';
 import type { Context } from './evaluate.ts';
-import { isNumeric, refuse } from './exact.ts';
+import { isNumeric, isUnclear, refuse } from './exact.ts';
 import type { RangeValue } from './sheet-values.ts';
 import { CellError, isBlank, type Scalar, toNumber, toText } from './values.ts';
 
@@ -27,15 +27,6 @@ function critMatch(criterion: Scalar): Test {
   const isEqual = rest ? textTest(wanted) : isBlank;
   return operator === '=' ? isEqual : value => !isEqual(value);
 }
-
-const MONTH =
-  'jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sep(?:tember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?';
-const UNCLEAR = new RegExp(
-  String.raw`^[^\p{L}]*$|^(?:true|false)$|^(?=.*\d)[\d\W]*(?:${MONTH})[\d\W]*$`,
-  'iu',
-);
-/** Texts that other programs take for days, amounts, or yes and no. */
-export const isUnclear = (text: string): boolean => UNCLEAR.test(text);
 
 /** The same, as far as all programs agree on it. */
 function exactTest(criterion: Scalar): Test {

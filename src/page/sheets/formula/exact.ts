@@ -23,6 +23,22 @@ export function fitting(value: Scalar, { isExact }: { isExact?: boolean }): Scal
 }
 
 export const isNumeric = (text: string): boolean => /^\s*[-+]?\d+(?:\.\d+)?\s*$/.test(text);
+
+const MONTH =
+  'jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sep(?:tember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?';
+const UNCLEAR = new RegExp(
+  String.raw`^[^\p{L}]*$|^(?:true|false)$|^(?=.*\d)[\d\W]*(?:${MONTH})[\d\W]*$`,
+  'iu',
+);
+/** Texts that other programs take for days, amounts, or yes and no. */
+export const isUnclear = (text: string): boolean => UNCLEAR.test(text);
+
+/** No program calculates with these. */
+const isNoNumber = (text: string): boolean =>
+  !text || !(isNumeric(text) || isUnclear(text) || Number.isFinite(Number(text)) || /\d:\d/.test(text));
+/** What a text gives in place of an amount. */
+export const withText = (text: string): CellError => (isNoNumber(text) ? new CellError('#VALUE!') : refuse());
+
 const kept = (value: Scalar) => (typeof value === 'number' ? asKept(value) : value);
 
 /** Programs differ in what is so near a whole number that it counts as it. */
@@ -61,8 +77,8 @@ export function exactOperation(operator: Operator, left: Scalar, right: Scalar):
     return cmpVals(operator, kept(left), kept(right));
   }
   // Yes is a word or 1.
-  const isUnclear = (value: Scalar) => typeof value === 'boolean' || hasExponent(value);
-  if (operator === '&') return isUnclear(left) || isUnclear(right) ? refuse() : undefined;
-  for (const text of [left, right]) if (typeof text === 'string' && !isNumeric(text)) refuse();
-  return undefined;
+  const isDoubtful = (value: Scalar) => typeof value === 'boolean' || hasExponent(value);
+  if (operator === '&') return isDoubtful(left) || isDoubtful(right) ? refuse() : undefined;
+  const text = [left, right].find(value => typeof value === 'string' && !isNumeric(value));
+  return text === undefined ? undefined : withText(text as string);
 }

@@ -34,6 +34,9 @@ const FORMULAS: readonly Case[] = [
   ['SUMPRODUCT(--(A1:A9=""))', 4],
   ['SUMPRODUCT(IF(A1:A5="kho",B1:B5))', 100],
   ['PRODUCT(G1:G3)', 750],
+  ['B1*D1', '#VALUE!'],
+  ['J1&""+1', '#VALUE!'],
+  ['ROUND("12 cái",0)', '#VALUE!'],
   // Decimals that come to nothing.
   ['IF(1250.5-1200.3-50.2=0,B2-1200.3-50.2,"LỆCH")', 0],
   ['SUM(B2,-1200.3,-50.2)', 0],
@@ -124,6 +127,9 @@ test('what programs find differently has no result', async () => {
   const cells: Cells = { A1: '5', A2: 5, A3: '5.0', B1: 1, B2: 2, B3: 4, C1: 3, C2: 1, C3: 2, D1: 0 };
   for (const formula of [
     'SUMIF(A1:A3,5,B1:B3)', // the text 5 counts only for some
+    '"8:30"*2',
+    '"5%"*2',
+    '"Feb 2026"+1',
     'VLOOKUP("5",A2:B3,2,0)',
     'VLOOKUP("5*",A1:B3,2,0)',
     'VLOOKUP(J1,D1:D3,1,0)',

@@ -62,6 +62,7 @@ test('formulas calculate as spreadsheets do', async () => {
     ['AND(B1:B2)', true],
     ['AND(B1,C3)', false],
     ['AND()', true],
+    ['AND(B1,B9)', false], // below all rows
     ['OR(C3,B1)', true],
     ['IF(FALSE,1)', false],
     ['IF(B1>2,"y","n")', 'y'],

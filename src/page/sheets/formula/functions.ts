@@ -29,6 +29,8 @@ function answersIn(args: Value[], { isExact }: Context): boolean[] {
   each(args, value => {
     if (value !== null || !isExact) answers.push(isYes(value));
   });
+  // So do those below and beside all that the sheet holds.
+  if (!isExact && args.some(arg => arg instanceof RangeValue && arg.countBehind)) answers.push(false);
   return isExact && !answers.length ? refuse() : answers;
 }
 /** Of the numbers alone; texts that look like one don't count. */

@@ -24,7 +24,7 @@ const PLACE = new RegExp(String.raw`^(?:\$?(${QUOTED}|[^.'$[\]#:]+))?\.?(${CELL}
 /** A place in Excel's words; nothing for one that it can't say, as in another file. */
 function placeOf(text: string): string | undefined {
   const [first, last, ...more] = text.split(/:(?=(?:[^']*'[^']*')*[^']*$)/);
-  const [from, to] = [PLACE.exec(first!), last === undefined ? null : PLACE.exec(last)];
+  const [from, to] = [PLACE.exec(first!.trimEnd()), last === undefined ? null : PLACE.exec(last)];
   if (!from || more.length || (last !== undefined && !to) || (to?.[1] && to[1] !== from[1])) return;
   const sheet = from[1]?.startsWith("'") ? from[1] : from[1] && `'${from[1]}'`;
   return `${sheet ? `${sheet}!` : ''}${from[2]}${to ? `:${to[2]}` : ''}`;

@@ -17,6 +17,31 @@ const FORMATS = {
     '<number:text-content/><style:map style:condition="value()&lt;=1.7976931348623157E+308" style:apply-style-name="day"/>',
 };
 
+/** The first sheet, in the words of the spreadsheet library. */
+async function converted(styles: string, rows: string) {
+  const content = `<office:document-content><office:automatic-styles>${styles}</office:automatic-styles><office:body><office:spreadsheet><table:table table:name="A">${rows}</table:table></office:spreadsheet></office:body></office:document-content>`;
+  const parts = { 'META-INF/manifest.xml': '<a/>', 'styles.xml': '<a/>', 'content.xml': content };
+  const ods = buildPackage(
+    await Promise.all(Object.entries(parts).map(([name, text]) => pack({ name }, text))),
+  );
+  const library = await loadSheetLibrary();
+  const xlsx = await basicSheetToXlsx(Buffer.from(ods), library, 'ods');
+  return { library, sheet: library.read(xlsx, { type: 'buffer' }).Sheets.A! };
+}
+
+test('places in formulas of an .ods stay as fixed as they are', async () => {
+  const formulas = ['SUM([.$G$2:.$G$38])', 'SUM([.G$2:.G38])', "SUM([$'Quý 1'.$A$1:.$B$2])"];
+  const cells = formulas.map(
+    formula =>
+      `<table:table-cell table:formula="of:=${formula}" office:value-type="float" office:value="1"><text:p>1</text:p></table:table-cell>`,
+  );
+  const { sheet } = await converted('', `<table:table-row>${cells.join('')}</table:table-row>`);
+  assert.deepEqual(
+    ['A1', 'B1', 'C1'].map(ref => sheet[ref].f),
+    ['SUM($G$2:$G$38)', 'SUM(G$2:G38)', "SUM('Quý 1'!$A$1:$B$2)"],
+  );
+});
+
 test('numbers of an .ods look as they did', async () => {
   const styles = Object.entries(FORMATS).map(
     ([name, content]) =>
@@ -32,16 +57,9 @@ test('numbers of an .ods look as they did', async () => {
   ];
   const columns =
     '<table:table-column table:default-cell-style-name="c-grouped"/><table:table-column table:number-columns-repeated="2" table:default-cell-style-name="c-usual"/>';
-  const content = `<office:document-content><office:automatic-styles>${styles.join('')}</office:automatic-styles><office:body><office:spreadsheet><table:table table:name="A">${columns}${rows.map(row => `<table:table-row>${row.join('')}</table:table-row>`).join('')}</table:table></office:spreadsheet></office:body></office:document-content>`;
-  const parts = { 'META-INF/manifest.xml': '<a/>', 'styles.xml': '<a/>', 'content.xml': content };
-  const ods = buildPackage(
-    await Promise.all(Object.entries(parts).map(([name, text]) => pack({ name }, text))),
-  );
-
-  const library = await loadSheetLibrary();
-  const xlsx = await basicSheetToXlsx(Buffer.from(ods), library, 'ods');
-  const { A } = library.read(xlsx, { type: 'buffer' }).Sheets;
-  assert.deepEqual(library.utils.sheet_to_json(A!, { header: 1, raw: false }), [
+  const table = `${columns}${rows.map(row => `<table:table-row>${row.join('')}</table:table-row>`).join('')}`;
+  const { library, sheet } = await converted(styles.join(''), table);
+  assert.deepEqual(library.utils.sheet_to_json(sheet, { header: 1, raw: false }), [
     ['1,500 ₫', '2.5', '4500', '4500', '1500'],
     ['1,500 ₫', '(2.5)', '-', '5/01', '(1.5)'],
   ]);

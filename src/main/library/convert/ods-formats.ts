@@ -1,4 +1,4 @@
-/** Says the formats of an OpenDocument spreadsheet in the few ways that the spreadsheet library understands. */
+/** Says the formats and places of an OpenDocument spreadsheet in the few ways that the spreadsheet library understands. */
 import { rewrite, type ZipPackage } from '../../../shared/office/zip.ts';
 
 const MOST_COLUMNS = 16_384;
@@ -60,12 +60,21 @@ const withSignedTimes = (xml: string): string =>
       .replace(/office:time-value="[^"]*"/, `office:value="${-days}"`);
   });
 
+/** The library takes the "$" from a row before a colon: $G$2:$G$38 would move with the cells that it's copied to. */
+const withFixedRows = (xml: string): string =>
+  xml.replace(/\stable:formula="[^"]*"/g, formula =>
+    formula.replace(/\[[^\]&]*\]/g, place => place.replace(/(?<=\$\d+):/, ' :')),
+  );
+
 export async function withPlainFormats(zip: ZipPackage): Promise<Uint8Array> {
   const changes = new Map<string, string>();
   for (const name of ['styles.xml', 'content.xml']) {
     const entry = zip.entry(name);
     if (entry)
-      changes.set(entry.name, withCellStyles(withKnownFormats(withSignedTimes(await zip.text(entry)))));
+      changes.set(
+        entry.name,
+        withCellStyles(withKnownFormats(withSignedTimes(withFixedRows(await zip.text(entry))))),
+      );
   }
   return rewrite(zip, changes);
 }

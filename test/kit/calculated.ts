@@ -29,6 +29,8 @@ interface Others {
   /** The cells of a second sheet, "Hai"; the first one is "Một". */
   second?: Cells;
   names?: string;
+  /** How the workbook is calculated. */
+  settings?: string;
   table?: string;
   /** The number of a row that isn't seen. */
   hidden?: number;
@@ -38,14 +40,17 @@ interface Others {
 export async function calculated(
   typed: Record<string, string>,
   first: Cells,
-  { second = {}, names = '', table = '', hidden = 0 }: Others = {},
+  { second = {}, names = '', settings = '', table = '', hidden = 0 }: Others = {},
 ) {
   const sheets = `<sheets><sheet name="Một" r:id="r1"/><sheet name="Hai" r:id="r4"/></sheets>`;
   const bytes = await workbook({
     sheet: rowsOf(first).replaceAll(`<row r="${hidden}"`, '$& hidden="1"'),
     rels: table ? [['t1', 'table', '../table1.xml']] : [],
     parts: [
-      ['xl/workbook.xml', `<workbook ${ROOT}>${sheets}<definedNames>${names}</definedNames></workbook>`],
+      [
+        'xl/workbook.xml',
+        `<workbook ${ROOT}>${sheets}<definedNames>${names}</definedNames>${settings}</workbook>`,
+      ],
       relationships('xl/_rels/workbook.xml.rels', [
         ['r1', 'worksheet', 'worksheets/sheet1.xml'],
         ['r4', 'worksheet', 'worksheets/sheet2.xml'],

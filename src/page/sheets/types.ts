@@ -50,6 +50,8 @@ export interface BookEnv {
   indexed: string[];
   defaultFont: { name: string; sz: number; color: string | null };
   date1904: boolean;
+  /** Formulas count with numbers as their cells show them. */
+  isRounded: boolean;
   /** The language of the interface, such as "vi". */
   locale: string;
   /** The workbook's own table styles: of each its elements, such as "headerRow". */

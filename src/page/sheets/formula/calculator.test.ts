@@ -221,3 +221,13 @@ test('a typed formula gives what other programs give, or nothing', async () => {
   ] as const)
     assert.equal((await calculated({ C1: `=${formula}` }, cells)).C1, expected, formula);
 });
+
+test('numbers that count as they are shown are left to other programs', async () => {
+  const cells: Cells = { A1: 1.25, A2: 1.25, A3: ['A1+A2', 2.6] };
+  const settings = '<calcPr fullPrecision="0"/>';
+  assert.deepEqual(await calculated({ A1: '2', B1: '=A2*2' }, cells, { settings }), {
+    A1: 2,
+    A3: '…',
+    B1: '…',
+  });
+});

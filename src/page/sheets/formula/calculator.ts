@@ -248,7 +248,8 @@ class Calculation {
     const results = this.results.get(sheet)!;
     if (!family) return results.get(key)!;
     const formula = { family, key };
-    if (isDoubtful || !family.ast || !this.families.book.loaded(sheet)) return UNKNOWN;
+    const { book } = this.families;
+    if (isDoubtful || !family.ast || !book.loaded(sheet) || book.env.isRounded) return UNKNOWN;
     const trust = isTyped ? 'unproven' : await this.trustOf(formula);
     const isProven = trust === 'proven';
     if (trust === 'wrong' || (!isProven && this.families.mayDiffer(family))) return UNKNOWN;

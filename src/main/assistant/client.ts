@@ -2,7 +2,7 @@ import { isRestrictedProviderUrl } from '../../shared/assistant.ts';
 import type { AiConfig, AiMode, AiResult, AiText, AiVectors } from '../../shared/bridge/assistant.ts';
 import { type Fields, fields, list } from '../../shared/fields.ts';
 import { isPrivateAiUrl } from '../../shared/private-address.ts';
-import { MIB } from '../../shared/units.ts';
+import { answerText } from '../answer-text.ts';
 import { unlessAborted, within } from '../patience.ts';
 import { BUILTIN_EMBEDDER } from './builtin/catalog.ts';
 import { withoutThoughts } from './builtin/conversation.ts';
@@ -12,7 +12,6 @@ import { failed } from './failed.ts';
 import { leadsIntoOffice } from './office-server.ts';
 
 const CLOUD_PING_TIMEOUT = 10_000;
-const MAX_RESPONSE_BYTES = 25 * MIB;
 /** No model writes so much unless it has gone astray, and every page that shows it would have to draw it. */
 const MAX_ANSWER = 50_000;
 /** The restricted provider wants a limit to be named. */
@@ -194,7 +193,7 @@ async function post(
       console.error('[ai] HTTP', response.status);
       return failed(REFUSALS[response.status] ?? 'http');
     }
-    const text = await readCapped(response, MAX_RESPONSE_BYTES);
+    const text = await answerText(response);
     return text === null ? failed('badResponse') : { ok: true, data: fields(JSON.parse(text)) };
   } catch (error) {
     if (signal?.aborted) return failed('cancelled');
@@ -210,15 +209,3 @@ const wellFormed = (_key: string, value: unknown) =>
   typeof value === 'string' ? value.replace(/\p{Surrogate}/gu, '\ufffd') : value;
 
 const joinUrl = (base: string, path: string) => `${base.replace(/\/+$/, '')}/${path}`;
-
-/** Null for a body beyond the limit, whatever length it announced. */
-async function readCapped({ body }: Response, limit: number): Promise<string | null> {
-  const parts: Uint8Array[] = [];
-  let size = 0;
-  for await (const part of body ?? []) {
-    size += part.length;
-    if (size > limit) return null; // leaving the loop ends the connection
-    parts.push(part);
-  }
-  return new TextDecoder().decode(Buffer.concat(parts));
-}

@@ -3,6 +3,7 @@ import { dirname } from 'node:path';
 import { fields, isText, list, parsedJson, plainText } from '../../shared/fields.ts';
 import type { JiraConfig, JiraFailure, JiraResult } from '../../shared/jira.ts';
 import { DAY_MS, SECOND_MS } from '../../shared/units.ts';
+import { answerText } from '../answer-text.ts';
 import { replaceFileSync } from '../disk/replace-file.ts';
 import type { Platform } from '../platform/types.ts';
 import { isInsecureHttp, normalizeBaseUrl } from './address.ts';
@@ -226,8 +227,9 @@ async function readAnswer(response: Response, method: Method): Promise<JiraResul
   return body === undefined ? failed('badResponse') : { ok: true, body };
 }
 
-/** Empty when the connection breaks: the status tells what has happened. */
-const textOf = (response: Response): Promise<string> => response.text().catch(() => '');
+/** Empty when the connection breaks, or there is no end to it: the status tells what has happened. */
+const textOf = async (response: Response): Promise<string> =>
+  (await answerText(response).catch(() => null)) ?? '';
 
 function wordsOf(text: string): string {
   const { errorMessages, errors } = fields(parsedJson(text));

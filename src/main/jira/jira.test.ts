@@ -1,12 +1,16 @@
 import assert from 'node:assert/strict';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { Readable } from 'node:stream';
 import { type TestContext, test } from 'node:test';
+import { createGzip } from 'node:zlib';
 import { eventually } from '../../../test/kit/eventually.ts';
+import { openHttpServer } from '../../../test/kit/http-server.ts';
 import { jiraIssue, startJira, TOKEN } from '../../../test/kit/jira-server.ts';
 import { shellParts } from '../../../test/kit/shell-parts.ts';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { summarizeProject } from '../../shared/project-figures.ts';
+import { MIB } from '../../shared/units.ts';
 import type { Platform } from '../platform/types.ts';
 import { isInsecureHttp, normalizeBaseUrl } from './address.ts';
 import { jiraStamp } from './changes.ts';
@@ -51,6 +55,20 @@ test('what is pasted as the address of a Jira', () => {
     ['https://jira', false],
   ] as const)
     assert.equal(isInsecureHttp(address), insecure, address);
+});
+
+test('an answer that fills the memory once it is unpacked is no answer', async t => {
+  const { jira, login } = await connected(t);
+  const zeros = createGzip();
+  const packed = Readable.from(Array.from({ length: 300 }, () => Buffer.alloc(MIB, ' '))).pipe(zeros);
+  let sent = 0;
+  const baseUrl = await openHttpServer(t, (_, response) => {
+    packed
+      .on('data', ({ length }) => (sent += length))
+      .pipe(response.writeHead(200, { 'Content-Encoding': 'gzip' }));
+  });
+  assert.deepEqual(await jira.jiraConnect({ ...login, baseUrl }), { ok: false, error: 'badResponse' });
+  assert.ok(sent < 150_000, `${sent} of about 300,000 bytes`);
 });
 
 test('a login is kept only when Jira accepts it, and never leaves as a text', async t => {

@@ -112,14 +112,14 @@ test('a passage is read with what its document begins with', async () => {
   const filler = 'Hai bên thực hiện đúng các phụ lục. ';
   const clause = {
     name: 'Hợp đồng thuê kho Sao Mai.docx',
-    text: `Hợp đồng thuê kho Sao Mai. ${filler.repeat(40)}Chậm thì phạt 0,3%. ${filler.repeat(9)}Hết.`,
+    text: `Hợp đồng thuê kho Sao Mai. ${filler.repeat(40)}Chậm thì phạt 0,3%. ${filler.repeat(20)}Hết.`,
     head: 'Số: 017',
   };
   const of = await contextOf('Hợp đồng thuê kho Sao Mai phạt bao nhiêu?', { passages: 5, passage: clause });
   const lines = of.told.match(/^\[\d\].*/gm)!;
   assert.match(lines[0]!, /\) Số: 017 … Hợp đồng thuê kho .* phạt 0,3%.* Hết\.$/);
   for (const line of lines.slice(1)) assert.match(line, /\) … (?!.*Hết).* phạt 0,3%/);
-  assert.ok(of.told.length < 4_000);
+  assert.ok(of.told.length < 4_500);
 });
 
 test('only messages that stand out tell something', async () => {
@@ -159,10 +159,12 @@ test('words find what was said, also where the AI only writes', async () => {
     [300, 'HĐ-2024/017 khách ký rồi'],
     [300, 'HĐ-2024/018 khách chưa ký'],
     [400, 'Số tài khoản cô Yến là 0071000987654'],
+    [600, 'Trọng lượng mỗi kiện không quá 25 kg, quá là hãng bay tính thêm tiền đấy em nhé'],
   ];
   for (const [question, answer] of [
     ['Hôm nay họp lúc mấy giờ?', /^Context:\n\[1\] \(16:30 14.11\) Sáng mai 11h họp/],
     ['Số tài khoản cô Yến?', /0071000987654/],
+    ['Trọng lượng kiện hàng tối đa?', /25 kg/],
     ['Hợp đồng 017 ký chưa?', /^Context:\n\[1\] [^\n]*017[^\n]*\n\nQuestion/],
     ['Hợp đồng 019 ký chưa?', /^\(No matching context/],
     ['Thời tiết Hà Nội thế nào?', /^\(No matching context/],

@@ -114,7 +114,9 @@ export async function buildAssistantContext(
   const lines = [
     ...hits.map((hit, i) => messageLine(hit, i + 1, names)),
     ...(docsInPrompt
-      ? docContextLines(docHits, `${question} ${whole}`).map((line, i) => `[${hits.length + i + 1}] ${line}`)
+      ? docContextLines(docHits, [...new Set([question, whole])].join('\n')).map(
+          (line, i) => `[${hits.length + i + 1}] ${line}`,
+        )
       : []),
   ];
   function hint(): AiHint | undefined {

@@ -51,7 +51,7 @@ export const quoted = (text: string, length: number): string =>
 
 /**
  * As the model sees them. The answer is mostly in the best one, which comes first: it stands there whole, with what its
- * document begins with, and the others share the rest of the room.
+ * document begins with. Each other one has half of the room that is left, and the last all of it.
  */
 export function docContextLines(hits: DocSearchHit[], question: string): string[] {
   let room = DOC_CTX_CHARS;
@@ -59,7 +59,8 @@ export function docContextLines(hits: DocSearchHit[], question: string): string[
     const place = [`document "${quoted(hit.name, 255).replaceAll('"', "'")}"`, docLocEn(hit.loc)];
     const head = i === 0 || categoryOf(hit.name) === 'sheet' ? quoted(hit.head ?? '', HEAD_CHARS) : '';
     const asked = withoutWordsOf(`${hit.name} ${head}`, question);
-    const { snippet } = makeSnippet(hit.text ?? hit.snippet, asked, i ? room / (hits.length - i) : room);
+    const isBetween = i > 0 && i < hits.length - 1;
+    const { snippet } = makeSnippet(hit.text ?? hit.snippet, asked, isBetween ? room / 2 : room);
     room -= snippet.length;
     const text = snippet.includes(head) ? snippet : `${head} … ${snippet.replace(/^… /, '')}`;
     return `(${place.filter(Boolean).join(', ')}) ${quoted(text, text.length)}`;

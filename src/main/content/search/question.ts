@@ -7,7 +7,7 @@ import { inFull, wordsIn } from './words.ts';
 /** Words that only ask or join: what answers a question doesn't say them, and other texts do. */
 const ASKING = new RegExp(
   `(?<![\\p{L}\\p{N}])(?:${[
-    '(?:lúc )?mấy giờ|(?:là|của) ai|là|của|và|các|những|gì|nào|mấy|đâu|bao (?:nhiêu|lâu|giờ)|(?:khi|thế|như thế) nào|(?:tại|vì|làm) sao',
+    '(?:lúc )?mấy giờ|(?:là|của) ai|là|của|và|các|những|gì|nào|mấy|đâu|bao (?:nhiêu|lâu|giờ)|(?:khi|thế|như thế) nào|(?:tại|vì|làm|thì|ra) sao|thì|sao(?=[ ?.!]*(?:\\n|$))',
     'tóm tắt|tổng hợp|có gì mới|tin nhắn|cho (?:tôi|em|anh|chị) biết|về|tom tat|tong hop|co gi moi|tin nhan',
     '(?:luc )?may gio|la (?:gi|ai)|bao (?:nhieu|lau|gio)|(?:khi|the) nao|o dau|(?:tai|vi|lam) sao',
     'what|who|whose|which|when|where|why|how(?: (?:many|much|long))?|is|are|was|were|does|did|the|of|and',

@@ -5,6 +5,8 @@ import { END, numberOf, wordsIn } from './words.ts';
 const MOST_TERMS = 0x100;
 /** How much more often a long text has to say a word. */
 const LENGTH = 0.75;
+/** A message of so many is no long text, though most have only a few. */
+const SHORT_WORDS = 20;
 /** What the score of a text that answers a question mostly reaches. */
 export const ENOUGH = 0.15;
 
@@ -119,7 +121,7 @@ export class Ranking {
   /** From 0 to 1, which only a text could reach that says everything all the time. */
   score({ counts, length }: Held): number {
     this.#weights ??= this.#holding.map(texts => Math.log(1 + (this.#texts - texts + 0.5) / (texts + 0.5)));
-    const usual = this.#length / this.#texts || length;
+    const usual = Math.max(SHORT_WORDS, this.#length / this.#texts || 0);
     const least = 1 - LENGTH + (LENGTH * length) / usual;
     let score = 0;
     let whole = 0;

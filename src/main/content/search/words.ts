@@ -37,6 +37,7 @@ const SAME = {
   'cong ty': 'cty',
   'can cuoc': 'cccd|cmnd|chung minh nhan dan',
   m2: 'm²|met vuong',
+  'phan tram': '%',
 };
 const OTHERS = new RegExp(`(?<![a-z])(?:${Object.values(SAME).join('|')})(?![a-z0-9])`, 'g');
 const sameAs = new Map(

@@ -29,7 +29,9 @@ export interface View {
   category: FileCategory | 'all';
 }
 
-const nothing = (text: string): Html => html`<p class="meta panel-none">${text}</p>`;
+/** Of a chat whose older messages aren't loaded, nobody knows yet. */
+const nothing = (chat: ChatRecord, text: string): Html =>
+  html`${!chat.hasMoreOlder && html`<p class="meta panel-none">${text}</p>`}`;
 
 const sizeOf = (messages: readonly WithFile<'image' | 'file'>[]): string =>
   fmtBytes(messages.reduce((sum, { file }) => sum + file.size, 0));
@@ -49,7 +51,7 @@ const paged = <T>(
 
 export function photosTab(chat: ChatRecord, view: View): Html {
   const photos = photosOf(chat);
-  if (!photos.length) return nothing(t('rp.mediaEmpty'));
+  if (!photos.length) return nothing(chat, t('rp.mediaEmpty'));
   // Pictures of this month need no heading.
   let month = fmtMonth(Date.now());
   const photo = (message: WithFile<'image'>) => {
@@ -71,7 +73,7 @@ const toSheet = (id: string): Html => html`data-sheet="${id}" title="${t('rp.fil
 
 export function filesTab(chat: ChatRecord, view: View): Html {
   const files = filesOf(chat);
-  if (!files.length) return nothing(t('rp.filesEmpty'));
+  if (!files.length) return nothing(chat, t('rp.filesEmpty'));
   const held = files.filter(({ file }) => file.fstate === 'done');
   const filesIn = (category: View['category']) =>
     files.filter(({ file }) => category === 'all' || categoryOf(file.name) === category);
@@ -101,7 +103,7 @@ function fileRow(message: WithFile<'file'>): Html {
 /** What is still to be done comes first, the newest on top. */
 export function tasksTab(chat: ChatRecord): Html {
   const tasks = tasksOf(chat).map(message => ({ message, task: taskStateOf(message) }));
-  if (!tasks.length) return nothing(t('rp.tasksEmpty'));
+  if (!tasks.length) return nothing(chat, t('rp.tasksEmpty'));
   const isOver = ({ task }: (typeof tasks)[number]) => task.status === 'done' || task.status === 'cancelled';
   tasks.sort((a, b) => Number(isOver(a)) - Number(isOver(b)) || placeTs(b.message) - placeTs(a.message));
   return html`${tasks.map(({ message, task }) =>
@@ -116,7 +118,7 @@ export function tasksTab(chat: ChatRecord): Html {
 
 export function eventsTab(chat: ChatRecord): Html {
   const events = eventsOf(chat);
-  if (!events.length) return nothing(t('rp.eventsEmpty'));
+  if (!events.length) return nothing(chat, t('rp.eventsEmpty'));
   return html`${events.map(({ id, event }) =>
     panelRow(
       toMessage(id),
@@ -129,7 +131,7 @@ export function eventsTab(chat: ChatRecord): Html {
 
 export function linksTab(chat: ChatRecord, view: View): Html {
   const links = linksOf(chat);
-  return links.length ? paged(links, view, linkRow) : nothing(t('rp.linksEmpty'));
+  return links.length ? paged(links, view, linkRow) : nothing(chat, t('rp.linksEmpty'));
 }
 
 const linkRow = ({ url }: SharedLink): Html =>

@@ -52,6 +52,34 @@ test('the right panel', { skip: withoutBrowser }, async t => {
     assert.equal(await content.locator('[data-url]').count(), 30);
   });
 
+  await t.test('looks through older messages before it says that there is nothing', async () => {
+    await page.evaluate(() => {
+      const message = (id: string, more: object) => ({
+        id,
+        peerId: '6',
+        ts: 1,
+        kind: 'text',
+        text: id,
+        ...more,
+      });
+      const file = { fileId: 'f', name: 'plan.dwg', size: 1, fstate: 'offered', received: 0 };
+      const pages = [
+        Array.from({ length: 60 }, (_, i) => message(`new ${i}`, {})),
+        [message('talk', {})],
+        [message('plan', { kind: 'file', text: '', file })],
+      ];
+      const { getMessages } = talvero;
+      talvero.getMessages = async (...asked: unknown[]) =>
+        pages.length ? { items: pages.shift(), hasMore: pages.length > 0 } : getMessages(...asked);
+    });
+    await open('6');
+    await tab('Files');
+    assert.equal(await content.getByText('No files yet').count(), 0);
+    await content.getByRole('button', { name: 'Look further back' }).click();
+    await content.getByText('plan.dwg').waitFor();
+    assert.equal(await content.locator('.panel-older').count(), 0);
+  });
+
   await t.test('keeps the chosen sort of file as long as the chat is open', async () => {
     await open('3');
     await tab('Files');

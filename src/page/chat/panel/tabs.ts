@@ -8,14 +8,16 @@ import { t } from '../../ui/texts.ts';
 import { runFileAction } from '../files/files.ts';
 import { tryOpenFileSheet } from '../files/sheet.ts';
 import { openMediaGalleryLightbox } from '../files/viewer.ts';
+import { fetchOlder } from '../timeline/history.ts';
+import { eventsOf, filesOf, linksOf, photosOf, tasksOf } from './collections.ts';
 import { eventsTab, filesTab, linksTab, photosTab, tasksTab, type View } from './lists.ts';
 
 const TABS = {
-  media: { title: 'rp.tabMedia', count: 'mediaCount', draw: photosTab },
-  files: { title: 'rp.tabFiles', count: 'fileCount', draw: filesTab },
-  tasks: { title: 'rp.tabTasks', count: 'taskCount', draw: tasksTab },
-  events: { title: 'rp.tabEvents', count: 'eventCount', draw: eventsTab },
-  links: { title: 'rp.tabLinks', count: 'linkCount', draw: linksTab },
+  media: { title: 'rp.tabMedia', count: 'mediaCount', draw: photosTab, of: photosOf },
+  files: { title: 'rp.tabFiles', count: 'fileCount', draw: filesTab, of: filesOf },
+  tasks: { title: 'rp.tabTasks', count: 'taskCount', draw: tasksTab, of: tasksOf },
+  events: { title: 'rp.tabEvents', count: 'eventCount', draw: eventsTab, of: eventsOf },
+  links: { title: 'rp.tabLinks', count: 'linkCount', draw: linksTab, of: linksOf },
 } as const;
 type Tab = keyof typeof TABS;
 
@@ -39,6 +41,11 @@ export function setUpTabs() {
   });
   on(document.getElementById('rpTab')!, 'click', {
     '.panel-more': () => change({ shown: view.shown + PAGE }),
+    '.panel-older': async () => {
+      const chat = activeChat()!;
+      await loadOlder(chat);
+      if (chat === activeChat()) change({ shown: view.shown + PAGE });
+    },
     '[data-category]': ({ dataset }) =>
       change({ category: dataset.category as View['category'], shown: PAGE }),
     '[data-photo]': ({ dataset }) => openMediaGalleryLightbox(activeChat()!, dataset.photo!),
@@ -46,6 +53,13 @@ export function setUpTabs() {
     '[data-sheet]': ({ dataset }) => tryOpenFileSheet(dataset.sheet!),
     '[data-url]': ({ dataset }) => API.openExternal(dataset.url!),
   });
+}
+
+/** Loads older messages until the open tab holds more of them. */
+async function loadOlder(chat: ChatRecord) {
+  const { of } = TABS[open];
+  const known = of(chat).length;
+  while ((await fetchOlder(chat)) && of(chat).length === known);
 }
 
 /** Draws the tabs and the content of the open one. Notes say how much each holds, also beyond what is loaded. */
@@ -60,5 +74,9 @@ export function drawTabs(chat: ChatRecord) {
         }</button>`,
     )}`,
   );
-  render(document.getElementById('rpTab')!, TABS[open].draw(chat, view));
+  const older = html`<button class="button text small panel-older">${t('rp.showOlder')}</button>`;
+  render(
+    document.getElementById('rpTab')!,
+    html`${TABS[open].draw(chat, view)}${chat.hasMoreOlder && older}`,
+  );
 }

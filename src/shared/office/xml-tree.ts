@@ -199,6 +199,8 @@ export const find = (node: Maybe, name: string): Maybe => findAll(node, name).ne
 /** An attribute without a value is a yes, as in `<b/>`. */
 export const bool = (value: string | undefined, usual: boolean): boolean =>
   value === undefined ? usual : value !== '0' && value !== 'false' && value !== 'off';
+/** Whether there is such an element, and it doesn't say no. */
+export const isSet = (node: Maybe): boolean => !!node && bool(node.a.get('val'), true);
 
 /** The number that a text begins with. */
 export function num<T>(value: string | undefined, usual: T): number | T {

@@ -739,6 +739,27 @@ test("the title on one of Word's own covers has its place, above the shapes", op
   assert.deepEqual(found, [400, 400, true]);
 });
 
+test('a drawing behind the text stays there, whichever word for yes its program has', options, async t => {
+  const { page } = await openViewer(t);
+  const positions = '<wp:positionH relativeFrom="column"/><wp:positionV relativeFrom="paragraph"/>';
+  for (const [yes, seen] of [
+    ['1', 'chữ'],
+    ['true', 'chữ'],
+    ['false', ''],
+  ] as const) {
+    const box = textBox(positions, 1, '', 'None').replace('relativeHeight', `behindDoc="${yes}" $&`);
+    await show(page, await docx(`<w:p>${box}</w:p>${p('chữ')}`));
+    const found = await page
+      .frameLocator('.dxr-sheets iframe')
+      .getByText('chữ')
+      .evaluate(text => {
+        const { left, top } = text.getBoundingClientRect();
+        return text.ownerDocument.elementFromPoint(left + 3, top + 3)!.textContent;
+      });
+    assert.equal(found, seen, yes);
+  }
+});
+
 test('old Word texts are shown with their tables, and saved as a new file', options, async t => {
   const { page } = await openViewer(t);
   await page.evaluate(async () => {

@@ -1,4 +1,4 @@
-import { find, kid, kids, type XmlElement } from '../xml-tree.ts';
+import { find, isSet, kid, kids, type XmlElement } from '../xml-tree.ts';
 import { type AsText, readTitle, valueAxes } from './data.ts';
 
 export type Side = 'left' | 'right' | 'top' | 'bottom';
@@ -25,7 +25,7 @@ export function readLook(part: XmlElement, asText: AsText): ChartLook {
   const value = (node: XmlElement | undefined, name: string) => kid(node, name)?.a.get('val');
   const axes = valueAxes(plot).map(id => kids(plot, 'valAx').find(axis => value(axis, 'axId') === id));
   const formats = axes.map(axis => {
-    const isHidden = value(axis, 'delete') === '1' || value(axis, 'tickLblPos') === 'none';
+    const isHidden = isSet(kid(axis, 'delete')) || value(axis, 'tickLblPos') === 'none';
     return isHidden ? null : (kid(axis, 'numFmt')?.a.get('formatCode') ?? 'General');
   });
   const others = plot?.k.filter(({ n }) => /^(cat|date|val)Ax$/.test(n)).filter(axis => !axes.includes(axis));

@@ -1,4 +1,5 @@
 import { startTags } from '../xml-scanner.ts';
+import { bool } from '../xml-tree.ts';
 
 /** Signs beyond ASCII have the second font, where there are two. */
 export const fontIn = (attrs: ReadonlyMap<string, string>): string | undefined =>
@@ -26,7 +27,7 @@ export class StyleFonts {
       if (name === 'style') {
         style = {};
         this.#styles.set(attrs.get('w:styleId') ?? '', style);
-        if (attrs.get('w:type') === 'paragraph' && attrs.get('w:default') === '1') usual = style;
+        if (attrs.get('w:type') === 'paragraph' && bool(attrs.get('w:default'), false)) usual = style;
       } else if (name === 'basedOn') style.basedOn = attrs.get('w:val');
       else if (name === 'rFonts') style.font ??= fontIn(attrs);
     }

@@ -7,6 +7,7 @@
 import { symbolAt } from '../../../../shared/office/symbols.ts';
 import { xmlEsc } from '../../../../shared/office/text.ts';
 import { XmlScanner } from '../../../../shared/office/xml-scanner.ts';
+import { bool } from '../../../../shared/office/xml-tree.ts';
 import { frameText } from './frames.ts';
 import { MARK } from './marks.ts';
 import { attrOf, localOf, Xml } from './xml.ts';
@@ -127,8 +128,7 @@ function readFormField(source: string): string {
   const list = data?.kid('ddList');
   if (box) {
     const state = box.kid('checked') ?? box.kid('default');
-    const isOn = state && !/^(0|false|off)$/.test(state.attr('val') ?? '');
-    return `<r>${text(isOn ? '☒' : '☐')}</r>`;
+    return `<r>${text(state && bool(state.attr('val'), true) ? '☒' : '☐')}</r>`;
   }
   if (!list) return '';
   const items = list.kids().filter(({ name }) => name === 'listEntry');

@@ -1,5 +1,6 @@
 import { isElement, parseNodes, textOf, type XmlNode } from '../../../../shared/office/xml-nodes.ts';
 import { attrMap } from '../../../../shared/office/xml-scanner.ts';
+import { bool } from '../../../../shared/office/xml-tree.ts';
 
 /** A name without its prefix, for which each file has its own. */
 export const localOf = (name: string) => name.slice(name.indexOf(':') + 1);
@@ -26,6 +27,10 @@ export class Xml {
   }
   attr(name: string): string | undefined {
     return attrOf(this.node.attrs, name);
+  }
+  /** Whether an attribute says yes. */
+  says(name: string): boolean {
+    return bool(this.attr(name), false);
   }
   num(name: string): number | undefined {
     const value = Number.parseFloat(this.attr(name) ?? '');

@@ -2,7 +2,7 @@ import { isDrawable } from '../../../../../shared/office/chart/chart.ts';
 import { type AsText, readChart } from '../../../../../shared/office/chart/data.ts';
 import { readLook } from '../../../../../shared/office/chart/look.ts';
 import { parseTheme } from '../../../../../shared/office/theme.ts';
-import { find, parseTree } from '../../../../../shared/office/xml-tree.ts';
+import { find, isSet, parseTree } from '../../../../../shared/office/xml-tree.ts';
 import type { Html } from '../../../../ui/html.ts';
 import { currentLocale } from '../../../../ui/texts.ts';
 import { chartPicture } from '../../../chart-picture.ts';
@@ -19,7 +19,7 @@ export async function drawChart(
 ): Promise<Html | string> {
   const part = parseTree(xml);
   const theme = parseTheme(parseTree(themeXml)).colors;
-  const asText = await numberTexts(xml, find(part, 'date1904')?.a.get('val') === '1');
+  const asText = await numberTexts(xml, isSet(find(part, 'date1904')));
   let texts = 0;
   const chart = readChart(part, theme, (value, format) =>
     texts++ < MOST_TEXTS ? asText(value, format) : String(value),

@@ -37,7 +37,7 @@ export const diagramText = (body: Xml): string =>
         const text = run.kid('t')?.text;
         if (!text) return '';
         const look = run.kid('rPr');
-        const marks = ['b', 'i'].filter(mark => look?.attr(mark) === '1').map(mark => `<${mark}/>`);
+        const marks = ['b', 'i'].filter(mark => look?.says(mark)).map(mark => `<${mark}/>`);
         const size = Math.round((look?.num('sz') ?? 1800) / 50);
         return `<r><rPr>${marks.join('')}<sz val="${size}"/></rPr><t>${xmlEsc(text)}</t></r>`;
       });

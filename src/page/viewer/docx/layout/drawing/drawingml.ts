@@ -42,7 +42,7 @@ function readPlacement(anchor: Xml): Placement {
     .flatMap(kid => (kid.name === 'AlternateContent' ? (kid.kid('Fallback')?.kids() ?? []) : [kid]));
   const position = (name: string, simple: string): Position => {
     const at = parts.find(part => part.name === name);
-    const simplePos = anchor.attr('simplePos') === '1' && anchor.kid('simplePos');
+    const simplePos = anchor.says('simplePos') && anchor.kid('simplePos');
     if (simplePos) return { from: 'page', offset: px(simplePos.num(simple)) };
     const align = at?.kid('align')?.text;
     const offset = Number(at?.kid('posOffset')?.text ?? 0);
@@ -53,7 +53,7 @@ function readPlacement(anchor: Xml): Placement {
     x: position('positionH', 'x'),
     y: position('positionV', 'y'),
     wrap: wrap === 'wrapTopAndBottom' ? 'topAndBottom' : !wrap || wrap === 'wrapNone' ? 'none' : 'square',
-    layer: (anchor.num('relativeHeight') ?? 0) - (anchor.attr('behindDoc') === '1' ? 2 ** 31 : 0),
+    layer: (anchor.num('relativeHeight') ?? 0) - (anchor.says('behindDoc') ? 2 ** 31 : 0),
   };
 }
 
@@ -142,8 +142,8 @@ function readForm(props: Xml | undefined, style: Xml | undefined, box: Box): Sha
   return {
     ...box,
     rotate: (xfrm?.num('rot') ?? 0) / 60_000,
-    flipX: xfrm?.attr('flipH') === '1',
-    flipY: xfrm?.attr('flipV') === '1',
+    flipX: !!xfrm?.says('flipH'),
+    flipY: !!xfrm?.says('flipV'),
     path: custom ? customPath(custom, box) : presetPath(geometry, box),
     fill:
       isLine || props?.kid('noFill') ? undefined : (readFill(props) ?? readStyleColor(style?.kid('fillRef'))),

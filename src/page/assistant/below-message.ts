@@ -34,8 +34,6 @@ export function keepBelow<T>(
 export const messageAt = (control: HTMLElement): StoredMessage | undefined =>
   messageById(activeChat(), control.closest<HTMLElement>('.msg-row')?.dataset.id);
 
-const MOST_KEPT = 500;
-
 /** A text that the user has asked for. */
 export interface Asked {
   text: Written;
@@ -43,9 +41,10 @@ export interface Asked {
   isHidden?: boolean;
 }
 
-/** Shows the text once more, or begins with it where there is none. Answers what is still to be written. */
+/** Shows the text once more, or begins with it. Answers what is still to be written; `most` of all texts are kept. */
 export function showAsked<T extends Asked>(
   texts: Map<string, T>,
+  most: number,
   { peerId, id }: StoredMessage,
   begin: () => T,
 ): T | undefined {
@@ -53,7 +52,7 @@ export function showAsked<T extends Asked>(
   if (known?.text.isWriting) return;
   const asked = known && !known.text.error ? known : begin();
   asked.isHidden = false;
-  keep(texts, id, asked, MOST_KEPT);
+  keep(texts, id, asked, most);
   refreshBubble(peerId, id);
   // A long message may end below the window.
   rowOf(id)?.querySelector('.below')?.scrollIntoView({ block: 'nearest' });

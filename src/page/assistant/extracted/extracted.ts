@@ -16,6 +16,8 @@ import { type Extracted, extractedHtml } from './block.ts';
 import { decodeToPcm16k } from './samples.ts';
 import { voiceLength } from './voice-length.ts';
 
+const MOST_KEPT = 300;
+
 /** By message. */
 const extracts = new Map<string, Extracted>();
 
@@ -56,7 +58,7 @@ async function extract(
   of: Extracted['of'],
   read: () => Promise<AiResult<{ text: string; confidence?: number }>>,
 ) {
-  const extracted = showAsked(extracts, message, (): Extracted => ({ of, text: nothingYet() }));
+  const extracted = showAsked(extracts, MOST_KEPT, message, (): Extracted => ({ of, text: nothingYet() }));
   if (!extracted) return;
   const answer = await quietly(read());
   if (!isShown(message, extracted)) return;

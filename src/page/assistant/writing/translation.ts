@@ -12,6 +12,8 @@ import { type Asked, belowMessage, keepBelow, messageAt, showAsked } from '../be
 import { nothingYet, write, writtenHtml } from '../written.ts';
 import { toTranslate } from './language.ts';
 
+const MOST_KEPT = 500;
+
 /** By message. */
 const translations = new Map<string, Asked>();
 
@@ -31,7 +33,7 @@ export function setUpTranslation(timeline: HTMLElement) {
 }
 
 async function translate(message: StoredMessage) {
-  const translation = showAsked(translations, message, () => ({ text: nothingYet() }));
+  const translation = showAsked(translations, MOST_KEPT, message, () => ({ text: nothingYet() }));
   if (!translation) return;
   const { id, peerId, text } = message;
   const redraw = () => refreshBubble(peerId, id);

@@ -50,13 +50,11 @@ export function fileCard(file: ViewerFile, kind: CardKind): Html {
   );
 }
 
-export const errorCard = (file: ViewerFile, failure: any): Html =>
-  failure?.error === 'tooBig'
-    ? fileCard(file, 'tooBig')
-    : card(
-        html`${icon('circle-x')}<h2>${file.name}</h2>`,
-        html`<p role="alert">${failureText(failure, file)}</p>`,
-      );
+export const errorCard = (file: ViewerFile, failure: unknown): Html =>
+  card(
+    html`${icon('circle-x')}<h2>${file.name}</h2>`,
+    html`<p role="alert">${failureText(failure, file)}</p>`,
+  );
 
 const card = (head: Html, content: Html): Html => html`
   <div class="fv-card">

@@ -103,13 +103,6 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
     }
   }
 
-  /** A card in place of a view. */
-  function showInstead(card: Html) {
-    bar.hidden = true;
-    render(part('fv-body'), card);
-    tellHost('onShown', false);
-  }
-
   const frame = {
     options,
     root,
@@ -199,10 +192,18 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
       if (document.activeElement !== body) return;
       body.querySelector<HTMLElement>(FOCUSABLE)?.focus({ preventScroll: true });
     },
-    showCard: (kind: CardKind) => showInstead(fileCard(frame.file, kind)),
+    showCard(kind: CardKind) {
+      bar.hidden = true;
+      render(part('fv-body'), fileCard(frame.file, kind));
+      tellHost('onShown', false);
+    },
     showError(failure: unknown) {
       console.warn('[FileViewer]', failure);
-      showInstead(errorCard(frame.file, failure));
+      render(part('fv-body'), errorCard(frame.file, failure));
+      tellHost('onShown', false);
+    },
+    hideBar() {
+      bar.hidden = true;
     },
     /** Puts a button of the frame's own before those of the view. */
     addButton(button: Html, press: () => unknown) {

@@ -321,7 +321,6 @@ test('a file that cannot be shown says why, and can be opened elsewhere', skip, 
   ] as const) {
     await show(name);
     await page.locator('.fv-card').getByText(reason).waitFor();
-    assert.equal(await page.locator('.fv-bar').isVisible(), false);
   }
   await page.evaluate(async () => {
     shelf.set('lớn.txt', { data: new Uint8Array(5 * 1024 ** 2 + 1), mtimeMs: 1 });

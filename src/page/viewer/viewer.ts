@@ -35,16 +35,19 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
       else if (view === 'text') await loadText();
       else await loadBytes(view);
     } catch (failure) {
-      if (!ctx.stale()) frame.showError(failure);
+      if (ctx.stale()) return;
+      frame.hideBar();
+      frame.showError(failure);
     }
 
-    /** Nothing when another load has begun. */
+    /** Nothing where a card says why. */
     async function read<T extends { mtimeMs: number }>(
       reading: Promise<FmResult<T>>,
     ): Promise<T | undefined> {
       const result = await reading;
       if (ctx.stale()) return;
-      if (!result.ok) throw result;
+      if (!result.ok)
+        return void (result.error === 'tooBig' ? frame.showCard('tooBig') : frame.showError(result));
       frame.mtimeMs = result.mtimeMs;
       return result;
     }
@@ -83,7 +86,8 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
         frame.mtimeMs = result.mtimeMs;
         show(buildDocText(ctx, result, api));
         void setupLegacy(ctx);
-      } else if (result.code === 'protected') frame.showError({ fvMessage: t('fm.convert.err.protected') });
+      } else if (result.error === 'tooBig') frame.showCard('tooBig');
+      else if (result.code === 'protected') frame.showError({ fvMessage: t('fm.convert.err.protected') });
       else if (result.error === 'invalid')
         offerConversion('legacy'); // such as rich text
       else frame.showError(result);

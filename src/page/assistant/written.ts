@@ -48,7 +48,7 @@ export async function write(
     );
     written.stop = undefined;
     if (!answer?.ok) return void Object.assign(written, notWritten(answer?.error ?? 'ai.err.network'));
-    written.text = before + withoutBold(answer.text.trim() || part);
+    written.text = before + withoutBold(answer.text.trim());
     written.isCut ||= answer.isCut;
     more();
   }

@@ -243,6 +243,16 @@ test('documents are found as people ask for them, by words alone', async t => {
   assert.equal(desk.index.status().running, false);
   await desk.refresh();
   assert.deepEqual((await desk.find('hàng')).slice(0, 1), ['Kho.csv']);
+
+  // The version before did, so only its words are made anew.
+  desk.index.dispose();
+  const words = readFileSync(join(desk.dataDir, 'fm-index/words.bin'));
+  words.writeUInt32LE(3, 4);
+  writeFileSync(join(desk.dataDir, 'fm-index/words.bin'), words);
+  desk.start();
+  await desk.refresh();
+  assert.equal(desk.index.status().total, 0);
+  assert.deepEqual((await desk.find('hàng')).slice(0, 1), ['Kho.csv']);
 });
 
 test('a passage comes with its table’s columns or its document’s title, whose words don’t choose it', async t => {

@@ -7,6 +7,8 @@ import { foldText } from './fold.ts';
 
 /** The numbers are stored, so each change of what is a word takes another version; then they are made anew. */
 export const WORDS_VERSION = 4;
+/** Older ones took texts in old Vietnamese fonts for gibberish. */
+export const KNOWS_OLD_FONTS = 3;
 
 /** Stands behind each of several texts in a row. */
 export const END = 1;

@@ -107,6 +107,7 @@ async function toRecords(index: IndexJson, vectors: Buffer, words: Buffer): Prom
   if (typeof head.embKey === 'string') records.embKey = head.embKey;
   records.dim = countOf(head.dim);
   if (typeof head.words === 'string') for (const word of head.words.split(' ')) records.words.add(word);
+  records.wordsVersion = words.length < HEADER ? 0 : words.readUInt32LE(4);
   const hasWords = isWhole(words, 2 * sumOf(index, 'words'), [
     WORDS_MAGIC,
     WORDS_VERSION,

@@ -56,6 +56,8 @@ export class IndexRecords {
   /** Who made the vectors, and how many numbers each has; empty and 0 as long as there are none. */
   embKey = '';
   dim = 0;
+  /** Of the words on the disk; 0 when there were none. */
+  wordsVersion = 0;
   /** Each word that some text has or had. */
   readonly words = new Set<string>();
   readonly #records = new Map<string, IndexFileRecord>();

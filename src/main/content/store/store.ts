@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { categoryOf } from '../../../shared/file-formats.ts';
 import { codeOf } from '../../disk/errors.ts';
 import type { IndexedFile } from '../deps.ts';
-import { numbersOfAll } from '../search/words.ts';
+import { KNOWS_OLD_FONTS, numbersOfAll } from '../search/words.ts';
 import { loadIndex, saveIndex, saveIndexSync } from './files.ts';
 import { createPassages } from './passages.ts';
 import { type IndexFileRecord, IndexRecords, type IndexSummary } from './records.ts';
@@ -59,13 +59,15 @@ export function createIndexStore(
     onRenewal();
   }
   /**
-   * Older versions stored texts without their words, and those in old Vietnamese fonts as gibberish. Documents that may
-   * have such fonts are read again.
+   * Older versions stored texts without their words, or with others. Documents that may be stored as gibberish are read
+   * again.
    */
   async function findWords(records: IndexRecords, record: IndexFileRecord): Promise<void> {
     const texts = await passages.read(record);
     if (!texts) return readAgain(record);
-    const mayHaveOldFonts = ['doc', 'sheet', 'slide'].includes(categoryOf(record.name) ?? '');
+    const mayHaveOldFonts =
+      records.wordsVersion < KNOWS_OLD_FONTS &&
+      ['doc', 'sheet', 'slide'].includes(categoryOf(record.name) ?? '');
     const size = mayHaveOldFonts ? -1 : record.size;
     put({ ...record, size, words: await numbersOfAll([record.name, ...texts], records.words) });
   }

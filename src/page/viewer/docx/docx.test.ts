@@ -554,6 +554,26 @@ test('tables have the width and the place that Word gives them', options, async 
   assert.deepEqual(await places(14), [[492, 3000], [750, 3000], [4608, 3000], [1392, 4608], ...beyond]);
 });
 
+test('the text of a cell keeps its distance, by either name of a side', options, async t => {
+  const table = ([first, last]: string[]) =>
+    `<w:tbl><w:tblPr><w:tblCellMar><w:${first} w:w="600" w:type="dxa"/><w:${last} w:w="300" w:type="dxa"/></w:tblCellMar></w:tblPr>
+     <w:tr><w:tc>${p('ô')}</w:tc></w:tr></w:tbl>${p('')}`;
+  const names = [
+    ['left', 'right'],
+    ['start', 'end'],
+  ];
+  const page = await openFile(t, await docx(names.map(table).join('')));
+  const distances = await page
+    .frameLocator('.dxr-sheets iframe')
+    .locator('td')
+    .evaluateAll(all =>
+      all
+        .map(one => getComputedStyle(one))
+        .map(({ paddingLeft, paddingRight }) => [paddingLeft, paddingRight]),
+    );
+  assert.deepEqual(distances, Array(2).fill(['39.3px', '19.3px'])); // half the line of the cell is part of it
+});
+
 test('a column that is as wide as its text holds it in one line', options, async t => {
   const name = 'Nguyễn Thị Thanh Huyền';
   const page = await openFile(t, await docx(p(name)));
@@ -611,6 +631,33 @@ test('a distance that Word finds by itself is the same, however it is written', 
     .locator('article > p + p')
     .evaluateAll(all => all.map(one => Math.round(Number.parseFloat(getComputedStyle(one).marginTop))));
   assert.deepEqual(distances, Array(5).fill(19));
+});
+
+test('what is crossed out or highlighted stays so, whatever else is said of it', options, async t => {
+  const crossed = ['<w:strike/>', '<w:dstrike/>', '<w:strike/><w:dstrike w:val="0"/>'];
+  const cases: [properties: string, line: string, colour?: string][] = [
+    ...crossed.map(one => [one, 'line-through'] as [string, string]),
+    ...crossed.map(one => [`${one}<w:u w:val="none"/>`, 'line-through'] as [string, string]),
+    ...crossed.map(one => [`${one}<w:u w:val="single"/>`, 'underline line-through'] as [string, string]),
+    ['<w:strike w:val="0"/><w:dstrike w:val="0"/><w:u w:val="single"/>', 'underline'],
+    ['<w:highlight w:val="yellow"/><w:shd w:val="clear" w:fill="auto"/>', 'none', 'rgb(255, 255, 0)'],
+    ['<w:highlight w:val="none"/><w:shd w:val="clear" w:fill="00FF00"/>', 'none', 'rgb(0, 255, 0)'],
+  ];
+  const runs = cases.map(([one]) => `<w:p><w:r><w:rPr>${one}</w:rPr><w:t>chữ</w:t></w:r></w:p>`);
+  const page = await openFile(t, await docx(runs.join('')));
+  const looks = await page
+    .frameLocator('.dxr-sheets iframe')
+    .locator('article > p > span')
+    .evaluateAll(all =>
+      all.map(one => {
+        const { textDecorationLine, backgroundColor } = getComputedStyle(one);
+        return [textDecorationLine, backgroundColor];
+      }),
+    );
+  assert.deepEqual(
+    looks,
+    cases.map(([, line, colour = 'rgba(0, 0, 0, 0)']) => [line, colour]),
+  );
 });
 
 test('no line of a paragraph stands alone on its page, however far lines are apart', options, async t => {

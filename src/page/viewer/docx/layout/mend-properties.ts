@@ -93,7 +93,17 @@ export function mendProperties(xml: string, rightToLeft: boolean): string {
     )
     // What Word leaves out means yes.
     .replace(/(<[\w-]+:tblHeader) ?\/>/g, '$1 val="1"/>')
-    .replace(/:dstrike\b/g, ':strike')
+    // It has one place for the lines below and through a text. This one it passes on beside them.
+    .replace(/<[\w-]+:dstrike [\w-]+:val="(?:0|false|off)" ?\/>/g, '')
+    .replace(/<([\w-]+:)d?strike\b/g, '<$1suppressAutoHyphens')
+    // Likewise for both colours behind a text, of which Word shows the highlight.
+    .replace(
+      /(:highlight [\w-]+:val="(?!none)\w+" ?\/>(?:<[\w-]+:(?:u|effect|bdr)\b[^<>]*>)*)<[\w-]+:shd [^<>]*>/g,
+      '$1',
+    )
+    // Distances within cells it knows only as left and right.
+    .replace(/:start (?=[^<>]*:w=)/g, ':left ')
+    .replace(/:end (?=[^<>]*:w=)/g, ':right ')
     // It passes on a language, but not how far letters stand apart.
     .replace(/<([\w-]+:)spacing ([\w-]+:val="-?\d+" ?\/>)/g, '<$1lang $2')
     // A border without a colour would have none at all.

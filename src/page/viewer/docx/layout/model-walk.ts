@@ -231,12 +231,16 @@ export class ModelWalk {
     const unwritten = this.fields.read(node);
     if (node.children?.some(({ type }) => type === 'footnoteReference')) addClass(node, CLASS.note);
     if (node.children?.some(({ type }) => type === 'endnoteReference')) addClass(node, CLASS.endnote);
-    // `mendProperties` has put it where the library looks for a language.
-    const inStyle = this.styles.css('$lang', node.styleName, paragraph?.styleName);
-    const apart = Number(node.cssStyle?.$lang ?? inStyle) / 20;
+    const css = (name: string) =>
+      node.cssStyle?.[name] ?? this.styles.css(name, node.styleName, paragraph?.styleName);
+    // `mendProperties` has put it where the library looks for a language, and a line through the text for hyphens.
+    const apart = Number(css('$lang')) / 20;
     if (!Number.isNaN(apart)) addStyle(node, { $lang: undefined, 'letter-spacing': `${apart}pt` });
-    const own = node.cssStyle?.['font-family'];
-    const font = this.fontOf(own ?? this.styles.css('font-family', node.styleName, paragraph?.styleName));
+    if (css('hyphens') === 'none') {
+      const below = css('text-decoration')?.startsWith('underline') ? 'underline ' : '';
+      addStyle(node, { hyphens: undefined, 'text-decoration-line': `${below}line-through` });
+    }
+    const font = this.fontOf(css('font-family'));
     const old = oldVietnameseFont(font);
     const hasSigns = !node.className?.includes(CLASS.number); // those of numbers are known by now
     for (const child of node.children ?? []) {

@@ -21,7 +21,7 @@ const MOST = 8;
 
 /** "Họp" is a meeting; "hợp đồng" is none. */
 const ABOUT_PLANS =
-  / (hop(?! (?:dong|tac|le|ly|phap|kim))|lich|hen|sap toi|han chot|han nop|den han|giao viec|su kien|viec gi|viec nao|(?:can|phai) lam|cong viec|nhiem vu|deadlines?|meetings?|appointments?|events?|schedule|upcoming|tasks?|to do|todos?|assigned|rapat|tenggat|tugas|jadwal|acara|janji|reuniao|reunioes|prazos?|tarefas?|agenda|compromissos?) |ประชุม|กำหนดส่ง|มอบหมาย|งานที่|นัดหมาย|ปฏิทิน/;
+  / (hop(?! (?:dong|tac|le|ly|phap|kim))|lich|hen|sap toi|han chot|han nop|(?:den|toi) han|giao viec|su kien|viec gi|viec nao|(?:can|phai) lam|cong viec|nhiem vu|deadlines?|meetings?|appointments?|events?|schedule|upcoming|tasks?|to do|todos?|assigned|rapat|tenggat|tugas|jadwal|acara|janji|reuniao|reunioes|prazos?|tarefas?|agenda|compromissos?) |ประชุม|กำหนดส่ง|มอบหมาย|งานที่|นัดหมาย|ปฏิทิน/;
 export const asksForPlans = (question: string): boolean => ABOUT_PLANS.test(phraseOf(question));
 
 /**

@@ -126,8 +126,12 @@ function readPassages({ name, words, n }: IndexFileRecord, ranking: Ranking): He
   const isTable = categoryOf(name) === 'sheet';
   const head = isTable ? title : ranking.read(words.subarray(end, end + HEAD_WORDS), 0, title);
   head.counts = head.counts.map(count => count && HEAD_WEIGHT);
+  let longest = 0;
   return Array.from({ length: n }, () => {
     const text = ranking.read(words, end, head);
+    // What is left for the last one is no better for being short.
+    longest = Math.max(longest, text.length);
+    text.length = longest;
     ranking.add(text);
     end = text.end;
     return text;

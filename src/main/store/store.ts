@@ -38,7 +38,7 @@ import { moveSavedTexts, summarizeNotes } from './notes.ts';
 import { containing, newestOf } from './search.ts';
 import type { List, Table } from './sections.ts';
 import { Thumbs } from './thumbs.ts';
-import { upgradeGroups } from './upgrade.ts';
+import { upgradeGroups, upgradePins } from './upgrade.ts';
 import { activityOf, recentTexts, textsOf } from './views.ts';
 import { advance, type News, Waiting } from './waiting.ts';
 
@@ -110,6 +110,7 @@ export class Store {
     this.#thumbs.addKnown(this.#messages.ofKind('image'));
     this.#failCutDownloads();
     upgradeGroups(this);
+    upgradePins(this.#messages);
     this.#noteLastSeen();
     this.#waiting.tidyAll();
     this.toldOnce = opened.isOfTellingOnce ? this.#changedSince(this.#now() - TOLD_AGAIN_MS) : [];

@@ -40,3 +40,14 @@ test('what an older version noted elsewhere is still to be told, and who left of
     assert.deepEqual(store.getGroup('own'), { ...group, groupId: 'own', isVouched: true, joinedTs: 1 });
   }
 });
+
+test('a pin from an older version no longer quotes what was recalled', t => {
+  const pin = (refId: string) =>
+    message({ id: `pin of ${refId}`, kind: 'pin', pin: { refId, on: true, refText: 'Mật khẩu' } });
+  const log = [message({ id: 'gone', deleted: true }), message({ id: 'here' }), pin('gone'), pin('here')];
+  const { store } = openStore(t, { 'data.json': { messages: { binh: log } } });
+  assert.deepEqual(
+    store.getOfKind('binh', 'pin').map(({ pin: { refText } }) => refText),
+    ['', 'Mật khẩu'],
+  );
+});

@@ -1,4 +1,6 @@
+import { setQuote } from '../../shared/messages/quotes.ts';
 import type { GroupInfo } from '../../shared/people.ts';
+import type { MessageLog } from './message-log.ts';
 import type { Store } from './store.ts';
 
 /** What older versions kept in a group's record. */
@@ -22,5 +24,14 @@ export function upgradeGroups(store: Pick<Store, 'getGroups' | 'upsertGroup' | '
     // Made here, or held for so long that nobody noted when it came.
     if (joinedTs === undefined) Object.assign(group, { isVouched: true, joinedTs: older.createdTs });
     store.upsertGroup(group);
+  }
+}
+
+/** An older version went on quoting in a pin what had been recalled, also to whoever joined later. */
+export function upgradePins(log: MessageLog): void {
+  for (const message of log.ofKind('pin')) {
+    if (!message.pin.refText || !log.get(message.pin.refId)?.deleted) continue;
+    setQuote(message, '');
+    log.changed(message);
   }
 }

@@ -266,6 +266,7 @@ test('a passage comes with its table’s columns or its document’s title, whos
     common.repeat(21),
     `Điều 7. Bên chậm trễ chịu phạt 0,3% mỗi ngày. ${common.repeat(20)}`,
     common.repeat(21),
+    common,
   ];
   const desk = await openIndex(t, {
     'list.csv': ['Danh sách, tháng 8', 'Mã NV,Họ tên,Ngày phép', ...rows].join('\n'),

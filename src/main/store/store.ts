@@ -673,8 +673,8 @@ export class Store {
     return this.#embeddings.pending(recentLimit, batch);
   }
   /** The messages nearest in meaning, best first. */
-  semanticSearch(query: number[], limit?: number, minScore?: number): StoredMessage[] {
-    return this.semanticSearchScored(query, limit, minScore).map(({ m }) => m);
+  semanticSearch(query: number[], limit?: number): StoredMessage[] {
+    return this.semanticSearchScored(query, limit).map(({ m }) => m);
   }
   semanticSearchScored(query: number[], limit = 20, minScore = 0.2): ScoredMessage[] {
     return this.#embeddings.search(query, limit, minScore);

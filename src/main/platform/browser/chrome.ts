@@ -15,7 +15,8 @@ const NAMES = isWindows
   : ['chromium', 'google-chrome', 'google-chrome-stable', 'microsoft-edge', 'chromium-browser'];
 
 /** The first installed browser that can show a page as a window of its own. */
-export function findBrowser(env = process.env): string | null {
+export function findBrowser(): string | null {
+  const { env } = process;
   const folders = isWindows
     ? [env['ProgramFiles(x86)'], env.ProgramFiles, env.LOCALAPPDATA]
     : (env.PATH ?? '').split(delimiter);

@@ -61,16 +61,17 @@ export async function pasteFiles(event: ClipboardEvent) {
   if (!takesFiles(chat)) return appToast(whyNoFiles());
   const pictures = files.filter(({ type }) => type.startsWith('image/'));
   if (pictures.length < files.length) appToast(t('composer.pasteFiles'));
-  if (pictures.length) await show(sendPictures(chat.id, pictures));
+  if (pictures.length) await sendPictures(chat.id, pictures);
 }
 
 async function sendPictures(chatId: string, pictures: File[]) {
   const paths = pictures.map(pathOf);
-  if (!paths.includes('')) return API.sendFiles(chatId, paths);
-  const sent = [];
-  for (const picture of pictures)
-    sent.push(await quietly(API.pasteImage(chatId, new Uint8Array(await picture.arrayBuffer()))));
-  return sent;
+  if (!paths.includes('')) return show(API.sendFiles(chatId, paths));
+  const send = async (picture: File) => [
+    await API.pasteImage(chatId, new Uint8Array(await picture.arrayBuffer())),
+  ];
+  // Each is shown before the next one is sent: what becomes of a message is told only once.
+  for (const picture of pictures) await show(send(picture));
 }
 
 /** Where dropped files go. A chat that lies behind another screen doesn't get them: nobody would notice. */

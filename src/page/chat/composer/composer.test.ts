@@ -342,6 +342,24 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
       const together = [DAT, ['/home/an/sân.jpg', '/home/an/cổng.png']];
       assert.deepEqual(await page.evaluate(() => calls.splice(0)), ['picture', together]);
 
+      // One is read while the next is being sent.
+      await page.evaluate(() => {
+        let count = 0;
+        talvero.pasteImage = async (peerId: string) => {
+          const id = `pasted${count++}`;
+          const file = { fileId: id, name: 'clip.png', size: 1, received: 1, mime: '', fstate: 'done' };
+          if (count === 2) await new Promise(resolve => Object.assign(globalThis, { answer: resolve }));
+          return { id, peerId, out: true, ts: Date.now(), kind: 'image', text: '', state: 'sent', file };
+        };
+      });
+      await paste('', 'image.png', 'image.png');
+      const first = page.locator('[data-id="pasted0"]');
+      await first.waitFor();
+      await tell('onMessageState', { peerId: DAT!, id: 'pasted0', state: 'read' });
+      await page.evaluate(() => answer(null));
+      await page.locator('[data-id="pasted1"]').waitFor();
+      await first.getByRole('img', { name: 'Read' }).waitFor();
+
       await open(page, 'announce');
       assert.equal(await paste('', 'image.png'), false);
       await page.getByText('Only text can be sent here').waitFor();

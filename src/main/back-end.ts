@@ -214,6 +214,8 @@ export async function startBackEnd({
     onText: assistant.embedMessages,
   });
 
+  void files.sendLeftOver(notifications.notifyUnsent);
+
   // What the page asks for
   const pickAvatar = createAvatarPicker({ pickFiles, t });
   const login = createLoginItem({ platform, flags });

@@ -546,6 +546,40 @@ test('a folder that two chats share moves with neither of them', async t => {
   assert.equal(held(an, sent).path, path);
 });
 
+test('who shuts down while files are copied has them sent at the next start, or hears that they are gone', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const folder = join(an.downloads.dir, 'binh');
+  const [plan, photo] = [an.file('Bản vẽ.dwg', 'whole'), an.file('a.png', 'x')];
+  const sent = (await an.files.sendFile(binh.id, an.file('Đã gửi.txt', 'text')))!;
+  const copy = join(folder, 'Bản vẽ.dwg');
+  writeFileSync(copy, 'who');
+  const left = { chatId: binh.id, path: plan };
+  an.store.setUnsent('half', { ...left, copy });
+  an.store.setUnsent('album', { ...left, path: photo, albumId: 'album' });
+  an.store.setUnsent('sent', { ...left, copy: held(an, sent).path });
+  an.store.setUnsent('gone', { ...left, path: '/gone' });
+  an.store.setUnsent('again', { ...left, isSecondTry: true });
+  const failed: unknown[] = [];
+  await an.files.sendLeftOver(file => failed.push(file));
+  assert.deepEqual(failed, [
+    { ...left, path: '/gone' },
+    { ...left, isSecondTry: true },
+  ]);
+  const offers = [await binh.nextMessage(), await binh.nextMessage(), await binh.nextMessage()];
+  assert.deepEqual(
+    offers.map(({ albumId, ...message }) => [held(binh, message as StoredMessage).name, albumId]),
+    [
+      ['Đã gửi.txt', undefined],
+      ['Bản vẽ.dwg', undefined],
+      ['a.png', 'album'],
+    ],
+  );
+  await binh.files.acceptFile(offers[1]!.id);
+  assert.equal(contentOf(binh, offers[1]!).toString(), 'whole');
+  assert.deepEqual(filesIn(folder).sort(), ['a.png', 'Bản vẽ.dwg', 'Đã gửi.txt'].sort());
+  assert.deepEqual(an.store.getUnsent(), []);
+});
+
 test('a file that another program keeps for itself is not offered', {
   skip: process.platform !== 'win32' && 'only Windows lets programs do so',
 }, async t => {

@@ -28,7 +28,7 @@ export interface FilesDeps {
   now: () => number;
   /** Shown for a picture that can't be drawn, or that nobody should try to. */
   noPicture: string;
-  toPage: Pick<ToPage, 'onFileUpdate' | 'onFileProgress'>;
+  toPage: Pick<ToPage, 'onFileUpdate' | 'onFileProgress' | 'onMessageNew'>;
   /** For `createChatFolders`. */
   hasEdits: () => boolean;
   onMoved: (from: string, to: string) => void;

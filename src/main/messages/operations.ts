@@ -5,7 +5,7 @@ import type * as contract from '../../shared/bridge/messages.ts';
 import { asText, asTexts, fields } from '../../shared/fields.ts';
 import { readReply } from '../../shared/messages/bodies.ts';
 import { isLocalChat } from '../../shared/messages/chats.ts';
-import { fileOf, type StoredMessage } from '../../shared/messages/kinds.ts';
+import { fileOf } from '../../shared/messages/kinds.ts';
 import { fpShort, type PeerEntry } from '../../shared/people.ts';
 import { HOUR_MS } from '../../shared/units.ts';
 import type { Chat } from '../lan/chat.ts';
@@ -142,13 +142,6 @@ function peerOperations({ store, discovery, chat }: MessageDeps): Handlers<typeo
 }
 
 function fileOperations({ files, platform }: MessageDeps): Handlers<typeof contract.files> {
-  /** One after the other, in the order given; null for what can't be sent. */
-  async function sendAll(chatId: string, paths: string[]): Promise<(StoredMessage | null)[]> {
-    const albumId = paths.length > 1 ? randomUUID() : undefined;
-    const sent: (StoredMessage | null)[] = [];
-    for (const path of paths) sent.push(await files.sendFile(chatId, path, albumId));
-    return sent;
-  }
   /** The user may have moved or deleted it. */
   const existing = async (messageId: unknown): Promise<string> => {
     const path = await files.pathOf(asText(messageId));
@@ -157,9 +150,9 @@ function fileOperations({ files, platform }: MessageDeps): Handlers<typeof contr
   };
 
   return {
-    pickFiles: async chatId => sendAll(asText(chatId), await platform.pickFiles({ multiple: true })),
+    pickFiles: async chatId => files.sendFiles(asText(chatId), await platform.pickFiles({ multiple: true })),
     sendFiles: async (chatId, paths) =>
-      (await sendAll(asText(chatId), asTexts(paths))).filter(message => message !== null),
+      (await files.sendFiles(asText(chatId), asTexts(paths))).filter(message => message !== null),
     pasteImage: (chatId, png) => (isFilled(png) ? files.sendPicture(asText(chatId), png) : null),
     async sendVoice(chatId, recording, seconds) {
       if (typeof chatId !== 'string' || !isFilled(recording)) return null;

@@ -10,6 +10,7 @@ import { copyWithChecksum, hashFile, sha256Of } from '../disk/hash.ts';
 import { createFreeFile } from '../disk/place.ts';
 import { writeThrough } from '../disk/power-cut.ts';
 import { retryHeld } from '../disk/replace-file.ts';
+import type { UnsentFile } from '../store/data.ts';
 import type { ChatFolders } from './chat-folders.ts';
 import { isPicture, mimeOf } from './file-types.ts';
 import type { FilesDeps } from './files.ts';
@@ -18,9 +19,13 @@ import { makeThumbnail } from './pictures.ts';
 
 /** Turns files into messages. Only the offer travels; the bytes wait here until the others ask for them. */
 export function createFileSender(
-  deps: Pick<FilesDeps, 'send' | 'onOrigins'> & { offers: Pick<Offers, 'hold' | 'register'> },
+  deps: Pick<FilesDeps, 'store' | 'send' | 'toPage' | 'onOrigins'> & {
+    offers: Pick<Offers, 'hold' | 'register'>;
+  },
   folders: Pick<ChatFolders, 'hold' | 'use'>,
 ) {
+  const { store } = deps;
+
   async function offer(
     chatId: string,
     path: string,
@@ -46,11 +51,17 @@ export function createFileSender(
    * The chat's own copy, so that the offer outlives the original; where none can be made, the original has to do.
    * Rejects when another program keeps the original for itself: nobody could fetch it.
    */
-  async function keep(original: string, { atime, mtimeMs }: Stats, folder: string) {
+  async function keep(
+    original: string,
+    { atime, mtimeMs }: Stats,
+    folder: string,
+    onCopy?: (copy: string) => void,
+  ) {
     if (dirname(original) !== folder) {
       let copy: string | undefined;
       try {
         copy = await createFreeFile(folder, basename(original));
+        onCopy?.(copy);
         const sha256 = await copyWithChecksum(original, copy);
         await utimes(copy, atime, (Math.floor(mtimeMs) - 1) / 1000).catch(() => {}); // it follows the original in lists
         await writeThrough(copy);
@@ -65,11 +76,16 @@ export function createFileSender(
   }
 
   /** Null for what can't be sent: an empty or unreadable file, or a folder. */
-  async function sendFile(chatId: string, original: string, albumId?: string): Promise<StoredMessage | null> {
+  async function sendFile(
+    chatId: string,
+    original: string,
+    albumId?: string,
+    onCopy?: (copy: string) => void,
+  ): Promise<StoredMessage | null> {
     const found = await askFar(original, () => stat(original)).catch(() => null);
     if (!found?.isFile() || !found.size) return null;
     const share = async (folder: string) => {
-      const kept = await keep(original, found, folder).catch(() => null);
+      const kept = await keep(original, found, folder, onCopy).catch(() => null);
       if (!kept) return null;
       const { path, sha256 } = kept;
       // It may have grown while it was copied.
@@ -86,8 +102,50 @@ export function createFileSender(
     return message;
   }
 
+  /** One after the other, in the order given. Who shuts down meanwhile has the rest sent at the next start. */
+  async function sendAll(files: UnsentFile[]): Promise<(StoredMessage | null)[]> {
+    const left = new Map(files.map((file): [string, UnsentFile] => [randomUUID(), file]));
+    for (const [id, file] of left) store.setUnsent(id, file);
+    const settle = (id: string) => {
+      left.delete(id);
+      store.setUnsent(id, undefined);
+    };
+    const sent: (StoredMessage | null)[] = [];
+    try {
+      for (const [id, file] of left) {
+        const note = (copy: string) => store.setUnsent(id, { ...file, copy });
+        sent.push(await sendFile(file.chatId, file.path, file.albumId, note));
+        settle(id);
+      }
+    } finally {
+      for (const id of left.keys()) settle(id);
+    }
+    return sent;
+  }
+
+  /** Null for each that can't be sent. */
+  function sendFiles(chatId: string, paths: string[]): Promise<(StoredMessage | null)[]> {
+    const albumId = paths.length > 1 ? randomUUID() : undefined;
+    return sendAll(paths.map(path => ({ chatId, path, albumId })));
+  }
+
   return {
     sendFile,
+    sendFiles,
+
+    /** To be called before anything else is sent, for what an earlier start had no time for. `fail` hears of the rest. */
+    async sendLeftOver(fail: (file: UnsentFile) => void): Promise<void> {
+      for (const [id, { copy, ...file }] of store.getUnsent()) {
+        store.setUnsent(id, undefined);
+        if (copy && store.getSentFiles().some(message => message.file.path === copy)) continue;
+        if (copy) await rm(copy, { force: true }).catch(() => {});
+        // A file that ends the program must not do so at every start.
+        const again = file.isSecondTry ? [] : [{ ...file, isSecondTry: true }];
+        const [message] = await sendAll(again).catch(() => []);
+        if (message) deps.toPage.onMessageNew(message);
+        else fail(file);
+      }
+    },
 
     /** A picture from the clipboard. Rejects when it can't be saved. */
     sendPicture: (chatId: string, png: Uint8Array): Promise<StoredMessage | null> =>

@@ -15,6 +15,16 @@ export interface PeerAvatar {
   data: string;
 }
 
+export interface UnsentFile {
+  chatId: string;
+  path: string;
+  albumId?: string;
+  /** The chat's own copy, of which only a part may be there. */
+  copy?: string;
+  /** An earlier start had no time for it either. */
+  isSecondTry?: boolean;
+}
+
 /** Everything in `data.json`, under the names and in the order that it has there. */
 const newSections = () => ({
   peers: new Table<PeerInfo>(),
@@ -42,6 +52,8 @@ const newSections = () => ({
   outbox: new MessageLog(),
   /** By what there is to tell, who has yet to hear it. */
   untold: new Table<string[]>(),
+  /** Files that the user has given to be sent, until they are messages: a large one is copied for a while. */
+  unsent: new Table<UnsentFile>(),
 });
 export type Data = ReturnType<typeof newSections>;
 

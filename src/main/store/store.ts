@@ -31,7 +31,7 @@ import type { GroupInfo, PeerInfo } from '../../shared/people.ts';
 import { DAY_MS } from '../../shared/units.ts';
 import type { SavedFile, SaveWatch } from '../disk/saved-file.ts';
 import { isReceived } from './chat-log.ts';
-import { type Data, openData, type PeerAvatar, pieces } from './data.ts';
+import { type Data, openData, type PeerAvatar, pieces, type UnsentFile } from './data.ts';
 import { Embeddings, type ScoredMessage } from './embeddings.ts';
 import type { Journal } from './journal.ts';
 import { moveSavedTexts, summarizeNotes } from './notes.ts';
@@ -497,6 +497,12 @@ export class Store {
 
   // Files
 
+  getUnsent(): [id: string, file: UnsentFile][] {
+    return this.#data.unsent.entries();
+  }
+  setUnsent(id: string, file: UnsentFile | undefined): void {
+    this.#put('unsent', id, file);
+  }
   /** Merges the patch over the message's file part; a field given as undefined is removed. */
   updateFile(id: string, patch: Partial<StoredFile>): StoredMessage | undefined {
     const message = this.getById(id) ?? this.getOwn(id);

@@ -16,7 +16,7 @@ function office(settings: Record<string, string> = {}, now = NOON, attended = fa
       isMuted: chatId => chatId.startsWith('muted'),
       getGroup: chatId => (chatId.includes('group') ? ({ name: 'Kế toán' } as GroupInfo) : undefined),
     },
-    names: { peerName: deviceId => `Name of ${deviceId}` },
+    names: { chatName: id => `Name of ${id}`, peerName: id => `Name of ${id}` },
     window: { attended: () => attended },
   });
   return { ...parts, ...rules };

@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import { bdayToday } from '../../../shared/birthday.ts';
 import { shortName } from '../../../shared/file-name.ts';
 import {
@@ -9,6 +10,7 @@ import {
 import type { PeerInfo } from '../../../shared/people.ts';
 import { MINUTE_MS } from '../../../shared/units.ts';
 import type { Names } from '../../messages/names.ts';
+import type { UnsentFile } from '../../store/data.ts';
 import type { Store } from '../../store/store.ts';
 import type { Translate } from '../localizer.ts';
 import type { MainWindow } from '../window/main-window.ts';
@@ -40,7 +42,7 @@ const MOST_BIRTHDAYS = 30;
 export function createNotifications(
   deps: Announcer & {
     store: Pick<Store, 'isMuted' | 'getGroup'>;
-    names: Pick<Names, 'peerName'>;
+    names: Pick<Names, 'chatName' | 'peerName'>;
     window: Pick<MainWindow, 'attended'>;
   },
 ) {
@@ -130,6 +132,15 @@ export function createNotifications(
       body: t('notify.securityBody', { name: names.peerName(deviceId) }),
     });
 
+  /** The program ended while it was being copied, and now it's gone. */
+  const notifyUnsent = ({ chatId, path }: Pick<UnsentFile, 'chatId' | 'path'>) =>
+    notices.raise({
+      title: names.chatName(chatId),
+      body: t('notify.unsent', { name: shortName(basename(path), SHOWN_NAME) }),
+      isPrivate: true,
+      open: openChat(chatId),
+    });
+
   const notifyKicked = (groupId: string, groupName: string) =>
     notices.raise({
       title: t('notify.kickedTitle'),
@@ -137,6 +148,6 @@ export function createNotifications(
       open: openChat(groupId),
     });
 
-  return { notify, notifyMissedCall, checkBirthday, notifyKeyChanged, notifyKicked };
+  return { notify, notifyMissedCall, checkBirthday, notifyKeyChanged, notifyUnsent, notifyKicked };
 }
 export type Notifications = ReturnType<typeof createNotifications>;

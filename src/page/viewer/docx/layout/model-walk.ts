@@ -80,6 +80,9 @@ export class ModelWalk {
   /** Of a paragraph. */
   private cssOf = (node: DocNode, name: string) =>
     node.cssStyle?.[name] ?? this.styles.css(name, undefined, node.styleName, 'p');
+  /** Of a run in a paragraph. */
+  private cssIn = (paragraph: DocNode | undefined, run: DocNode | undefined, name: string) =>
+    run?.cssStyle?.[name] ?? this.styles.css(name, run?.styleName, paragraph?.styleName);
 
   /** Takes the distance from between paragraphs that belong together. */
   private join(nodes: DocNode[]) {
@@ -163,8 +166,7 @@ export class ModelWalk {
 
   /** The height of a line follows the letters in it, which the library knows only of each run. */
   private setLine(node: DocNode) {
-    const css = (run: DocNode | undefined, name: string) =>
-      run?.cssStyle?.[name] ?? this.styles.css(name, run?.styleName, node.styleName);
+    const css = (run: DocNode | undefined, name: string) => this.cssIn(node, run, name);
     const runs = runsOf(node).filter(run => run.children?.some(({ text }) => text && !isMark(text)));
     const sizes = runs.map(run => Number.parseFloat(css(run, 'font-size') ?? '10'));
     const size = runs.length
@@ -231,8 +233,7 @@ export class ModelWalk {
     const unwritten = this.fields.read(node);
     if (node.children?.some(({ type }) => type === 'footnoteReference')) addClass(node, CLASS.note);
     if (node.children?.some(({ type }) => type === 'endnoteReference')) addClass(node, CLASS.endnote);
-    const css = (name: string) =>
-      node.cssStyle?.[name] ?? this.styles.css(name, node.styleName, paragraph?.styleName);
+    const css = (name: string) => this.cssIn(paragraph, node, name);
     // `mendProperties` has put it where the library looks for a language, and a line through the text for hyphens.
     const apart = Number(css('$lang')) / 20;
     if (!Number.isNaN(apart)) addStyle(node, { $lang: undefined, 'letter-spacing': `${apart}pt` });

@@ -33,27 +33,26 @@ export function layOutTabs(root: ParentNode, { tabStops, defaultTab }: DocumentM
   );
   const step = Math.max(8, toPx(defaultTab, 48));
   const lines: Line[] = [];
-  const widened: [HTMLElement, side: 'marginLeft' | 'marginRight', margin: number][] = [];
+  const widened: [HTMLElement, margin: number][] = [];
   for (const paragraph of root.querySelectorAll<HTMLElement>(`[class*="${CLASS.tabs}"]`)) {
     const tabs = [...paragraph.querySelectorAll<HTMLElement>('.dx-tab')];
     if (tabs.length > MOST) continue;
     const number = [...paragraph.classList].find(name => name.startsWith(CLASS.tabs))!;
     const look = getComputedStyle(paragraph);
     const isRightToLeft = look.direction === 'rtl';
-    const indent = Number.parseFloat(isRightToLeft ? look.marginRight : look.marginLeft);
+    const indent = Number.parseFloat(look.marginInlineStart);
     const own = stops[Number(number.slice(CLASS.tabs.length))] ?? [];
     // What hangs over the left edge ends at that edge.
-    const padding = Number.parseFloat(isRightToLeft ? look.paddingRight : look.paddingLeft);
-    const hanging = Number.parseFloat(look.textIndent) < 0 ? [{ at: indent + padding, style: 'left' }] : [];
+    const text = indent + Number.parseFloat(look.paddingInlineStart);
+    const hanging = Number.parseFloat(look.textIndent) < 0 ? [{ at: text, style: 'left' }] : [];
     const box = boxOf(paragraph);
     // A stop may lie beyond the other side: that of the page numbers in most tables of contents beyond the indent, that
     // of a footer's end even beyond the text, in the margin of the page. The dots of a form end exactly there.
     const last = own.at(-1);
     const beyond = last ? last.at - indent - box.width : Number.NEGATIVE_INFINITY;
-    const side = isRightToLeft ? 'marginLeft' : 'marginRight';
-    const room = Number.parseFloat(look[side]);
+    const room = Number.parseFloat(look.marginInlineEnd);
     const most = last && RIGHT.test(last.style) ? room + marginOf(paragraph, isRightToLeft) : 1;
-    if (beyond > -1 && beyond < most) widened.push([paragraph, side, room - beyond - 1]);
+    if (beyond > -1 && beyond < most) widened.push([paragraph, room - beyond - 1]);
     lines.push({
       tabs,
       paragraph,
@@ -63,7 +62,7 @@ export function layOutTabs(root: ParentNode, { tabStops, defaultTab }: DocumentM
       isAligned: !isRightToLeft && /center|right|end/.test(look.textAlign),
     });
   }
-  for (const [{ style }, side, margin] of widened) style[side] = `${margin}px`;
+  for (const [{ style }, margin] of widened) style.marginInlineEnd = `${margin}px`;
   for (let turn = 0; turn < MOST_IN_A_ROW; turn++) {
     const waiting = lines.filter(({ tabs }) => tabs.length > turn);
     if (!waiting.length) return;

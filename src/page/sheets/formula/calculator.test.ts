@@ -41,7 +41,7 @@ test('formulas may name the columns of tables', async () => {
   const columns = '<tableColumns><tableColumn name="Lương"/><tableColumn name="Thuế (%)"/></tableColumns>';
   assert.deepEqual(
     await calculated(
-      { A2: '100' },
+      { A2: '100', C9: '=Nhân_viên[[#This Row],[Lương]]' },
       {
         ...{ A2: 10, A3: 20, B2: ['Nhân_viên[[#This Row],[Lương]]/10', 1], B3: ['[@Lương]/10', 2] },
         A4: ['SUM(Nhân_viên[Lương])', 30],
@@ -49,7 +49,7 @@ test('formulas may name the columns of tables', async () => {
       },
       { table: `<table ref="A1:B4" displayName="Nhân_viên" totalsRowCount="1">${columns}</table>` },
     ),
-    { A2: 100, B2: 10, A4: 120, D1: 132 },
+    { A2: 100, B2: 10, A4: 120, C9: '…', D1: 132 },
   );
 });
 

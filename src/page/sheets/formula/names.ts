@@ -28,12 +28,13 @@ export function areaOf(
   { columns: names = [], sections = [] }: { columns?: string[]; sections?: string[] },
   row: number,
 ): Range | null {
+  const isRow = row >= g.r0 + header && row <= g.r1 - totals;
   const parts = new Map<string, Rows>([
     ['all', [g.r0, g.r1]],
     ['headers', [g.r0, g.r0 + header - 1]],
     ['data', [g.r0 + header, g.r1 - totals]],
     ['totals', [g.r1 - totals + 1, g.r1]],
-    ['this row', [row, row]],
+    ['this row', isRow ? [row, row] : [1, 0]],
   ]);
   const rows = (sections.length ? sections : ['data']).map(section => parts.get(section)!);
   const places = names.length ? names.map(name => columns.indexOf(name)) : [0, columns.length - 1];

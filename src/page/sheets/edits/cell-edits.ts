@@ -19,6 +19,9 @@ import {
 export type EditsBySheet = Map<number, Edits>;
 type Edits = Map<number, CellEdit>;
 
+/** A row of a list has something in one of these columns, counted from any of its own. */
+const NEAR = [-1, 1, -2, 2, -3, 3];
+
 interface Deps {
   /** Whether the workbook counts its days from 1904. */
   date1904(): boolean;
@@ -127,17 +130,28 @@ export class SheetEdits implements EditableCells<CellEdit> {
   private enter(r: number, c: number, read: (format: string) => CellEdit) {
     const alone = read(this.typedInto(r, c).format);
     if (this.styleAt(r, c)) return this.hold(r, c, { ...alone, style: this.newStyle(r, c) });
-    const style = r > 0 ? this.styleAt(r - 1, c) : 0;
-    const format = style ? this.source!.format(r - 1, c, style) : 'General';
-    const inList = style ? { ...read(format), style } : alone;
-    this.hold(r, c, this.goesOn(r, c, inList, alone, format) ? inList : alone);
+    const up = alone.t === 'clear' ? -1 : this.styledAbove(r, c);
+    if (up < 0) return this.hold(r, c, alone);
+    const style = this.styleAt(up, c);
+    const format = this.source!.format(up, c, style);
+    const inList = { ...read(format), style };
+    this.hold(r, c, this.goesOn(up, c, inList, alone, format) ? inList : alone);
   }
-  private goesOn(r: number, c: number, inList: CellEdit, alone: CellEdit, format: string): boolean {
+  /** The nearest row that says how the column looks. New ones may have left it blank; −1 where there is none. */
+  private styledAbove(r: number, c: number): number {
+    const isBlank = (r: number, c: number) => c < 0 || this.held(r, c).t === 'clear';
+    const isRow = (r: number) => NEAR.some(step => !isBlank(r, c + step));
+    let up = r - 1;
+    while (up >= 0 && !this.styleAt(up, c) && isBlank(up, c) && isRow(up)) up--;
+    return up >= 0 && this.styleAt(up, c) ? up : -1;
+  }
+  private goesOn(up: number, c: number, inList: CellEdit, alone: CellEdit, format: string): boolean {
     const kind = ({ t }: CellEdit) => (t === 'f' ? 'n' : t);
-    if (!inList.style || inList.t === 'clear' || kind(inList) !== kind(this.held(r - 1, c))) return false;
+    const above = this.held(up, c);
+    if (above.t !== 'clear' && kind(inList) !== kind(above)) return false;
     if (isDateFmt(format)) return inList.t === 'f' || alone.t !== 'n'; // a plain number is no day
     // The head of a list has a look of its own.
-    return (inList.t !== 's' && format !== 'General') || (r > 1 && this.styleAt(r - 2, c) === inList.style);
+    return (inList.t !== 's' && format !== 'General') || (up > 0 && this.styleAt(up - 1, c) === inList.style);
   }
 
   /** Typing the old text again takes an edit back. */

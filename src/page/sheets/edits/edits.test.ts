@@ -354,10 +354,10 @@ test('a new row of a list counts and looks as the one above', () => {
       ...source,
       formula: () => '',
       value(r, c) {
-        const v = r === 0 ? 'Đầu' : r === 1 ? list[c]![2] : null;
+        const v = r > 1 || !list[c] ? null : r ? list[c][2] : 'Đầu';
         return { t: v === null ? 'z' : typeof v === 'string' ? 's' : 'n', v };
       },
-      style: (r, c) => (r > 1 ? 0 : list[c]![r as 0 | 1]),
+      style: (r, c) => (r > 1 || !list[c] ? 0 : list[c][r as 0 | 1]),
       format: (_r, _c, style = 0) => formats[style]!,
     }),
     locked: () => [],
@@ -394,6 +394,18 @@ test('a new row of a list counts and looks as the one above', () => {
     ],
     [false, undefined],
   ]);
+  for (const [r, text] of [
+    [3, ''],
+    [4, '7%'],
+    [6, '7%'],
+  ] as const)
+    cells.commit(r, 1, text);
+  assert.equal(
+    cells.held(4, 1).style,
+    2,
+    'a row that left the column blank is none the less one of the list',
+  );
+  assert.equal(cells.held(6, 1).style, undefined, 'what stands apart is none');
 });
 
 test('what is typed while a save is at work is neither lost nor taken for saved', () => {

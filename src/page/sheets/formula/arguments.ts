@@ -4,7 +4,7 @@ import type { Context, Value } from './evaluate.ts';
 import { fitting, hasExponent, isNumeric, isSureDay, refuse, withText } from './exact.ts';
 import type { Ast } from './parse.ts';
 import { RangeValue } from './sheet-values.ts';
-import { CellError, isYes, type Scalar, toNumber, toText } from './values.ts';
+import { CellError, isYes, type Scalar, toNumber, toText, UNSURE } from './values.ts';
 
 /** The kinds of arguments, and as what a function gets them. */
 export interface Kinds {
@@ -131,18 +131,25 @@ function numberIn(value: Value): number {
   return typeof item === 'boolean' ? refuse() : asKept(toNumber(item));
 }
 /** Each value of a range has to pass; a single one must be of the kind itself. */
-function checked(value: Value, isFine: (value: Scalar, range?: RangeValue) => boolean): Value {
+function checked(
+  value: Value,
+  isFine: (value: Scalar, range?: RangeValue) => boolean,
+  allowed?: CellError,
+): Value {
   const range = value instanceof RangeValue ? value : undefined;
-  const check = (item: Scalar) => isFine(sound(item), range) || refuse();
+  const check = (item: Scalar) => item === allowed || isFine(sound(item), range) || refuse();
   if (range) range.each(check);
   else check(value as Scalar);
   return value;
 }
 
+const hasUnsure = (range: RangeValue) => range.behind === UNSURE || [...range].includes(UNSURE);
+
 /** Results that stand in cells are read as all programs read them, or not at all. */
 const exactly: Read = {
   number: numberIn,
   day(value) {
+    if (single(value) === null) throw UNSURE;
     const day = numberIn(value);
     return isSureDay(day) ? day : refuse();
   },
@@ -156,7 +163,7 @@ const exactly: Read = {
     return typeof item === 'string' ? refuse() : isYes(item);
   },
   value: value => sound(single(value)),
-  any: single,
+  any: value => (single(value) === UNSURE ? refuse() : value),
   later: asItIs,
   // To a text that says a number, and to yes and no, some programs ask where they stand.
   numbers: value =>
@@ -166,9 +173,9 @@ const exactly: Read = {
         : !!range || typeof item !== 'string',
     ),
   answers: value => checked(value, (item, range) => typeof item !== 'string' && (!!range || item !== null)),
-  list: asItIs,
+  list: value => (value instanceof RangeValue && !value.place.sheet && hasUnsure(value) ? refuse() : value),
   cells: value => (value instanceof RangeValue ? value : refuse()),
-  each: value => checked(value, item => item !== true),
+  each: value => checked(value, item => item !== true, UNSURE),
 };
 
 /** What a function gives for these values. */

@@ -6,7 +6,7 @@ import { LONGEST_TEXT } from '../../../shared/office/limits.ts';
 import { isComparison } from '../numbers/compare.ts';
 import { asKept } from '../numbers/rounded.ts';
 import type { Operator } from './parse.ts';
-import { CellError, cmpVals, type Scalar } from './values.ts';
+import { CellError, cmpVals, type Scalar, UNSURE } from './values.ts';
 
 const NO_RESULT = Symbol('no result');
 export const refuse = (): never => {
@@ -61,6 +61,9 @@ export const hasExponent = (value: Scalar): boolean =>
 
 /** What an operator gives, where that isn't what it gives for conditions. */
 export function exactOperation(operator: Operator, left: Scalar, right: Scalar): Scalar | undefined {
+  const isNothing = (value: Scalar) => value === null || value === 0 || value === false;
+  if (operator === '*' && (left === UNSURE || right === UNSURE) && (isNothing(left) || isNothing(right)))
+    return 0;
   if (left instanceof CellError) return left;
   if (right instanceof CellError) return right;
   if (isComparison(operator)) {

@@ -31,6 +31,9 @@ const FORMULAS: readonly Case[] = [
   ['SUMPRODUCT(B1:B5,B1:B5)', 1_909_550.25],
   ['SUMPRODUCT((A1:A5="kho")*(B1:B5>50)*B1:B5)', 70],
   ['SUMPRODUCT((MONTH(C1:C5)=1)*B1:B5)', 1250.5],
+  // Below the list no program knows the same month, and it matters to none.
+  ['SUMPRODUCT((MONTH(C1:C99)=1)*B1:B99)', 1250.5],
+  ['SUMPRODUCT(--(YEAR(C1:C99)=2026),--(MONTH(C1:C99)=1),B1:B99)', 1250.5],
   ['SUMPRODUCT(--(A1:A9=""))', 4],
   ['SUMPRODUCT(IF(A1:A5="kho",B1:B5))', 100],
   ['PRODUCT(G1:G3)', 750],
@@ -128,6 +131,8 @@ test('what programs find differently has no result', async () => {
   for (const formula of [
     'SUMIF(A1:A3,5,B1:B3)', // the text 5 counts only for some
     '"8:30"*2',
+    'IFERROR(MONTH(J1),0)',
+    'SUMPRODUCT((MONTH(J1:J3)=1)*B1:B3)',
     '"5%"*2',
     '"Feb 2026"+1',
     'VLOOKUP("5",A2:B3,2,0)',

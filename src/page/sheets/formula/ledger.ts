@@ -14,7 +14,7 @@ import { average, BASICS, FUNCTIONS, fold, hasBlank, whereAlike } from './functi
 import { LIBRARY } from './library.ts';
 import { LOOKUPS } from './lookups.ts';
 import { RangeValue } from './sheet-values.ts';
-import { CellError, type Scalar, toNumber } from './values.ts';
+import { CellError, type Scalar, toNumber, UNSURE } from './values.ts';
 
 /** What another function makes of the values at whose places all criteria hold. */
 const where = (name: string) =>
@@ -53,11 +53,12 @@ function sumOfProducts(lists: Value[]): number {
     list instanceof RangeValue ? list : new RangeValue([[list]], 1),
   );
   if (!others.every(other => other.isAlike(first!))) return refuse();
-  const product = (pick: (range: RangeValue) => Scalar) =>
-    [first!, ...others].reduce((all, range) => {
-      const value = pick(range);
-      return typeof value === 'number' ? all * value : 0;
-    }, 1);
+  const product = (pick: (range: RangeValue) => Scalar) => {
+    const factors = [first!, ...others].map(pick);
+    const isSure = factors.some(value => value !== UNSURE && !(typeof value === 'number' && value));
+    if (isSure) return 0;
+    return factors.includes(UNSURE) ? refuse() : (factors as number[]).reduce((all, value) => all * value, 1);
+  };
   const total = new Total();
   total.add(first!.countBehind * product(range => range.behind));
   first!.each((_, index) => total.add(product(range => range.at(index))));

@@ -10,6 +10,8 @@ export class CellError {
 export type Scalar = number | string | boolean | null | CellError;
 
 export const UNKNOWN = new CellError(NO_RESULT_YET);
+/** A number that each program knows, but not the same one: the month of a blank cell. */
+export const UNSURE = new CellError(NO_RESULT_YET);
 export const isUnknown = (value: Scalar | undefined): boolean =>
   value instanceof CellError && value.text === NO_RESULT_YET;
 /** What a cell holds since it was edited. What a formula gives isn't known yet. */

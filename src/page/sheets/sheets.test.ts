@@ -789,16 +789,17 @@ test('what cannot be shown ends in a card, and the page stays alive', skip, asyn
 
 test('a row that is typed right below a table is its own, and looks and counts as such', skip, async t => {
   const row = (r: number) =>
-    `<row r="${r}"><c r="A${r}" s="1"><v>${46_000 + r}</v></c><c r="B${r}" s="2"><v>1500</v></c></row>`;
-  const columns = '<tableColumn name="Ngày"/><tableColumn name="Tiền"/>';
+    `<row r="${r}"><c r="A${r}" s="1"><v>${46_000 + r}</v></c><c r="B${r}" s="2"><v>1500</v></c><c r="C${r}"><f>Kho[[#This Row],[Tiền]]/10</f><v>150</v></c></row>`;
+  const columns =
+    '<tableColumn name="Ngày"/><tableColumn name="Tiền"/><tableColumn name="Thuế"><calculatedColumnFormula>Kho[[#This Row],[Tiền]]/10</calculatedColumnFormula></tableColumn>';
   const { page, press, cells, part } = await openSheet(t, {
     styles: '<cellXfs><xf/><xf numFmtId="14"/><xf numFmtId="3"/></cellXfs>',
-    sheet: `<sheetData><row r="1">${text('A1', 'Ngày')}${text('B1', 'Tiền')}<c r="D1"><f>SUM(Kho[Tiền])</f><v>3000</v></c></row>${row(2)}${row(3)}</sheetData>`,
+    sheet: `<sheetData><row r="1">${text('A1', 'Ngày')}${text('B1', 'Tiền')}${text('C1', 'Thuế')}<c r="E1"><f>SUM(Kho[Tiền])</f><v>3000</v></c></row>${row(2)}${row(3)}</sheetData>`,
     rels: [['t1', 'table', '../table1.xml']],
     parts: [
       [
         'xl/table1.xml',
-        `<table xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" id="1" name="Kho" displayName="Kho" ref="A1:B3"><autoFilter ref="A1:B3"/><tableColumns>${columns}</tableColumns></table>`,
+        `<table xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" id="1" name="Kho" displayName="Kho" ref="A1:C3"><autoFilter ref="A1:C3"/><tableColumns>${columns}</tableColumns></table>`,
       ],
     ],
   });
@@ -816,7 +817,7 @@ test('a row that is typed right below a table is its own, and looks and counts a
   await press('Control+z');
   await page.keyboard.type('2000');
   await press('Enter');
-  await has('2,000', '5000');
+  await has('2,000', '200', '5000'); // with its tax
   await press('ArrowLeft', 'ArrowUp');
   await page.keyboard.type('1/15/2027');
   await press('ArrowDown');
@@ -831,7 +832,11 @@ test('a row that is typed right below a table is its own, and looks and counts a
   await page.getByRole('button', { name: 'Save anyway' }).click();
   await saved(page);
   assert.match(await part('xl/worksheets/sheet1.xml'), /<c s="1" r="A4"><v>46402<.*<c s="2" r="B4"><v>2000</);
-  assert.match(await part('xl/table1.xml'), / ref="A1:B5"><autoFilter ref="A1:B5"\/>/);
+  assert.match(
+    await part('xl/worksheets/sheet1.xml'),
+    /r="C4"><f>Kho\[\[#This Row\],\[Tiền\]\]\/10<\/f><v>200</,
+  );
+  assert.match(await part('xl/table1.xml'), / ref="A1:C5"><autoFilter ref="A1:C5"\/>/);
 });
 
 test('totals, colours and charts follow what is typed', skip, async t => {

@@ -213,6 +213,8 @@ export interface Table {
   end: number;
   name: string;
   columns: string[];
+  /** Those of which each new row gets the formula. */
+  calculated: number[];
   /** Numbers of rows. */
   header: number;
   totals: number;

@@ -188,6 +188,11 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const v = from ? shiftFormula(text, decodeCell(from), { r, c }) : text;
     this.enter(r, c, () => ({ t: 'f', v, raw: `=${asWritten(v)}` }));
   }
+  /** Goes on with the formula of the cell above. */
+  fillDown(r: number, c: number) {
+    const formula = this.copiedFormula(r - 1, c);
+    if (formula) this.paste(r, c, { text: '', formula });
+  }
   hold(r: number, c: number, edit: CellEdit) {
     if (!this.canEdit(r, c)) return;
     const key = cellKey(r, c);

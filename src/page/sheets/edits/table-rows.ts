@@ -1,8 +1,8 @@
 import { isRange, parseStructRef, type Token, tokenTypes } from '@borgar/fx/xlsx';
 import { isSameName } from '../formula/names.ts';
 import { tokensOf } from '../formula/parse.ts';
-import { cellAt, decodeRange, touches } from '../reader/references.ts';
-import { type Book, CELL, type Sheet, type Table } from '../types.ts';
+import { cellAt, cellKey, decodeRange, touches } from '../reader/references.ts';
+import { type Book, CELL, type CellRef, type Sheet, type Table } from '../types.ts';
 import type { SheetEdits } from './cell-edits.ts';
 
 /** Where tables end since rows were added, by their names. */
@@ -30,6 +30,21 @@ export function growTables(sheet: Sheet, r: number, edits: SheetEdits) {
 export function growByAll(sheet: Sheet, edits: SheetEdits) {
   const rows = new Set([...edits.pending.keys()].map(key => cellAt(key).r));
   for (const r of sheet.tables.length ? [...rows].sort((a, b) => a - b) : []) growTables(sheet, r, edits);
+}
+
+/** What a table fills by itself when these cells make new rows of it. */
+export function calculatedCells(
+  { tables }: Sheet,
+  edited: readonly CellRef[],
+): (CellRef & { table: Table })[] {
+  const keys = new Set(edited.map(({ r, c }) => cellKey(r, c)));
+  return tables.flatMap(table => {
+    const { g, totals, calculated } = table;
+    const below = edited.filter(({ r, c }) => !totals && r > g.r1 && c >= g.c0 && c <= g.c1);
+    return [...new Set(below.map(({ r }) => r))]
+      .flatMap(r => calculated.map(column => ({ r, c: g.c0 + column, table })))
+      .filter(({ r, c }) => !keys.has(cellKey(r, c)));
+  });
 }
 
 function isRowOf(table: Table, r: number, { cells }: Sheet, edits: SheetEdits): boolean {

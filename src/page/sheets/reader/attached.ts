@@ -70,11 +70,13 @@ export function readTable(part: XmlElement, sheet: Sheet) {
   if (!table || !range) return;
   const style = kid(table, 'tableStyleInfo')?.a;
   const { a } = table;
+  const columns = kids(kid(table, 'tableColumns'), 'tableColumn');
   const found: Table = {
     g: range,
     end: range.r1,
     name: a.get('displayName') ?? a.get('name') ?? '',
-    columns: kids(kid(table, 'tableColumns'), 'tableColumn').map(column => column.a.get('name') ?? ''),
+    columns: columns.map(column => column.a.get('name') ?? ''),
+    calculated: columns.flatMap((column, i) => (kid(column, 'calculatedColumnFormula') ? i : [])),
     header: a.has('headerRowCount') ? int(a.get('headerRowCount'), 0) : 1,
     totals: int(a.get('totalsRowCount'), 0),
     style: style?.get('name') ?? '',

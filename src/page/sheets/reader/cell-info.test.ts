@@ -126,6 +126,7 @@ test('tables lay their style under the cells', async () => {
       lastCol: false,
       name: '',
       columns: [],
+      calculated: [],
       ...more,
     };
     return [0, 1, 2, 3].map(r => tableLayer({ ...empty, tables: [table] }, r, 0, book.env));

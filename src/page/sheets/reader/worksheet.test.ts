@@ -229,6 +229,7 @@ test('what belongs to cells is found by their place', async () => {
       filter: true,
       name: '',
       columns: [],
+      calculated: [],
     },
   ]);
 });

@@ -9,6 +9,7 @@ import { chartPicture } from '../../viewer/chart-picture.ts';
 import { Changes } from '../../viewer/grid/changes.ts';
 import { EditBox } from '../../viewer/grid/edit-box.ts';
 import type { SheetEdits } from '../edits/cell-edits.ts';
+import { calculatedCells } from '../edits/table-rows.ts';
 import { makeCtl } from '../reader/pace.ts';
 import { COLS, cellCount, inRange, ROWS } from '../reader/references.ts';
 import { sheetTabs } from '../tabs.ts';
@@ -455,7 +456,15 @@ export class SheetView {
 
   /** Changes cells so that it can be taken back. */
   change<P extends CellRef>(places: P[], change: (place: P) => void) {
-    if (this.editor) this.changes.make(this.editor, places, change, this.current);
+    const { editor, shown } = this;
+    if (!editor) return;
+    const calculated = calculatedCells(shown!.sheet, places);
+    const all: (P | (typeof calculated)[0])[] = [...places, ...calculated];
+    const make = (place: (typeof all)[0]) => {
+      if (!('table' in place)) change(place);
+      else if (place.r <= place.table.g.r1) editor.fillDown(place.r, place.c);
+    };
+    this.changes.make(editor, all, make, this.current);
   }
 
   /** The range that copying takes now; null when it's too large. */

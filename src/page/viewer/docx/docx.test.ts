@@ -660,6 +660,52 @@ test('what is crossed out or highlighted stays so, whatever else is said of it',
   );
 });
 
+test(
+  'small letters are raised once, by a run or by its style, also the numbers of notes',
+  options,
+  async t => {
+    const raised = '<w:vertAlign w:val="superscript"/>';
+    const run = (look: string, content: string) => `<w:r><w:rPr>${look}</w:rPr>${content}</w:r>`;
+    const two = '<w:t>2</w:t>';
+    const styled = '<w:rStyle w:val="a"/>';
+    const note = (look: string, id: number) => run(look, `<w:footnoteReference w:id="${id}"/>`);
+    const body = [
+      run(raised, two),
+      run(styled, two),
+      run(`${styled}<w:vertAlign w:val="baseline"/>`, two),
+      run('<w:vertAlign w:val="subscript"/>', two),
+      note(raised, 7),
+      note(styled, 8),
+    ];
+    const text = (id: number) =>
+      `<w:footnote w:id="${id}"><w:p>${run(raised, '<w:footnoteRef/>')}<w:r><w:t> nguồn</w:t></w:r></w:p></w:footnote>`;
+    const page = await openFile(
+      t,
+      await docx(
+        body.map(one => `<w:p>${one}</w:p>`).join(''),
+        [
+          [
+            'word/styles.xml',
+            `<w:styles ${W}><w:style w:type="character" w:styleId="a"><w:rPr>${raised}</w:rPr></w:style></w:styles>`,
+          ],
+          ['word/notes.xml', `<w:footnotes ${W}>${text(7)}${text(8)}</w:footnotes>`],
+        ],
+        [
+          ['s', 'styles', 'styles.xml'],
+          ['n', 'footnotes', 'notes.xml'],
+        ],
+      ),
+    );
+    const looks = await page
+      .frameLocator('.dxr-sheets iframe')
+      .locator('article > p, .dx-notes p')
+      .evaluateAll(all =>
+        all.map(one => [...one.querySelectorAll('sup, sub')].map(part => part.localName + part.textContent)),
+      );
+    assert.deepEqual(looks, [['sup2'], ['sup2'], [], ['sub2'], ['sup1'], ['sup2'], ['sup1'], ['sup2']]);
+  },
+);
+
 test('no line of a paragraph stands alone on its page, however far lines are apart', options, async t => {
   const { page } = await openViewer(t);
   const lines = Array(7).fill('a').join('</w:t><w:br/><w:t>');

@@ -79,6 +79,7 @@ const styleText = (style: Record<string, string | undefined>) =>
  */
 const mendUsualStyle = (css: string) =>
   css
+    .replaceAll('verticalAlign:', 'vertical-align:')
     .replace(/^\.docx table, (table\.docx_\S+ td)(?=\s*\{)/gm, ':where(.docx table) td, $1')
     .replace(/^\.docx p, (p\.docx_\S+)(?=\s*\{)/gm, '.docx p:where(:not([class*="docx_"])), $1')
     .replace(/^\.docx p, (p\.docx_\S+ span)(?=\s*\{)/gm, '.docx :where(p:not([class*="docx_"])) span, $1');

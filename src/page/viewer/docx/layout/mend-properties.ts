@@ -8,6 +8,9 @@ export const TOGETHER = 'together';
 /** Stands in the place of a paragraph's level in the outline, which nothing else needs: its lines keep to no grid. */
 export const OFF_GRID = 99;
 
+/** Stands before "superscript" and "subscript"; no style of a page has such a value. */
+export const RAISED = 'as-';
+
 /** What Word takes for a distance that it's to find by itself, in twentieths of a point. */
 const AUTOMATIC = 280;
 /** The same as the library writes it. */
@@ -101,6 +104,8 @@ export function mendProperties(xml: string, rightToLeft: boolean): string {
       /(:highlight [\w-]+:val="(?!none)\w+" ?\/>(?:<[\w-]+:(?:u|effect|bdr)\b[^<>]*>)*)<[\w-]+:shd [^<>]*>/g,
       '$1',
     )
+    // Of smaller letters above or below the others it hears only where a run itself has them. This one it passes on.
+    .replace(/:vertAlign ([\w-]+:val=")/g, `:textAlignment $1${RAISED}`)
     // Distances within cells it knows only as left and right.
     .replace(/:start (?=[^<>]*:w=)/g, ':left ')
     .replace(/:end (?=[^<>]*:w=)/g, ':right ')

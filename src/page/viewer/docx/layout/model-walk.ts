@@ -6,7 +6,7 @@ import { Fields } from './fields.ts';
 import { readFrame } from './frames.ts';
 import { points } from './lengths.ts';
 import { isMark, MARK } from './marks.ts';
-import { AUTOMATIC_CSS, OFF_GRID, TOGETHER } from './mend-properties.ts';
+import { AUTOMATIC_CSS, OFF_GRID, RAISED, TOGETHER } from './mend-properties.ts';
 import { addClass, addStyle, CLASS, type Css, type DocNode, type TabStop } from './nodes.ts';
 import type { StyleSheet } from './style-sheet.ts';
 import { markRows, placeTable } from './tables.ts';
@@ -241,6 +241,11 @@ export class ModelWalk {
       const below = css('text-decoration')?.startsWith('underline') ? 'underline ' : '';
       addStyle(node, { hyphens: undefined, 'text-decoration-line': `${below}line-through` });
     }
+    // The library raises the number of a note by itself.
+    const isOfNote = node.children?.some(
+      ({ type, text }) => type.endsWith('noteReference') || text === MARK.noteNumber,
+    );
+    node.verticalAlign = isOfNote ? undefined : RAISING[css('vertical-align') ?? ''];
     const font = this.fontOf(css('font-family'));
     const old = oldVietnameseFont(font);
     const hasSigns = !node.className?.includes(CLASS.number); // those of numbers are known by now
@@ -256,6 +261,8 @@ export class ModelWalk {
     return { ...node, className: unwritten, children: [{ type: 'text', text: '1' }], fieldRun: false };
   }
 }
+
+const RAISING: Record<string, string> = { [`${RAISED}superscript`]: 'sup', [`${RAISED}subscript`]: 'sub' };
 
 /** How much higher than its letters a line of these fonts is. */
 const LINE: Record<string, number> = {

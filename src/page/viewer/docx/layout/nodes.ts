@@ -24,6 +24,8 @@ export interface DocNode {
   columns?: { width?: string }[];
   cellStyle?: Css;
   charType?: string;
+  /** The name of an element around the content of a run. */
+  verticalAlign?: string;
   /** Of a run that the library passes over. */
   fieldRun?: boolean;
   /** Of the paragraph's end. */

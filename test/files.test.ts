@@ -105,8 +105,18 @@ test('the timeline decodes previews alone, and a giant picture freezes nobody', 
   writeFileSync(giant, blackPng(16_000));
   const { page } = binh!;
   await chat(page, 'An').click();
+  let letCome = () => {};
+  const mayCome = new Promise<void>(done => {
+    letCome = done;
+  });
+  await page.route('**/preview/*', route => mayCome.then(() => route.continue()));
   const { deviceId: binhId } = await colleague(an!.page, 'Bình');
   await an!.page.evaluate(([to, ...paths]) => talvero.sendFiles(to!, paths), [binhId, giant, photo]);
+  // Until the preview is made, the small picture that came with the message stands there.
+  const small = page.locator('#messages .photo[style*="url("]:has(.photo-open)');
+  await small.waitFor();
+  letCome();
+  await small.waitFor({ state: 'detached' });
   const pictures = page.locator('#messages .photo img');
   const sizes = () => pictures.evaluateAll(all => all.map(img => (img as HTMLImageElement).naturalWidth));
   // The sign in place of a picture is 320 points wide.

@@ -99,6 +99,13 @@ export function keepRoom(picture: HTMLImageElement, messageId: string) {
   picture.style.cssText = room;
 }
 
+/** Pictures that have been seen. Until then their small preview stands behind them: a new album takes seconds to draw. */
+const seen = new Set<string>();
+export function pictureSeen(button: HTMLElement) {
+  seen.add(button.dataset.msg!);
+  button.parentElement!.removeAttribute('style');
+}
+
 /** It isn't here yet. */
 export const isWaiting = ({ file }: Message<'image'>): boolean => !!file && file.fstate !== 'done';
 
@@ -109,7 +116,9 @@ export function photoHtml(message: Message<'image'>, extra?: Html | false, room?
   const picture = url
     ? html`<img src="${url}" alt="${file?.name}" decoding="async" ${room && html`style="${room}"`}>`
     : html`<span class="photo-empty">${icon('image')}</span>`;
-  return html`<div class="photo">${
+  const behind = file?.fstate === 'done' && !seen.has(id) && previewUrl(message);
+  const style = behind && html`style="background-image: url(${JSON.stringify(behind)})"`;
+  return html`<div class="photo" ${style}>${
     file?.fstate === 'done' ? html`<button class="photo-open" data-msg="${id}">${picture}</button>` : picture
   }${extra}${isWaiting(message) && waitingHtml(file!)}</div>`;
 }

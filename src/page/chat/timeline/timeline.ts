@@ -7,7 +7,7 @@ import { html } from '../../ui/html.ts';
 import { everyFrame, on } from '../../ui/on.ts';
 import { append, render, replace } from '../../ui/render.ts';
 import { messageAppended } from '../assistance.ts';
-import { keepRoom, previewUrl } from '../cards/file.ts';
+import { keepRoom, pictureSeen, previewUrl } from '../cards/file.ts';
 import { playerMoved } from '../files/voice-player.ts';
 import { messageById, messagesAbout, refOf, subjectMessage } from '../log.ts';
 import {
@@ -52,6 +52,8 @@ function showPreview({ target: picture }: Event) {
 }
 
 function pictureLoaded({ target: picture }: Event) {
+  const button = (picture as Element).closest<HTMLElement>('.photo-open');
+  if (button) pictureSeen(button);
   const photo = (picture as Element).closest('.bubble > .photo');
   const id = photo?.closest<HTMLElement>('.msg-row')?.dataset.id;
   if (id && picture instanceof HTMLImageElement) keepRoom(picture, id);

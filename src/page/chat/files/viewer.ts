@@ -1,10 +1,10 @@
 /** Shows pictures in full: one, an album, or every picture of a chat. */
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
-import { type ChatRecord, findChat } from '../../state.ts';
+import { type ChatRecord, findChat, state } from '../../state.ts';
 import { html } from '../../ui/html.ts';
 import { iconButton } from '../../ui/icons.ts';
 import { type Layer, openLayer } from '../../ui/layers.ts';
-import { mediaUrl } from '../../ui/media.ts';
+import { mediaChanged, mediaUrl } from '../../ui/media.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
@@ -12,6 +12,7 @@ import { messageById } from '../log.ts';
 import { openMessageMenu } from '../menus/message.ts';
 import { photosOf } from '../panel/collections.ts';
 import { jumpToMsg } from '../timeline/jump.ts';
+import { refreshBubble } from '../timeline/timeline.ts';
 import { albumOf } from '../timeline/units.ts';
 import { openOutside } from './files.ts';
 import './viewer.css';
@@ -55,7 +56,12 @@ function showLightbox(chatId: string, ids: string[], startId: string) {
       closeLightbox();
       if (id) jumpToMsg(id);
     },
-    '#lightboxOpenExternal': () => openOutside(currentId()!),
+    '#lightboxOpenExternal': () => {
+      const id = currentId()!;
+      if (!outside.size) addEventListener('focus', lookAgain);
+      outside.add(id);
+      return openOutside(id);
+    },
     img: () => {},
     '*': closeLightbox,
   });
@@ -71,6 +77,16 @@ function showLightbox(chatId: string, ids: string[], startId: string) {
     if (event.key === 'ArrowLeft') lightboxStep(-1);
     if (event.key === 'ArrowRight') lightboxStep(1);
   });
+  draw();
+}
+
+/** Pictures that were opened in another program, which may have drawn on them whenever the user comes back from it. */
+const outside = new Set<string>();
+function lookAgain() {
+  for (const id of outside) {
+    mediaChanged(id);
+    if (state.activeId) refreshBubble(state.activeId, id);
+  }
   draw();
 }
 

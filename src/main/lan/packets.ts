@@ -2,7 +2,7 @@
 import type { EventEmitter } from 'node:events';
 import type { CallSignal, CallSignalType } from '../../shared/bridge/messages.ts';
 import type { Fields } from '../../shared/fields.ts';
-import type { MessageBody } from '../../shared/messages/bodies.ts';
+import { bodyOf, type MessageBody } from '../../shared/messages/bodies.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { placeTs } from '../../shared/messages/log.ts';
 import type { PeerInfo } from '../../shared/people.ts';
@@ -91,6 +91,13 @@ export interface Channel {
   renew(peerId: string): void;
   /** Sends to each of them once; who isn't there does without it. */
   post(peerIds: string[], frame: Buffer): void;
+}
+
+/** What a message says to others. Its small picture stands in a file of its own once the store has saved it. */
+export function sentBody(message: StoredMessage, store: Pick<Store, 'getThumb'>): MessageBody {
+  const body = bodyOf(message);
+  if (body.file) body.file.thumb = store.getThumb(message);
+  return body;
 }
 
 /** What came with a message at once has no age. */

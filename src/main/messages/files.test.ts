@@ -29,6 +29,7 @@ import { filesIn } from '../../../test/kit/wine.ts';
 import { fileOf, type StoredMessage } from '../../shared/messages/kinds.ts';
 import { createFreeFile } from '../disk/place.ts';
 import { fpOfPem } from '../lan/connection/fingerprint.ts';
+import { pictureSize } from '../picture-size.ts';
 import { Store } from '../store/store.ts';
 
 /** The file part as a desk's store has it now. */
@@ -115,6 +116,23 @@ test('pictures carry a preview, and only they an album', async t => {
   const pasted = await an.operations.pasteImage(binh.id, new Uint8Array(png));
   assert.match(held(an, pasted!).name, /^clip-\d+\.png$/);
   assert.equal(readdirSync(join(an.downloads.dir, 'binh')).length, 3, 'a pasted picture is not copied');
+});
+
+test('a large photo is seen small, also by whoever was away or has it from somebody else', async t => {
+  const { an, binh, chi } = await openChatDesks(t, 'an', 'binh', 'chi');
+  const photo = (height: number) => createCanvas(640, height).toBuffer('image/png');
+  const heightOf = (message: StoredMessage) =>
+    pictureSize(Buffer.from(fileOf(message)?.thumb?.split(',')[1] ?? '', 'base64'))?.height;
+  await binh.stop();
+  const sent = (await an.files.sendFile(binh.id, an.file('Mặt bằng.png', photo(480))))!;
+  an.store.flush(); // from here on the store has it in a file
+  await binh.start();
+  assert.equal(heightOf(await binh.nextMessage()), 240);
+  await an.operations.forwardMessage(sent.id, [chi.id]);
+  assert.equal(heightOf(await chi.nextMessage()), 240);
+  writeFileSync(held(an, sent).path!, photo(600));
+  await an.operations.forwardMessage(sent.id, [chi.id]);
+  assert.equal(heightOf(await chi.nextMessage()), 300, 'what was drawn on it since');
 });
 
 test('a voice clip travels with its length', async t => {

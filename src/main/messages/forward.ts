@@ -5,7 +5,9 @@ import { isAiPeer } from '../../shared/messages/chats.ts';
 import { fileOf, type StoredFile, type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
 import { askFar } from '../disk/far-folder.ts';
 import { sha256Of } from '../disk/hash.ts';
+import { isPicture } from './file-types.ts';
 import type { MessageDeps } from './operations.ts';
+import { makeThumbnail } from './pictures.ts';
 
 export function createForwarding(deps: Pick<MessageDeps, 'store' | 'files' | 'send' | 'names' | 'getSelf'>) {
   const authorOf = ({ out, senderName, from, peerId }: StoredMessage): string =>
@@ -25,7 +27,7 @@ export function createForwarding(deps: Pick<MessageDeps, 'store' | 'files' | 'se
         size,
         received: size,
         sha256,
-        thumb: undefined,
+        thumb: (isPicture(path) && (await makeThumbnail(path))) || undefined,
         offer: undefined,
       });
     file.offer ??= await deps.files.offers.hold(path, size);

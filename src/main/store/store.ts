@@ -510,6 +510,11 @@ export class Store {
     if (message && file) this.touch(Object.assign(message, { file: merged(file, patch) }));
     return message;
   }
+  /** The small picture of a message, as it travels with it. */
+  getThumb(message: StoredMessage): string | undefined {
+    const file = fileOf(message);
+    return file && this.#thumbs.read(file);
+  }
   /** Notes how much of a file is here while it is being fetched. */
   setReceived(id: string, received: number): void {
     const message = this.getById(id);

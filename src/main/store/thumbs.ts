@@ -1,7 +1,7 @@
-import { existsSync, mkdirSync } from 'node:fs';
-import { join } from 'node:path';
-import { pathToFileURL } from 'node:url';
-import { fileOf, type StoredMessage } from '../../shared/messages/kinds.ts';
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+import { fileOf, type StoredFile, type StoredMessage } from '../../shared/messages/kinds.ts';
 import { replaceFile, replaceFileSync } from '../disk/replace-file.ts';
 import { namesIn } from './journal.ts';
 
@@ -45,6 +45,17 @@ export class Thumbs {
       if (!FILE_ID_RE.test(file.fileId) || !files.has(name)) continue;
       file.thumb = pathToFileURL(join(this.#folder, name)).href;
       this.#moved(message);
+    }
+  }
+
+  /** A thumbnail as it came; nothing for one that is gone. */
+  read(file: StoredFile): string | undefined {
+    if (!file.thumb?.startsWith('file:')) return file.thumb;
+    try {
+      const path = join(this.#folder, basename(fileURLToPath(file.thumb)));
+      return `data:image/jpeg;base64,${readFileSync(path, 'base64')}`;
+    } catch {
+      return; // The message does without.
     }
   }
 

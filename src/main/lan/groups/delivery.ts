@@ -1,9 +1,8 @@
-import { bodyOf } from '../../../shared/messages/bodies.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { latest } from '../../../shared/messages/log.ts';
 import { isGroupAdmin } from '../../../shared/people.ts';
 import { idOfAuthor, type Messages } from '../messages/messages.ts';
-import { ageOf, type Channel } from '../packets.ts';
+import { ageOf, type Channel, sentBody } from '../packets.ts';
 import type { GroupBook } from './book.ts';
 import { lists } from './records.ts';
 
@@ -20,7 +19,7 @@ export function createGroupDelivery(
       fromName,
       ts: message.ts,
       age: ageOf(message, now()),
-      body: bodyOf(message),
+      body: sentBody(message, store),
     });
 
   /** Administrators hand a member that came back the record it may have missed. Whoever has none yet asks for it. */

@@ -18,7 +18,7 @@ import { othersIn } from '../../../shared/people.ts';
 import { DAY_MS } from '../../../shared/units.ts';
 import { isPortrait, isThumbnail } from '../../picture-size.ts';
 import { isPutOut } from '../groups/records.ts';
-import { type Answer, ageOf, type Channel, type Receiver } from '../packets.ts';
+import { type Answer, ageOf, type Channel, type Receiver, sentBody } from '../packets.ts';
 import type { Newsroom } from './news.ts';
 import { correctQuote } from './quotes.ts';
 
@@ -166,7 +166,7 @@ export function createMessages(channel: Channel, { heard }: Newsroom) {
 
   function frameOf(message: StoredMessage, to: string): Buffer {
     const { id, ts } = message;
-    return pack('MSG', { id, to, ts, age: ageOf(message, now()), body: bodyOf(message) });
+    return pack('MSG', { id, to, ts, age: ageOf(message, now()), body: sentBody(message, store) });
   }
 
   /** One attempt; false when the peer can't be reached. Only its acknowledgement confirms the rest. */

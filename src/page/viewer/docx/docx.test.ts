@@ -706,6 +706,34 @@ test(
   },
 );
 
+test('what a style hides or puts on a new page may stand there again', options, async t => {
+  const [on, off] = ['', ' w:val="0"'];
+  const style = (id: string, value: string, base = '') =>
+    `<w:style w:type="paragraph" w:styleId="${id}">${base}<w:pPr><w:pageBreakBefore${value}/></w:pPr><w:rPr><w:vanish${value}/></w:rPr></w:style>`;
+  const styles = `<w:styles ${W}>${style('a', on)}${style('b', off, '<w:basedOn w:val="a"/>')}</w:styles>`;
+  const hidden = '<w:p><w:pPr><w:pStyle w:val="a"/></w:pPr><w:r><w:t>ẩn</w:t></w:r>';
+  const shown = '<w:r><w:rPr><w:vanish w:val="false"/></w:rPr><w:t>hiện</w:t></w:r></w:p>';
+  const page = await openFile(
+    t,
+    await docx(
+      p('a') + hidden + shown + p('b', '<w:pStyle w:val="b"/>'),
+      [['word/styles.xml', styles]],
+      [['s', 'styles', 'styles.xml']],
+    ),
+  );
+  const pages = await page
+    .frameLocator('.dxr-sheets iframe')
+    .locator('article')
+    .evaluateAll(all =>
+      all.map(one =>
+        [...one.querySelectorAll('p > span')]
+          .filter(run => getComputedStyle(run).display !== 'none')
+          .map(run => run.textContent),
+      ),
+    );
+  assert.deepEqual(pages, [['a'], ['hiện', 'b']]);
+});
+
 test('no line of a paragraph stands alone on its page, however far lines are apart', options, async t => {
   const { page } = await openViewer(t);
   const lines = Array(7).fill('a').join('</w:t><w:br/><w:t>');

@@ -11,6 +11,9 @@ export const OFF_GRID = 99;
 /** Stands before "superscript" and "subscript"; no style of a page has such a value. */
 export const RAISED = 'as-';
 
+/** Stands in the place of how a run is aligned, which nothing else needs. */
+export const HIDDEN = 'hidden';
+
 /** What Word takes for a distance that it's to find by itself, in twentieths of a point. */
 const AUTOMATIC = 280;
 /** The same as the library writes it. */
@@ -106,6 +109,12 @@ export function mendProperties(xml: string, rightToLeft: boolean): string {
     )
     // Of smaller letters above or below the others it hears only where a run itself has them. This one it passes on.
     .replace(/:vertAlign ([\w-]+:val=")/g, `:textAlignment $1${RAISED}`)
+    // Nor does it hear that a text is shown although its style hides it.
+    .replace(
+      /<([\w-]+:)vanish(?: [\w-]+:val="(\w+)")? ?\/>/g,
+      (_, prefix: string, value?: string) =>
+        `<${prefix}jc ${prefix}val="${/^(0|false|off)$/.test(value ?? '') ? 'shown' : HIDDEN}"/>`,
+    )
     // Distances within cells it knows only as left and right.
     .replace(/:start (?=[^<>]*:w=)/g, ':left ')
     .replace(/:end (?=[^<>]*:w=)/g, ':right ')

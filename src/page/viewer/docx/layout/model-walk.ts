@@ -6,7 +6,7 @@ import { Fields } from './fields.ts';
 import { readFrame } from './frames.ts';
 import { points } from './lengths.ts';
 import { isMark, MARK } from './marks.ts';
-import { AUTOMATIC_CSS, OFF_GRID, RAISED, TOGETHER } from './mend-properties.ts';
+import { AUTOMATIC_CSS, HIDDEN, OFF_GRID, RAISED, TOGETHER } from './mend-properties.ts';
 import { addClass, addStyle, CLASS, type Css, type DocNode, type TabStop } from './nodes.ts';
 import type { StyleSheet } from './style-sheet.ts';
 import { markRows, placeTable } from './tables.ts';
@@ -241,6 +241,7 @@ export class ModelWalk {
       const below = css('text-decoration')?.startsWith('underline') ? 'underline ' : '';
       addStyle(node, { hyphens: undefined, 'text-decoration-line': `${below}line-through` });
     }
+    if (css('text-align') === HIDDEN) addStyle(node, { display: 'none' });
     // The library raises the number of a note by itself.
     const isOfNote = node.children?.some(
       ({ type, text }) => type.endsWith('noteReference') || text === MARK.noteNumber,

@@ -20,13 +20,13 @@ export class StyleSheet {
     this.byId = new Map(styles.map(style => [style.id, style]));
     this.defaults = new Map(styles.filter(style => style.isDefault).map(style => [style.target, style]));
     for (const { paragraphProps } of styles) {
-      if (!paragraphProps?.pageBreakBefore) continue;
+      if (paragraphProps?.pageBreakBefore === undefined) continue;
       // The library would begin a page there.
-      this.newPage.add(paragraphProps);
+      this.newPage.set(paragraphProps, paragraphProps.pageBreakBefore);
       paragraphProps.pageBreakBefore = false;
     }
   }
-  private readonly newPage = new Set<object>();
+  private readonly newPage = new Map<object, boolean>();
 
   /** The first answer that a style or one that it's based on gives. */
   private find<T>(
@@ -56,11 +56,7 @@ export class StyleSheet {
     return { level: own.level, id: list };
   }
   beginsPage(id: string | undefined): boolean {
-    return !!this.find(
-      id,
-      'p',
-      style => (style.paragraphProps && this.newPage.has(style.paragraphProps)) || undefined,
-    );
+    return !!this.find(id, 'p', style => style.paragraphProps && this.newPage.get(style.paragraphProps));
   }
   /** Of the cells in a table of this style. */
   cell(id: string | undefined, name: string): string | undefined {

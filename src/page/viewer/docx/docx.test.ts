@@ -734,6 +734,24 @@ test('what a style hides or puts on a new page may stand there again', options, 
   assert.deepEqual(pages, [['a'], ['hiện', 'b']]);
 });
 
+test('paragraphs of one style stand together, but not with a table above them', options, async t => {
+  const one = p('a', '<w:spacing w:before="300" w:after="300"/><w:contextualSpacing/>');
+  const table = `<w:tbl><w:tblPr/><w:tr><w:tc>${p('ô')}</w:tc></w:tr></w:tbl>`;
+  const page = await openFile(t, await docx(one + one + table + one + one));
+  const margins = await page
+    .frameLocator('.dxr-sheets iframe')
+    .locator('article > p')
+    .evaluateAll(all =>
+      all.map(one => getComputedStyle(one)).map(({ marginTop, marginBottom }) => [marginTop, marginBottom]),
+    );
+  assert.deepEqual(margins, [
+    ['20px', '0px'],
+    ['0px', '20px'],
+    ['20px', '0px'],
+    ['0px', '20px'],
+  ]);
+});
+
 test('no line of a paragraph stands alone on its page, however far lines are apart', options, async t => {
   const { page } = await openViewer(t);
   const lines = Array(7).fill('a').join('</w:t><w:br/><w:t>');

@@ -92,7 +92,8 @@ export class ModelWalk {
       (node.numbering && this.isAutomatic(node, name));
     for (const [i, node] of nodes.entries()) {
       const next = nodes[i + 1];
-      if (next?.type !== 'paragraph' || next.styleName !== node.styleName) continue;
+      if (node.type !== 'paragraph' || next?.type !== 'paragraph' || next.styleName !== node.styleName)
+        continue;
       if (isJoined(node, 'margin-bottom')) addStyle(node, { 'margin-bottom': '0' });
       if (isJoined(next, 'margin-top')) addStyle(next, { 'margin-top': '0' });
     }

@@ -574,6 +574,52 @@ test('the text of a cell keeps its distance, by either name of a side', options,
   assert.deepEqual(distances, Array(2).fill(['39.3px', '19.3px'])); // half the line of the cell is part of it
 });
 
+test(
+  'the style of a table says where it stands, and how its edges and every second column look',
+  options,
+  async t => {
+    const looks = { band1Vert: '000001', lastCol: '000002', lastRow: '000003', firstRow: '000004' };
+    const parts = Object.entries(looks).map(
+      ([type, fill]) =>
+        `<w:tblStylePr w:type="${type}"><w:tcPr><w:shd w:val="clear" w:fill="${fill}"/></w:tcPr></w:tblStylePr>`,
+    );
+    const styles = `<w:styles ${W}><w:style w:type="table" w:styleId="t"><w:tblPr><w:jc w:val="right"/></w:tblPr>${parts.join('')}</w:style></w:styles>`;
+    const row = `<w:tr>${`<w:tc><w:tcPr><w:tcW w:w="900" w:type="dxa"/></w:tcPr>${p('ô')}</w:tc>`.repeat(4)}</w:tr>`;
+    const table = (more: string) =>
+      `<w:tbl><w:tblPr><w:tblStyle w:val="t"/>${more}<w:tblLook w:val="0160"/></w:tblPr>${row.repeat(3)}</w:tbl>${p('')}`;
+    const page = await openFile(
+      t,
+      await docx(
+        table('') + table('<w:jc w:val="left"/>'),
+        [['word/styles.xml', styles]],
+        [['s', 'styles', 'styles.xml']],
+      ),
+    );
+    const tables = page.frameLocator('.dxr-sheets iframe').locator('table');
+    const colours = await tables
+      .first()
+      .locator('tr')
+      .evaluateAll(rows =>
+        rows.map(row =>
+          [...row.querySelectorAll('td')]
+            .map(cell => /^rgb\(0, 0, (\d)\)$/.exec(getComputedStyle(cell).backgroundColor)?.[1] ?? '-')
+            .join(''),
+        ),
+      );
+    assert.deepEqual(colours, ['4444', '1-12', '3333']);
+    const distances = await tables.evaluateAll(all =>
+      all.map(one => {
+        const [own, text] = [one, one.closest('article')!].map(each => each.getBoundingClientRect());
+        return [own!.left - text!.left, text!.right - own!.right].map(px => Math.round(px) <= 8);
+      }),
+    );
+    assert.deepEqual(distances, [
+      [false, true],
+      [true, false],
+    ]);
+  },
+);
+
 test('a column that is as wide as its text holds it in one line', options, async t => {
   const name = 'Nguyễn Thị Thanh Huyền';
   const page = await openFile(t, await docx(p(name)));

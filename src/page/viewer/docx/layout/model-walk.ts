@@ -9,7 +9,7 @@ import { isMark, MARK } from './marks.ts';
 import { AUTOMATIC_CSS, HIDDEN, OFF_GRID, RAISED, TOGETHER } from './mend-properties.ts';
 import { addClass, addStyle, CLASS, type Css, type DocNode, type TabStop } from './nodes.ts';
 import type { StyleSheet } from './style-sheet.ts';
-import { markRows, placeTable } from './tables.ts';
+import { markCells, placeTable } from './tables.ts';
 
 const firstFont = (list: string | undefined) => (list ?? '').split(',', 1)[0]!.replace(/["']/g, '').trim();
 
@@ -59,12 +59,8 @@ export class ModelWalk {
   }
 
   private table(node: DocNode) {
-    markRows(node);
-    const padding = (side: string) =>
-      points(
-        node.cellStyle?.[`padding-${side}`] ?? this.styles.cell(node.styleName, `padding-${side}`) ?? '5.4pt',
-      );
-    placeTable(node, { left: padding('left'), right: padding('right') }, this.hangOver);
+    markCells(node);
+    placeTable(node, name => this.styles.cell(node.styleName, name), this.hangOver);
   }
 
   /** The distance that Word finds by itself is none at the edges of a cell or a text box. */

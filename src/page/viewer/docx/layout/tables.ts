@@ -6,12 +6,6 @@ import { points } from './lengths.ts';
 import { addClass, type DocNode } from './nodes.ts';
 import { attrOf } from './xml.ts';
 
-/** What the cells keep free beside their text, in points. */
-interface Padding {
-  left: number;
-  right: number;
-}
-
 const widthOfAll = (parts: readonly ({ width?: string } | undefined)[] = []) =>
   parts.reduce((sum, part) => sum + points(part?.width), 0);
 
@@ -30,10 +24,17 @@ function widthOf(table: DocNode, over: number): string | undefined {
 }
 
 /** Up to Word 2010 the cells `hangOver` the margins, so that their text is in line with that above the table. */
-export function placeTable(table: DocNode, padding: Padding, hangOver: boolean) {
+export function placeTable(table: DocNode, ofStyle: (name: string) => string | undefined, hangOver: boolean) {
   // `mendProperties` has put the place of a table with text around it where the library looks for a language.
-  const { $lang: place, 'margin-inline-start': indent, ...css } = table.cssStyle ?? {};
-  const { left, right } = hangOver ? padding : { left: 0, right: 0 };
+  const {
+    $lang: place,
+    'margin-inline-start': indent = ofStyle('margin-inline-start'),
+    'text-align': align = ofStyle('text-align'),
+    ...css
+  } = table.cssStyle ?? {};
+  const padding = (side: string) =>
+    hangOver ? points(table.cellStyle?.[`padding-${side}`] ?? ofStyle(`padding-${side}`) ?? '5.4pt') : 0;
+  const [left, right] = [padding('left'), padding('right')];
   const width = widthOf(table, left + right);
   table.cssStyle = css;
   if (width) css.width = `calc(${width})`;
@@ -41,8 +42,9 @@ export function placeTable(table: DocNode, padding: Padding, hangOver: boolean) 
     css[PLACE] = readPlace(place);
     addClass(table, BESIDE_TEXT);
   } else if (width) {
-    const isCentred = css['margin-right'] === 'auto';
-    const isAtEnd = css['margin-left'] === 'auto' && !isCentred;
+    // The library has put a table's own side into its margins.
+    const isCentred = css['margin-right'] === 'auto' || (!css['margin-left'] && align === 'center');
+    const isAtEnd = !isCentred && (css['margin-left'] === 'auto' || align === 'right');
     const isAtRight = isAtEnd !== (css.direction === 'rtl');
     const inset = (isAtEnd ? 0 : points(indent)) - (isAtRight ? right : left);
     css['margin-left'] = isCentred
@@ -55,21 +57,25 @@ export function placeTable(table: DocNode, padding: Padding, hangOver: boolean) 
 }
 
 /**
- * The style of a table may have looks for its first row, its first column, and every second row. Word says of each row
- * which of them it has; other programs leave that to the reader.
+ * The style of a table may have looks for its first and last row and column, and for every second one between them. Word
+ * says of each row and cell which of them it has; other programs leave that to the reader.
  */
-export function markRows({ className, children = [] }: DocNode) {
-  const rows = children.filter(({ type }) => type === 'row');
+export function markCells({ className, children = [] }: DocNode) {
   if (className === undefined) return;
-  if (rows.some(row => [row, ...(row.children ?? [])].some(node => node.className !== undefined))) return;
-  const has = (look: string) => className.split(' ').includes(look);
-  const heads = has('first-row') ? 1 : 0;
-  for (const [i, row] of rows.entries()) {
-    if (i < heads) addClass(row, 'first-row');
-    else if (!has('no-hband')) addClass(row, (i - heads) % 2 ? 'even-row' : 'odd-row');
-    const first = row.children?.find(({ type }) => type === 'cell');
-    if (first && has('first-col')) addClass(first, 'first-col');
-  }
+  const rows = children.filter(({ type }) => type === 'row');
+  const cells = rows.map(row => (row.children ?? []).filter(({ type }) => type === 'cell'));
+  if ([...rows, ...cells.flat()].some(node => node.className !== undefined)) return;
+  const looks = new Set(className.split(' '));
+  const mark = (nodes: DocNode[], kind: 'row' | 'col', noBands: string) => {
+    const first = looks.has(`first-${kind}`) ? 1 : 0;
+    const last = nodes.length - (looks.has(`last-${kind}`) ? 1 : 0);
+    for (const [i, node] of nodes.entries())
+      if (i < first) addClass(node, `first-${kind}`);
+      else if (i >= last) addClass(node, `last-${kind}`);
+      else if (!looks.has(noBands)) addClass(node, `${(i - first) % 2 ? 'even' : 'odd'}-${kind}`);
+  };
+  mark(rows, 'row', 'no-hband');
+  for (const row of cells) mark(row, 'col', 'no-vband');
 }
 
 const BESIDE_TEXT = 'dx-beside-text';

@@ -794,7 +794,7 @@ test('a row that is typed right below a table is its own, and looks and counts a
     '<tableColumn name="Ngày"/><tableColumn name="Tiền"/><tableColumn name="Thuế"><calculatedColumnFormula>Kho[[#This Row],[Tiền]]/10</calculatedColumnFormula></tableColumn>';
   const { page, press, cells, part } = await openSheet(t, {
     styles: '<cellXfs><xf/><xf numFmtId="14"/><xf numFmtId="3"/></cellXfs>',
-    sheet: `<sheetData><row r="1">${text('A1', 'Ngày')}${text('B1', 'Tiền')}${text('C1', 'Thuế')}<c r="E1"><f>SUM(Kho[Tiền])</f><v>3000</v></c></row>${row(2)}${row(3)}</sheetData>`,
+    sheet: `<sheetData><row r="1">${text('A1', 'Ngày')}${text('B1', 'Tiền')}${text('C1', 'Thuế')}<c r="E1"><f>SUM(Kho[Tiền])</f><v>3000</v></c></row>${row(2)}${row(3)}</sheetData><mergeCells><mergeCell ref="A6:B6"/></mergeCells>`,
     rels: [['t1', 'table', '../table1.xml']],
     parts: [
       [
@@ -828,7 +828,9 @@ test('a row that is typed right below a table is its own, and looks and counts a
   await has('1/16/2027', '5500');
   await press('Control+z');
   await has('5000');
-  await press('Control+s');
+  await press('ArrowDown');
+  await page.keyboard.type('Người lập'); // in merged cells, which no table may have
+  await press('Enter', 'Control+s');
   await page.getByRole('button', { name: 'Save anyway' }).click();
   await saved(page);
   assert.match(await part('xl/worksheets/sheet1.xml'), /<c s="1" r="A4"><v>46402<.*<c s="2" r="B4"><v>2000</);

@@ -47,7 +47,10 @@ export function calculatedCells(
   });
 }
 
-function isRowOf(table: Table, r: number, { cells }: Sheet, edits: SheetEdits): boolean {
+function isRowOf(table: Table, r: number, { cells, merges, tables }: Sheet, edits: SheetEdits): boolean {
+  const area = { ...table.g, r0: r, r1: r };
+  // Other programs take a workbook for damaged whose tables hold merged cells, or each other's.
+  if (merges.touching(area).length || tables.some(({ g }) => g !== table.g && touches(g, area))) return false;
   let isFilled = false;
   for (let { c0: c, c1 } = table.g; c <= c1; c++) {
     const at = cells.find(r, c);

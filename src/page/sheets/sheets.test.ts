@@ -413,6 +413,8 @@ test(
       document.execCommand('insertText', false, 'x');
     });
     assert.equal(await active(), 'A1: Tên', 'the table has this name in a part of its own');
+    await page.keyboard.press('Control+x');
+    await page.getByText('cannot be edited').waitFor();
     await page.locator('.xr-c', { hasText: '12500000' }).click();
     await page.keyboard.type('98765432109');
     await page.keyboard.press('Enter');

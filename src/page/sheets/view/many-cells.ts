@@ -31,9 +31,11 @@ export class ManyCells {
     const cells: CellRef[] = [];
     for (let r = range.r0; r <= range.r1; r++)
       for (let c = range.c0; c <= range.c1 && !isLeftOut(shown!, r); c++)
-        if (editor.canEdit(r, c) && editor.editValue(r, c)) cells.push({ r, c });
-    this.view.change(cells, ({ r, c }) => editor.commit(r, c, ''));
+        if (editor.editValue(r, c)) cells.push({ r, c });
+    const free = cells.filter(({ r, c }) => editor.canEdit(r, c));
+    this.view.change(free, ({ r, c }) => editor.commit(r, c, ''));
     this.view.cellsChanged(range.r0, range.r1);
+    if (free.length < cells.length) this.view.info.flash(t('fm.xr.readOnlyCell'));
   }
 
   /** Copied cells, as often as the chosen ones have room for them: one may fill a whole column. */

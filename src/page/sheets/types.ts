@@ -373,6 +373,8 @@ export interface CellSource {
   formula(r: number, c: number): string;
   /** The style of a cell, its row or its column, for `Book.xf`; 0 for none. */
   style?(r: number, c: number): number;
+  /** Whether it looks like that of heads and totals. */
+  isHead?(style: number): boolean;
   /** The number format, such as "dd/mm/yyyy", also in another style than the cell's. */
   format(r: number, c: number, style?: number): string;
   /** What texts need that are typed where an old Vietnamese font would show other letters. */

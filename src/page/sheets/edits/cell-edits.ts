@@ -150,8 +150,8 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const above = this.held(up, c);
     if (above.t !== 'clear' && kind(inList) !== kind(above)) return false;
     if (isDateFmt(format)) return inList.t === 'f' || alone.t !== 'n'; // a plain number is no day
-    // The head of a list has a look of its own.
-    return (inList.t !== 's' && format !== 'General') || (up > 0 && this.styleAt(up - 1, c) === inList.style);
+    if (inList.t !== 's' && format !== 'General') return true;
+    return up > 0 && this.styleAt(up - 1, c) === inList.style && !this.source!.isHead?.(inList.style);
   }
 
   /** Typing the old text again takes an edit back. */

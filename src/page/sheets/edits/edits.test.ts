@@ -336,7 +336,7 @@ test('what a cell holds tells what is typed over it', () => {
 });
 
 test('a new row of a list counts and looks as the one above', () => {
-  const formats = ['General', 'dd/mm/yyyy', '0%', '#,##0', '@', 'General', 'h:mm'];
+  const formats = ['General', 'dd/mm/yyyy', '0%', '#,##0', '@', 'General', 'h:mm', 'General'];
   /** By column: the style of the first two rows, and what they hold. The first of them is the head. */
   const list: [head: number, body: number, value: string | number][] = [
     [5, 1, 46_000],
@@ -346,6 +346,7 @@ test('a new row of a list counts and looks as the one above', () => {
     [5, 5, 'Giấy'],
     [5, 6, 0.5],
     [0, 0, 7],
+    [7, 7, 'Hai dòng đầu'],
   ];
   const model = new CellEdits({
     date1904: () => false,
@@ -359,6 +360,7 @@ test('a new row of a list counts and looks as the one above', () => {
       },
       style: (r, c) => (r > 1 || !list[c] ? 0 : list[c][r as 0 | 1]),
       format: (_r, _c, style = 0) => formats[style]!,
+      isHead: style => style === 7,
     }),
     locked: () => [],
     changed: () => {},
@@ -369,7 +371,7 @@ test('a new row of a list counts and looks as the one above', () => {
       const edit = cells.held(r, c);
       return ['v' in edit && edit.v, edit.style];
     });
-  for (const [c, text] of ['15/01/2026', '8%', '1.500', '0012', 'Mực', '8:30', '15/01/2026'].entries())
+  for (const [c, text] of ['15/01/2026', '8%', '1.500', '0012', 'Mực', '8:30', '15/01/2026', 'An'].entries())
     cells.commit(2, c, text);
   assert.deepEqual(rowOf(2), [
     ...[
@@ -381,8 +383,10 @@ test('a new row of a list counts and looks as the one above', () => {
       [8.5 / 24, 6],
     ],
     ['15/01/2026', undefined],
+    ['An', undefined],
   ]);
-  for (const [c, text] of ['12', '10', '2,5', '13', '14', 'chiều', ''].entries()) cells.commit(3, c, text);
+  for (const [c, text] of ['12', '10', '2,5', '13', '14', 'chiều', '', ''].entries())
+    cells.commit(3, c, text);
   assert.deepEqual(rowOf(3), [
     ...[
       [12, undefined],
@@ -392,6 +396,7 @@ test('a new row of a list counts and looks as the one above', () => {
       [14, undefined],
       ['chiều', undefined],
     ],
+    [false, undefined],
     [false, undefined],
   ]);
   for (const [r, text] of [

@@ -109,6 +109,7 @@ export function sourceOf(book: Book, sheet: Sheet): CellSource {
       return at < 0 ? '' : asWritten(formulaText(cells, r, c, cells.formula(at)));
     },
     style: (r, c) => styleAt(sheet, r, c),
+    isHead: style => book.xf(style).font.b || !!book.xf(style).fill,
     format(r, c, style = styleAt(sheet, r, c)) {
       const { fmt, quotePrefix } = book.xf(style);
       return quotePrefix ? '@' : fmt;

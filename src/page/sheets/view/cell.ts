@@ -64,7 +64,7 @@ export function drawCell(shown: Shown, r: number, c: number, ground: Ground): Ce
     condition,
     isMerged,
     hasFilter,
-    isBold: !!table?.bold,
+    isHead: !!table?.bold,
     color: table?.color,
     ...box,
     left: dl - width(edges.l),

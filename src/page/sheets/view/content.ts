@@ -17,7 +17,7 @@ export interface Own {
   isMerged: boolean;
   hasFilter: boolean;
   /** What its table says. */
-  isBold: boolean;
+  isHead: boolean;
   color: string | undefined;
   width: number;
   height: number;
@@ -48,7 +48,7 @@ export function drawContent(shown: Shown, own: Own, ground: Ground) {
   const { font } = style;
   const look = {
     name: font.name,
-    b: condition?.font?.b ?? (font.b || own.isBold),
+    b: condition?.font?.b ?? (font.b || own.isHead),
     i: condition?.font?.i ?? font.i,
   };
   const px = pointsToPx(font.sz) * zoom;

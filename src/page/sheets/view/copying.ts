@@ -46,18 +46,19 @@ const ROWS = {
 };
 type Type = keyof typeof ROWS;
 
-function copied(shown: Shown, r: number, c: number, isCut: boolean): Copied {
-  const { book, sheet, edits, looks } = shown;
-  const cell = cellInfo(book, sheet, r, c, shown.changed().get(cellKey(r, c)), looks.style(r, c));
-  return { ...cell, formula: cell.style.hiddenF ? undefined : edits.copiedFormula(r, c, isCut) };
-}
+const shownAt = ({ book, sheet, changed, looks }: Shown, r: number, c: number): CellInfo =>
+  cellInfo(book, sheet, r, c, changed().get(cellKey(r, c)), looks.style(r, c));
 
 function rowsOf(shown: Shown, { r0, c0, r1, c1 }: Range, type: Type, isCut = false): string {
   let rows = '';
   for (let r = r0; r <= r1; r++) {
     if (isLeftOut(shown, r)) continue;
     const cells: Copied[] = [];
-    for (let c = c0; c <= c1; c++) cells.push(copied(shown, r, c, isCut));
+    for (let c = c0; c <= c1; c++) {
+      const cell = shownAt(shown, r, c);
+      const isAlone = type === 'text/plain' || cell.style.hiddenF;
+      cells.push({ ...cell, formula: isAlone ? undefined : shown.edits.copiedFormula(r, c, isCut) });
+    }
     rows += ROWS[type](cells);
   }
   return rows;
@@ -69,7 +70,7 @@ export function copyOf(shown: Shown, range: Range, isCut: boolean): Record<Type,
   return {
     // A single cell mostly goes into another text.
     'text/plain':
-      r1 <= one.r1 && c1 <= one.c1 ? copied(shown, r, c, isCut).text : rowsOf(shown, range, 'text/plain'),
+      r1 <= one.r1 && c1 <= one.c1 ? shownAt(shown, r, c).text : rowsOf(shown, range, 'text/plain'),
     'text/html': copiedTable(rowsOf(shown, range, 'text/html', isCut)),
   };
 }

@@ -21,6 +21,8 @@ type Edits = Map<number, CellEdit>;
 
 /** A row of a list has something in one of these columns, counted from any of its own. */
 const NEAR = [-1, 1, -2, 2, -3, 3];
+/** So many rows of a list may leave a column blank, and it still goes on. */
+const MOST_BLANK = 100;
 
 interface Deps {
   /** Whether the workbook counts its days from 1904. */
@@ -141,9 +143,11 @@ export class SheetEdits implements EditableCells<CellEdit> {
   private styledAbove(r: number, c: number): number {
     const isBlank = (r: number, c: number) => c < 0 || this.held(r, c).t === 'clear';
     const isRow = (r: number) => NEAR.some(step => !isBlank(r, c + step));
-    let up = r - 1;
-    while (up >= 0 && !this.styleAt(up, c) && isBlank(up, c) && isRow(up)) up--;
-    return up >= 0 && this.styleAt(up, c) ? up : -1;
+    for (let up = r - 1; up >= Math.max(0, r - MOST_BLANK); up--) {
+      if (this.styleAt(up, c)) return up;
+      if (!isBlank(up, c) || !isRow(up)) break;
+    }
+    return -1;
   }
   private goesOn(up: number, c: number, inList: CellEdit, alone: CellEdit, format: string): boolean {
     const kind = ({ t }: CellEdit) => (t === 'f' ? 'n' : t);

@@ -752,6 +752,72 @@ test(
   },
 );
 
+test('a style that names its list may have an indent of its own', options, async t => {
+  const indent = (left: number) => `<w:ind w:left="${left}" w:hanging="300"/>`;
+  const list = '<w:numPr><w:numId w:val="1"/></w:numPr>';
+  const style = (id: string, pPr: string, base = '') =>
+    `<w:style w:type="paragraph" w:styleId="${id}"><w:basedOn w:val="${base}"/><w:pPr>${pPr}</w:pPr></w:style>`;
+  const styles = [
+    style('own', list + indent(1500)),
+    style('based', '', 'own'),
+    style('nearer', indent(1800), 'own'),
+    style('plain', indent(1500)),
+    style('later', list, 'plain'),
+  ];
+  const level = `<w:lvl w:ilvl="0"><w:numFmt w:val="decimal"/><w:lvlText w:val="%1."/><w:pPr>${indent(600)}</w:pPr></w:lvl>`;
+  const page = await openFile(
+    t,
+    await docx(
+      ['own', 'based', 'nearer', 'later']
+        .map(id => p('a', `<w:pStyle w:val="${id}"/>`))
+        .concat(p('a', `<w:pStyle w:val="plain"/>${list}`), p('a', `<w:pStyle w:val="own"/>${indent(900)}`))
+        .join(''),
+      [
+        ['word/styles.xml', `<w:styles ${W}>${styles.join('')}</w:styles>`],
+        [
+          'word/numbering.xml',
+          `<w:numbering ${W}><w:abstractNum w:abstractNumId="0">${level}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
+        ],
+      ],
+      [
+        ['s', 'styles', 'styles.xml'],
+        ['l', 'numbering', 'numbering.xml'],
+      ],
+    ),
+  );
+  const indents = await page
+    .frameLocator('.dxr-sheets iframe')
+    .locator('article > p')
+    .evaluateAll(all => all.map(one => Math.round(Number.parseFloat(getComputedStyle(one).marginLeft) * 15)));
+  assert.deepEqual(indents, [1500, 1500, 1800, 600, 600, 900]);
+});
+
+test('a heading whose style is based on that of another one has its own level', options, async t => {
+  const style = (level: number, base: string) =>
+    `<w:style w:type="paragraph" w:styleId="h${level}"><w:basedOn w:val="${base}"/><w:pPr><w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="1"/></w:numPr></w:pPr></w:style>`;
+  const level = (level: number, text: string) =>
+    `<w:lvl w:ilvl="${level}"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:suff w:val="nothing"/><w:lvlText w:val="${text}"/></w:lvl>`;
+  const page = await openFile(
+    t,
+    await docx(
+      [0, 1, 1, 0, 1].map(level => p('a', `<w:pStyle w:val="h${level}"/>`)).join(''),
+      [
+        ['word/styles.xml', `<w:styles ${W}>${style(0, '')}${style(1, 'h0')}</w:styles>`],
+        [
+          'word/numbering.xml',
+          `<w:numbering ${W}><w:abstractNum w:abstractNumId="0">${level(0, '%1')}${level(1, '%1.%2')}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
+        ],
+      ],
+      [
+        ['s', 'styles', 'styles.xml'],
+        ['l', 'numbering', 'numbering.xml'],
+      ],
+    ),
+  );
+  const numbers = page.frameLocator('.dxr-sheets iframe').locator('.dx-number');
+  assert.deepEqual(await numbers.allTextContents(), ['1', '1.1', '1.2', '2', '2.1']);
+});
+
 test('what a style hides or puts on a new page may stand there again', options, async t => {
   const [on, off] = ['', ' w:val="0"'];
   const style = (id: string, value: string, base = '') =>

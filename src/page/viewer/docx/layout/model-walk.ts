@@ -203,6 +203,9 @@ export class ModelWalk {
     const place = node.children?.findIndex(({ children }) => children?.[0]?.text === MARK.listNumber) ?? -1;
     const ofStyle = this.styles.numbering(node.styleName);
     const numbering = node.numbering ?? ofStyle;
+    if (ofStyle && !node.numbering)
+      for (const name of ['margin-inline-start', 'text-indent'])
+        addStyle(node, { [name]: node.cssStyle?.[name] ?? this.styles.indentInList(node.styleName, name) });
     const id = numbering?.id ?? ofStyle?.id;
     let text: string | null = null;
     if (place >= 0 && id && id !== '0') {

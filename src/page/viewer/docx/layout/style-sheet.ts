@@ -16,17 +16,14 @@ export interface Style {
 export class StyleSheet {
   private readonly byId: Map<string | null, Style>;
   private readonly defaults: Map<string | null, Style>;
-  constructor(styles: Style[]) {
+  /** Keeps the styles as they are now: the library will write into each what the one that it's based on says. */
+  constructor(read: Style[]) {
+    const styles = structuredClone(read);
     this.byId = new Map(styles.map(style => [style.id, style]));
     this.defaults = new Map(styles.filter(style => style.isDefault).map(style => [style.target, style]));
-    for (const { paragraphProps } of styles) {
-      if (paragraphProps?.pageBreakBefore === undefined) continue;
-      // The library would begin a page there.
-      this.newPage.set(paragraphProps, paragraphProps.pageBreakBefore);
-      paragraphProps.pageBreakBefore = false;
-    }
+    // The library would begin a page there.
+    for (const { paragraphProps } of read) if (paragraphProps) paragraphProps.pageBreakBefore = false;
   }
-  private readonly newPage = new Map<object, boolean>();
 
   /** The first answer that a style or one that it's based on gives. */
   private find<T>(
@@ -55,8 +52,18 @@ export class StyleSheet {
     const list = this.find(id, 'p', style => style.paragraphProps?.numbering?.id || undefined);
     return { level: own.level, id: list };
   }
+  /** An indent that stands in the style which names the list, or in one that is based on it, comes before the list's. */
+  indentInList(id: string | undefined, name: string): string | undefined {
+    const found = this.find(
+      id,
+      'p',
+      ({ styles, paragraphProps }) =>
+        styles.find(({ target }) => target === 'p')?.values[name] ?? (paragraphProps?.numbering && null),
+    );
+    return found ?? undefined;
+  }
   beginsPage(id: string | undefined): boolean {
-    return !!this.find(id, 'p', style => style.paragraphProps && this.newPage.get(style.paragraphProps));
+    return !!this.find(id, 'p', style => style.paragraphProps?.pageBreakBefore);
   }
   /** Of the cells in a table of this style. */
   cell(id: string | undefined, name: string): string | undefined {

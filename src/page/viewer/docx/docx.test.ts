@@ -191,47 +191,53 @@ test('an entry of the contents leads to its heading', options, async t => {
   assert.ok(y > 40 && y < 80, `${y} from the top`);
 });
 
-test('charts, diagrams, form fields and small letters above others are seen', options, async t => {
-  const { page } = await openViewer(t);
-  const drawing = (content: string) =>
-    `<w:p><w:r><w:drawing><inline><extent cx="3000000" cy="2000000"/><graphic><graphicData>${content}</graphicData></graphic></inline></w:drawing></w:r></w:p>`;
-  const field = (data: string) =>
-    `<w:p><w:r><w:fldChar w:fldCharType="begin"><w:ffData>${data}</w:ffData></w:fldChar></w:r><w:r><w:fldChar w:fldCharType="end"/></w:r></w:p>`;
-  const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
-  const values = (texts: unknown[]) =>
-    `<numCache><ptCount val="${texts.length}"/>${texts.map((text, i) => `<pt idx="${i}"><v>${text}</v></pt>`).join('')}</numCache>`;
-  await show(
-    page,
-    await docx(
-      `${drawing('<chart id="c"/>')}${drawing('<relIds dm="d"/>')}
+test(
+  'charts, diagrams, form fields, pictographs and small letters above others are seen',
+  options,
+  async t => {
+    const { page } = await openViewer(t);
+    const drawing = (content: string) =>
+      `<w:p><w:r><w:drawing><inline><extent cx="3000000" cy="2000000"/><graphic><graphicData>${content}</graphicData></graphic></inline></w:drawing></w:r></w:p>`;
+    const field = (data: string) =>
+      `<w:p><w:r><w:fldChar w:fldCharType="begin"><w:ffData>${data}</w:ffData></w:fldChar></w:r><w:r><w:fldChar w:fldCharType="end"/></w:r></w:p>`;
+    const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
+    const values = (texts: unknown[]) =>
+      `<numCache><ptCount val="${texts.length}"/>${texts.map((text, i) => `<pt idx="${i}"><v>${text}</v></pt>`).join('')}</numCache>`;
+    await show(
+      page,
+      await docx(
+        `${drawing('<chart id="c"/>')}${drawing('<relIds dm="d"/>')}
        ${field('<w:checkBox><w:default w:val="1"/><w:checked w:val="0"/></w:checkBox>')}
        ${field('<w:ddList><w:result w:val="1"/><w:listEntry w:val="Nam"/><w:listEntry w:val="Nữ &amp; khác"/></w:ddList>')}
-       <w:p><w:r><w:ruby><w:rubyPr><w:hps w:val="10"/></w:rubyPr><w:rt>${run('きもん')}</w:rt><w:rubyBase>${run('鬼門')}</w:rubyBase></w:ruby></w:r></w:p>`,
-      [
+       <w:p><w:r><w:ruby><w:rubyPr><w:hps w:val="10"/></w:rubyPr><w:rt>${run('きもん')}</w:rt><w:rubyBase>${run('鬼門')}</w:rubyBase></w:ruby></w:r></w:p>
+       <w:p><w:r><w:rPr><mc:AlternateContent xmlns:mc="urn:mc"><mc:Choice Requires="w16se"/><mc:Fallback><w:rFonts w:ascii="Segoe UI Emoji"/></mc:Fallback></mc:AlternateContent></w:rPr>
+         <mc:AlternateContent xmlns:mc="urn:mc"><mc:Choice Requires="w16se"><w16se:symEx xmlns:w16se="urn:s" w16se:font="Segoe UI Emoji" w16se:char="1F60A"/></mc:Choice><mc:Fallback><w:t>😊</w:t></mc:Fallback></mc:AlternateContent></w:r></w:p>`,
         [
-          'word/chart.xml',
-          `<chartSpace><chart><title><rich><t>Doanh thu</t></rich></title><plotArea><barChart><ser><cat>${values(['Quý 1'])}</cat><val>${values([7])}</val></ser></barChart></plotArea></chart></chartSpace>`,
+          [
+            'word/chart.xml',
+            `<chartSpace><chart><title><rich><t>Doanh thu</t></rich></title><plotArea><barChart><ser><cat>${values(['Quý 1'])}</cat><val>${values([7])}</val></ser></barChart></plotArea></chart></chartSpace>`,
+          ],
+          ['word/data.xml', '<dataModel><dataModelExt relId="p"/></dataModel>'],
+          [
+            'word/picture.xml',
+            '<drawing><spTree><sp><spPr><xfrm><off x="0" y="0"/><ext cx="1000000" cy="500000"/></xfrm></spPr><txBody><p><r><t>Giám đốc</t></r></p></txBody></sp></spTree></drawing>',
+          ],
         ],
-        ['word/data.xml', '<dataModel><dataModelExt relId="p"/></dataModel>'],
         [
-          'word/picture.xml',
-          '<drawing><spTree><sp><spPr><xfrm><off x="0" y="0"/><ext cx="1000000" cy="500000"/></xfrm></spPr><txBody><p><r><t>Giám đốc</t></r></p></txBody></sp></spTree></drawing>',
+          ['c', 'chart', 'chart.xml'],
+          ['d', 'diagramData', 'data.xml'],
+          ['p', 'diagramDrawing', 'picture.xml'],
         ],
-      ],
-      [
-        ['c', 'chart', 'chart.xml'],
-        ['d', 'diagramData', 'data.xml'],
-        ['p', 'diagramDrawing', 'picture.xml'],
-      ],
-    ),
-  );
-  const frame = page.frameLocator('.dxr-sheets iframe');
-  const texts = await frame.locator('svg text').allTextContents();
-  assert.deepEqual([texts[0], texts.at(-1)], ['Doanh thu', 'Quý 1']);
-  assert.deepEqual(await frame.locator('p p, td p, div > p').allTextContents(), ['Giám đốc']);
-  assert.match((await frame.locator('section').textContent())!, /☐Nữ & khác鬼門きもん$/);
-  assert.equal(await frame.locator('rt').textContent(), 'きもん');
-});
+      ),
+    );
+    const frame = page.frameLocator('.dxr-sheets iframe');
+    const texts = await frame.locator('svg text').allTextContents();
+    assert.deepEqual([texts[0], texts.at(-1)], ['Doanh thu', 'Quý 1']);
+    assert.deepEqual(await frame.locator('p p, td p, div > p').allTextContents(), ['Giám đốc']);
+    assert.match((await frame.locator('section').textContent())!, /☐Nữ & khác鬼門きもん😊$/);
+    assert.equal(await frame.locator('rt').textContent(), 'きもん');
+  },
+);
 
 test('only what has no style of its own looks like the usual one', options, async t => {
   const font = (name: string) => `<w:rPr><w:rFonts w:ascii="${name}"/></w:rPr>`;

@@ -3,6 +3,7 @@
  * boxes are drawn the same way whichever of Word's formats they have.
  */
 import { UNPACKED } from '../../../../shared/office/limits.ts';
+import { xmlEsc } from '../../../../shared/office/text.ts';
 import type { ZipEntry, ZipPackage } from '../../../../shared/office/zip.ts';
 import type { Html } from '../../../ui/html.ts';
 import { drawMetafile } from '../../metafile/metafile.ts';
@@ -95,6 +96,8 @@ export class Drawings {
 
   private replace(node: Xml, part: DocxPart): Replacement | null {
     if (node.name === 'ruby') return { inside: rubyText(node) };
+    // Word writes pictographs so, with the sign itself for programs that don't know their element.
+    if (node.name === 't') return { inside: `<t>${xmlEsc(node.text)}</t>` };
     if (node.name === 'AlternateContent') {
       for (const choice of node.kids())
         for (const kid of choice.kids()) {

@@ -686,7 +686,12 @@ test('a distance that Word finds by itself is the same, however it is written', 
 });
 
 test('what is crossed out or highlighted stays so, whatever else is said of it', options, async t => {
-  const crossed = ['<w:strike/>', '<w:dstrike/>', '<w:strike/><w:dstrike w:val="0"/>'];
+  const crossed = [
+    '<w:strike/>',
+    '<w:strike></w:strike>',
+    '<w:dstrike/>',
+    '<w:strike/><w:dstrike w:val="0"/>',
+  ];
   const cases: [properties: string, line: string, colour?: string][] = [
     ...crossed.map(one => [one, 'line-through'] as [string, string]),
     ...crossed.map(one => [`${one}<w:u w:val="none"/>`, 'line-through'] as [string, string]),

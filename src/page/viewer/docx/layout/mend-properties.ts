@@ -49,6 +49,7 @@ function without(xml: string, name: string): string {
 /** The library goes through every element and attribute several times, also through those that mean nothing to it. */
 const slim = (xml: string) =>
   without(without(xml, 'w:latentStyles'), 'a:fmtScheme')
+    .replace(/<([\w-]+:\w+)((?: [^<>]*)?)><\/\1>/g, '<$1$2/>') // some programs write empty elements with an end
     .replace(/ (?:w:rsid\w*|w14:\w+|w:cs|w:hint)="[^"]*"/g, '')
     .replace(
       /<w:(?:bCs|iCs|lang|noProof|kern|proofErr|bookmarkEnd|widowControl|adjustRightInd|autoSpaceDE|autoSpaceDN|outlineLvl|uiPriority|rsid|qFormat|semiHidden|unhideWhenUsed)(?: [^<>]*)?\/>/g,

@@ -68,6 +68,8 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
     await press('history');
     await page.locator('[data-version]').click();
     await removes('−\nmột', '−\nhai', '−\nba');
+    await page.keyboard.press('Delete');
+    assert.equal(await page.locator('.dialog').count(), 0, 'the document itself is nobody’s old version');
     writeFileSync(path(NAME), 'một\nhai\nbốn');
     await page.click('[data-restore]');
     await answer('last');

@@ -137,6 +137,11 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     });
     await page.locator('#modalOverlay', { hasText: 'Sheet 3.csv' }).waitFor();
     await page.locator('#modalOverlay button').first().click();
+    await page.locator('.file-row', { hasText: 'Sheet 1.csv' }).click({ button: 'right' });
+    await page.keyboard.press('Escape');
+    await page.keyboard.press('Delete');
+    await page.locator('#modalOverlay', { hasText: 'Sheet 1.csv' }).waitFor();
+    await page.locator('#modalOverlay button').first().click();
   });
 
   await t.test('an arrow means what is found, also before that is listed', async () => {
@@ -275,10 +280,17 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
 
   await t.test('what stands in a document is found, and goes to an AI outside after a yes', async () => {
     const before = await page.evaluate(() => calls.length);
+    await page
+      .locator('.file-row')
+      .first()
+      .click({ modifiers: ['Control'] });
     await page.click('#filesInContent');
     await page.fill('#filesSearch', ' due ');
     await page.locator('.found-passage', { hasText: 'Pages 3–5Due: <b>5 March</b>' }).click();
     await page.locator('#filesHead h2', { hasText: 'Sheet 7.csv' }).waitFor();
+    await page.keyboard.press('Delete'); // which doesn't mean the chosen one, either
+    await page.locator('#modalOverlay', { hasText: 'Sheet 7.csv' }).waitFor();
+    await page.locator('#modalOverlay button').first().click();
 
     await page.click('#filesHead [data-do="assistant"]');
     const find = page.locator('[data-kind="tasks"]');
@@ -302,6 +314,7 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.locator('.dialog-actions button').first().click();
     await page.click('#filesInContent');
     await page.fill('#filesSearch', '');
+    await page.click('#filesChooseNone');
     await page.evaluate(() => {
       const trash = async (paths: string[]) => ({ ok: true, done: paths, failed: [] });
       talvero.fm.trash = async (paths: string[]) => {

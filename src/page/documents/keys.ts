@@ -1,4 +1,6 @@
 /** The keys of the screen. Menus and dialogs have their own, and come first. */
+import type { FmFile } from '../../shared/bridge/library.ts';
+import { cleaning } from './cleanup/cleaning.ts';
 import { isShown } from './library.ts';
 import { choose, cursorIndex, fileAtHand, moveCursor, open } from './list/list.ts';
 import { list, listing, selectedFiles } from './listing.ts';
@@ -6,9 +8,24 @@ import { isInContent, searchContent } from './modes.ts';
 import { opened } from './opened.ts';
 import { saveFile, stepBack } from './pane/pane.ts';
 import { trashFiles } from './trash.ts';
+import { history } from './versions/history.ts';
 
 /** Something can be typed or chosen there. The cells of a sheet that is only read are a field that takes nothing. */
 const isEditable = (element: Element) => element.matches(':read-write, select');
+
+/** Delete isn't for the open document while it is edited, or while something else stands in its place or has the focus. */
+const isOpenDocumentMeant = (focused: Element) =>
+  !opened.editing &&
+  !cleaning.tab &&
+  !history.picked &&
+  !focused.closest('.document-host, #filesHistory, .found-document:not([aria-current])');
+
+/** The chosen documents, where they can be seen, or else the one at hand. */
+function filesMeant(isInList: boolean): FmFile[] {
+  const chosen = isInContent() ? [] : selectedFiles();
+  const atHand = fileAtHand(isInList);
+  return chosen.length || !atHand ? chosen : [atHand];
+}
 
 export function setUpKeys() {
   document.addEventListener('keydown', event => {
@@ -44,11 +61,8 @@ function onKey(event: KeyboardEvent): boolean {
     else if (focused === search || !isEditable(focused)) void stepBack();
     return false;
   }
-  // Nobody who edits a document means the document itself, unless they are in the list.
-  if (key === 'Delete' && !isEditable(focused) && !isInDocument && (isInList || !opened.editing)) {
-    const chosen = selectedFiles();
-    const atHand = fileAtHand();
-    const files = chosen.length || !atHand ? chosen : [atHand];
+  if (key === 'Delete' && !isEditable(focused)) {
+    const files = isInList || isOpenDocumentMeant(focused) ? filesMeant(isInList) : [];
     void trashFiles(files);
     return files.length > 0;
   }

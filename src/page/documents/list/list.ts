@@ -169,10 +169,13 @@ export function moveCursor(step: 1 | -1) {
   openTimer = setTimeout(open, OPEN_MS);
 }
 
-/** The document that a key has just gone to, and which opens in a moment; else the open one. */
-export function fileAtHand(): FmFile | null {
+/**
+ * In the list the document at the cursor, and elsewhere the open one, or the one that opens in a moment since a key has just
+ * gone to it.
+ */
+export function fileAtHand(isInList: boolean): FmFile | null {
   if (early.length) return null; // nobody knows yet
-  return (openTimer && filesNow()[at.cursor]) || awaited || opened.file;
+  return ((isInList || openTimer) && filesNow()[at.cursor]) || awaited || opened.file;
 }
 
 /** Opens the document at the cursor now. */

@@ -8,6 +8,8 @@ import { NO_LIBRE_OFFICE } from './kit/libre-office.ts';
 import { openNetwork, withoutNetwork } from './kit/network.ts';
 import { openDesk, withoutBrowser } from './kit/page.ts';
 
+declare const talvero: import('../src/shared/bridge/index.ts').Talvero;
+
 test('an old Word file is read, edited, looked at and converted', { skip: withoutNetwork }, async t => {
   const { home, talvero } = await openBackEnd(t, 'An', await (await openNetwork(t)).addComputer());
   const { readDocText, createDocx, convert } = talvero.fm;
@@ -157,16 +159,50 @@ test('documents are found, marked and chosen in the list', { skip: withoutBrowse
   await t.test(
     'and follow what happens in their folders, though not away from under the pointer',
     async () => {
-      await row(contract).hover();
       rmSync(join(documents, 'Dự án/Cũ.txt'));
+      await lists([img, contract, wages]);
+      const heard = page.evaluate(() => new Promise<void>(done => talvero.fm.onChanged(() => done())));
+      await row(contract).hover();
       put('Mới.md');
-      await lists(['Mới.md', img, contract, wages]);
+      await heard;
+      await page.waitForTimeout(500); // without a pointer it would be listed by now
       await page.mouse.down();
       await page.mouse.up();
       await page.locator('#filesHead h2', { hasText: contract }).waitFor();
-      await page.click('#railChat');
-      await page.click('#railFiles');
+      await page.mouse.move(700, 400);
       await lists(['Mới.md', img, contract, wages]);
     },
   );
+
+  await t.test('whoever goes through them changes no order by it, until they come back', async () => {
+    const isOpen = (name: string) => page.locator('#filesHead h2', { hasText: name }).waitFor();
+    const goDown = async (...expected: string[]) => {
+      for (const name of expected) {
+        await page.keyboard.press('ArrowDown');
+        await isOpen(name);
+      }
+    };
+    for (const name of [wages, img, 'Mới.md']) {
+      await row(name).click();
+      await isOpen(name);
+    }
+    await page.click('[data-chip="recent"]');
+    await lists(['Mới.md', img, wages, contract]);
+    await page.focus('#filesList');
+    await goDown('Mới.md', img, wages, contract);
+    await lists(['Mới.md', img, wages, contract]);
+
+    await page.click('[data-chip="all"]');
+    await lists(['Mới.md', img, contract, wages]);
+    await row(img).click();
+    await page.click('[data-do="edit"]');
+    await page.keyboard.type('x');
+    await page.keyboard.press('Control+s');
+    await toast('Đã lưu');
+    await page.click('[data-do="discard"]');
+    await goDown(contract);
+    await lists([img, 'Mới.md', contract, wages]);
+    await page.click('[data-chip="recent"]');
+    await lists([contract, img, wages, 'Mới.md']);
+  });
 });

@@ -42,7 +42,7 @@ export function beUnhurried(): void {
   const { setTimeout } = globalThis;
   const waiting: (() => void)[] = [];
   Object.assign(globalThis, {
-    setTimeout: (run: () => void, ms = 0) => (ms < 500 ? setTimeout(run, ms) : waiting.push(run) && 0),
+    setTimeout: (run: () => void, ms = 0) => (ms < 500 ? setTimeout(run, ms) : -waiting.push(run)),
     letTimePass: () => {
       for (const run of waiting.splice(0)) run();
     },

@@ -152,6 +152,9 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
       document.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowDown' }));
     });
     await page.locator('#filesHead h2', { hasText: 'Sheet 599.csv' }).waitFor();
+    await page.fill('#filesSearch', '59'); // which finds the open one, too
+    await page.keyboard.press('ArrowDown');
+    await page.locator('#filesHead h2', { hasText: 'Sheet 59.csv' }).waitFor();
     await page.fill('#filesSearch', '');
   });
 
@@ -162,6 +165,20 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.locator('.file-row', { hasText: 'Sheet 4' }).click();
     await page.locator('#filesBody [data-open-external]').waitFor();
     await edit.waitFor({ state: 'detached' });
+  });
+
+  await t.test('a range begins in the list as it is', async () => {
+    const sortBy = async (key: string) => {
+      await page.click('#filesSortButton');
+      await page.locator('.menu-item', { hasText: key }).click();
+    };
+    await page.locator('.file-row', { hasText: 'Sheet 2.csv' }).click();
+    await sortBy('Size');
+    await page.locator('[data-file="0"]', { hasText: 'Sheet 4.csv' }).waitFor();
+    await page.locator('.file-row', { hasText: 'Sheet 9.csv' }).click({ modifiers: ['Shift'] });
+    await page.locator('.files-chosen', { hasText: /^1 selected/ }).waitFor();
+    await page.click('#filesChooseNone');
+    await sortBy('date');
   });
 
   await t.test('the bar of a choice moves no row away from under the pointer', async () => {

@@ -12,6 +12,7 @@ import type { DocLoc } from '../../shared/assistant.ts';
 import { shelf } from '../chat/files/documents.ts';
 import { addScreen, setRail } from '../shell/modes.ts';
 import { closePopup } from '../ui/menu.ts';
+import { whenAtRest } from './aim.ts';
 import { closeCleanup } from './cleanup/cleaning.ts';
 import { setUpHints } from './cleanup/hints.ts';
 import { setUpCleanup } from './cleanup/screen.ts';
@@ -57,7 +58,7 @@ export function setUpDocuments() {
     const isAsking = document.activeElement?.closest('.folders-menu');
     if (isShown() && !isAsking) closePopup();
   });
-  addEventListener('focus', () => isShown() && void findAbsent());
+  addEventListener('focus', () => isShown() && whenAtRest(findAbsent));
   shelf.show = showInDocuments;
   shelf.keep = keepReceived;
   addScreen('files', { show, hide, mayLeave: async () => (await mayDropEdits()) && mayCloseTemplates() });

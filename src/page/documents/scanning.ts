@@ -2,6 +2,7 @@
 import type { FmChange, FmFile, FmScan } from '../../shared/bridge/library.ts';
 import { API, answerOf, quietly } from '../state.ts';
 import { whenQuiet } from '../ui/on.ts';
+import { whenAtRest } from './aim.ts';
 import { cleaning, cleaningChanged } from './cleanup/cleaning.ts';
 import {
   changeFiles,
@@ -51,6 +52,7 @@ export async function scan({ force = false } = {}) {
   scanProgressed();
   const answer = await answerOf(API.fm.scan({ force }));
   const list = answer && (await read(answer));
+  await new Promise<void>(whenAtRest);
   if (own !== scans) return; // a newer one holds the truth
   library.found = null;
   scanProgressed();
@@ -108,14 +110,15 @@ function onChanged(change: FmChange) {
   applySoon();
 }
 
-const applySoon = whenQuiet(() => {
+const applySoon = whenQuiet(() => whenAtRest(applyNews), CHANGES_MS);
+function applyNews() {
   if (!pending || library.found !== null) return; // the end of the scan takes it up again
   const { put, gone } = pending;
   pending = null;
   if (searches && put.size) searchLater(); // where some are gone, the others are still equal
   changeFiles({ put: [...put.values()], gone: [...gone] });
   if (gone.size) loadMarksLater(); // they may have gone along to another place
-}, CHANGES_MS);
+}
 
 // The search for equal files
 
@@ -126,6 +129,7 @@ async function findDuplicates() {
   const own = ++searches;
   searchSoon.stop();
   const found = await quietly(API.fm.findDuplicates({ everywhere: !!cleaning.tab }));
+  await new Promise<void>(whenAtRest);
   if (own !== searches || !found) return;
   library.duplicates = found;
   libraryChanged();

@@ -9,11 +9,13 @@ declare const talvero: any;
 declare const sent: unknown[][];
 declare const tell: (name: string, payload: unknown) => void;
 declare const copied: () => void;
+declare const tellChange: (change: unknown) => void;
 
 /** Runs in the page: the back end sends nothing to Quốc Đạt, all to Gia Bảo, and all but one file to others. */
 function prepare() {
   const sent: unknown[][] = [];
   Object.assign(globalThis, { sent });
+  talvero.fm.onChanged = (tellChange: unknown) => Object.assign(globalThis, { tellChange });
   talvero.sendFiles = async (chatId: string, paths: string[]) => {
     sent.push([chatId, paths.length]);
     const message = { kind: 'file', text: '', out: true, state: 'sent', ts: 1, peerId: chatId };
@@ -88,6 +90,27 @@ test('dragging documents out of the library', { skip: withoutBrowser }, async t 
     const facts = page.locator('.chat-choice .meta');
     await page.locator('.chat-choice', { hasText: '9F3A-0C7E-B12D-44E8 · online' }).waitFor();
     assert.equal(await facts.count(), 2);
+    await page.keyboard.press('Escape');
+  });
+
+  await t.test('whatever comes meanwhile, the document that was grabbed goes', async () => {
+    await page.click('#filesChooseNone');
+    const name = await rows.nth(1).locator('.ellipsis').first().innerText();
+    await rows.nth(1).hover();
+    await page.evaluate(async () => {
+      const [file] = (await talvero.fm.scan({})).files;
+      const upserted = [1, 2, 3].map(i => ({
+        ...file,
+        id: `new${i}`,
+        path: `/new${i}`,
+        mtimeMs: Date.now(),
+      }));
+      tellChange({ upserted, removed: [] });
+    });
+    await page.waitForTimeout(300); // without a pointer there they would be listed by now
+    await dragTo(page.locator('#railChat'));
+    await page.mouse.up();
+    await page.locator('.dialog', { hasText: name }).waitFor();
     await page.keyboard.press('Escape');
   });
 

@@ -2,11 +2,13 @@
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { eachInSteps } from '../../../shared/rests.ts';
 import { createReload } from '../../../shared/turns.ts';
+import { modeChanged } from '../../shell/modes.ts';
 import { signal } from '../../ui/signal.ts';
 import { currentLocale } from '../../ui/texts.ts';
 import { drawWith, filesChanged, library } from '../library.ts';
 import { listing, listingChanged } from '../listing.ts';
 import { marks, marksChanged } from '../marks.ts';
+import { opened, openedChanged } from '../opened.ts';
 import { Entry } from './entry.ts';
 import { type Counts, find, NO_COUNTS } from './find.ts';
 import { collation, comparison, merge, roughly, sortInSteps } from './order.ts';
@@ -33,6 +35,15 @@ let wishes = 0;
 let served = 0;
 export const isOutdated = () => served < wishes;
 
+/**
+ * Somebody comes to the list, or to another one. From then on, going through it doesn't change its order: the document that
+ * was opened last keeps its place when it is saved, and the recent ones keep theirs when they are opened.
+ */
+let isNew = true;
+let lastOpened: string | undefined;
+/** When each of the recent documents was used, as far as the order goes by it. */
+let used: typeof marks.used = new Map();
+
 export function setUpArranging() {
   filesChanged.on(change => {
     if (!change) changed = null;
@@ -40,6 +51,13 @@ export function setUpArranging() {
   });
   listingChanged.on(() => {
     wishes++;
+  });
+  for (const change of [listingChanged, modeChanged])
+    change.on(() => {
+      isNew = true;
+    });
+  openedChanged.on(() => {
+    lastOpened = opened.file?.id ?? lastOpened;
   });
   const draw = () => {
     isAsked = true;
@@ -54,7 +72,11 @@ let isAsked = false;
 const arrange = createReload(async () => {
   isAsked = false;
   const wish = wishes;
-  await bringIntoOrder();
+  if (isNew) used = new Map();
+  used = new Map([...marks.used].map(([key, ts]) => [key, used.get(key) ?? ts]));
+  const staying = isNew ? undefined : lastOpened;
+  isNew = false;
+  await bringIntoOrder(staying);
   await layOutFound();
   const toTop = wish !== served;
   served = wish;
@@ -65,19 +87,19 @@ const arrange = createReload(async () => {
 });
 
 async function layOutFound() {
-  const { shown, counts } = await find(order, listing, marks);
+  const { shown, counts } = await find(order, listing, { ...marks, used });
   const files = shown.map(({ file }) => file);
   Object.assign(arranged, { counts, layout: await layOut(files, listing.group, byText) });
 }
 
-async function bringIntoOrder() {
+async function bringIntoOrder(staying?: string) {
   const compare = comparison(listing, byText);
   const sorted = async (some: Entry[]) => sortInSteps(await roughly(some, listing), compare);
   const wanted = `${listing.sort} ${listing.direction}`;
   const ids = changed;
   changed = new Set();
   if (!ids) for (const id of entries.keys()) if (!library.files.has(id)) entries.delete(id);
-  const fresh = await takeChanges(ids ?? library.files.keys());
+  const fresh = await takeChanges(ids ?? library.files.keys(), staying);
   if (orderedBy !== wanted) order = await sorted([...entries.values()]);
   else if (ids?.size !== 0) {
     const same = order.filter(entry => entries.get(entry.file.id) === entry);
@@ -87,13 +109,14 @@ async function bringIntoOrder() {
 }
 
 /** Answers the entries that are new. A scan mostly brings what is known already. */
-async function takeChanges(ids: Iterable<string>): Promise<Entry[]> {
+async function takeChanges(ids: Iterable<string>, staying?: string): Promise<Entry[]> {
   const fresh: Entry[] = [];
   await eachInSteps(ids, id => {
     const file = library.files.get(id);
     const known = entries.get(id);
     if (!file) entries.delete(id);
     else if (known && isSame(known.file, file)) known.file = file;
+    else if (known && id === staying) changed?.add(id);
     else {
       const entry = new Entry(file, known?.at ?? places++);
       entries.set(id, entry);

@@ -70,9 +70,9 @@ const frame = (): Html => html`
   <div id="filesChips" role="tablist" aria-label="${t('fm.title')}"></div>
   <div id="filesControls"></div>
   <div id="filesHints"></div>
-  <div id="filesSelection" hidden></div>
   <div class="file-list" id="filesList" role="listbox" tabindex="0" aria-multiselectable="true" aria-label="${t('fm.title')}"></div>
   <div id="filesNone" hidden></div>
+  <div id="filesSelection" hidden></div>
   <div id="filesFound" hidden></div>`;
 
 /** What the field shows follows what is searched for, also when that was changed elsewhere. */

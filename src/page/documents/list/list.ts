@@ -7,6 +7,7 @@ import { drawInView, scrollTo } from '../../ui/long-list.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
+import { watchAim } from '../aim.ts';
 import { absentText } from '../facts.ts';
 import { drawWith, isShown, keepKeyboard, library, libraryChanged, scanProgressed } from '../library.ts';
 import { listing, selected, selectedFiles, selectionChanged } from '../listing.ts';
@@ -20,8 +21,7 @@ import { trashFiles } from '../trash.ts';
 import { arranged, arrangedChanged, isOutdated } from './arrange.ts';
 import { fileRow, headRow } from './file-row.ts';
 import { openFileMenu } from './menus.ts';
-import { FILE_HEIGHT, topOf } from './sections.ts';
-import { indexAfter, keepSteady } from './steady.ts';
+import { FILE_HEIGHT, indexAfter, scrollAfter, topOf } from './sections.ts';
 import './list.css';
 
 /** Indexes of the listed files; -1 for none. The anchor is where a range begins, the pointer's row has more buttons. */
@@ -31,6 +31,11 @@ let sought: string | null = null;
 
 const listElement = () => document.getElementById('filesList')!;
 const filesNow = () => arranged.layout.files;
+/** A listed document as it is by now. */
+function fileNow(index: number): FmFile | undefined {
+  const listed = filesNow()[index];
+  return listed && (library.files.get(listed.id) ?? listed);
+}
 
 /** Where the document of a row is now, or −1: the list may have changed since the row was drawn. */
 function fileAt({ dataset: { file, key } }: HTMLElement): number {
@@ -44,7 +49,7 @@ export function setUpList() {
   new ResizeObserver(() => drawRows()).observe(element);
   on(element, 'click', {
     '[data-do]': button => {
-      const file = filesNow()[fileAt(button.closest('.file-row')!)];
+      const file = fileNow(fileAt(button.closest('.file-row')!));
       const actions = { star: toggleStar, send: sendFiles, trash: trashFiles };
       if (file) void actions[button.dataset.do as keyof typeof actions]([file]);
     },
@@ -58,10 +63,10 @@ export function setUpList() {
       const index = fileAt(row);
       if (index < 0) return;
       setCursor(index);
-      openFileMenu(meant(filesNow()[index]!), event);
+      openFileMenu(meant(fileNow(index)!), event);
     },
     '*': (_, event) => {
-      const file = filesNow()[at.cursor];
+      const file = fileNow(at.cursor);
       const row = file && document.getElementById(`file-${file.id}`);
       if (!row || event.button === 2) return;
       event.preventDefault();
@@ -70,25 +75,30 @@ export function setUpList() {
   });
   on(document.getElementById('filesNone')!, 'click', { button: addRoot });
 
-  const show = keepSteady(element);
+  watchAim(element);
   let before = arranged.layout;
   arrangedChanged.on(({ toTop }) => {
     const now = arranged.layout;
-    show(now, before, { toTop, pointed: at.pointer });
+    const place = toTop ? 0 : scrollAfter(before, now, element.scrollTop);
+    element.style.setProperty('--height', `${now.height}px`);
+    element.scrollTop = place;
     for (const what of ['cursor', 'anchor', 'pointer'] as const) {
       const index = indexAfter(before, now, at[what]);
-      // What comes after a document that is gone takes its place.
-      at[what] = index < 0 && !toTop ? Math.min(at[what], now.files.length - 1) : index;
+      // What comes after a document that is gone takes its place; in another list nobody has been anywhere yet.
+      if (toTop) at[what] = -1;
+      else at[what] = index < 0 ? Math.min(at[what], now.files.length - 1) : index;
     }
     before = now;
     if (isShown()) keepKeyboard(drawRows); // in the same frame as the list is scrolled
     seek();
-    if (!isOutdated()) for (const step of early.splice(0)) moveCursor(step);
+    if (isOutdated()) return;
+    if (toTop) sought = null;
+    for (const step of early.splice(0)) moveCursor(step);
   });
   openedChanged.on(() => {
     awaited = null;
     sought = opened.file?.id ?? null;
-    seek();
+    if (!isOutdated()) seek(); // else once the list is there, which begins at its top
   });
   drawWith(drawRows, selectionChanged, marksChanged, openedChanged);
   drawWith(drawNothing, arrangedChanged, libraryChanged, scanProgressed);
@@ -175,13 +185,13 @@ export function moveCursor(step: 1 | -1) {
  */
 export function fileAtHand(isInList: boolean): FmFile | null {
   if (early.length) return null; // nobody knows yet
-  return ((isInList || openTimer) && filesNow()[at.cursor]) || awaited || opened.file;
+  return ((isInList || openTimer) && fileNow(at.cursor)) || awaited || opened.file;
 }
 
 /** Opens the document at the cursor now. */
 export async function open() {
   stopOpening();
-  const file = filesNow()[at.cursor];
+  const file = fileNow(at.cursor);
   if (!file) return;
   awaited = file;
   await openFile(file);
@@ -196,7 +206,7 @@ function drawRows() {
   const element = listElement();
   const { files, sections } = arranged.layout;
   const rowAt = (index: number, top: number): [string, Html] => {
-    const file = files[index]!;
+    const file = fileNow(index)!;
     const [isCursor, isPointed] = [index === at.cursor, index === at.pointer];
     return [file.id, fileRow(file, { index, top, isCursor, isPointed })];
   };

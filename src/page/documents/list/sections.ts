@@ -86,3 +86,20 @@ export const topOf = ({ sections }: Layout, index: number): number => topOfRow(s
 /** The documents of a section between two heights: the first index, and the one behind the last. */
 export const indexesBetween = (section: Section, above: number, below: number): [number, number] =>
   rowsBetween(section, above, below, FILE_HEIGHT);
+
+/** Where a document of the old list stands in the new one; −1 for none, or for one that is no longer there. */
+export function indexAfter(before: Layout, now: Layout, index: number): number {
+  const id = before.files[index]?.id;
+  if (!id || now.files[index]?.id === id) return id ? index : -1;
+  return now.files.findIndex(file => file.id === id);
+}
+
+/** How far to scroll for the first document in view to stay where it is. Whoever is at the top sees what is new there. */
+export function scrollAfter(before: Layout, now: Layout, scrollTop: number): number {
+  const section = before.sections.find(({ top, count }) => top + count * FILE_HEIGHT > scrollTop);
+  const first = section && scrollTop ? indexesBetween(section, scrollTop, scrollTop)[0] : -1;
+  const index = indexAfter(before, now, first);
+  // One that was changed has a new place itself.
+  if (index < 0 || before.files[first]!.mtimeMs !== now.files[index]!.mtimeMs) return scrollTop;
+  return scrollTop + topOf(now, index) - topOf(before, first);
+}

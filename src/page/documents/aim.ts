@@ -1,0 +1,32 @@
+/** What comes by itself waits while somebody aims at a document: no row moves away from under the pointer. */
+import { on } from '../ui/on.ts';
+
+/** Whoever has held still for so long is no longer about to press a row. */
+const AIM_MS = 5000;
+let timer: ReturnType<typeof setTimeout> | undefined;
+const waiting = new Set<() => unknown>();
+
+export function watchAim(list: HTMLElement) {
+  on(list, 'pointermove', {
+    '.row': () => {
+      clearTimeout(timer);
+      timer = setTimeout(rest, AIM_MS);
+    },
+  });
+  list.addEventListener('pointerleave', rest);
+}
+
+function rest() {
+  clearTimeout(timer);
+  timer = undefined;
+  for (const goOn of waiting) {
+    waiting.delete(goOn);
+    goOn();
+  }
+}
+
+/** At once, or as soon as nobody aims any more. */
+export function whenAtRest(goOn: () => unknown) {
+  if (timer) waiting.add(goOn);
+  else goOn();
+}

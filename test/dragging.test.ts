@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Locator, Page } from 'playwright-core';
@@ -57,9 +57,17 @@ test('documents go from the library to a colleague, and from the chat into the l
   });
 
   await t.test('a received document is read beside the chat, and found in the library', async () => {
-    const { page } = binh!;
+    const { page, home } = binh!;
+    for (let i = 0; i < 40; i++) {
+      const path = join(home, `Documents/${i}.txt`);
+      writeFileSync(path, '');
+      utimesSync(path, 2e9, 2e9); // above it in the list
+    }
     await card.click();
     await card.getByText('đã tải về').waitFor();
+    await page.click('#railFiles');
+    await page.locator('#filesStatus', { hasText: '41 tệp' }).waitFor();
+    await page.click('#railChat');
     await card.click();
     const sheet = page.locator('.sheet');
     await sheet.getByText('Điều 1').waitFor();
@@ -69,6 +77,7 @@ test('documents go from the library to a colleague, and from the chat into the l
     await card.click();
     await button(sheet, 'Xem trong Tài liệu').click();
     await page.locator('#filesHead', { hasText: NAME }).waitFor();
+    await page.locator('.file-row', { hasText: NAME }).waitFor(); // only those in view are there
     await page.click('#railChat');
   });
 

@@ -8,10 +8,18 @@ export const TOGETHER = 'together';
 /** Stands in the place of a paragraph's level in the outline, which nothing else needs: its lines keep to no grid. */
 export const OFF_GRID = 99;
 
+/**
+ * What the library doesn't pass on of a run, or not with all else, stands in the place of something that it does pass on
+ * and no run needs. These are the names that it then has.
+ */
+export const KEPT_AS = {
+  apart: '$lang',
+  struck: 'hyphens',
+  raised: 'vertical-align',
+  hidden: 'text-align',
+} as const;
 /** Stands before "superscript" and "subscript"; no style of a page has such a value. */
 export const RAISED = 'as-';
-
-/** Stands in the place of how a run is aligned, which nothing else needs. */
 export const HIDDEN = 'hidden';
 
 /** What Word takes for a distance that it's to find by itself, in twentieths of a point. */
@@ -100,7 +108,7 @@ export function mendProperties(xml: string, rightToLeft: boolean): string {
     )
     // What Word leaves out means yes.
     .replace(/(<[\w-]+:tblHeader) ?\/>/g, '$1 val="1"/>')
-    // It has one place for the lines below and through a text. This one it passes on beside them.
+    // It has one place for the lines below and through a text.
     .replace(/<[\w-]+:dstrike [\w-]+:val="(?:0|false|off)" ?\/>/g, '')
     .replace(/<([\w-]+:)d?strike\b/g, '<$1suppressAutoHyphens')
     // Likewise for both colours behind a text, of which Word shows the highlight.
@@ -108,7 +116,7 @@ export function mendProperties(xml: string, rightToLeft: boolean): string {
       /(:highlight [\w-]+:val="(?!none)\w+" ?\/>(?:<[\w-]+:(?:u|effect|bdr)\b[^<>]*>)*)<[\w-]+:shd [^<>]*>/g,
       '$1',
     )
-    // Of smaller letters above or below the others it hears only where a run itself has them. This one it passes on.
+    // Of smaller letters above or below the others it hears only where a run itself has them.
     .replace(/:vertAlign ([\w-]+:val=")/g, `:textAlignment $1${RAISED}`)
     // Nor does it hear that a text is shown although its style hides it.
     .replace(
@@ -119,7 +127,7 @@ export function mendProperties(xml: string, rightToLeft: boolean): string {
     // Distances within cells it knows only as left and right.
     .replace(/:start (?=[^<>]*:w=)/g, ':left ')
     .replace(/:end (?=[^<>]*:w=)/g, ':right ')
-    // It passes on a language, but not how far letters stand apart.
+    // How far letters stand apart.
     .replace(/<([\w-]+:)spacing ([\w-]+:val="-?\d+" ?\/>)/g, '<$1lang $2')
     // A border without a colour would have none at all.
     .replace(

@@ -6,7 +6,7 @@ import { Fields } from './fields.ts';
 import { readFrame } from './frames.ts';
 import { points } from './lengths.ts';
 import { isMark, MARK } from './marks.ts';
-import { AUTOMATIC_CSS, HIDDEN, OFF_GRID, RAISED, TOGETHER } from './mend-properties.ts';
+import { AUTOMATIC_CSS, HIDDEN, KEPT_AS, OFF_GRID, RAISED, TOGETHER } from './mend-properties.ts';
 import { addClass, addStyle, CLASS, type Css, type DocNode, type TabStop } from './nodes.ts';
 import type { StyleSheet } from './style-sheet.ts';
 import { markCells, placeTable } from './tables.ts';
@@ -228,25 +228,29 @@ export class ModelWalk {
     if (place >= 0 && !text) node.children!.splice(place, 1);
   }
 
+  /** Gives a run what `mendProperties` has kept for it. */
+  private look(node: DocNode, css: (name: string) => string | undefined) {
+    const apart = Number(css(KEPT_AS.apart)) / 20;
+    if (!Number.isNaN(apart)) addStyle(node, { [KEPT_AS.apart]: undefined, 'letter-spacing': `${apart}pt` });
+    if (css(KEPT_AS.struck) === 'none') {
+      const below = css('text-decoration')?.startsWith('underline') ? 'underline ' : '';
+      addStyle(node, { 'text-decoration-line': `${below}line-through` });
+    }
+    if (css(KEPT_AS.hidden) === HIDDEN) addStyle(node, { display: 'none' });
+    // The library raises the number of a note by itself.
+    const isOfNote = node.children?.some(
+      ({ type, text }) => type.endsWith('noteReference') || text === MARK.noteNumber,
+    );
+    node.verticalAlign = isOfNote ? undefined : RAISING[css(KEPT_AS.raised) ?? ''];
+  }
+
   /** Answers another run to go behind it. */
   private run(node: DocNode, paragraph: DocNode | undefined): DocNode | undefined {
     const unwritten = this.fields.read(node);
     if (node.children?.some(({ type }) => type === 'footnoteReference')) addClass(node, CLASS.note);
     if (node.children?.some(({ type }) => type === 'endnoteReference')) addClass(node, CLASS.endnote);
     const css = (name: string) => this.cssIn(paragraph, node, name);
-    // `mendProperties` has put it where the library looks for a language, and a line through the text for hyphens.
-    const apart = Number(css('$lang')) / 20;
-    if (!Number.isNaN(apart)) addStyle(node, { $lang: undefined, 'letter-spacing': `${apart}pt` });
-    if (css('hyphens') === 'none') {
-      const below = css('text-decoration')?.startsWith('underline') ? 'underline ' : '';
-      addStyle(node, { hyphens: undefined, 'text-decoration-line': `${below}line-through` });
-    }
-    if (css('text-align') === HIDDEN) addStyle(node, { display: 'none' });
-    // The library raises the number of a note by itself.
-    const isOfNote = node.children?.some(
-      ({ type, text }) => type.endsWith('noteReference') || text === MARK.noteNumber,
-    );
-    node.verticalAlign = isOfNote ? undefined : RAISING[css('vertical-align') ?? ''];
+    this.look(node, css);
     const font = this.fontOf(css('font-family'));
     const old = oldVietnameseFont(font);
     const hasSigns = !node.className?.includes(CLASS.number); // those of numbers are known by now

@@ -1,6 +1,7 @@
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { fold } from '../../../shared/fold.ts';
 import { keptAt } from '../../../shared/maps.ts';
+import { folderName } from '../facts.ts';
 import { library, pathKey } from '../library.ts';
 
 /** What is made of a folder's path serves every document in it. */
@@ -15,10 +16,10 @@ function byFolder(
   };
 }
 const keyOf = byFolder(pathKey);
-/** The user's own name is in the path of most folders: only what stands below them is searched. */
+/** The user's own name is in the path of most: only the names of the library's folders are searched, and what is below. */
 const textOf = byFolder(fold, ({ dir, rootId }) => {
   const root = library.roots.find(({ id }) => id === rootId)?.path ?? '';
-  return pathKey(dir).startsWith(pathKey(root)) ? dir.slice(root.length) : dir;
+  return pathKey(dir).startsWith(pathKey(root)) ? dir.slice(root.length - folderName(root).length) : dir;
 });
 
 /** A document in the list, with what is made of it once and only when it's needed. */

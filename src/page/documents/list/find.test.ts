@@ -69,7 +69,7 @@ test('finds words in any order, without their marks, wherever they stand', async
     assert.deepEqual(await found({ query }), expected, query);
 });
 
-test('the path of a root is not searched, what lies below it is', async () => {
+test('folders are found by their names, and documents by a copied path, but not by what stands above all', async () => {
   library.roots = [
     { id: 'own', path: 'C:\\Users\\Quỳnh\\Documents', label: '', builtin: true, enabled: true },
   ];
@@ -78,6 +78,10 @@ test('the path of a root is not searched, what lies below it is', async () => {
   for (const [query, count] of [
     ['quynh', 0],
     ['ke toan', 1],
+    ['documents', 1],
+    ['"C:\\Users\\Quỳnh\\Documents\\Kế toán\\a.docx"', 1],
+    ['c:/users/quỳnh/documents', 1],
+    ['C:\\Users\\Quỳnh\\Documents\\Kế toán\\b.docx', 0],
   ] as const)
     assert.equal((await find(entries, { ...listing, query }, held)).shown.length, count, query);
 });

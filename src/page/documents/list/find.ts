@@ -3,6 +3,7 @@ import type { FmSource } from '../../../shared/bridge/library.ts';
 import { perCategory } from '../../../shared/file-formats.ts';
 import { fold } from '../../../shared/fold.ts';
 import { eachInSteps } from '../../../shared/rests.ts';
+import { pathKey } from '../library.ts';
 import type { Chip, listing } from '../listing.ts';
 import type { marks } from '../marks.ts';
 import type { Entry } from './entry.ts';
@@ -38,7 +39,9 @@ function filterOf(filters: Filters, { tags, collections }: Marks): (entry: Entry
     const tagTexts = new Map([...tags].map(([key, list]) => [key, fold(list.join(' '))]));
     const holds = (entry: Entry, word: string) =>
       entry.text.includes(word) || !!tagTexts.get(entry.key)?.includes(word);
-    tests.push(entry => words.every(word => holds(entry, word)));
+    const path = pathKey(filters.query.trim().replace(/^"|"$/g, '')); // as Windows copies it
+    const isPath = path.includes('\\');
+    tests.push(entry => words.every(word => holds(entry, word)) || (isPath && entry.key.startsWith(path)));
   }
   return entry => tests.every(test => test(entry));
 }

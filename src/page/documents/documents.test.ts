@@ -40,6 +40,7 @@ function prepare() {
   Object.assign(globalThis, { calls });
   Object.assign(talvero.fm, {
     getRoots: async () => [],
+    addRoot: async () => ({ ok: false, error: 'denied' }),
     getRecent: async () => [],
     touchRecent: async () => ({ ok: true, recent: [] }),
     getCached: async () => null,
@@ -238,6 +239,8 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.focus('#filesAddRoot');
     await leave();
     assert.equal(await menu.count(), 1);
+    await page.keyboard.press('Enter');
+    await page.locator('.toast', { hasText: 'Whole drives' }).waitFor();
     await page.keyboard.press('Escape');
   });
 

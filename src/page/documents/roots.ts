@@ -22,7 +22,7 @@ function changed(roots: FmRoot[]) {
 
 /** The back end asks which folder. */
 export async function addRoot() {
-  const answer = await done(API.fm.addRoot(), { invalid: 'fm.err.denied' });
+  const answer = await done(API.fm.addRoot(), { denied: 'fm.err.root', invalid: 'share.err.invalid' });
   if (answer) changed(answer.roots);
 }
 export const removeRoot = async (id: string) => changed(await API.fm.removeRoot(id));

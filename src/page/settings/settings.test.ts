@@ -60,7 +60,7 @@ test('the settings on a desktop that has everything', { skip: withoutBrowser }, 
     await master.click();
     await page.getByRole('button', { name: 'Cancel' }).click();
     await sharing.locator('#shareMaster:not(:checked)').waitFor();
-    await master.click();
+    await sharing.locator('[data-do="add"]').click(); // in the list it would look shared
     await page.getByRole('button', { name: 'Turn on' }).click();
     await sharing.locator('.sharing-rest:not([data-off])').waitFor();
 

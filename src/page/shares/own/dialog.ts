@@ -101,6 +101,12 @@ async function switchSharing(isOn: boolean) {
   await change(share.setEnabled(isOn));
 }
 
+/** Whoever has never shared anything takes a folder in this list for a shared one. */
+async function addFolder(options: Parameters<typeof share.addFolder>[0]) {
+  const isAdded = await change(share.addFolder(options));
+  if (isAdded && !sharing.config?.enabled && recall(INTRODUCED) !== SHARED_BEFORE) await switchSharing(true);
+}
+
 async function renameFolder({ id, label }: SharedFolder) {
   const desc = t('share.folder.renameDesc');
   const name = await askModal({
@@ -203,9 +209,9 @@ function listen(element: HTMLElement) {
     },
   });
   on(element, 'click', {
-    '[data-do="add"]': () => change(share.addFolder({ kind: 'folder' })),
+    '[data-do="add"]': () => addFolder({ kind: 'folder' }),
     '[data-do="addTemplates"]': () =>
-      change(share.addFolder({ kind: 'templates', label: t('share.folder.templatesLabel') })),
+      addFolder({ kind: 'templates', label: t('share.folder.templatesLabel') }),
     '[data-do="rename"]': button => renameFolder(folderOf(button)),
     '[data-do="remove"]': button => removeFolder(folderOf(button)),
     '[data-mode]': ({ dataset }) => {

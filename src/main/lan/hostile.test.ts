@@ -418,6 +418,24 @@ test('made-up members do not fill a group, nor does a farewell of somebody else 
   );
 });
 
+test('thousands of pins slow down nothing that comes later', async t => {
+  const { an, peer, add } = await meetScriptedPeer(t);
+  for (let i = 0; i < 30_000; i++)
+    add({ id: `pin ${i}`, kind: 'pin', text: '', pin: { refId: `${i}`, on: true } });
+  an.chat.sendRich(peer.id, 'text', 'Chào'); // a stranger gets fewer answers at once
+  await peer.settled();
+  const before = process.cpuUsage();
+  const packets = Array.from({ length: 1_000 }, (_, i) => [
+    { type: 'DELETE', id: `unknown ${i}` },
+    { type: 'MSG', id: `m${i}`, ts: NOW, body: { kind: 'text', text: 'x' } },
+  ]);
+  await peer.say(...packets.flat());
+  await peer.settled();
+  assert.equal(an.store.getById('m999')?.text, 'x');
+  const took = process.cpuUsage(before).user / 1000;
+  assert.ok(took < 1_000, `${took} ms`);
+});
+
 test('whoever passes calls on to a colleague who is there gives them no other name', async t => {
   const { an, binh } = await openOffice(t, 'an', 'binh');
   binh.send(an.id, 'Chào');

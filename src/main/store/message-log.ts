@@ -4,14 +4,14 @@ import type { JsonReader } from '../disk/json-reader.ts';
 import { BLOCK_BYTES, type Block, ChatLog } from './chat-log.ts';
 import { EntryIndex } from './entry-index.ts';
 import { objectOf, type Section } from './sections.ts';
-import { TaskIndex } from './task-index.ts';
+import { SubjectIndex } from './subject-index.ts';
 
 /** Every message of every chat: the chats in the order of their first message, and each message by its id. */
 export class MessageLog implements Section {
   readonly chats = new Map<string, ChatLog>();
   readonly #byId = new EntryIndex();
-  /** There once a task was asked for. */
-  #tasks: TaskIndex | undefined;
+  /** There once a task or pin was asked for. */
+  #subjects: SubjectIndex | undefined;
 
   /** Takes the chats from the file, and with them the bytes that are written again until something changes. */
   read(file: JsonReader): void {
@@ -42,7 +42,7 @@ export class MessageLog implements Section {
 
   add(message: StoredMessage): void {
     this.#byId.set(this.#open(message.peerId).add(message));
-    this.#tasks?.add(message);
+    this.#subjects?.add(message);
   }
 
   /** After a message was changed in place. */
@@ -60,7 +60,7 @@ export class MessageLog implements Section {
   remove(id: string): boolean {
     const entry = this.#byId.get(id);
     if (!entry) return false;
-    this.#tasks?.remove(entry.message);
+    this.#subjects?.remove(entry.message);
     entry.block.chat.remove(entry);
     return this.#byId.delete(id);
   }
@@ -70,7 +70,7 @@ export class MessageLog implements Section {
     const messages = this.chats.get(chatId)?.all() ?? [];
     for (const { id } of messages) this.#byId.delete(id);
     this.chats.delete(chatId);
-    this.#tasks = undefined;
+    this.#subjects = undefined;
     return messages;
   }
 
@@ -93,13 +93,15 @@ export class MessageLog implements Section {
       for (const kind of kinds) for (const message of chat.ofKind(kind)) if (!message.deleted) yield message;
   }
 
-  aboutTask(taskId: string) {
-    if (!this.#tasks) {
-      this.#tasks = new TaskIndex();
-      for (const message of this.ofKind('task')) this.#tasks.add(message);
-      for (const message of this.ofKind('task-update')) this.#tasks.add(message);
+  /** What is there about a task, or pins a message. */
+  about(subject: string) {
+    if (!this.#subjects) {
+      this.#subjects = new SubjectIndex();
+      for (const message of this.ofKind('task')) this.#subjects.add(message);
+      for (const message of this.ofKind('task-update')) this.#subjects.add(message);
+      for (const message of this.ofKind('pin')) this.#subjects.add(message);
     }
-    return this.#tasks.about(taskId);
+    return this.#subjects.about(subject);
   }
 
   #open(chatId: string): ChatLog {

@@ -328,7 +328,7 @@ export class Store {
     if (!isPin && message.out) return;
     const refId = isPin ? message.pin.refId : message.id;
     // Nor does a pin that had to wait undo what was done since.
-    const pin = latest(this.getOfKind(chatId, 'pin').filter(one => one.pin.refId === refId));
+    const pin = latest(this.getPinsOf(refId).filter(({ peerId }) => peerId === chatId));
     if (!pin) return;
     const on = pin.pin.on === true;
     const target = this.getById(refId);
@@ -549,11 +549,11 @@ export class Store {
     return this.#tasks;
   }
   hasTask(taskId: string): boolean {
-    return this.#messages.aboutTask(taskId).ofKind('task').length > 0;
+    return this.#messages.about(taskId).ofKind('task').length > 0;
   }
   /** One of them as it is now; hundreds may be changed one after the other. */
   getTask(taskId: string): TaskView | undefined {
-    return this.#readTasks(this.#messages.aboutTask(taskId))[0];
+    return this.#readTasks(this.#messages.about(taskId))[0];
   }
   #readTasks(log: Parameters<typeof tasksOf>[0]): TaskView[] {
     return tasksOf(log).filter(task => !isOpenTask(task) || !this.getGroup(task.chatId)?.left);
@@ -565,6 +565,10 @@ export class Store {
   }
   getDailyActivity(start: number, end: number): DailyActivity {
     return activityOf(this.#messages, start, end);
+  }
+  /** The messages that pin one or take the pin off, in whatever chat they stand. */
+  getPinsOf(refId: string): Message<'pin'>[] {
+    return this.#messages.about(refId).ofKind('pin');
   }
   getPinned(chatId: string): StoredMessage[] {
     return this.#messages.chat(chatId).marked('pinned');

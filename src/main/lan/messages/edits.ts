@@ -42,14 +42,17 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
     };
   };
 
-  /** Others may have pinned it, also where it isn't held: who joins later gets the pins, and not what was recalled. */
-  function emptyPins(refId: string, chatId: string): boolean {
-    const pins = store.getOfKind(chatId, 'pin').filter(({ pin }) => pin.refId === refId && pin.refText);
+  /**
+   * Others may have pinned it, also where it isn't held: who joins later gets the pins, and not what was recalled. Answers in
+   * which chats.
+   */
+  function emptyPins(refId: string): Set<string> {
+    const pins = store.getPinsOf(refId).filter(({ pin }) => pin.refText);
     for (const pin of pins) {
       setQuote(pin, '');
       store.touch(pin);
     }
-    return pins.length > 0;
+    return new Set(pins.map(({ peerId }) => peerId));
   }
 
   /** The message keeps its place without its text and file; a downloaded file stays on disk. */
@@ -62,7 +65,7 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
     store.touch(message);
     // Only now: the store embeds again what still has a text.
     store.deleteEmbedding(message.id);
-    emptyPins(message.id, message.peerId);
+    emptyPins(message.id);
     events.emit('deleted', { id: message.id, peerId: message.peerId }, file);
   }
 
@@ -133,8 +136,7 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
         const message = writtenBy(id, from);
         if (message && !message.deleted) erase(message);
         if (!isId(id) || store.getById(id)) return;
-        for (const peerId of [from, ...store.getGroups().map(({ groupId }) => groupId)])
-          if (emptyPins(id, peerId)) events.emit('deleted', { id, peerId });
+        for (const peerId of emptyPins(id)) events.emit('deleted', { id, peerId });
       },
       EDIT: ({ id, text, ts }, from) => takeEdit(id, text, ts, from),
     } satisfies Record<string, Receiver>,

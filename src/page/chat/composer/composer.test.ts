@@ -195,6 +195,51 @@ test('a pasted table whose corner is empty keeps its headings over their columns
   assert.deepEqual(await cells.allTextContents(), ['', 'Tháng 1', 'Thuê', '3']);
 });
 
+test('a number of a pasted table is whole, or plainly goes on', { skip }, async t => {
+  const { page } = await openScripted(t);
+  await open(page, DAT!);
+  const rows = [
+    'Mã đơn hàng',
+    'Nhà cung cấp',
+    'Ngày giao hàng',
+    'Người nhận hàng',
+    'Thành tiền',
+    'Điện thoại',
+  ];
+  const figures = [
+    'DH-2027-001',
+    'Công ty Hoàng Gia',
+    '12/01/2027',
+    'Lê Thị Hạnh',
+    '1.250.000.000',
+    '028 3822 5678',
+  ];
+  const paste = async (times: number) => {
+    const line = (cells: string[]) => Array.from({ length: times }, () => cells.join('\t')).join('\t');
+    await page.fill('#msgInput', `${line(rows)}\n${line(figures)}`);
+    await page.keyboard.press('Enter');
+    await page.waitForFunction(count => document.querySelectorAll('.cells').length === count, times);
+    return page.locator('.cells').last();
+  };
+  const look = (table: Locator) =>
+    table.evaluate(table => ({
+      isWhole: table.scrollWidth <= table.clientWidth,
+      fades: getComputedStyle(table).maskImage !== 'none',
+      phone: table.querySelector('tr:last-child td:last-child')!.getClientRects().length,
+    }));
+  const table = await paste(1);
+  for (const width of [1280, 900]) {
+    await page.setViewportSize({ width, height: 800 });
+    await eventually(async () =>
+      assert.deepEqual(await look(table), { isWhole: true, fades: false, phone: 1 }),
+    );
+  }
+  const wide = await paste(2);
+  await eventually(async () => assert.deepEqual(await look(wide), { isWhole: false, fades: true, phone: 1 }));
+  await wide.evaluate(table => table.scrollTo(9999, 0));
+  await eventually(async () => assert.ok(!(await look(wide)).fades));
+});
+
 test('Enter sends a text, but not while it ends a word of an input method', { skip }, async t => {
   const { page } = await openScripted(t, () => {
     Object.assign(globalThis, { calls: [] });

@@ -45,7 +45,7 @@ test('pasted cells stand in columns, and indented lines as they are', () => {
   const cells = (text: string) =>
     mdFormat(text, []).text.replace(/<table class="cells">(.*?)<\/table>/gs, (_, rows: string) =>
       rows
-        .replaceAll(' class=""', '')
+        .replaceAll(/ class="\w*"/g, '')
         .replaceAll('<tr><td>', '[')
         .replaceAll('</td><td>', '|')
         .replaceAll('</td></tr>', ']'),

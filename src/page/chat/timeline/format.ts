@@ -154,15 +154,15 @@ function isTable(rows: string[][]): boolean {
   return rows.length > 1 && length > 1 && length <= MOST_CELLS && rows.some(([first]) => first);
 }
 
-/** Signs in a cell whose text is broken into lines. */
-const WIDE = 40;
+/** Where there is no room, texts are broken into lines, but no codes, amounts and phone numbers. */
+const cellLook = (cell: string) => (cell.length > 40 ? 'long' : /^(\P{L}*|\S*)$/u.test(cell) && 'figure');
 
 /** Tabs alone would put a figure behind a longer name under the next heading. */
 function tableHtml(rows: string[][], scan: Scan): Html {
   scan.marksLeft -= rows.length;
   return html`<table class="cells">${rows.map(
     row =>
-      html`<tr>${row.map(cell => html`<td class="${cell.length > WIDE && 'wide'}">${inlineScan(cell, scan)}</td>`)}</tr>`,
+      html`<tr>${row.map(cell => html`<td class="${cellLook(cell)}">${inlineScan(cell, scan)}</td>`)}</tr>`,
   )}</table>`;
 }
 

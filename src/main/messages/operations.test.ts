@@ -306,6 +306,24 @@ test('whoever writes to somebody who has just vanished does not wait for the att
   await until(isQueued);
 });
 
+test('what is deleted before anybody has it never arrives', async t => {
+  const { an, binh, chi } = await openChatDesks(t, 'an', 'binh', 'chi');
+  const groupId = await group(an, 'Kế toán', binh, chi);
+  await binh.stop();
+  const send = async (to: string, text: string) => (await an.operations.send(to, text)) as StoredMessage;
+  const shared = await send(groupId, 'Họp lúc 3 giờ');
+  await until(() => chi.store.getById(shared.id));
+  await until(() => an.store.getById(shared.id)?.delivery?.[chi.id]);
+  await chi.stop();
+  for (const id of [shared.id, (await send(binh.id, 'Giá 1,2 tỷ')).id, (await send(groupId, '8842')).id])
+    assert.ok(await an.operations.deleteForMe(id));
+  for (const chatId of [binh.id, groupId]) await send(chatId, 'Chào');
+  await binh.start();
+  const heard = [];
+  for (let i = 0; i < 3; i++) heard.push((await binh.nextMessage()).text);
+  assert.deepEqual(heard.sort(), ['Chào', 'Chào', 'Họp lúc 3 giờ']);
+});
+
 test('a text that nobody could receive is refused, and not kept waiting', async t => {
   const { an, binh } = await openChatDesks(t, 'an', 'binh');
   const send = async (text: string) => an.operations.send(binh.id, text, null, []);

@@ -5,7 +5,7 @@ import type * as contract from '../../shared/bridge/messages.ts';
 import { asText, asTexts, fields } from '../../shared/fields.ts';
 import { readReply } from '../../shared/messages/bodies.ts';
 import { isLocalChat } from '../../shared/messages/chats.ts';
-import { fileOf } from '../../shared/messages/kinds.ts';
+import { fileOf, type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
 import { fpShort, type PeerEntry } from '../../shared/people.ts';
 import { HOUR_MS } from '../../shared/units.ts';
 import type { Chat } from '../lan/chat.ts';
@@ -16,6 +16,7 @@ import { CodedError } from '../refusal.ts';
 import type { Translate } from '../shell/localizer.ts';
 import type { Notifications } from '../shell/notices/notifications.ts';
 import type { Store } from '../store/store.ts';
+import { isYetToArrive } from '../store/waiting.ts';
 import type { Arrivals } from './arrivals.ts';
 import { callOperations } from './call-operations.ts';
 import type { Files } from './files.ts';
@@ -60,6 +61,12 @@ export function messageOperations(deps: MessageDeps): Handlers<typeof contract.m
 
 function conversationOperations(deps: MessageDeps): Handlers<typeof contract.conversations> {
   const { store, chat, files } = deps;
+  function recall(messageId: string): StoredMessage | undefined {
+    const file = fileOf(store.getById(messageId));
+    const message = chat.recall(messageId);
+    if (file && message?.deleted) void files.offers.withdraw(file);
+    return message;
+  }
   return {
     getSummary: () => store.getSummary(),
     getMessages(chatId, page) {
@@ -78,15 +85,13 @@ function conversationOperations(deps: MessageDeps): Handlers<typeof contract.con
         ...(Array.isArray(mentions) && mentions.length && { mentions: asTexts(mentions) }),
       }),
     forwardMessage: createForwarding(deps),
-    recall(messageId) {
-      const file = fileOf(store.getById(asText(messageId)));
-      const message = chat.recall(asText(messageId));
-      if (file && message?.deleted) void files.offers.withdraw(file);
-      return message;
-    },
+    recall: messageId => recall(asText(messageId)),
     editMessage: (messageId, text) => chat.editMessage(asText(messageId), asText(text)),
     deleteForMe(messageId) {
-      const file = fileOf(store.getById(asText(messageId)));
+      const message = store.getById(asText(messageId));
+      const file = fileOf(message);
+      // Else it would still arrive, and nothing would be left here to take back. Lines that only tell of a change still go out.
+      if (message && traitsOf(message).notifies && isYetToArrive(message)) recall(message.id);
       const isDeleted = store.deleteLocalMessage(asText(messageId));
       if (file) void files.dropPart(file);
       return isDeleted;

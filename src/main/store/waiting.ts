@@ -28,6 +28,12 @@ export const FETCHED_WITHIN_MS = 30 * DAY_MS;
 export const isUnsent = ({ out, deleted, state }: StoredMessage): boolean =>
   out && !deleted && (state === 'sending' || state === 'queued');
 
+/** Whether somebody is still to get a message, and nobody has it yet. */
+export function isYetToArrive(message: StoredMessage): boolean {
+  const { out, deleted, delivery } = message;
+  return delivery ? out && !deleted && !Object.values(delivery).includes(true) : isUnsent(message);
+}
+
 const STEPS: Record<DeliveryState, number> = { sending: 0, queued: 1, delivered: 2, read: 3 };
 
 /**

@@ -90,7 +90,7 @@ function conversationOperations(deps: MessageDeps): Handlers<typeof contract.con
     deleteForMe(messageId) {
       const message = store.getById(asText(messageId));
       const file = fileOf(message);
-      // Else it would still arrive, and nothing would be left here to take back. Lines that only tell of a change still go out.
+      // Else it would still arrive, with nothing left here to take back. What only tells of a change still goes out.
       if (message && traitsOf(message).notifies && isYetToArrive(message)) recall(message.id);
       const isDeleted = store.deleteLocalMessage(asText(messageId));
       if (file) void files.dropPart(file);

@@ -412,15 +412,19 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
     },
   );
 
-  await t.test('a recording ends with the screen it was started on', async () => {
+  await t.test('a recording waits behind another screen, and ends with a word for another chat', async () => {
     await open(page, DAT!);
     await page.click('#sendBtn');
-    await microphone();
-    await page.locator('#voiceRec').waitFor();
+    const stream = await microphone();
+    await page.locator('#voiceRecTime', { hasText: /0:0[1-9]/ }).waitFor();
     await page.click('#railCalendar');
+    await eventually(async () => assert.equal(await state(stream), 'ended'));
     await page.click('#railChat');
-    await page.locator('#sendBtn').waitFor();
+    await page.locator('#voiceRec').waitFor();
+    await open(page, TRANG!);
+    await page.getByText('The recording was discarded').waitFor();
     assert.equal(await page.isVisible('#voiceRec'), false);
+    assert.deepEqual(await page.evaluate(() => calls), []);
   });
 
   await t.test('the microphone is let go when another chat was opened before it was there', async () => {

@@ -18,7 +18,13 @@ import { toggleEmojiPanel } from './emoji.ts';
 import { hideMentionList } from './mention-list.ts';
 import { unfinishedMention } from './mentions.ts';
 import { sendMessage } from './send.ts';
-import { interruptVoice, startVoiceRecording, stopVoiceRecording } from './voice-recorder.ts';
+import {
+  discardVoice,
+  holdVoice,
+  interruptVoice,
+  startVoiceRecording,
+  stopVoiceRecording,
+} from './voice-recorder.ts';
 import {
   clearEdit,
   clearReply,
@@ -94,7 +100,7 @@ export function setUpComposer() {
   });
   drawWithState(drawControls);
   // Behind another screen nobody would know that it goes on.
-  modeChanged.on(() => isChatSeen() || stopVoiceRecording(true));
+  modeChanged.on(() => isChatSeen() || holdVoice());
   listen(API.onWindowClosed, interruptVoice);
   setUpDrafts(() => state.activeId && keepDraft(state.activeId));
   markKeyboardFocus(field());
@@ -112,7 +118,7 @@ function writeOn({ key, code, ctrlKey, metaKey }: KeyboardEvent) {
   const at = document.activeElement!; // the letter may have closed a menu
   const isNowhere = at === document.body && !document.getElementById('app')!.inert;
   if (!isNowhere && !at.closest(BESIDE)) return;
-  stopVoiceRecording(true);
+  discardVoice();
   focusComposer();
 }
 
@@ -152,6 +158,6 @@ export function leaveComposer(chatId: string) {
   keepDraft(chatId);
   writing.reply = null;
   writing.edit = null;
-  stopVoiceRecording(true);
+  discardVoice();
   hideMentionList();
 }

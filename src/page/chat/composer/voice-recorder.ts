@@ -9,6 +9,7 @@ import { stopStream } from '../../ui/media.ts';
 import { render } from '../../ui/render.ts';
 import { passFocusOn } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
 import { stopVoicePlayback } from '../files/voice-player.ts';
 import { isChatSeen } from '../reading.ts';
 import { showSent } from '../sent.ts';
@@ -80,14 +81,22 @@ export function stopVoiceRecording(cancel: boolean) {
   if (recorder.state === 'recording') recorder.stop();
 }
 
-/**
- * A call needs ears and microphone, or the window that shows them at work was closed. What was said until now waits for
- * the user's word.
- */
+/** Whoever opens another chat or writes isn't speaking any more, but may have thought that this keeps what was said. */
+export function discardVoice() {
+  if (recording) appToast(t('voice.discarded'));
+  stopVoiceRecording(true);
+}
+
+/** Listens no longer. What was said until now waits for the user's word. */
+export function holdVoice() {
+  if (recording?.recorder.state === 'recording') recording.recorder.stop();
+}
+
+/** A call needs ears and microphone, or the window that shows them at work was closed. */
 export function interruptVoice() {
   stopVoicePlayback();
   isOpening = false;
-  if (recording?.recorder.state === 'recording') recording.recorder.stop();
+  holdVoice();
 }
 
 const recordingBar = () => document.getElementById('voiceRec')!;

@@ -2,6 +2,7 @@
 
 import { fold } from '../../../shared/fold.ts';
 import { keysOf } from '../../../shared/keys.ts';
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import {
   avatar,
   codesOfNamesakes,
@@ -59,13 +60,16 @@ function shortName(name: string): Html {
   return first ? html`${spoken(first)}${last}` : html`${name}`;
 }
 
-/** What was said last, and by whom. */
+/** What was said, and by whom unless the chat's name tells. */
+export function saidLine(chat: ChatRecord, message: StoredMessage): Html {
+  const sender = chat.kind !== 'assistant' && senderOf(message);
+  const who = message.out ? `${t('preview.you')} ` : sender && html`${shortName(sender)}: `;
+  return html`${who}<bdi>${previewText(message)}</bdi>`;
+}
+
 export function lastLine(chat: ChatRecord): Html {
   const last = lastOf(chat);
-  if (!last) return html`<i>${t('preview.noMessages')}</i>`;
-  const sender = chat.kind !== 'assistant' && senderOf(last);
-  const who = last.out ? `${t('preview.you')} ` : sender && html`${shortName(sender)}: `;
-  return html`${who}<bdi>${previewText(last)}</bdi>`;
+  return last ? saidLine(chat, last) : html`<i>${t('preview.noMessages')}</i>`;
 }
 
 /** What waits there, else whether the chat is pinned. */

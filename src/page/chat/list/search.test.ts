@@ -45,6 +45,20 @@ test('search in the messages of every chat', { skip: withoutBrowser }, async t =
     assert.deepEqual(await found.allTextContents(), ['họp 9 giờ']);
   });
 
+  await t.test('tells what the user wrote, and in a group who did', async () => {
+    await type('lịch');
+    await page.evaluate(() => {
+      const hit = { text: 'lịch', kind: 'text', ts: 1, state: 'read' };
+      asked.get('lịch')!([
+        { ...hit, id: 'own', peerId: '4', out: true },
+        { ...hit, id: 'group', peerId: '3', out: false, senderName: 'Lê Gia Bảo' },
+      ]);
+    });
+    await eventually(async () =>
+      assert.deepEqual(await found.allInnerTexts(), ['You: lịch', 'Gia Bảo: lịch']),
+    );
+  });
+
   await t.test('has nothing of what has no chat', async () => {
     await type('khám');
     await answer('khám', 'khám răng', 'self');

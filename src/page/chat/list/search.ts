@@ -13,8 +13,7 @@ import { on, searchSoon } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { openChatAtMessage } from '../open.ts';
-import { previewText } from '../preview.ts';
-import { isListShown } from './list.ts';
+import { isListShown, saidLine } from './list.ts';
 
 const WAIT_MS = 200;
 const MAX_HITS = 30;
@@ -84,6 +83,6 @@ const hitRow = (chat: ChatRecord, hit: StoredMessage) => html`
     ${avatar(chat)}
     <span class="row-text">
       <span class="chat-line"><span class="chat-name ellipsis">${chat.name}</span><time class="meta" title="${stampOf(placeTs(hit))}">${fmtShort(placeTs(hit))}</time></span>
-      <span class="chat-line"><span class="chat-preview ellipsis">${previewText(hit)}</span></span>
+      <span class="chat-line"><span class="chat-preview ellipsis">${saidLine(chat, hit)}</span></span>
     </span>
   </button>`;

@@ -297,11 +297,12 @@ test('what is taken back or deleted while somebody fetches it doesn’t arrive, 
     const sent = (await an.files.sendFile(binh.id, an.file('plan.zip', content)))!;
     const offer = await binh.nextMessage();
     binh.events.length = 0;
-    const download = assert.rejects(binh.files.acceptFile(offer.id), { message: 'notFound' }, why);
+    // Whether the recall comes first or the end of the connection is for the network to say.
+    const download = assert.rejects(binh.files.acceptFile(offer.id), /notFound|interrupted/, why);
     await until(() => binh.events.some(([name]) => name === 'onFileProgress'));
     go(sent, offer);
     await download;
-    assert.deepEqual(readdirSync(folder), [], why);
+    await until(() => !readdirSync(folder).length);
 
     // It had broken off before.
     const next = (await an.files.sendFile(binh.id, an.file('plan.zip', 'plan')))!;

@@ -6,6 +6,7 @@ import type { FmFile } from '../../shared/bridge/library.ts';
 
 declare const talvero: any;
 declare const calls: unknown[][];
+declare const tellChange: (change: unknown) => void;
 
 /** Runs in the page: hundreds of sheets, and a back end that notes what it is asked to change. */
 function prepare() {
@@ -39,6 +40,7 @@ function prepare() {
   };
   Object.assign(globalThis, { calls });
   Object.assign(talvero.fm, {
+    onChanged: (tellChange: unknown) => Object.assign(globalThis, { tellChange }),
     getRoots: async () => [],
     addRoot: async () => ({ ok: false, error: 'denied' }),
     getRecent: async () => [],
@@ -188,6 +190,25 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
       await page.mouse.click(x + 24, y + 22);
       await page.locator('#filesSelection').waitFor({ state });
     }
+  });
+
+  await t.test('nor does a document that arrives, where somebody cleans up', async () => {
+    await page.click('#filesMore');
+    await page.locator('.menu-item', { hasText: 'Clean up' }).click();
+    await page.click('#filesCleanup [data-tab="old"]');
+    const first = page.locator('.clean-row').first();
+    await first.hover();
+    await page.evaluate(async () => {
+      const [file] = (await talvero.fm.scan({})).files;
+      tellChange({ upserted: [{ ...file, id: 'older', name: 'Older.csv', mtimeMs: 1 }], removed: [] });
+    });
+    await page.waitForTimeout(400); // without a pointer there it would be listed by now
+    assert.match(await first.innerText(), /Sheet 599/);
+    await page.hover('#filesSearch');
+    await first.filter({ hasText: 'Older.csv' }).waitFor();
+    await page.evaluate(() => tellChange({ upserted: [], removed: ['older'] }));
+    await first.filter({ hasText: 'Sheet 599' }).waitFor();
+    await page.click('#filesCleanup [data-do="close"]');
   });
 
   await t.test('many marks take one request, and tell what had no room', async () => {

@@ -120,6 +120,10 @@ test('a change makes the search for equal files start anew', async () => {
   assert.equal(library.duplicates, found);
   mock.timers.tick(1500);
   await next('findDuplicates').answer(found);
+  tell({ removed: ['z'] }); // until it is looked for again, the back end takes the other one for the last copy
+  mock.timers.tick(150);
+  mock.timers.tick(1500);
+  await next('findDuplicates').answer({ groups: [], reclaimable: 0 });
 });
 
 test('a new scan of the back end is fetched at once, or when somebody looks', async () => {

@@ -115,7 +115,7 @@ function applyNews() {
   if (!pending || library.found !== null) return; // the end of the scan takes it up again
   const { put, gone } = pending;
   pending = null;
-  if (searches && put.size) searchLater(); // where some are gone, the others are still equal
+  if (searches) searchLater(); // also where some are gone: the back end lets no last one go of those it has found
   changeFiles({ put: [...put.values()], gone: [...gone] });
   if (gone.size) loadMarksLater(); // they may have gone along to another place
 }

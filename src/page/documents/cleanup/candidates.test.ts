@@ -65,8 +65,11 @@ test('one copy of each document stays: the newest, of two alike the first', () =
     },
     files,
   );
-  assert.deepEqual([groups.length, spareBytes(groups)], [2, 20]);
   const nobody = () => false;
+  assert.deepEqual(
+    groups.map(group => spareBytes(group, nobody)),
+    [10, 10],
+  );
   assert.deepEqual(keepLastCopies([a, b, c], groups, nobody), [a, c]);
   assert.deepEqual(keepLastCopies([d, c, b], groups, nobody), [d, b]);
 });
@@ -93,4 +96,8 @@ test('whatever was filed stays, however new its copies are', () => {
       keptOf(group, one => one === marked),
       kept,
     );
+  assert.equal(
+    spareBytes([contract, archived], () => false),
+    0,
+  );
 });

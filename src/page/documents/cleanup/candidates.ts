@@ -58,10 +58,6 @@ export function chosenOf(found: Found, tab: CleanTab, chosen: ReadonlySet<string
   return listed.filter(({ id }) => chosen.has(id));
 }
 
-/** What there would be to gain if one copy of each were left. */
-export const spareBytes = (groups: readonly FmFile[][]): number =>
-  groups.reduce((sum, group) => sum + group[0]!.size * (group.length - 1), 0);
-
 /** The folders in which copies come to lie by themselves. */
 const DOWNLOADS = ['downloads', 'talvero'];
 type Test = (file: FmFile) => boolean;
@@ -84,6 +80,10 @@ export function keptOf(group: readonly FmFile[], isMarked: Test): FmFile[] {
     return !i || worth(file) > (isFirst ? 0 : 1);
   });
 }
+
+/** What there is to gain from equal documents if only those stay. */
+export const spareBytes = (group: readonly FmFile[], isMarked: Test): number =>
+  group[0]!.size * (group.length - keptOf(group, isMarked).length);
 
 /** Takes one copy out of what is to be removed, wherever nothing else would be left of a document. */
 export function keepLastCopies(

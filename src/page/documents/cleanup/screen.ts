@@ -28,6 +28,7 @@ import {
   keptOf,
   type ListTab,
   lastUse,
+  spareBytes,
 } from './candidates.ts';
 import {
   CLEAN_ICONS,
@@ -65,7 +66,8 @@ export function setUpCleanup() {
     },
     '[data-do="none"]': () => clean({ chosen: new Set() }),
     '[data-do="older"]': () => {
-      choose(groups().flat(), groups().flatMap(kept));
+      const { dups } = findings();
+      choose(dups.flat(), dups.flatMap(kept));
     },
     '[data-do="trash"]': () => trashFiles(chosenFiles()),
   });
@@ -99,11 +101,16 @@ function choose(more: readonly { id: string }[], fewer: readonly { id: string }[
   clean({ chosen });
 }
 
-const groups = (): FmFile[][] => equalFiles(library.duplicates, library.files);
+/** Those first that would free the most room. */
+function groups(): FmFile[][] {
+  const all = equalFiles(library.duplicates, library.files);
+  const spare = new Map(all.map(group => [group, spareBytes(group, isMarked)]));
+  return all.sort((a, b) => spare.get(b)! - spare.get(a)!);
+}
 
 /** What lies on servers is compared as soon as this screen is open. */
 const isSearching = () => !library.duplicates || library.duplicates.isPartial;
-const kept = (group: FmFile[]) => keptOf(group, isMarked);
+const kept = (group: readonly FmFile[]) => keptOf(group, isMarked);
 
 const candidates = (tab: ListTab): FmFile[] =>
   [...library.files.values()].filter(candidateTest(tab, cleaning.thresholds, recentFiles()));

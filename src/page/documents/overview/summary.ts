@@ -4,14 +4,14 @@ import { signal } from '../../ui/signal.ts';
 import { candidateTest, equalFiles, LIST_TABS, spareBytes, type Uses } from '../cleanup/candidates.ts';
 import { CLEAN_TABS, type CleanTab, USUAL_THRESHOLDS } from '../cleanup/cleaning.ts';
 import { drawWith, library, libraryChanged } from '../library.ts';
-import { marksChanged } from '../marks.ts';
+import { isMarked, marksChanged } from '../marks.ts';
 import { recentFiles } from '../recent-files.ts';
 import { countStats, type OverviewStats } from './stats.ts';
 
 export const summary = {
   /** Null until the library was counted. */
   stats: null as OverviewStats | null,
-  /** How much there is to clean up; equal documents count by groups. */
+  /** How much there is to clean up. Equal documents count by groups, unless all of them are where the user wants them. */
   counts: { dups: 0, big: 0, old: 0, recv: 0 } as Record<CleanTab, number>,
   /** What equal documents take for nothing. */
   spare: 0,
@@ -37,8 +37,10 @@ async function summarize() {
   const own = ++runs;
   const { files, duplicates } = library;
   const stats = countStats();
-  const groups = equalFiles(duplicates, files);
-  const counts = { dups: groups.length, big: 0, old: 0, recv: 0 };
+  const spares = equalFiles(duplicates, files)
+    .map(group => spareBytes(group, isMarked))
+    .filter(bytes => bytes > 0);
+  const counts = { dups: spares.length, big: 0, old: 0, recv: 0 };
   // Here only a change of the document itself counts as use of an old one.
   const uses: Record<string, Uses> = { recv: recentFiles() };
   const tests = LIST_TABS.map(
@@ -53,7 +55,7 @@ async function summarize() {
   Object.assign(summary, {
     stats: stats.result(),
     counts,
-    spare: spareBytes(groups),
+    spare: spares.reduce((sum, bytes) => sum + bytes, 0),
     tabs: CLEAN_TABS.filter(tab => counts[tab]),
   });
   summaryChanged();

@@ -70,6 +70,7 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
     await removes('−\nmột', '−\nhai', '−\nba');
     await page.keyboard.press('Delete');
     assert.equal(await page.locator('.dialog').count(), 0, 'the document itself is nobody’s old version');
+    await page.locator('#filesHead [data-do="send"]').waitFor({ state: 'detached' });
     writeFileSync(path(NAME), 'một\nhai\nbốn');
     await page.click('[data-restore]');
     await answer('last');

@@ -59,7 +59,8 @@ function draw() {
   const head = document.getElementById('filesHead')!;
   const { file } = opened;
   head.hidden = !file;
-  document.getElementById('filesAssistant')!.hidden = !file || !panels.assistant?.isOpen();
+  document.getElementById('filesAssistant')!.hidden =
+    !file || !!history.picked || !panels.assistant?.isOpen();
   if (file) render(head, html`${facts(file)}<div class="head-actions">${actions(file)}</div>`);
 }
 
@@ -102,6 +103,8 @@ function actions(file: FmFile): Html[] {
   const { editing, dirty } = opened;
   const target = FileViewer.editAs(file);
   const isStar = isStarred(file);
+  /** Neither a colleague nor an AI gets another version than the user sees. */
+  const isAsShown = !history.picked;
   const pressed = (on: boolean) => html`aria-pressed="${String(on)}"`;
   const shown = [
     editing &&
@@ -130,7 +133,8 @@ function actions(file: FmFile): Html[] {
     !isDemo &&
       file.source?.chatId &&
       iconButton('message-square-text', t('fm.src.openChat'), html`data-key="chat" data-do="chat"`),
-    panels.assistant?.supports(file) &&
+    isAsShown &&
+      panels.assistant?.supports(file) &&
       action(
         'assistant',
         'sparkles',
@@ -143,7 +147,9 @@ function actions(file: FmFile): Html[] {
       t(isStar ? 'fm.action.unstar' : 'fm.action.star'),
       html`data-key="star" data-do="star" ${pressed(isStar)}`,
     ),
-    canSend && action('send', 'send-horizontal', t('fm.action.sendToChat'), editing ? '' : 'solid'),
+    isAsShown &&
+      canSend &&
+      action('send', 'send-horizontal', t('fm.action.sendToChat'), editing ? '' : 'solid'),
     iconButton('ellipsis', t('fm.menu.more'), html`data-key="more" data-do="more" aria-haspopup="menu"`),
   ];
   return shown.filter(part => !!part) as Html[];

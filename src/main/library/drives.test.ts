@@ -65,7 +65,7 @@ const open = (path: string, ...rest: [flags?: string, mode?: number]) => {
   return promises.open(path, ...rest);
 };
 /** A file server that has gone, whose folders nobody hears of for a minute. */
-const SERVER = '/server';
+const SERVER = '/mnt/server';
 function realpath(path: string): Promise<string> {
   if (!path.startsWith(SERVER)) return promises.realpath(path);
   questions++;
@@ -193,7 +193,7 @@ test('documents on a server are compared once somebody wants to clean up, and on
 });
 
 test('a file server that has gone keeps no other folder’s documents waiting', async t => {
-  const { library, open, documents, path } = openLibrary(t, { 'a.txt': '' });
+  const { library, open, documents, path } = openLibrary(t, { 'a.txt': '1', 'b.txt': '1' });
   await library.scan();
   library.dispose(); // writes the list down
   const builtinRoots = () => [
@@ -201,11 +201,16 @@ test('a file server that has gone keeps no other folder’s documents waiting', 
     { id: 'documents', path: documents },
   ];
   const next = open({ builtinRoots });
-  assert.deepEqual(namesIn(documents, readLongAnswer((await next.getCached())!)), ['a.txt']);
+  const names = ['a.txt', 'b.txt'];
+  assert.deepEqual(namesIn(documents, readLongAnswer((await next.getCached())!)), names);
   assert.equal((await next.stat(path('a.txt'))).ok, true);
-  for (const force of [false, true])
-    assert.deepEqual(namesIn(documents, await next.scan({ force })), ['a.txt']);
-  assert.deepEqual(await next.readText(`${SERVER}/b.txt`), { ok: false, error: 'notFound' });
+  for (const force of [false, true]) assert.deepEqual(namesIn(documents, await next.scan({ force })), names);
+  const notFound = { ok: false, error: 'notFound' };
+  assert.deepEqual(await next.readText(`${SERVER}/b.txt`), notFound);
+  assert.deepEqual(await next.copyIntoRoot(path('a.txt'), 'server'), notFound);
+  assert.equal((await next.findDuplicates()).groups.length, 1);
+  const binned = await next.trash([`${SERVER}/b.txt`]);
+  assert.deepEqual(binned.ok && binned.failed.map(({ error }) => error), ['notFound']);
   assert.equal(questions, 1); // each would hold a thread for as long
 });
 

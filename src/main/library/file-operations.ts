@@ -4,6 +4,7 @@ import type { FmFile, FmRefusal, FmResult, FmRoot } from '../../shared/bridge/li
 import { splitExtension } from '../../shared/file-name.ts';
 import { createTurns } from '../../shared/turns.ts';
 import { codeOf, isGone } from '../disk/errors.ts';
+import { askFar, realFolder } from '../disk/far-folder.ts';
 import { copyMark } from '../disk/mark-of-the-web.ts';
 import { moveTo } from '../disk/place.ts';
 import { renameRetry } from '../disk/replace-file.ts';
@@ -132,7 +133,9 @@ export function createFileOperations(deps: {
 export async function folderOf(roots: FmRoot[], rootId: string): Promise<string> {
   const root = roots.find(({ id, enabled }) => enabled && id === rootId);
   if (!root) throw new Refusal('denied');
-  return realNative(root.path);
+  const real = await realFolder(root.path);
+  if (!real) throw new Refusal('notFound');
+  return real;
 }
 
 /** What people take for the kind of a file, and not for a part of its name, as in "Plan 12.05" or "Mr. Nam". */
@@ -155,7 +158,10 @@ async function lastCopies(paths: string[], groups: readonly string[][]): Promise
   const kept = new Set<string>();
   if (!groups.length) return kept;
   const requested = new Map<string, string>();
-  for (const path of paths) requested.set(norm(await realNative(path).catch(() => resolve(path))), path);
+  for (const path of paths) {
+    const real = await askFar(path, () => realNative(path)).catch(() => resolve(path));
+    requested.set(norm(real), path);
+  }
   for (const group of groups) {
     if (!group.some(path => requested.has(path))) continue;
     const there: string[] = [];
@@ -166,7 +172,7 @@ async function lastCopies(paths: string[], groups: readonly string[][]): Promise
 }
 
 const exists = (path: string): Promise<boolean> =>
-  lstat(path).then(
+  askFar(path, () => lstat(path)).then(
     () => true,
     error => !isGone(error),
   );

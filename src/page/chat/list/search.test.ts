@@ -55,7 +55,7 @@ test('search in the messages of every chat', { skip: withoutBrowser }, async t =
       ]);
     });
     await eventually(async () =>
-      assert.deepEqual(await found.allInnerTexts(), ['You: lịch', 'Gia Bảo: lịch']),
+      assert.deepEqual(await found.allTextContents(), ['You: lịch', 'Lê Gia Bảo: lịch']),
     );
   });
 

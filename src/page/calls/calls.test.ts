@@ -53,7 +53,12 @@ test('a call on the page', { skip: withoutBrowser }, async t => {
     await prompt.getByText('Lê <b>Hoa</b> is calling you').waitFor();
     // The user was about to click on what stood there.
     assert.deepEqual(await page.evaluate(() => (globalThis as any).atFirst), [true, true]);
-    for (const key of ['Enter', 'Space', 'Escape', 'a']) await page.keyboard.press(key);
+    for (const key of ['Enter', 'Escape']) await page.keyboard.press(key);
+    // Whoever looks at the paper beside them goes on typing.
+    await page.keyboard.type(' chị Hoa');
+    await page.keyboard.press('Enter');
+    await page.locator('#messages', { hasText: 'Chào chị Hoa' }).waitFor();
+    await page.keyboard.type('Em');
     assert.ok(await prompt.isVisible());
     await answers.first().and(page.locator(':enabled')).waitFor();
     await page.keyboard.press('Tab');
@@ -61,7 +66,7 @@ test('a call on the page', { skip: withoutBrowser }, async t => {
     await prompt.waitFor({ state: 'hidden' });
     assert.deepEqual(await page.evaluate(() => (globalThis as any).signals), ['CALL_END reject']);
     await page.keyboard.type('!');
-    assert.equal(await page.inputValue('#msgInput'), 'Chào!');
+    assert.equal(await page.inputValue('#msgInput'), 'Em!');
   });
 
   await t.test('waits on top of a dialog, which comes back afterwards', async () => {

@@ -1,5 +1,6 @@
 import type { Html } from './html.ts';
 import { closePopup } from './menu.ts';
+import { whenQuiet } from './on.ts';
 import { render } from './render.ts';
 
 export interface LayerOptions {
@@ -47,6 +48,29 @@ function arrange() {
 export const isLeft = (field: HTMLElement): boolean =>
   field !== document.activeElement && !field.closest('[inert]');
 
+const PAUSE_MS = 600;
+
+/**
+ * Whoever is typing when a layer comes by itself goes on in their text, where the letters are seen. Answers whether a key
+ * was for that; `takeBack` gives the keys to the layer again.
+ */
+function letWriteOn(field: Element | null, takeBack: () => void) {
+  const takeBackSoon = whenQuiet(takeBack, PAUSE_MS);
+  return ({ target, key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean => {
+    const app = field instanceof HTMLElement && field.matches(':read-write') && field.closest('#app');
+    if (!app) return false;
+    if (target === field && key === 'Tab') takeBack();
+    // Some input methods take a letter back before they write it with its mark.
+    const isWritten = (key.length === 1 || key === 'Backspace') && !ctrlKey && !metaKey && !altKey;
+    const isForText = target === field ? key !== 'Tab' : isWritten && !(target as Element).closest('button');
+    if (!isForText) return false;
+    (app as HTMLElement).inert = false;
+    field.focus({ preventScroll: true }); // in time for the letter
+    takeBackSoon();
+    return true;
+  };
+}
+
 /** Lays content over the window, keeps the focus inside it and gives the focus back at the end. */
 export function openLayer(content: Html, options: LayerOptions): Layer {
   closePopup(); // which gives the focus back to where it belongs afterwards
@@ -69,9 +93,13 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
     options.closed?.();
   }
 
+  const isForText = letWriteOn(options.urgency ? before : null, () => {
+    arrange();
+    if (veil.isConnected && !veil.inert) focusFirst(veil);
+  });
   const leave = () => options.mayLeave?.() !== false && close();
   function keys(event: KeyboardEvent) {
-    if (event.defaultPrevented) return; // the content had its own use for it
+    if (event.defaultPrevented || isForText(event)) return; // the content had its own use for it
     if (event.key === 'Tab') keepInside(event);
     if (event.key !== 'Escape' || event.isComposing) return;
     event.stopPropagation();

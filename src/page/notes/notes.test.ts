@@ -83,6 +83,19 @@ test('notes', { skip: withoutBrowser }, async t => {
     await page.locator('#notesColumn [data-chat]:focus', { hasText: 'Quick notes' }).waitFor();
   });
 
+  await t.test('are found by what is still to be added', async () => {
+    await rows.first().click();
+    await page.fill('#msgInput', 'Mã két sắt 5521');
+    for (const search of ['KÉT sắt', 'két bạc']) {
+      await page.fill('#searchInput', search);
+      await rows
+        .getByText('Mã két sắt 5521')
+        .waitFor({ state: search === 'két bạc' ? 'detached' : 'visible' });
+    }
+    await page.fill('#searchInput', '');
+    await page.fill('#msgInput', '');
+  });
+
   await t.test('give back the chat that was open before them', async () => {
     await page.click('#railChat');
     await page.click('#chatList [data-chat="4"]');

@@ -3,6 +3,7 @@
 import { fold } from '../../shared/fold.ts';
 import { isNoteChat } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { draftOf } from '../chat/composer/writing.ts';
 import { refreshNotes } from '../chat/own-chats.ts';
 import { previewText } from '../chat/preview.ts';
 import { addScreen } from '../shell/modes.ts';
@@ -88,10 +89,18 @@ const searchContents = searchSoon(async (wanted, isWanted) => {
 /** What was written in last comes first, as among the conversations. */
 const byUpdate = (a: ChatRecord, b: ChatRecord) => (b.note?.updatedTs ?? 0) - (a.note?.updatedTs ?? 0);
 
+/** The text with the searched words in it. It may still wait in the composer: nothing tells that it isn't added yet. */
+function foundText(noteId: string): string {
+  const added = hits.get(noteId)?.text;
+  if (added || !query) return added ?? '';
+  const draft = draftOf(noteId);
+  return draft.toLowerCase().includes(query.toLowerCase()) ? draft : '';
+}
+
 function foundNotes(): ChatRecord[] {
   const wanted = fold(query);
   return state.chats
-    .filter(({ kind, id, name }) => kind === 'note' && (fold(name).includes(wanted) || hits.has(id)))
+    .filter(({ kind, id, name }) => kind === 'note' && (fold(name).includes(wanted) || foundText(id)))
     .sort(byUpdate);
 }
 
@@ -119,7 +128,7 @@ function draw() {
 
 function noteRow({ id, name, note, messages, preview }: ChatRecord, takesTab: boolean): Html {
   const latest = messages ? messages.findLast(message => !message.deleted) : preview;
-  const text = hits.get(id)?.text || previewText(latest) || t('notes.defaultSub');
+  const text = foundText(id) || previewText(latest) || t('notes.defaultSub');
   return html`
     <button class="row note-item" data-key="${id}" data-chat="${id}" tabindex="${takesTab ? 0 : -1}" aria-current="${String(id === state.activeId)}">
       <span class="row-text">

@@ -75,6 +75,10 @@ export function keepDraft(chatId: string) {
   keepReply(chatId, writing.reply);
 }
 
+/** The next message of a chat, as far as it is written. */
+export const draftOf = (chatId: string): string =>
+  chatId === state.activeId && !writing.edit ? composerText() : (drafts.get(chatId) ?? '');
+
 /** Shows what was being written in the open chat. */
 export function restoreDraft() {
   const chatId = state.activeId ?? '';

@@ -106,7 +106,7 @@ export function setUpFileDrop() {
     render(
       overlay,
       html`<div class="drop-here ${!chat && 'closed'}">${icon('upload')}<div>${chat ? t('drop.hint') : whyNoFiles()}${
-        chat && html`<p class="meta">${chat.name}</p>`
+        chat && html`<p class="drop-to">${chat.name}</p>`
       }</div></div>`,
     );
     overlay.hidden = false;

@@ -79,7 +79,8 @@ export async function planTests() {
   const pages = [];
   const others = [];
   for (const [i, file] of files.entries()) {
-    const isPage = uses(inputs, file.replaceAll(sep, '/'), 'test/kit/demo.ts');
+    const has = kit => uses(inputs, file.replaceAll(sep, '/'), `test/kit/${kit}.ts`);
+    const isPage = has('demo') && !has('page-texts'); // which makes a page of its process
     (file.startsWith('test') ? programs : isPage ? pages : others).push(built[i]);
   }
   const processes = Math.min(pages.length, availableParallelism());

@@ -59,8 +59,8 @@ test('what is pasted as the address of a Jira', () => {
 
 test('an answer that fills the memory once it is unpacked is no answer', async t => {
   const { jira, login } = await connected(t);
-  const zeros = createGzip();
-  const packed = Readable.from(Array.from({ length: 300 }, () => Buffer.alloc(MIB, ' '))).pipe(zeros);
+  const [blanks, zeros] = [Buffer.alloc(MIB, ' '), createGzip()];
+  const packed = Readable.from(Array.from({ length: 1000 }, () => blanks)).pipe(zeros);
   let sent = 0;
   const baseUrl = await openHttpServer(t, (_, response) => {
     packed
@@ -68,7 +68,7 @@ test('an answer that fills the memory once it is unpacked is no answer', async t
       .pipe(response.writeHead(200, { 'Content-Encoding': 'gzip' }));
   });
   assert.deepEqual(await jira.jiraConnect({ ...login, baseUrl }), { ok: false, error: 'badResponse' });
-  assert.ok(sent < 150_000, `${sent} of about 300,000 bytes`);
+  assert.ok(sent < 700_000, `${sent} of about a million bytes`); // the system takes some before anybody reads
 });
 
 test('a login is kept only when Jira accepts it, and never leaves as a text', async t => {

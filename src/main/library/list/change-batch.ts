@@ -33,11 +33,11 @@ export class ChangeBatch {
   }
 
   /** Later changes don't put it off, or a busy folder would never be heard. */
-  arm(delayMs = this.delayMs): void {
+  arm(): void {
     this.#timer ??= setTimeout(() => {
       this.#timer = undefined;
       this.due();
-    }, delayMs);
+    }, this.delayMs);
   }
 
   /** The collected paths, or null when everything may have changed; the next ones begin anew. */

@@ -178,6 +178,26 @@ test('very many changes at a time are told as one', async t => {
   assert.equal((await desk.library.scan()).files.length, 302);
 });
 
+test('while a scan has to wait for the next one, whatever else is new is told', async t => {
+  const wait = new Int32Array(new SharedArrayBuffer(4));
+  let scanMs = 0;
+  const sources = () => {
+    Atomics.wait(wait, 0, 0, scanMs);
+    return [];
+  };
+  const { library, put, changes } = openLibrary(t, {}, { sources });
+  const putMany = () => Array.from({ length: 301 }, (_, i) => put(`${i}.txt`));
+  await library.scan();
+  scanMs = 500; // beside a large server it would be a minute
+  putMany();
+  await until(() => changes.length);
+  putMany();
+  await pause(200);
+  put('new.txt');
+  await until(() => changes.some(({ upserted }) => upserted.some(({ name }) => name === 'new.txt')));
+  await until(() => changes.at(-1)!.full);
+});
+
 test('a folder that comes back with its drive is found again', async t => {
   const desk = openLibrary(t, { 'a.txt': 'x' }, { pollMs: 50 });
   const away = join(desk.folder, 'away');

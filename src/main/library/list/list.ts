@@ -55,6 +55,7 @@ export function createList(
   let rootChanges = 0;
   /** Until then no scan follows by itself: a program that changes thousands of files would have us scan without end. */
   let restsUntil = 0;
+  let restTimer: NodeJS.Timeout | undefined;
   const inTurn = createTurns(1);
   let pollTimer: NodeJS.Timeout | undefined;
   let sourcesTimer: NodeJS.Timeout | undefined;
@@ -95,6 +96,8 @@ export function createList(
 
   async function adopt(next: Scan): Promise<void> {
     if (current) stopWatching(current); // only now, so that nothing went unseen
+    clearTimeout(restTimer);
+    restTimer = undefined;
     current = next;
     if (isDisposed) return stopWatching(next);
     for (const { id } of next.roots) listed.add(id);
@@ -106,6 +109,12 @@ export function createList(
     await cache.scanned(next.list);
     deps.onScanned(next);
     deps.onOtherList?.();
+  }
+
+  /** What has come in since was told meanwhile, unless it was too much again. */
+  function endRest(): void {
+    restTimer = undefined;
+    batch.add();
   }
 
   async function rescan(): Promise<void> {
@@ -152,10 +161,10 @@ export function createList(
 
   async function applyBatch(): Promise<void> {
     if (scanning || isDisposed) return; // the scan's result takes what has come in
-    const rest = restsUntil - performance.now();
-    if (batch.isEverything && rest > 0) return batch.arm(rest);
     const changes = batch.take();
+    const rest = restsUntil - performance.now();
     if (changes) await apply(changes);
+    else if (rest > 0) restTimer ??= setTimeout(endRest, rest);
     else if (current) await rescan();
   }
 
@@ -258,6 +267,7 @@ export function createList(
       isDisposed = true;
       if (current) stopWatching(current);
       batch.stop();
+      clearTimeout(restTimer);
       clearTimeout(sourcesTimer);
       clearInterval(pollTimer);
       cache.dispose();

@@ -73,6 +73,11 @@ test('many documents are marked at once, whatever has become of some of them', a
   assert.ok(tagged.ok && tagged.refused === 'denied');
   assert.deepEqual(tagged.meta.tags, { [a!]: ['Q4', 'mới'], [b!]: ['Mới', 'Q4'] });
   assert.deepEqual(await library.setStar(all, true), { ...tagged, meta: { ...tagged.meta, stars: [a, b] } });
+  const made = await library.createCollection('Q4');
+  assert.ok(made.ok);
+  const collected = await library.collectionAdd(made.id, all);
+  assert.ok(collected.ok && collected.refused === 'denied');
+  assert.deepEqual(collected.meta.collections[0]!.paths, [a, b]);
   assert.ok((await library.setStar([path('A.txt'), path('b.txt')], false)).ok);
   assert.deepEqual((await library.getMeta()).stars, []);
   assert.equal(errorOf(await library.setStar([path('gone.txt')], true)), 'denied');

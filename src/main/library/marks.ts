@@ -52,16 +52,6 @@ export function createMarks(deps: { dataDir: string; check: Gate }) {
   const follow = (work: (state: Fields) => object | undefined): Promise<void> =>
     file.change(work).catch(logged);
 
-  /** The keys of documents that the user may see. */
-  async function metaKeys(paths: unknown): Promise<string[]> {
-    if (!Array.isArray(paths) || !paths.length || paths.length > COLLECTED_AT_ONCE)
-      throw new Refusal('denied');
-    const files = await Promise.all(paths.map(path => deps.check(path))).catch(() => {
-      throw new Refusal('denied');
-    });
-    return unique(files.map(({ real }) => metaKey(real)));
-  }
-
   /**
    * Marks as many of the documents as may be marked, and saves once for all. `work` answers how many found room; what
    * the others were refused for stands beside the marks.
@@ -179,12 +169,15 @@ export function createMarks(deps: { dataDir: string; check: Gate }) {
     setTags: (path: unknown, given: unknown): MetaResult =>
       answer(async () => {
         const tags = normTags(given);
-        const [key] = await metaKeys([path]);
+        const { real } = await deps.check(path).catch(() => {
+          throw new Refusal('denied');
+        });
+        const key = metaKey(real);
         return mutate(meta => {
-          const { [key!]: known, ...others } = meta.tags;
+          const { [key]: known, ...others } = meta.tags;
           if (tags.length && !known && Object.keys(others).length >= MAX_TAG_FILES)
             throw new Refusal('tooBig');
-          if (tags.length) meta.tags[key!] = tags;
+          if (tags.length) meta.tags[key] = tags;
           else meta.tags = others;
         });
       }),
@@ -220,14 +213,12 @@ export function createMarks(deps: { dataDir: string; check: Gate }) {
           meta.collections = meta.collections.filter(other => other !== collection);
         });
       }),
-    collectionAdd: (id: unknown, paths: unknown): MetaResult =>
-      answer(async () => {
-        const keys = await metaKeys(paths);
-        return mutate(({ collections }) => {
-          const collection = find(collections, id);
-          collection.paths = unique([...collection.paths, ...keys]);
-          if (collection.paths.length > MAX_COLL_PATHS) throw new Refusal('tooBig');
-        });
+    collectionAdd: (id: unknown, paths: unknown): MarkedResult =>
+      markAll(paths, ({ collections }, keys) => {
+        const collection = find(collections, id);
+        collection.paths = unique([...collection.paths, ...keys]);
+        if (collection.paths.length > MAX_COLL_PATHS) throw new Refusal('tooBig');
+        return keys.length;
       }),
     /** Without the gate, so that documents that no longer exist can be taken out too. */
     collectionRemove: (id: unknown, paths: unknown): MetaResult =>

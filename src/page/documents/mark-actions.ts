@@ -24,8 +24,8 @@ import { holdMarks, isStarred, marks, tagsOf } from './marks.ts';
 type Marked = FmResult<{ meta: FmMeta; refused?: FmRefusal }>;
 
 /**
- * Marks documents, many at a time, and holds the marks as they are at the end. The first refusal ends it and is told;
- * what was marked until then stays so.
+ * Marks documents, many at a time, and holds the marks as they are at the end. What was refused is told, and ends it
+ * unless only some of the documents are no longer there.
  */
 async function markAll(
   files: readonly FmFile[],
@@ -39,10 +39,10 @@ async function markAll(
     if (answer.ok) meta = answer.meta;
     if (!answer.ok) refusal = answer;
     else if (answer.refused) refusal = { error: answer.refused };
-    if (refusal) break;
+    if (refusal && refusal.error !== 'denied') break;
   }
   if (meta) holdMarks(meta);
-  if (refusal) appToast(refusalText(refusal, { tooBig: 'fm.err.marksFull' }));
+  if (refusal) appToast(refusalText(refusal, { tooBig: 'fm.err.marksFull', denied: 'fm.err.notFound' }));
   return !refusal;
 }
 

@@ -223,7 +223,7 @@ export const library = {
   collCreate: op<(name: string) => FmResult<{ id: string; meta: FmMeta }>>(),
   collRename: op<(id: string, name: string) => FmResult<{ meta: FmMeta }>>(),
   collRemove: op<(id: string) => FmResult<{ meta: FmMeta }>>(),
-  collAdd: op<(id: string, paths: string[]) => FmResult<{ meta: FmMeta }>>(),
+  collAdd: op<(id: string, paths: string[]) => FmResult<{ meta: FmMeta; refused?: FmRefusal }>>(),
   collDrop: op<(id: string, paths: string[]) => FmResult<{ meta: FmMeta }>>(),
 
   tplList: op<() => FmResult<{ dir: string; templates: FmTemplate[] }>>(),

@@ -13,7 +13,8 @@ export class Refusal extends CodedError<FmRefusal> {
   }
 }
 
-const HELD = ['EBUSY', 'EPERM', 'EACCES'];
+/** Another program holds the file, or it can only be read. */
+const HELD = ['EBUSY', 'EPERM', 'EACCES', 'EROFS'];
 
 /** An error as the page gets it: a refusal with its own code, a system error by its meaning. */
 export function fail(error: unknown): FmFailure {

@@ -30,6 +30,7 @@ const rm = async () => {
 let scans = 0;
 const rename = async (from: string, to: string) => {
   if (basename(to) === 'scanned.txt' && scans++ < 2) throw failure('EPERM');
+  if (basename(to) === 'protected.txt') throw failure('EROFS');
   return promises.rename(from, to);
 };
 /** On Windows everything that a folder of OneDrive holds is listed as a link. */
@@ -121,10 +122,13 @@ test('a new document takes no other’s place on a drive without links, and is t
   for (const [at, path] of made.entries()) if (path) assert.equal(readFileSync(path, 'utf8'), `${at + 1}`);
 });
 
-test('a scanner that looks at the new name is waited for', async t => {
+test('a scanner that looks at the new name is waited for, a disk that can only be read is not', async t => {
   const { library, documents, path } = openLibrary(t, { 'a.txt': 'x' });
   assert.equal((await library.rename(path('a.txt'), 'scanned.txt')).ok, true);
   assert.deepEqual(readdirSync(documents), ['scanned.txt']);
+  // The switch of a memory card can say so, too.
+  const refused = await library.rename(path('scanned.txt'), 'protected.txt');
+  assert.equal(!refused.ok && refused.error, 'busy');
 });
 
 test('documents that still lie in the cloud are listed, but not fetched to compare them', async t => {

@@ -7,8 +7,11 @@ import { t, textOf } from '../ui/texts.ts';
 /** "Word docs · .docx" */
 export const typeLabel = ({ cat, ext }: FmFile): string => `${t(`fm.cat.${cat}`)} · .${ext}`;
 
-/** How long ago something was; after a month its date. */
-export const ageOf = (ts: number): string => (Date.now() - ts < 30 * DAY_MS ? relTime(ts) : fmtDate(ts));
+/** How long ago something was; after a month its date. Another clock may be ahead, but not by days. */
+export function ageOf(ts: number): string {
+  const age = Date.now() - ts;
+  return age > -DAY_MS && age < 30 * DAY_MS ? relTime(ts) : fmtDate(ts);
+}
 
 /** Received from one member of a group. */
 export const isFromGroup = ({ peerId, chatId }: FmSource): boolean => !!peerId && peerId !== chatId;

@@ -75,9 +75,11 @@ test('the program finds the document under its own name, which may stand in its 
   const { converter, file } = withStandIn();
   for (const [name, seen] of [
     ['Hợp đồng.5.doc', 'Hợp đồng.5.doc'],
+    ['Hợp đồng [ký].doc', 'Hợp đồng [ký].doc'],
     [`${'a'.repeat(120)}.doc`, 'input.doc'],
+    ['Lương [T12].xls', 'input.xls'],
   ] as const) {
-    const result = await converter.convert(file(name, 'save:'), 'docx');
+    const result = await converter.convert(file(name, 'save:'), name.endsWith('.xls') ? 'xlsx' : 'docx');
     assert.ok(result.ok && readFileSync(result.path, 'utf8').endsWith(seen));
   }
 });

@@ -167,8 +167,9 @@ export function createLegacyConverter(deps: LegacyConverterDeps) {
     const { signal, engine, source } = job;
     const { path, target } = source;
     const { base, extension } = splitExtension(basename(path));
-    // Its name may stand in the text, as a field. A long one would make a path that Office can't open.
-    const name = base.length > LONGEST_NAME ? 'input' : base;
+    // Its name may stand in the text, as a field. But Office can't open a long path, and no workbook with brackets.
+    const isOpened = base.length <= LONGEST_NAME && !(target === 'xlsx' && /[[\]]/.test(base));
+    const name = isOpened ? base : 'input';
     const input = join(folder, 'in', name + extension);
     const outFolder = join(folder, 'out');
     const output = join(outFolder, `${name}.${target}`);

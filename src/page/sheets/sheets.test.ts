@@ -181,6 +181,20 @@ test('cells are edited by keyboard and input method, and only they are written',
   await saved(page);
   await press('Control+z');
   await eventually(async () => assert.equal(await active(), 'A1: Tên'));
+
+  // An amount keeps its groups, and the cell whatever else it looks like.
+  await press('ArrowDown');
+  await page.keyboard.type('1,500');
+  await press('Enter');
+  assert.ok((await cells()).includes('1,500'));
+  await press('Control+s');
+  await saved(page);
+  await page.waitForFunction(() => !document.querySelector('.xr-ed'));
+  assert.ok((await cells()).includes('1,500'));
+  assert.match(
+    await part('xl/styles.xml'),
+    /<xf [^>]*numFmtId="3"[^>]*><alignment wrapText="1"\/><\/xf><\/cellXfs>/,
+  );
 });
 
 /** A red field as a Windows metafile. */
@@ -488,7 +502,7 @@ test('copied cells keep their numbers, wherever they come from and go to', skip,
   await page.keyboard.type('1');
   await paste('2\r\n');
   await press('Enter');
-  const texts = ['8,000', '5" ống', '007', '8000', '5" ống', '007', '9,000', '12'];
+  const texts = ['8,000', '5" ống', '007', '8,000', '5" ống', '007', '9,000', '12'];
   assert.deepEqual((await cells()).sort(), texts.sort());
 
   // One copied cell fills all that are chosen.
@@ -545,7 +559,7 @@ test('copied cells keep their numbers, wherever they come from and go to', skip,
   await saved(page);
   assert.match(
     await part('xl/worksheets/sheet1.xml'),
-    /<c r="A4"><v>8000<.*r="A5"><is><t[^>]*>007<.*r="D301"><v>300</,
+    /<c s="3" r="A4"><v>8000<.*r="A5"><is><t[^>]*>007<.*r="D301"><v>300</,
   );
 });
 

@@ -377,6 +377,8 @@ export interface CellSource {
   isHead?(style: number): boolean;
   /** The number format, such as "dd/mm/yyyy", also in another style than the cell's. */
   format(r: number, c: number, style?: number): string;
+  /** Whether a number has room in the cell in such a style. */
+  fits?(r: number, c: number, value: number, style: number): boolean;
   /** What texts need that are typed where an old Vietnamese font would show other letters. */
   typedFont?(r: number, c: number, style?: number): FontRecord | undefined;
   /** The name of the table that the cell belongs to. */

@@ -6,6 +6,7 @@ import { isDateFmt } from '../numbers/codes.ts';
 import { cellAt, cellKey, decodeCell, inRange, refOf } from '../reader/references.ts';
 import type { CellRef, CellSource, Range } from '../types.ts';
 import {
+  asAmount,
   type CellEdit,
   holdsSame,
   parseInput,
@@ -129,15 +130,18 @@ export class SheetEdits implements EditableCells<CellEdit> {
    * Puts in what `read` makes of a text for a number format. A cell without a style goes on with the list above it: there
    * a day counts as a day, a share as a share, and all look alike.
    */
-  private enter(r: number, c: number, read: (format: string) => CellEdit) {
-    const alone = read(this.typedInto(r, c).format);
-    if (this.styleAt(r, c)) return this.hold(r, c, { ...alone, style: this.newStyle(r, c) });
-    const up = alone.t === 'clear' ? -1 : this.styledAbove(r, c);
-    if (up < 0) return this.hold(r, c, alone);
+  private enter(r: number, c: number, text: string, read: (format: string) => CellEdit) {
+    const { source } = this;
+    const alone = { ...read(this.typedInto(r, c).format), style: this.newStyle(r, c) };
+    const hold = (edit: CellEdit, style: number) =>
+      this.hold(r, c, source ? asAmount(edit, text, source, { r, c }, style) : edit);
+    const up = alone.t === 'clear' || this.styleAt(r, c) ? -1 : this.styledAbove(r, c);
+    if (up < 0) return hold(alone, this.styleAt(r, c));
     const style = this.styleAt(up, c);
-    const format = this.source!.format(up, c, style);
+    const format = source!.format(up, c, style);
     const inList = { ...read(format), style };
-    this.hold(r, c, this.goesOn(up, c, inList, alone, format) ? inList : alone);
+    if (this.goesOn(up, c, inList, alone, format)) hold(inList, style);
+    else hold(alone, 0);
   }
   /** The nearest row that says how the column looks. New ones may have left it blank; −1 where there is none. */
   private styledAbove(r: number, c: number): number {
@@ -168,7 +172,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const into = this.typedInto(r, c);
     // 12.345 is shown with a point there, so 12.355 is no more than it looks like, either.
     const isExact = into.format === 'General' && held.t === 'n' && /\.\d{3}$/.test(String(held.v));
-    this.enter(r, c, format =>
+    this.enter(r, c, raw, format =>
       parseInput(raw, { ...into, format: isExact && format === 'General' ? '0.000' : format }, this.env),
     );
   }
@@ -187,10 +191,11 @@ export class SheetEdits implements EditableCells<CellEdit> {
    */
   paste(r: number, c: number, copied: CopiedCell) {
     const { formula } = copied;
-    if (formula?.book !== this.book) return this.enter(r, c, format => pasted(copied, format, this.env));
+    if (formula?.book !== this.book)
+      return this.enter(r, c, copied.text, format => pasted(copied, format, this.env));
     const { text, from } = formula;
     const v = from ? shiftFormula(text, decodeCell(from), { r, c }) : text;
-    this.enter(r, c, () => ({ t: 'f', v, raw: `=${asWritten(v)}` }));
+    this.enter(r, c, '', () => ({ t: 'f', v, raw: `=${asWritten(v)}` }));
   }
   /** Goes on with the formula of the cell above. */
   fillDown(r: number, c: number) {

@@ -1,10 +1,15 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { workbook } from '../../../../test/kit/workbook.ts';
 import { Changes } from '../../viewer/grid/changes.ts';
 import { formulaFault } from '../formula/fault.ts';
 import { asStored, asWritten } from '../formula/texts.ts';
+import { formatNumber } from '../numbers/format.ts';
 import { dateSerial, typedText } from '../numbers/typed.ts';
+import { openBook } from '../reader/book.ts';
+import { sourceOf } from '../reader/cell-info.ts';
 import { cellKey } from '../reader/references.ts';
+import { withFormat } from '../reader/styles.ts';
 import type { CellSource } from '../types.ts';
 import { CellEdits } from './cell-edits.ts';
 import { type CellEdit, parseInput, pasted, typedFault } from './typed.ts';
@@ -411,6 +416,46 @@ test('a new row of a list counts and looks as the one above', () => {
     'a row that left the column blank is none the less one of the list',
   );
   assert.equal(cells.held(6, 1).style, undefined, 'what stands apart is none');
+});
+
+test('an amount is shown as it was typed', async () => {
+  const styles = '<cellXfs><xf/><xf fontId="1"/><xf numFmtId="1"/></cellXfs>';
+  const row = '<row r="1"><c r="A1"/><c r="B1" s="1"/><c r="C1" s="2"/><c r="D1"/></row>';
+  const book = await openBook(await workbook({ styles, sheet: `<sheetData>${row}</sheetData>` }), {
+    locale: 'vi',
+  });
+  const source = sourceOf(book, await book.loadSheet(0));
+  const model = new CellEdits({
+    date1904: () => false,
+    locale: 'vi',
+    source: () => source,
+    locked: () => [],
+    changed: () => {},
+  });
+  const cells = model.cellsOf(0);
+  const shown = (r: number, c: number) => {
+    const edit = cells.held(r, c);
+    return edit.t === 'n' && formatNumber(edit.v, source.format(r, c, edit.style), book.env);
+  };
+  for (const [r, c, text, expected] of [
+    [0, 0, '1500000', '1500000'],
+    [0, 0, '1.500.000', '1,500,000'],
+    [0, 0, '12,5', '12.50'],
+    [0, 0, '1.234,5', '1,234.50'],
+    [0, 0, '15.000.000', '15000000'], // the column has no room for more
+    [0, 0, '1.500', '1,500'],
+    [1, 0, '2000', '2,000'],
+    [2, 0, '2,5', '2.50'],
+    [3, 0, '20.000.000 đ', '20000000'],
+    [0, 1, '500.000', '500,000'],
+    [0, 2, '500.000', '500000'], // as somebody has chosen for it
+  ] as const) {
+    cells.commit(r, c, text);
+    assert.equal(shown(r, c), expected, text);
+  }
+  assert.equal(cells.held(0, 1).style, withFormat(1, 3), 'all else looks as before');
+  cells.paste(0, 3, { text: '9,000,000', number: 9_000_000, format: '#,##0' });
+  assert.equal(shown(0, 3), '9,000,000');
 });
 
 test('what is typed while a save is at work is neither lost nor taken for saved', () => {

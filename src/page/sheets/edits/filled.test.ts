@@ -21,10 +21,14 @@ test('totals count the numbers that are filled into a template', async () => {
     '<c r="A7" t="str"><f>"Gửi "&amp;A4</f><v>Gửi {{ten}}</v></c>',
     cell('A8', '{{dt}}', 1),
     ...['{{จำนวน}}', '{{cân}}', '{{mã}}', '{{tài_khoản}}'].map((text, i) => cell(`A${i + 9}`, text)),
+    cell('A13', '{{giá}}', 3),
+    cell('A14', '{{tien}}'),
+    cell('A15', '{{nợ}}'),
   ];
   const template = await workbook({
-    styles: '<cellXfs><xf/><xf numFmtId="3"/><xf numFmtId="14"/></cellXfs>',
-    sheet: `<sheetData>${cells.map((cell, i) => `<row r="${i + 1}">${cell}</row>`).join('')}</sheetData>`,
+    styles:
+      '<cellXfs count="4"><xf/><xf numFmtId="3"/><xf numFmtId="14"/><xf numFmtId="0" fontId="1"><alignment horizontal="center"/></xf></cellXfs>',
+    sheet: `<sheetData>${cells.map((cell, i) => `<row r="${i + 1}">${cell}</row>`).join('')}</sheetData><mergeCells><mergeCell ref="A13:B13"/></mergeCells>`,
   });
   const values = new Map([
     ['tien', '1.500.000'],
@@ -35,13 +39,15 @@ test('totals count the numbers that are filled into a template', async () => {
     ['cân', '2,5'],
     ['mã', '0101234567'],
     ['tài_khoản', '190312345678'],
+    ['giá', '1.250.000,5 đ'],
+    ['nợ', '15.000.000'],
   ]);
   const { edits, names } = await numbersIn(template, values, 'vi');
   const zip = openZip(await patchXlsx((await fillZip(template, values)).bytes, edits, names, null));
   const sheet = await zip.text(zip.entry('xl/worksheets/sheet1.xml')!);
   assert.deepEqual(sheet.match(/<c .*?<\/c>/g), [
     '<c r="A1" s="1"><v>1500000</v></c>',
-    '<c r="A2" s="0" t="inlineStr"><is><t xml:space="preserve">1.500.000</t></is></c>',
+    '<c r="A2" s="4"><v>1500000</v></c>',
     '<c r="A3" s="1" t="inlineStr"><is><t xml:space="preserve">1.500.000 đồng</t></is></c>',
     '<c r="A4" s="1" t="inlineStr"><is><t xml:space="preserve">=An</t></is></c>',
     '<c r="A5" s="2" t="inlineStr"><is><t xml:space="preserve">03/04/2026</t></is></c>',
@@ -52,5 +58,13 @@ test('totals count the numbers that are filled into a template', async () => {
     '<c r="A10" s="0"><v>2.5</v></c>',
     '<c r="A11" s="0" t="inlineStr"><is><t xml:space="preserve">0101234567</t></is></c>',
     '<c r="A12" s="0" t="inlineStr"><is><t xml:space="preserve">190312345678</t></is></c>',
+    '<c r="A13" s="5"><v>1250000.5</v></c>',
+    '<c r="A14" s="4"><v>1500000</v></c>',
+    '<c r="A15" s="0"><v>15000000</v></c>', // the column has no room for its points
   ]);
+  // They keep their groups, and all else that their cells look like.
+  assert.match(
+    await zip.text(zip.entry('xl/styles.xml')!),
+    /<cellXfs count="6">.*<\/xf><xf (?=.*numFmtId="3")[^<>]*\/><xf (?=.*numFmtId="4")(?=.*fontId="1")[^<>]*><alignment horizontal="center"\/><\/xf><\/cellXfs>/,
+  );
 });

@@ -9,15 +9,16 @@ import { lockedCellsForSheet } from '../save/package.ts';
 import { saveSheets } from '../save/save.ts';
 import { CELL } from '../types.ts';
 import type { EditsBySheet } from './cell-edits.ts';
-import { type CellEdit, parseInput } from './typed.ts';
+import { asAmount, type CellEdit, parseInput } from './typed.ts';
 
 /**
- * A cell without a format takes a number that looks there as it was filled in, such as a quantity; it would show 1.500.000
- * without its points, and the long number of an account as 1E+11. And 03/04 is another day where months come first. So
- * these stay the texts that they are.
+ * In a cell without a format, the long number of an account would be shown as 1E+11, and 03/04 is another day where months
+ * come first. So these stay the texts that they are.
  */
 const isAmount = (value: string, format: string) =>
-  format === 'General' ? /^-?\d{1,11}(?:[.,]\d\d?)?$/.test(value.trim()) : !isDateFmt(format);
+  format === 'General'
+    ? /^-?(?:\d{1,11}|\d{1,3}(?:[.,]\d{3})+)(?:[.,]\d\d?)?(?![\d.,e])/i.test(value.trim())
+    : !isDateFmt(format);
 
 /** Numbers that the values bring into cells made for them, by sheet. A sheet with formulas is there in any case. */
 export async function numbersIn(
@@ -32,7 +33,8 @@ export async function numbersIn(
     if (type !== 'sheet' || !path) continue;
     const sheet = await book.loadSheet(index);
     const { cells, maxR } = sheet;
-    const { format } = sourceOf(book, sheet);
+    const source = sourceOf(book, sheet);
+    const { format } = source;
     const locked = await lockedCellsForSheet(zip, path);
     const numbers = new Map<number, CellEdit>();
     for (let r = 0; r <= maxR; r++)
@@ -44,7 +46,8 @@ export async function numbersIn(
         if (!value || !isAmount(value, format(r, c)) || locked.some(range => inRange(range, r, c))) continue;
         const edit = parseInput(value, { t: 's', format: format(r, c) }, book.env);
         // No amount begins with a plus, but phone numbers do.
-        if (edit.t === 'n' && !value.trim().startsWith('+')) numbers.set(cellKey(r, c), edit);
+        if (edit.t === 'n' && !value.trim().startsWith('+'))
+          numbers.set(cellKey(r, c), asAmount(edit, value, source, { r, c }, source.style!(r, c)));
       }
     if (numbers.size || cells.hasFormulas) edits.set(index, numbers);
   }

@@ -6,9 +6,10 @@ import { type FormulaFault, formulaFault } from '../formula/fault.ts';
 import { tokensOf } from '../formula/parse.ts';
 import { asStored } from '../formula/texts.ts';
 import { toText } from '../formula/values.ts';
-import { isDateFmt } from '../numbers/codes.ts';
+import { builtinFmt, isDateFmt } from '../numbers/codes.ts';
 import { dayOrder, isGrouped, readTyped, typedText } from '../numbers/typed.ts';
-import type { BookEnv, CellSource, FontRecord } from '../types.ts';
+import { withFormat } from '../reader/styles.ts';
+import type { BookEnv, CellRef, CellSource, FontRecord } from '../types.ts';
 
 /** What a cell is to hold; `raw` is the text as it was typed. One without a style of its own may get one. */
 export type CellEdit = { raw: string; style?: number } & (
@@ -78,6 +79,30 @@ export function typedFault(
   return grouped.some(({ value }) => value.endsWith('0')) || isSumOfThem
     ? 'groups'
     : formulaFault(asStored(formula, table));
+}
+
+/** The formats that amounts bring with them. */
+const [WHOLE, WITH_DECIMALS] = [3, 4].map(id => builtinFmt(id)) as [string, string];
+/**
+ * As in other programs, a typed amount keeps its groups in a cell without a format. It also gets its decimals there, or loses
+ * its groups again, rather than being shown as another number or not at all.
+ */
+export function asAmount(
+  edit: CellEdit,
+  text: string,
+  source: CellSource,
+  cell: CellRef,
+  style: number,
+): CellEdit {
+  const { r, c } = cell;
+  const format = source.format(r, c, style);
+  if (edit.t !== 'n' || !source.fits || !['General', WHOLE, WITH_DECIMALS].includes(format)) return edit;
+  const hasGroups = Math.abs(edit.v) >= 1000 && /(?<!\d)\d{1,3}[.,]\d{3}(?!\d)/.test(text);
+  const hasDecimals = !Number.isInteger(edit.v) && /[.,](?:\d\d?|\d{4,})\D*$/.test(text);
+  const grouped = withFormat(style, hasDecimals || format === WITH_DECIMALS ? 4 : 3);
+  const isPlain = (format === 'General' && !hasGroups) || !source.fits(r, c, edit.v, grouped);
+  const own = isPlain ? withFormat(style, 0) : grouped;
+  return source.format(r, c, own) === format ? edit : { ...edit, style: own };
 }
 
 /** What a copied cell means in another one. Its text is as one would type it there. */

@@ -94,6 +94,16 @@ export const editText = (book: Book, sheet: Sheet, r: number, c: number): string
   return isHidden ? '' : baseEditValue(source, r, c, book.env);
 };
 
+const MARGINS = 0.7;
+/** How many digits a cell has room for, with all that is merged with it. */
+function roomIn({ merges, cols, fmtPr }: Sheet, r: number, c: number): number {
+  const { c0, c1 } = merges.at(r, c) ?? { c0: c, c1: c };
+  let room = -MARGINS;
+  for (let k = c0; k <= c1; k++)
+    room += cols.find(({ min, max }) => min <= k && k <= max)?.width ?? fmtPr.defaultColWidth ?? 9.14;
+  return room;
+}
+
 /** A sheet as the edit model and saving see it. */
 export function sourceOf(book: Book, sheet: Sheet): CellSource {
   const { cells } = sheet;
@@ -113,6 +123,13 @@ export function sourceOf(book: Book, sheet: Sheet): CellSource {
     format(r, c, style = styleAt(sheet, r, c)) {
       const { fmt, quotePrefix } = book.xf(style);
       return quotePrefix ? '@' : fmt;
+    },
+    fits(r, c, value, style) {
+      const { fmt, font } = book.xf(style);
+      const text = formatNumber(value, fmt, book.env);
+      // Columns are measured in digits of the usual font, and points are half as wide.
+      const width = text.replace(/[.,]/g, '').length + text.length;
+      return (width / 2) * (font.sz / book.env.defaultFont.sz) <= roomIn(sheet, r, c);
     },
     typedFont(r, c, style = styleAt(sheet, r, c)) {
       const { old, ...font } = book.xf(style).font;

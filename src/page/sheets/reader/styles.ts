@@ -191,13 +191,26 @@ export function parseStyles(part: XmlElement | undefined, env: BookEnv): Styles 
   return styles;
 }
 
+/**
+ * The same style with another number format, one that all programs know. Its number is beyond those of the workbook, which
+ * gets the style when it's saved.
+ */
+export const withFormat = (style: number, numFmtId: number): number =>
+  (style % LIM.styles) + (numFmtId + 1) * LIM.styles;
+/** The format is undefined for a style of the workbook itself. */
+export const partsOfStyle = (style: number) => ({
+  base: style % LIM.styles,
+  numFmtId: style < LIM.styles ? undefined : Math.floor(style / LIM.styles) - 1,
+});
+
 /** All that a cell format says, in one record. */
 export function compileXf(styles: Styles, env: BookEnv, index: number): CellStyle {
-  const xf = styles.xfs[index] ?? styles.xfs[0];
+  const { base, ...own } = partsOfStyle(index);
+  const xf = styles.xfs[base] ?? styles.xfs[0];
   const font = styles.fonts[xf?.fontId ?? 0] ?? styles.fonts[0];
   const fill = styles.fills[xf?.fillId ?? 0] ?? null;
   const border = styles.borders[xf?.borderId ?? 0] ?? null;
-  const numFmtId = xf?.numFmtId ?? 0;
+  const numFmtId = own.numFmtId ?? xf?.numFmtId ?? 0;
   const fmt = styles.numFmts.get(numFmtId) ?? builtinFmt(numFmtId, env.locale);
   const al = xf?.al;
   return {

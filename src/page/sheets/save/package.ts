@@ -17,6 +17,7 @@ export interface SheetsPackage {
   /** In the workbook's order; no path for a sheet that is missing or lies outside the package. */
   sheets: { name: string; path: string | null; isWorksheet: boolean }[];
   calcChains: string[];
+  styles?: string;
 }
 
 /** Its words are those of all parts that can't be read. */
@@ -39,7 +40,9 @@ export async function readXlsxPackage(zip: ZipPackage): Promise<SheetsPackage> {
   if (!xml) throw new Error('workbook not found');
   const rels = await readRelationships(zip, workbook);
   const found: SheetsPackage = { workbook, sheets: [], calcChains: [] };
-  for (const { kind, path } of rels) if (kind === 'calcChain' && path) found.calcChains.push(path);
+  for (const { kind, path } of rels)
+    if (kind === 'calcChain' && path) found.calcChains.push(path);
+    else if (kind === 'styles') found.styles = path;
   for (const { name, attrs } of startTags(xml)) {
     if (name !== 'sheet') continue;
     const id = attrs.get('r:id') ?? [...attrs].find(([key]) => key.endsWith(':id'))?.[1];

@@ -11,6 +11,7 @@ import { cellAt, cellKey, inRange, refOf } from '../reader/references.ts';
 import { scanSheet } from '../reader/scan.ts';
 import { asUtf8 } from '../reader/utf8.ts';
 import type { CellChange } from './cell-xml.ts';
+import { addStyles } from './new-styles.ts';
 import {
   checkPackageMatches,
   grownTables,
@@ -41,13 +42,20 @@ export const patchXlsx = (
 
 type Changes = Map<number, Map<number, CellChange>>;
 
-function changesOf(edits: EditsBySheet, results: ReadonlyMap<number, Changed>): Changes {
+function changesOf(
+  edits: EditsBySheet,
+  results: ReadonlyMap<number, Changed>,
+  newStyles: ReadonlyMap<number, number>,
+): Changes {
   const changes: Changes = new Map();
   for (const sheet of new Set([...edits.keys(), ...results.keys()])) {
     const known = new Map<number, CellChange>();
     for (const [key, result] of results.get(sheet) ?? []) known.set(key, { t: 'result', result });
-    for (const [key, edit] of edits.get(sheet) ?? [])
-      known.set(key, edit.t === 'f' ? { ...edit, result: results.get(sheet)?.get(key) } : edit);
+    for (const [key, edit] of edits.get(sheet) ?? []) {
+      const { style = 0 } = edit;
+      const written = newStyles.has(style) ? { ...edit, style: newStyles.get(style) } : edit;
+      known.set(key, edit.t === 'f' ? { ...written, result: results.get(sheet)?.get(key) } : written);
+    }
     if (known.size) changes.set(sheet, known);
   }
   return changes;
@@ -80,8 +88,9 @@ async function patch(
   const zip = openZip(bytes, UNPACKED.total);
   const found = await readXlsxPackage(zip);
   checkPackageMatches(found, names);
-  const edits = changesOf(typed, results ?? (await noResults(zip, found)));
   const changes = new Map<string, Change>();
+  const newStyles = await addStyles(zip, found.styles, typed, changes);
+  const edits = changesOf(typed, results ?? (await noResults(zip, found)), newStyles);
   for (const index of edits.keys()) {
     const patching = patchOne(zip, found, index, edits, changes, tick);
     // Where nothing was typed, old results are no reason to lose what was typed elsewhere.

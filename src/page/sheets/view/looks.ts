@@ -27,9 +27,9 @@ export class Looks {
   }
 
   style(r: number, c: number, at = this.sheet.cells.find(r, c)): CellStyle {
-    const own =
+    const own = () =>
       at >= 0 ? this.sheet.cells.style(at) : this.sheet.rowMeta.get(r)?.s || this.columnStyles[c] || 0;
-    return this.book.xf(own || (this.edits.newStyle(r, c) ?? 0));
+    return this.book.xf(this.edits.newStyle(r, c) ?? own());
   }
   table(r: number, c: number): TableLayer | null {
     return this.hasTables ? tableLayer(this.sheet, r, c, this.book.env) : null;

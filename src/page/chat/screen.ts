@@ -32,7 +32,7 @@ export function setUpChatScreen() {
       <div class="tabs" id="chatFilterTabs" role="tablist" aria-label="${t('rail.chatTitle')}"></div>
       <div class="chat-scroll">
         <nav id="chatList" aria-label="${t('chat.listLabel')}"></nav>
-        <p class="meta" id="chatListEmpty" hidden>${t('chat.listEmpty')}</p>
+        <p class="meta" id="chatListEmpty" hidden></p>
         <div id="msgResults" hidden></div>
       </div>
     `,

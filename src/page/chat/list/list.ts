@@ -131,7 +131,10 @@ function draw() {
   chosenBy = choice;
   const codes = codesOfNamesakes();
   renderRows(list, new Map(chats.map(chat => [chat.id, chatRow(chat, codes)])));
-  document.getElementById('chatListEmpty')!.hidden = chats.length > 0;
+  const empty = document.getElementById('chatListEmpty')!;
+  empty.hidden = chats.length > 0;
+  // Names are found without their accents, so that whoever looks for a message would think that there is none.
+  empty.textContent = t(searched.trim() ? 'search.nothing' : 'chat.listEmpty');
   // One row takes the Tab key; the arrow keys go on from there.
   if (!list.querySelector('[tabindex="0"]')) list.firstElementChild?.setAttribute('tabindex', '0');
 }

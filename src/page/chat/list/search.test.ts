@@ -161,10 +161,13 @@ test('Enter opens what was found first, and with a colleague everybody is back',
 
   await search.fill('mực in');
   await page.getByText('Only the newest 30 are shown').waitFor();
-  assert.equal(await page.getByText('No conversations here').isVisible(), false);
+  const nothing = page.getByText('In messages, accents count');
+  assert.equal(await nothing.isVisible(), false);
   await search.press('Enter');
   await page.locator('#chatHead', { hasText: 'Trang' }).waitFor();
   assert.equal(await search.inputValue(), 'mực in', 'there are more to look at');
+  await search.fill('muc in');
+  await nothing.waitFor();
 });
 
 test('search in the open chat', { skip: withoutBrowser }, async t => {

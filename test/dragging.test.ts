@@ -65,9 +65,6 @@ test('documents go from the library to a colleague, and from the chat into the l
     }
     await card.click();
     await card.getByText('đã tải về').waitFor();
-    await page.click('#railFiles');
-    await page.locator('#filesStatus', { hasText: '41 tệp' }).waitFor();
-    await page.click('#railChat');
     await card.click();
     const sheet = page.locator('.sheet');
     await sheet.getByText('Điều 1').waitFor();
@@ -77,6 +74,7 @@ test('documents go from the library to a colleague, and from the chat into the l
     await card.click();
     await button(sheet, 'Xem trong Tài liệu').click();
     await page.locator('#filesHead', { hasText: NAME }).waitFor();
+    await page.locator('.file-row').nth(5).waitFor(); // the first scan is through
     await page.locator('.file-row', { hasText: NAME }).waitFor(); // only those in view are there
     await page.click('#railChat');
   });

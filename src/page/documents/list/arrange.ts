@@ -18,8 +18,8 @@ export const byText = collation(currentLocale);
 
 /** What the list shows now. Lengthy work is done in steps, so it may follow a change by some frames. */
 export const arranged = { counts: NO_COUNTS as Counts, layout: NO_ROWS as Layout };
-/** Tells whether the list begins at its top again. */
-export const arrangedChanged = signal<{ toTop: boolean }>();
+/** Tells whether the list begins at its top again, and whether the library itself is another one, as after a scan. */
+export const arrangedChanged = signal<{ toTop: boolean; isScanned: boolean }>();
 
 const entries = new Map<string, Entry>();
 /** How many there have ever been: the place of the next one. */
@@ -74,13 +74,14 @@ const arrange = createReload(async () => {
   const wish = wishes;
   if (isNew) used = new Map();
   used = new Map([...marks.used].map(([key, ts]) => [key, used.get(key) ?? ts]));
+  const isScanned = !changed;
   const staying = isNew ? undefined : lastOpened;
   isNew = false;
   await bringIntoOrder(staying);
   await layOutFound();
   const toTop = wish !== served;
   served = wish;
-  arrangedChanged({ toTop });
+  arrangedChanged({ toTop, isScanned });
   // An entry makes its text when it's first asked for. Done here, the first letter of a search has nothing to wait for;
   // whatever else is asked for meanwhile goes first.
   await eachInSteps(entries.values(), entry => isAsked || entry.text);

@@ -21,7 +21,7 @@ import { trashFiles } from '../trash.ts';
 import { arranged, arrangedChanged, isOutdated } from './arrange.ts';
 import { fileRow, headRow } from './file-row.ts';
 import { openFileMenu } from './menus.ts';
-import { FILE_HEIGHT, indexAfter, scrollAfter, topOf } from './sections.ts';
+import { FILE_HEIGHT, indexAfter, type Layout, scrollAfter, topOf } from './sections.ts';
 import './list.css';
 
 /** Indexes of the listed files; -1 for none. The anchor is where a range begins, the pointer's row has more buttons. */
@@ -77,8 +77,9 @@ export function setUpList() {
 
   watchAim(element);
   let before = arranged.layout;
-  arrangedChanged.on(({ toTop }) => {
+  arrangedChanged.on(({ toTop, isScanned }) => {
     const now = arranged.layout;
+    const isSeen = isInView(before, at.cursor);
     const place = toTop ? 0 : scrollAfter(before, now, element.scrollTop);
     element.style.setProperty('--height', `${now.height}px`);
     element.scrollTop = place;
@@ -89,6 +90,7 @@ export function setUpList() {
       else at[what] = index < 0 ? Math.min(at[what], now.files.length - 1) : index;
     }
     before = now;
+    if (isScanned && isSeen && at.cursor >= 0) setCursor(at.cursor); // thousands may have come before it
     if (isShown()) keepKeyboard(drawRows); // in the same frame as the list is scrolled
     seek();
     if (isOutdated()) return;
@@ -102,6 +104,12 @@ export function setUpList() {
   });
   drawWith(drawRows, selectionChanged, marksChanged, openedChanged);
   drawWith(drawNothing, arrangedChanged, libraryChanged, scanProgressed);
+}
+
+function isInView(layout: Layout, index: number): boolean {
+  const { scrollTop, clientHeight } = listElement();
+  const y = index < 0 ? -1 : topOf(layout, index) - scrollTop;
+  return y >= 0 && y < clientHeight;
 }
 
 function point(row: HTMLElement | null) {

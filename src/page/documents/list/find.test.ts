@@ -81,6 +81,7 @@ test('folders are found by their names, and documents by a copied path, but not 
     ['documents', 1],
     ['"C:\\Users\\Quỳnh\\Documents\\Kế toán\\a.docx"', 1],
     ['c:/users/quỳnh/documents', 1],
+    ['Z:\\Kế toán\\a.docx', 1],
     ['C:\\Users\\Quỳnh\\Documents\\Kế toán\\b.docx', 0],
   ] as const)
     assert.equal((await find(entries, { ...listing, query }, held)).shown.length, count, query);

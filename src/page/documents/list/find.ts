@@ -39,9 +39,10 @@ function filterOf(filters: Filters, { tags, collections }: Marks): (entry: Entry
     const tagTexts = new Map([...tags].map(([key, list]) => [key, fold(list.join(' '))]));
     const holds = (entry: Entry, word: string) =>
       entry.text.includes(word) || !!tagTexts.get(entry.key)?.includes(word);
-    const path = pathKey(filters.query.trim().replace(/^"|"$/g, '')); // as Windows copies it
-    const isPath = path.includes('\\');
-    tests.push(entry => words.every(word => holds(entry, word)) || (isPath && entry.key.startsWith(path)));
+    // As Windows copies it, maybe by the letter that a server's folder has here.
+    const path = pathKey(filters.query.trim().replace(/^"?(?:[a-z]:)?|"$/gi, ''));
+    const isPath = path.startsWith('\\');
+    tests.push(entry => words.every(word => holds(entry, word)) || (isPath && entry.key.includes(path)));
   }
   return entry => tests.every(test => test(entry));
 }

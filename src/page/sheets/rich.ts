@@ -6,13 +6,15 @@ import { CellEdits } from './edits/cell-edits.ts';
 import { Locks } from './edits/locks.ts';
 import { growByAll, growTables, tableEnds } from './edits/table-rows.ts';
 import type { CellEdit } from './edits/typed.ts';
+import type { CellPlace } from './formula/calculator.ts';
+import type { Place as CellsPlace } from './formula/moved.ts';
 import { Totals } from './formula/totals.ts';
 import { openBook } from './reader/book.ts';
 import { sourceOf } from './reader/cell-info.ts';
 import { XrError } from './reader/limits.ts';
 import { cellAt } from './reader/references.ts';
 import { saveSheets } from './save/save.ts';
-import type { Book, CellSource } from './types.ts';
+import type { Book, CellSource, Sheet } from './types.ts';
 import type { CellEditor } from './view/cell-editor.ts';
 import { SheetView, type ViewState } from './view/sheet-view.ts';
 
@@ -41,7 +43,7 @@ class Reading implements CellEditor {
     readonly book: Book,
     bytes: Uint8Array,
     private readonly edits: CellEdits,
-    locks: Locks,
+    private readonly locks: Locks,
   ) {
     this.totals = new Totals(
       bytes,
@@ -54,13 +56,16 @@ class Reading implements CellEditor {
       () => this.plain.size < book.sheets.filter(({ type }) => type === 'sheet').length,
       (sheet, { r, c }) => !!this.sources.get(sheet)?.formula(r, c),
     );
-    this.view = new SheetView(book, this, async sheet => {
-      await locks.prepare(sheet.index);
-      this.sources.set(sheet.index, sourceOf(book, sheet));
-      growByAll(sheet, edits.cellsOf(sheet.index));
-      if (!sheet.cells.hasFormulas) this.plain.add(sheet.index);
-      if (sheet.cells.isUnsolved) this.totals.update();
-    });
+    this.view = new SheetView(book, this, sheet => this.prepare(sheet));
+  }
+  /** A sheet was read. */
+  private async prepare(sheet: Sheet) {
+    const { index, cells } = sheet;
+    await this.locks.prepare(index);
+    this.sources.set(index, sourceOf(this.book, sheet));
+    growByAll(sheet, this.cellsOf(index));
+    if (!cells.hasFormulas) this.plain.add(index);
+    if (cells.isUnsolved) this.totals.update();
   }
   destroy() {
     this.view.destroy();
@@ -73,6 +78,18 @@ class Reading implements CellEditor {
   edited(sheet: number, key: number, edit: CellEdit | undefined) {
     growTables(this.book.loaded(sheet)!, cellAt(key).r, this.cellsOf(sheet));
     this.totals.edited(sheet, key, edit);
+  }
+  get cut() {
+    return this.edits.cut;
+  }
+  beginCut(place: CellsPlace) {
+    this.edits.cut = { ...place, readers: this.readersOf(place) };
+  }
+  private async readersOf(place: CellsPlace): Promise<CellPlace[]> {
+    const readers = await this.totals.readersOf(place);
+    for (const index of new Set(readers.map(({ sheet }) => sheet)))
+      if (!this.sources.has(index)) await this.prepare(await this.book.loadSheet(index));
+    return readers;
   }
   /** Goes on with edits that were made before. */
   takeOver() {

@@ -21,6 +21,23 @@ const ROWS = `<sheetData>
   <row r="3">${text('A3', 'Bình')}<c r="B3" s="1"/><c r="C3" s="2"><f>C2*2</f><v>3001</v></c></row>
 </sheetData>`;
 
+/** The parts of a workbook with a second sheet, "Hai", that holds this. */
+function twoSheets(second: string): PackagePart[] {
+  const root = `xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" xmlns:r="${RELATIONSHIPS}"`;
+  return [
+    [
+      'xl/workbook.xml',
+      `<workbook ${root}><sheets><sheet name="Một" r:id="r1"/><sheet name="Hai" r:id="r4"/></sheets></workbook>`,
+    ],
+    relationships('xl/_rels/workbook.xml.rels', [
+      ['r1', 'worksheet', 'worksheets/sheet1.xml'],
+      ['r2', 'styles', 'styles.xml'],
+      ['r4', 'worksheet', 'worksheets/sheet2.xml'],
+    ]),
+    ['xl/worksheets/sheet2.xml', `<worksheet ${root}>${second}</worksheet>`],
+  ];
+}
+
 let files = 0;
 async function openSheet(t: Parameters<typeof openViewer>[0], content: Parameters<typeof workbook>[0]) {
   const viewer = await openViewer(t);
@@ -488,7 +505,7 @@ test('copied cells keep their numbers, wherever they come from and go to', skip,
   await press('Shift+ArrowRight', 'Shift+ArrowDown', 'Control+c');
   const copied: string[] = await page.evaluate(() => (globalThis as any).copied);
   assert.equal(copied[0], '8,000\t"5"" ống"\r\n007\t\r\n');
-  assert.match(copied[1]!, /<td[^>]* sdval="8000"[^>]* x:num="8000">8,000<.*<td[^>]* x:str[^>]*>007</);
+  assert.match(copied[1]!, /<td[^>]* sdval="8000"[^>]* x:num="8000"[^>]*>8,000<.*<td[^>]* x:str[^>]*>007</);
 
   await press('ArrowRight', 'Control+c'); // for a chat
   assert.equal(await page.evaluate(() => (globalThis as any).copied[0]), '5" ống');
@@ -559,7 +576,7 @@ test('copied cells keep their numbers, wherever they come from and go to', skip,
   await saved(page);
   assert.match(
     await part('xl/worksheets/sheet1.xml'),
-    /<c s="3" r="A4"><v>8000<.*r="A5"><is><t[^>]*>007<.*r="D301"><v>300</,
+    /<c s="1" r="A4"><v>8000<.*r="A5"><is><t[^>]*>007<.*r="D301"><v>300</,
   );
 });
 
@@ -604,7 +621,7 @@ test('what is cut moves, and what is taken back can be made again', skip, async 
   await press('Control+Home', 'ArrowRight', 'Control+x');
   await shows('5');
   await press('ArrowDown', 'ArrowRight', 'Control+v');
-  assert.equal(await active(), 'C2: =A1*2', 'it reads what it read');
+  await eventually(async () => assert.equal(await active(), 'C2: =A1*2', 'it reads what it read'));
   await shows('5', '10');
   await press('Control+z', 'Control+z');
   assert.equal(await active(), 'B1: =A1*2');
@@ -619,6 +636,28 @@ test('what is cut moves, and what is taken back can be made again', skip, async 
   await page.keyboard.type('6');
   await press('Enter', 'Control+y');
   await shows('5', '6'); // who goes on otherwise has no way back there
+});
+
+test('formulas of all sheets follow what is cut', skip, async t => {
+  const { page, press, active, cells } = await openSheet(t, {
+    sheet:
+      '<sheetData><row r="1"><c r="A1" s="2"><v>5</v></c><c r="B1"><f>SUM(A1:A2)</f><v>5</v></c></row></sheetData>',
+    parts: twoSheets('<sheetData><row r="1"><c r="A1"><f>Một!A1*2</f><v>10</v></c></row></sheetData>'),
+  });
+  await page.evaluate(() => handle.setEditing(true));
+  await press('Control+Home', 'Control+x', 'ArrowDown', 'ArrowDown', 'Control+v');
+  await page.getByText('B1 no longer reads').waitFor();
+  await eventually(async () => assert.deepEqual(await cells(), ['0', '5.00']));
+  const other = async (text: string) => {
+    await press('Control+PageDown');
+    await eventually(async () => assert.equal(await active(), text));
+    assert.deepEqual(await cells(), ['10']);
+    await press('Control+PageUp');
+    await page.locator('.xr-c', { hasText: '5' }).first().waitFor();
+  };
+  await other('A1: =Một!A3*2');
+  await press('Control+z', 'Control+z');
+  await other('A1: =Một!A1*2');
 });
 
 test('nothing is pasted beneath merged cells', skip, async t => {
@@ -689,21 +728,9 @@ test('cells that are clicked on while a formula is typed become part of it', ski
 });
 
 test('what is typed while another sheet is being read goes into no cell', skip, async t => {
-  const root =
-    'xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"';
   const { page, press, active, cells } = await openSheet(t, {
     sheet: ROWS,
-    parts: [
-      [
-        'xl/workbook.xml',
-        `<workbook ${root}><sheets><sheet name="Một" r:id="r1"/><sheet name="Hai" r:id="r4"/></sheets></workbook>`,
-      ],
-      relationships('xl/_rels/workbook.xml.rels', [
-        ['r1', 'worksheet', 'worksheets/sheet1.xml'],
-        ['r4', 'worksheet', 'worksheets/sheet2.xml'],
-      ]),
-      ['xl/worksheets/sheet2.xml', `<worksheet ${root}>${ROWS.replaceAll('Tên', 'Hai')}</worksheet>`],
-    ],
+    parts: twoSheets(ROWS.replaceAll('Tên', 'Hai')),
   });
   await page.evaluate(() => handle.setEditing(true));
   await page.locator('.xr-c', { hasText: 'Tên' }).click();

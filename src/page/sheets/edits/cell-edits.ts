@@ -1,10 +1,11 @@
 import { keptAt } from '../../../shared/maps.ts';
 import type { EditableCells } from '../../viewer/grid/changes.ts';
-import type { CopiedCell, CopiedFormula } from '../../viewer/grid/copied-cells.ts';
+import type { CellOrigin, CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import { asWritten, shiftFormula } from '../formula/texts.ts';
 import { isDateFmt } from '../numbers/codes.ts';
 import { cellAt, cellKey, decodeCell, inRange, refOf } from '../reader/references.ts';
 import type { CellRef, CellSource, Range } from '../types.ts';
+import type { Cut } from './cut.ts';
 import {
   asAmount,
   type CellEdit,
@@ -176,31 +177,43 @@ export class SheetEdits implements EditableCells<CellEdit> {
       parseInput(raw, { ...into, format: isExact && format === 'General' ? '0.000' : format }, this.env),
     );
   }
-  /** What a cell calculates, for whoever copies it alone. */
-  copiedFormula(r: number, c: number, isCut = false): CopiedFormula | undefined {
+  /** Whether a copied cell comes from this workbook. */
+  knows({ book }: CellOrigin): boolean {
+    return book === this.book;
+  }
+  /** What this workbook knows of a cell, for whoever copies it; nothing of a plain one. */
+  originOf(r: number, c: number, isCut = false): CellOrigin | undefined {
     const edit = this.at(r, c);
     const isStored = !edit && !!this.source?.formula(r, c) && !this.source.arrayRange(r, c);
     const held = isStored ? this.base(r, c) : edit;
-    return held?.t === 'f'
-      ? { book: this.book, text: held.v, from: isCut ? undefined : refOf(r, c) }
+    const formula = held?.t === 'f' ? held.v : undefined;
+    const style = this.styleAt(r, c);
+    return formula || style || isCut
+      ? { book: this.book, from: refOf(r, c), style, formula, isCut }
       : undefined;
   }
   /**
-   * A formula of this workbook goes on calculating, with the cells that lie as far away. Other cells bring their numbers
-   * with them, whatever their texts look like here.
+   * A formula of this workbook goes on calculating, with the cells that lie as far away, and the cell looks as before. Others
+   * bring their numbers with them, whatever their texts look like here.
    */
-  paste(r: number, c: number, copied: CopiedCell) {
-    const { formula } = copied;
-    if (formula?.book !== this.book)
-      return this.enter(r, c, copied.text, format => pasted(copied, format, this.env));
-    const { text, from } = formula;
-    const v = from ? shiftFormula(text, decodeCell(from), { r, c }) : text;
-    this.enter(r, c, '', () => ({ t: 'f', v, raw: `=${asWritten(v)}` }));
+  paste(
+    r: number,
+    c: number,
+    copied: CopiedCell,
+    moved = (formula: string, from: CellRef) => shiftFormula(formula, from, { r, c }),
+  ) {
+    const origin = copied.origin && this.knows(copied.origin) ? copied.origin : undefined;
+    const v = origin?.formula && moved(origin.formula, decodeCell(origin.from));
+    const read = (format: string): CellEdit =>
+      v ? { t: 'f', v, raw: `=${asWritten(v)}` } : pasted(copied, format, this.env);
+    const style = this.styleAt(r, c) ? 0 : (origin?.style ?? 0);
+    if (style) this.hold(r, c, { ...read(this.source!.format(r, c, style)), style });
+    else this.enter(r, c, copied.text, read);
   }
   /** Goes on with the formula of the cell above. */
   fillDown(r: number, c: number) {
-    const formula = this.copiedFormula(r - 1, c);
-    if (formula) this.paste(r, c, { text: '', formula });
+    const origin = this.originOf(r - 1, c);
+    if (origin?.formula) this.paste(r, c, { text: '', origin });
   }
   hold(r: number, c: number, edit: CellEdit) {
     if (!this.canEdit(r, c)) return;
@@ -229,9 +242,10 @@ export class SheetEdits implements EditableCells<CellEdit> {
 /** The edits of a workbook. */
 export class CellEdits {
   private readonly sheets = new Map<number, SheetEdits>();
+  cut?: Cut;
   /** What the newest save has taken of the pending ones. */
   private writing: EditsBySheet = new Map();
-  private readonly book = crypto.randomUUID();
+  private readonly book = crypto.randomUUID().slice(0, 8);
   constructor(private readonly deps: Deps) {}
 
   cellsOf(sheet: number): SheetEdits {

@@ -2,19 +2,23 @@ import { keptAt } from '../../../shared/maps.ts';
 import { performance } from '../../../shared/web.ts';
 import type { EditsBySheet } from '../edits/cell-edits.ts';
 import type { TableEnds } from '../edits/table-rows.ts';
+import type { CellEdit } from '../edits/typed.ts';
 import { makeCtl, type Tick } from '../reader/pace.ts';
 import { COLS, cellAt, cellKey, ROWS } from '../reader/references.ts';
-import type { Book } from '../types.ts';
+import type { Book, CellRef } from '../types.ts';
 import { unwrap } from './arguments.ts';
 import { evalAst } from './evaluate.ts';
 import { refuse } from './exact.ts';
 import { Families, type Family, type Formula } from './families.ts';
 import { NOT_YET } from './long-work.ts';
+import type { Place } from './moved.ts';
 import { RangeValue, SheetValues } from './sheet-values.ts';
 import { CellError, heldAfter, isUnknown, type Scalar, UNKNOWN } from './values.ts';
 
 /** What cells hold in place of what was read: by sheet, and by `cellKey`. */
 export type Results = Map<number, Map<number, Scalar>>;
+
+export type CellPlace = CellRef & { sheet: number };
 
 /** Nobody waits longer for a save. What isn't calculated by then is left to other programs. */
 const LONGEST_MS = 8000;
@@ -61,6 +65,22 @@ export class Calculator {
     return new Calculation(families, tick, trustOf, isCurrent).run(edits);
   }
 
+  /** The cells whose formulas read some of an area, each once. */
+  async readersOf({ sheet, area }: Place, edits: EditsBySheet): Promise<CellPlace[]> {
+    const tick = makeCtl();
+    this.families ??= this.readFamilies();
+    const families = await this.families;
+    const typed = [...edits].flatMap(([sheet, cells]) => typedIn(families, sheet, cells));
+    const found = new Map<number, CellPlace>();
+    for (let r = area.r0; r <= area.r1; r++)
+      for (let c = area.c0; c <= area.c1; c++) {
+        for (const { family, key } of families.readersOf(sheet, cellKey(r, c), typed))
+          found.set(idOf(family.sheet, key), { sheet: family.sheet, ...cellAt(key) });
+        await tick();
+      }
+    return [...found.values()];
+  }
+
   private async readFamilies(): Promise<Families> {
     const families = new Families(this.book);
     await families.readAll(makeCtl());
@@ -85,6 +105,12 @@ export class Calculator {
     return trust;
   }
 }
+
+const typedIn = (families: Families, sheet: number, cells: ReadonlyMap<number, CellEdit>): Family[] =>
+  families.typed(
+    [...cells].flatMap(([key, edit]) => (edit.t === 'f' ? [[key, edit.v] as const] : [])),
+    sheet,
+  );
 
 /** Whether a formula also gave what the file holds. Some have no result there, or one of another day. */
 type Trust = 'proven' | 'unproven' | 'wrong';
@@ -152,8 +178,7 @@ class Calculation {
   /** Null when another one has begun meanwhile. */
   async run(edits: EditsBySheet): Promise<Results | null> {
     for (const [sheet, cells] of edits) {
-      const formulas = [...cells].flatMap(([key, edit]) => (edit.t === 'f' ? [[key, edit.v] as const] : []));
-      const typed = this.families.typed(formulas, sheet);
+      const typed = typedIn(this.families, sheet, cells);
       this.typed.push(...typed);
       const familyOf = new Map(typed.flatMap(family => family.cells.map(key => [key, family] as const)));
       for (const [key, edit] of cells)

@@ -2,16 +2,18 @@
 import type { EditsBySheet } from '../edits/cell-edits.ts';
 import type { TableEnds } from '../edits/table-rows.ts';
 import { openBook } from '../reader/book.ts';
-import { Calculator, type Results } from './calculator.ts';
+import { Calculator, type CellPlace, type Results } from './calculator.ts';
+import type { Place } from './moved.ts';
 import { type Packed, pack } from './packed.ts';
 
-/** First the workbook, then its edits, each time all of them. */
-export type TotalsOrder = { bytes: Uint8Array } | { id: number; edits: EditsBySheet; ends: TableEnds };
-export interface TotalsAnswer {
-  id: number;
+/** First the workbook, then its edits, each time all of them. In between, it's asked what reads some cells. */
+export type TotalsOrder =
+  | { bytes: Uint8Array }
+  | { id: number; edits: EditsBySheet; ends: TableEnds }
+  | { place: Place; edits: EditsBySheet };
+export type TotalsAnswer =
   /** Null when there are none to be had. */
-  results: Map<number, Packed> | null;
-}
+  { id: number; results: Map<number, Packed> | null } | { readers: CellPlace[] };
 
 let calculator: Promise<Calculator>;
 let newest = 0;
@@ -21,9 +23,15 @@ self.onmessage = async ({ data }: MessageEvent<TotalsOrder>) => {
     calculator = openBook(data.bytes).then(book => new Calculator(book));
     return;
   }
+  if ('place' in data) {
+    const readers = await calculator
+      .then(calculator => calculator.readersOf(data.place, data.edits))
+      .catch(() => []); // no formula shows a result then
+    return self.postMessage({ readers } satisfies TotalsAnswer);
+  }
   const { id, edits, ends } = data;
   newest = id;
-  const answer = (results: TotalsAnswer['results'], transfer: ArrayBuffer[] = []) =>
+  const answer = (results: Map<number, Packed> | null, transfer: ArrayBuffer[] = []) =>
     self.postMessage({ id, results } satisfies TotalsAnswer, { transfer });
   let found: Results | null;
   try {

@@ -4,6 +4,8 @@ import type { CellEdit } from '../edits/typed.ts';
 import { copyToSend } from '../reader/pace.ts';
 import { cellAt } from '../reader/references.ts';
 import type { CellRef } from '../types.ts';
+import type { CellPlace } from './calculator.ts';
+import type { Place } from './moved.ts';
 import { type Packed, PackedCells } from './packed.ts';
 import type { Changed } from './sheet-values.ts';
 import type { TotalsAnswer, TotalsOrder } from './totals-worker.ts';
@@ -51,6 +53,8 @@ export class Totals {
   private isDestroyed = false;
   private isLost = false;
   private readonly waiting = new Set<() => void>();
+  /** Who has asked for readers. */
+  private readonly asking: ((readers: CellPlace[]) => void)[] = [];
   constructor(
     private readonly bytes: Uint8Array,
     private readonly edits: () => EditsBySheet,
@@ -114,13 +118,24 @@ export class Totals {
       console.warn('[XlsxRender] totals', event.message);
       worker.terminate();
       this.worker = undefined; // the next edit tries again
+      for (const done of this.asking.splice(0)) done([]);
       this.take({ id: this.newest, results: null });
     };
     worker.postMessage({ bytes } satisfies TotalsOrder, [bytes.buffer]);
     return worker;
   }
 
-  private take({ id, results }: TotalsAnswer) {
+  /** The cells whose formulas read some of these. */
+  async readersOf(place: Place): Promise<CellPlace[]> {
+    const worker = await this.worker;
+    if (!worker) return []; // there are no formulas
+    worker.postMessage({ place, edits: this.edits() } satisfies TotalsOrder);
+    return new Promise(done => this.asking.push(done));
+  }
+
+  private take(answer: TotalsAnswer) {
+    if ('readers' in answer) return this.asking.shift()?.(answer.readers);
+    const { id, results } = answer;
     if (id !== this.newest) return;
     if (results)
       this.sheets = new Map(
@@ -128,7 +143,7 @@ export class Totals {
       );
     this.settle(id, results);
   }
-  private settle(id: number, results: TotalsAnswer['results']) {
+  private settle(id: number, results: Map<number, Packed> | null) {
     this.answered = id;
     this.packed = results;
     this.isLost = !results && this.edits().size > 0;

@@ -1,4 +1,6 @@
 import type { SheetEdits } from '../edits/cell-edits.ts';
+import type { Cut } from '../edits/cut.ts';
+import type { Place } from '../formula/moved.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 
 /** Where the grid's edits go. */
@@ -8,4 +10,7 @@ export interface CellEditor {
   typed(sheet: number, r: number, c: number): string | undefined;
   /** What cells hold instead of what was read, by `cellKey`: values that were typed, and what formulas make of them. */
   changed(sheet: number): Changed;
+  /** What was cut last. */
+  readonly cut: Cut | undefined;
+  beginCut(place: Place): void;
 }

@@ -27,7 +27,7 @@ export function copiedCount(shown: Shown, range: Range): number {
   return count;
 }
 
-type Copied = CellInfo & Pick<CopiedCell, 'formula'>;
+type Copied = CellInfo & Pick<CopiedCell, 'origin'>;
 
 /** How spreadsheets exchange a row: with tabs between its cells, and in a table. */
 const ROWS = {
@@ -38,8 +38,8 @@ const ROWS = {
     return `${texts.join('\t')}\r\n`;
   },
   'text/html'(cells: Copied[]): string {
-    const copied = cells.map(({ v, text, style, formula }) =>
-      copiedCell({ text, formula, ...(typeof v === 'number' && { number: v, format: style.fmt }) }),
+    const copied = cells.map(({ v, text, style, origin }) =>
+      copiedCell({ text, origin, ...(typeof v === 'number' && { number: v, format: style.fmt }) }),
     );
     return html`<tr>${copied}</tr>`.text;
   },
@@ -56,8 +56,9 @@ function rowsOf(shown: Shown, { r0, c0, r1, c1 }: Range, type: Type, isCut = fal
     const cells: Copied[] = [];
     for (let c = c0; c <= c1; c++) {
       const cell = shownAt(shown, r, c);
-      const isAlone = type === 'text/plain' || cell.style.hiddenF;
-      cells.push({ ...cell, formula: isAlone ? undefined : shown.edits.copiedFormula(r, c, isCut) });
+      const origin = type === 'text/plain' ? undefined : shown.edits.originOf(r, c, isCut);
+      if (origin && cell.style.hiddenF) origin.formula = undefined;
+      cells.push({ ...cell, origin });
     }
     rows += ROWS[type](cells);
   }

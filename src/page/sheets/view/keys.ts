@@ -137,7 +137,7 @@ export class Keys {
     if (event?.clipboardData && cellCount(range) <= COPIED_AT_ONCE) {
       for (const [type, text] of Object.entries(copyOf(shown, range, isCut)))
         event.clipboardData.setData(type, text);
-      if (isCut) view.manyCells.clear();
+      if (isCut) view.manyCells.cut(range);
       return;
     }
     if (isCut) return view.info.flash(t('fm.xr.copyTooBig'));

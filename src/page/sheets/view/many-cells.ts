@@ -1,7 +1,10 @@
 import { t } from '../../ui/texts.ts';
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
-import { cellCount } from '../reader/references.ts';
-import type { CellRef } from '../types.ts';
+import { followersOf } from '../edits/cut.ts';
+import type { CellPlace } from '../formula/calculator.ts';
+import { afterMove, type Place, shifted } from '../formula/moved.ts';
+import { cellCount, isSame, refOf } from '../reader/references.ts';
+import type { CellRef, Range } from '../types.ts';
 import { copiedRange, isLeftOut } from './copying.ts';
 import { extendTo, selectOne } from './selection.ts';
 import type { SheetView } from './sheet-view.ts';
@@ -9,6 +12,7 @@ import { wholeCell } from './shown.ts';
 
 /** Whole price lists are pasted. */
 const MOST_CHANGED = 200_000;
+const MOST_NAMED = 3;
 
 /** Edits of several cells at once. As with copying, those in rows that a filter hides are none of them, but other hidden ones are. */
 export class ManyCells {
@@ -52,12 +56,29 @@ export class ManyCells {
     return Array.from({ length: times(rows, cells.length) }, () => wide).flat();
   }
 
-  /** From the first of the chosen cells on. */
+  cut(area: Range) {
+    this.view.cells.beginCut({ sheet: this.view.current, area });
+    this.clear();
+  }
+
   paste(copied: CopiedCell[][]) {
     const { view } = this;
-    const { editor, shown, selection } = view;
+    const { cells, current, selection } = view;
+    const origin = copied[0]?.[0]?.origin;
+    const { cut } = cells;
+    if (!cut || !origin?.isCut || !view.editor?.knows(origin)) return this.put(copied);
+    void cut.readers.then(readers => {
+      if (view.current !== current) return;
+      view.selection = selection;
+      this.put(copied, { ...cut, readers });
+    });
+  }
+  /** From the first of the chosen cells on. What was cut takes along the formulas that read it. */
+  private put(copied: CopiedCell[][], cut?: Place & { readers: CellPlace[] }) {
+    const { view } = this;
+    const { editor, shown, selection, current } = view;
     if (!editor) return;
-    const cells = this.repeated(copied);
+    const cells = cut ? copied : this.repeated(copied);
     const isFilling = copied.flat().length === 1;
     const columns = Math.max(...cells.map(row => row.length));
     if (cells.length * columns > MOST_CHANGED) return view.info.flash(t('fm.xr.copyTooBig'));
@@ -83,9 +104,27 @@ export class ManyCells {
         if (editor.canEdit(r, c)) places.push({ r, c, cell: cells[i]![k]! });
         else isRefused = true;
       }
-    view.change(places, ({ r, c, cell }) => editor.paste(r, c, cell));
+    const { book } = view;
+    const move = cut && { ...cut, to: { ...first, sheet: current } };
+    // Rows that a filter hides stay where they are, and formulas with them.
+    const isWhole =
+      move && isSame(shifted(move.area, move).area, { r0: first.r, c0: first.c, r1: last.r, c1: last.c });
+    const { followers, left } = isWhole
+      ? followersOf(move, cut.readers, view.cells, book)
+      : { followers: [], left: cut?.readers ?? [] };
+    const moved = (formula: string) =>
+      isWhole ? afterMove(formula, move, book, cut.sheet, current) : formula;
+    view.change(places, ({ r, c, cell }) => editor.paste(r, c, cell, cut && moved), followers);
     view.selection = extendTo(sheet, selectOne(sheet, first), last);
-    view.cellsChanged(first.r, last.r);
+    view.cellsChanged(cut ? 0 : first.r, cut ? plan.R - 1 : last.r);
     if (isRefused) view.info.flash(t('fm.xr.readOnlyCell'));
+    else if (left.length) view.info.flash(t('fm.xr.leftBehind', { x: this.namesOf(left) }));
+  }
+  private namesOf(places: CellPlace[]): string {
+    const { book, current } = this.view;
+    const names = places
+      .slice(0, MOST_NAMED)
+      .map(({ sheet, r, c }) => (sheet === current ? '' : `${book.sheets[sheet]!.name}!`) + refOf(r, c));
+    return names.join(', ') + (places.length > MOST_NAMED ? ', …' : '');
   }
 }

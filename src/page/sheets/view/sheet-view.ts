@@ -9,6 +9,7 @@ import { chartPicture } from '../../viewer/chart-picture.ts';
 import { Changes } from '../../viewer/grid/changes.ts';
 import { EditBox } from '../../viewer/grid/edit-box.ts';
 import type { SheetEdits } from '../edits/cell-edits.ts';
+import type { Follower } from '../edits/cut.ts';
 import { calculatedCells } from '../edits/table-rows.ts';
 import { makeCtl } from '../reader/pace.ts';
 import { COLS, cellCount, inRange, ROWS } from '../reader/references.ts';
@@ -85,7 +86,7 @@ export class SheetView {
 
   constructor(
     readonly book: Book,
-    private readonly cells: CellEditor,
+    readonly cells: CellEditor,
     /** A sheet was read and is about to be shown. */
     private readonly onSheet: (sheet: Sheet) => Promise<void>,
   ) {
@@ -454,14 +455,15 @@ export class SheetView {
     this.draw();
   }
 
-  /** Changes cells so that it can be taken back. */
-  change<P extends CellRef>(places: P[], change: (place: P) => void) {
+  /** Changes cells so that it can be taken back, together with formulas elsewhere. */
+  change<P extends CellRef>(places: P[], change: (place: P) => void, followers: Follower[] = []) {
     const { editor, shown } = this;
     if (!editor) return;
     const calculated = calculatedCells(shown!.sheet, places);
-    const all: (P | (typeof calculated)[0])[] = [...places, ...calculated];
+    const all: (P | (typeof calculated)[0] | Follower)[] = [...places, ...calculated, ...followers];
     const make = (place: (typeof all)[0]) => {
-      if (!('table' in place)) change(place);
+      if ('owner' in place) place.owner.hold(place.r, place.c, place.edit);
+      else if (!('table' in place)) change(place);
       else if (place.r <= place.table.g.r1) editor.fillDown(place.r, place.c);
     };
     this.changes.make(editor, all, make, this.current);

@@ -12,25 +12,33 @@ export interface EditableCells<Held = unknown> {
   hold(r: number, c: number, held: Held): void;
 }
 
+/** Some changes reach cells that belong to another owner. */
+export type ChangedCell = CellRef & { owner?: EditableCells | undefined };
+
 /** What cells of a sheet held before they were changed at once. */
 interface Change {
   sheet: number;
-  cells: (CellRef & { held: unknown })[];
+  cells: (ChangedCell & { held: unknown })[];
 }
 
 const MOST_KEPT = 100;
+
+const withHeld = (cells: EditableCells, { r, c, owner }: ChangedCell): Change['cells'][0] => ({
+  ...{ r, c, owner },
+  held: (owner ?? cells).held(r, c),
+});
 
 /** All changes since a document was opened, so that the last ones can be taken back, and made again. */
 export class Changes {
   private readonly made: Change[] = [];
   private readonly undone: Change[] = [];
 
-  make<P extends CellRef>(cells: EditableCells, places: P[], change: (place: P) => void, sheet = 0) {
-    const before = places.map(({ r, c }) => ({ r, c, held: cells.held(r, c) }));
+  make<P extends ChangedCell>(cells: EditableCells, places: P[], change: (place: P) => void, sheet = 0) {
+    const before = places.map(place => withHeld(cells, place));
     for (const place of places) change(place);
-    const isChanged = ({ r, c, held }: (typeof before)[0]) =>
-      JSON.stringify(held) !== JSON.stringify(cells.held(r, c));
-    const changed = before.filter(isChanged);
+    const changed = before.filter(
+      place => JSON.stringify(place.held) !== JSON.stringify(withHeld(cells, place).held),
+    );
     if (!changed.length) return;
     this.made.push({ sheet, cells: changed });
     this.undone.length = 0;
@@ -43,8 +51,8 @@ export class Changes {
     const at = from.findLastIndex(change => change.sheet === sheet);
     if (at < 0) return null;
     const [change] = from.splice(at, 1) as [Change];
-    to.push({ sheet, cells: change.cells.map(({ r, c }) => ({ r, c, held: cells.held(r, c) })) });
-    for (const { r, c, held } of change.cells) cells.hold(r, c, held);
+    to.push({ sheet, cells: change.cells.map(place => withHeld(cells, place)) });
+    for (const { r, c, owner = cells, held } of change.cells) owner.hold(r, c, held);
     return change.cells;
   }
 }

@@ -13,14 +13,17 @@ export interface CopiedCell {
   decimal?: string;
   /** Whether it writes 1 February as 1/2, as far as the copied days tell. */
   isDayFirst?: boolean;
-  formula?: CopiedFormula;
+  origin?: CellOrigin | undefined;
 }
-/** Only the workbook that it comes from knows its sheets and names. */
-export interface CopiedFormula {
+/** What only the workbook understands that a cell comes from. */
+export interface CellOrigin {
   book: string;
-  text: string;
-  /** The name of the cell that it was written for; none where it was cut, and goes on reading the same cells. */
-  from?: string | undefined;
+  /** The name of the cell. */
+  from: string;
+  /** 0 for none. */
+  style: number;
+  formula?: string | undefined;
+  isCut: boolean;
 }
 
 const DECIMAL = /mso-displayed-decimal-separator:\s*"\\?([.,])"/;
@@ -44,8 +47,9 @@ export function copiedCells(data: DataTransfer | null): CopiedCell[][] | null {
       const own = table?.[r]?.[c];
       Object.assign(cell, shared, own && numberIn(own));
       cell.format ??= own ? formats.get(own.className) : undefined;
-      const { book, formula, from } = own?.dataset ?? {};
-      if (book && formula) cell.formula = { book, text: formula, from };
+      const { book, from, style, formula, cut } = own?.dataset ?? {};
+      if (book && from)
+        cell.origin = { book, from, style: Number(style ?? 0), formula, isCut: cut !== undefined };
     }
   return cells.length ? cells : null;
 }
@@ -91,17 +95,17 @@ const LINE_END = html`<br style="mso-data-placement:same-cell">`;
  * A cell for the clipboard's table, which tells the numbers themselves: 8,000 is 8 where decimals have a comma. Two
  * programs each have their own names for that. Texts that look like numbers are said to be texts.
  */
-export function copiedCell({ text, number, format, formula }: CopiedCell): Html {
+export function copiedCell({ text, number, format, origin }: CopiedCell): Html {
   const lines = text.split(/\r?\n/).map((line, i) => html`${i > 0 && LINE_END}${line}`);
-  const own =
-    formula &&
-    html` data-book="${formula.book}" data-formula="${formula.text}" ${formula.from && html`data-from="${formula.from}"`}`;
+  const own = origin && originOf(origin);
   if (number !== undefined)
     return html`<td align="right" sdval="${number}" sdnum="1033;0;${format}" x:num="${number}"${own}>${lines}</td>`;
   return /^[-+=\d]/.test(text)
     ? html`<td sdnum="1033;0;@" x:str style="mso-number-format:'\\@'"${own}>${lines}</td>`
     : html`<td${own}>${lines}</td>`;
 }
+const originOf = ({ book, from, style, formula, isCut }: CellOrigin): Html =>
+  html` data-book="${book}" data-from="${from}"${!!style && html` data-style="${style}"`}${!!formula && html` data-formula="${formula}"`}${isCut && html` data-cut`}`;
 export const copiedTable = (rows: string): string =>
   `<html xmlns:x="urn:schemas-microsoft-com:office:excel"><meta charset="utf-8"><table>${rows}</table></html>`;
 

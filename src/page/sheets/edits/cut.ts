@@ -1,0 +1,71 @@
+import type { CellPlace } from '../formula/calculator.ts';
+import { afterMove, isWithin, type Move, type Place, placesIn, shifted, stepOf } from '../formula/moved.ts';
+import { asWritten, shiftFormula } from '../formula/texts.ts';
+import { inRange, isSame, touches } from '../reader/references.ts';
+import type { Book, CellRef, Range } from '../types.ts';
+import type { CellEdits, SheetEdits } from './cell-edits.ts';
+import type { CellEdit } from './typed.ts';
+
+/** Cells that were cut. By the time they're pasted, it's mostly known whose formulas read them. */
+export interface Cut extends Place {
+  readers: Promise<CellPlace[]>;
+}
+/** A formula that goes on with them. */
+export interface Follower extends CellRef {
+  owner: SheetEdits;
+  edit: CellEdit;
+}
+
+const overlap = (a: Range, b: Range): Range => ({
+  r0: Math.max(a.r0, b.r0),
+  c0: Math.max(a.c0, b.c0),
+  r1: Math.min(a.r1, b.r1),
+  c1: Math.min(a.c1, b.c1),
+});
+
+/**
+ * What becomes of formulas when cells go elsewhere that they read. They follow, but not from row to row of a list whose
+ * formulas each read their own row: there an amount was in the wrong one. `left` are those that lose something.
+ */
+export function followersOf(
+  move: Move,
+  readers: readonly CellPlace[],
+  edits: Pick<CellEdits, 'cellsOf'>,
+  book: Book,
+): { followers: Follower[]; left: CellPlace[] } {
+  const { dr, dc } = stepOf(move);
+  const target = shifted(move.area, move);
+  const isMoved = ({ sheet, area }: Place) => sheet === move.sheet && touches(area, move.area);
+  const goalOf = ({ area }: Place) => shifted(overlap(area, move.area), move);
+
+  const found = readers.flatMap(({ sheet, r, c }) => {
+    const owner = edits.cellsOf(sheet);
+    const held = owner.held(r, c);
+    if (held.t !== 'f' || (sheet === target.sheet && inRange(target.area, r, c))) return [];
+    const places = placesIn(held.v, sheet, book);
+    const next = { r: r + dr, c: c + dc };
+    const other = target.sheet === move.sheet && next.r >= 0 && next.c >= 0 && owner.held(next.r, next.c);
+    const hasHeir = other && other.t === 'f' && other.v === shiftFormula(held.v, { r, c }, next);
+    const isTaken = places.filter(isMoved).some(place => {
+      const goal = goalOf(place);
+      const isNew = goal.sheet !== move.sheet || !isWithin(goal.area, move.area);
+      const isRead = places.some(({ sheet, area }) => sheet === goal.sheet && isSame(area, goal.area));
+      return isNew && isWithin(place.area, move.area) && (hasHeir || isRead);
+    });
+    return { sheet, r, c, owner, text: held.v, places, hasHeir, isTaken };
+  });
+  const isList = found.some(({ isTaken }) => isTaken);
+
+  const [followers, left]: [Follower[], CellPlace[]] = [[], []];
+  for (const { sheet, r, c, owner, text, places, hasHeir } of found) {
+    const moved = places.filter(isMoved);
+    const stays = (isList && moved.some(({ area }) => isWithin(area, move.area))) || !owner.canEdit(r, c);
+    const v = stays ? text : afterMove(text, move, book, sheet);
+    if (v !== text) followers.push({ r, c, owner, edit: { t: 'f', v, raw: `=${asWritten(v)}` } });
+    const now = placesIn(v, sheet, book);
+    const isLost = (goal: Place) =>
+      !now.some(({ sheet, area }) => sheet === goal.sheet && isWithin(goal.area, area));
+    if (!hasHeir && moved.some(place => isLost(goalOf(place)))) left.push({ sheet, r, c });
+  }
+  return { followers, left };
+}

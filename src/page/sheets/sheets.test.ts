@@ -656,8 +656,12 @@ test('formulas of all sheets follow what is cut', skip, async t => {
     await page.locator('.xr-c', { hasText: '5' }).first().waitFor();
   };
   await other('A1: =Một!A3*2');
-  await press('Control+z', 'Control+z');
+  // The look goes along, too.
+  await press('Control+Home', '7', 'Enter');
+  await eventually(async () => assert.deepEqual(await cells(), ['7', '7', '5.00']));
+  await press('Control+z', 'Control+z', 'Control+z');
   await other('A1: =Một!A1*2');
+  assert.deepEqual(await cells(), ['5.00', '5']);
 });
 
 test('nothing is pasted beneath merged cells', skip, async t => {

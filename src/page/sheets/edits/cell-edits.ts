@@ -119,11 +119,11 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const format = source.format(r, c, this.newStyle(r, c));
     return { t: source.value(r, c).t, format, table: source.tableAt?.(r, c) };
   }
-  /** The style that an edit has brought into a cell without one. */
+  /** The style that an edit has brought into a cell. */
   newStyle(r: number, c: number): number | undefined {
     return this.at(r, c)?.style;
   }
-  private styleAt(r: number, c: number): number {
+  styleAt(r: number, c: number): number {
     return this.newStyle(r, c) ?? this.source?.style?.(r, c) ?? 0;
   }
 
@@ -133,7 +133,8 @@ export class SheetEdits implements EditableCells<CellEdit> {
    */
   private enter(r: number, c: number, text: string, read: (format: string) => CellEdit) {
     const { source } = this;
-    const alone = { ...read(this.typedInto(r, c).format), style: this.newStyle(r, c) };
+    const alone = read(this.typedInto(r, c).format);
+    if (alone.t !== 'clear') alone.style = this.newStyle(r, c);
     const hold = (edit: CellEdit, style: number) =>
       this.hold(r, c, source ? asAmount(edit, text, source, { r, c }, style) : edit);
     const up = alone.t === 'clear' || this.styleAt(r, c) ? -1 : this.styledAbove(r, c);
@@ -196,18 +197,15 @@ export class SheetEdits implements EditableCells<CellEdit> {
    * A formula of this workbook goes on calculating, with the cells that lie as far away, and the cell looks as before. Others
    * bring their numbers with them, whatever their texts look like here.
    */
-  paste(
-    r: number,
-    c: number,
-    copied: CopiedCell,
-    moved = (formula: string, from: CellRef) => shiftFormula(formula, from, { r, c }),
-  ) {
+  paste(r: number, c: number, copied: CopiedCell, moved?: (formula: string) => string) {
     const origin = copied.origin && this.knows(copied.origin) ? copied.origin : undefined;
-    const v = origin?.formula && moved(origin.formula, decodeCell(origin.from));
+    const { formula, from = '' } = origin ?? {};
+    const v = formula && (moved?.(formula) ?? shiftFormula(formula, decodeCell(from), { r, c }));
     const read = (format: string): CellEdit =>
       v ? { t: 'f', v, raw: `=${asWritten(v)}` } : pasted(copied, format, this.env);
-    const style = this.styleAt(r, c) ? 0 : (origin?.style ?? 0);
-    if (style) this.hold(r, c, { ...read(this.source!.format(r, c, style)), style });
+    const style = origin?.style ?? 0;
+    if (moved || (style && !this.styleAt(r, c)))
+      this.hold(r, c, { ...read(this.source!.format(r, c, style)), style });
     else this.enter(r, c, copied.text, read);
   }
   /** Goes on with the formula of the cell above. */
@@ -218,7 +216,9 @@ export class SheetEdits implements EditableCells<CellEdit> {
   hold(r: number, c: number, edit: CellEdit) {
     if (!this.canEdit(r, c)) return;
     const key = cellKey(r, c);
-    if (holdsSame(edit, this.base(r, c))) this.pending.delete(key);
+    const base = this.base(r, c);
+    const style = base.style ?? this.source?.style?.(r, c);
+    if (holdsSame(edit, base) && (edit.style ?? style) === style) this.pending.delete(key);
     else {
       const font = edit.t === 's' && this.source?.typedFont?.(r, c, edit.style);
       this.pending.set(key, font ? { ...edit, font } : edit);

@@ -69,3 +69,20 @@ export function followersOf(
   }
   return { followers, left };
 }
+
+/** What goes elsewhere takes its look along. The place that it leaves looks as that did where it goes. */
+export function looksBehind(move: Move, edits: Pick<CellEdits, 'cellsOf'>): Follower[] {
+  const { dr, dc } = stepOf(move);
+  const { sheet, area, to } = move;
+  const [owner, target] = [edits.cellsOf(sheet), edits.cellsOf(to.sheet)];
+  const isLeaving = (r: number, c: number) => sheet === to.sheet && inRange(area, r, c);
+  const left: Follower[] = [];
+  for (let r = area.r0; r <= area.r1; r++)
+    for (let c = area.c0; c <= area.c1; c++) {
+      if (isLeaving(r - dr, c - dc)) continue; // another one comes there
+      let [goalR, goalC] = [r + dr, c + dc];
+      while (isLeaving(goalR, goalC)) [goalR, goalC] = [goalR + dr, goalC + dc];
+      left.push({ r, c, owner, edit: { ...owner.held(r, c), style: target.styleAt(goalR, goalC) } });
+    }
+  return left;
+}

@@ -11,7 +11,7 @@ import { dayOrder, isGrouped, readTyped, typedText } from '../numbers/typed.ts';
 import { withFormat } from '../reader/styles.ts';
 import type { BookEnv, CellRef, CellSource, FontRecord } from '../types.ts';
 
-/** What a cell is to hold; `raw` is the text as it was typed. One without a style of its own may get one. */
+/** What a cell is to hold; `raw` is the text as it was typed. It may get another style, or lose its own (0). */
 export type CellEdit = { raw: string; style?: number } & (
   | { t: 'n'; v: number }
   | { t: 'b'; v: boolean }

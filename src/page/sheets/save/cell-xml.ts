@@ -6,7 +6,8 @@ import { type FontRecord, NO_RESULT_YET } from '../types.ts';
 /** What is written into a cell: a typed value or formula, or only what its own formula gives now. */
 export type CellChange = (CellEdit & { result?: Scalar }) | { t: 'result'; result: Scalar };
 /** Whether a cell is made for it where there is none. */
-export const isContent = ({ t }: CellChange): boolean => t !== 'clear' && t !== 'result';
+export const isContent = (change: CellChange): boolean =>
+  change.t === 'clear' ? !!change.style : change.t !== 'result';
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: XML can't hold these characters.
 const FORBIDDEN = /[\u0000-\u0008\u000b-\u001f\ufffe\uffff]|\p{Surrogate}/gu;

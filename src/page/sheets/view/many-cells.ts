@@ -1,6 +1,6 @@
 import { t } from '../../ui/texts.ts';
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
-import { followersOf } from '../edits/cut.ts';
+import { followersOf, looksBehind } from '../edits/cut.ts';
 import type { CellPlace } from '../formula/calculator.ts';
 import { afterMove, type Place, shifted } from '../formula/moved.ts';
 import { cellCount, isSame, refOf } from '../reader/references.ts';
@@ -114,7 +114,9 @@ export class ManyCells {
       : { followers: [], left: cut?.readers ?? [] };
     const moved = (formula: string) =>
       isWhole ? afterMove(formula, move, book, cut.sheet, current) : formula;
+    if (isWhole) followers.push(...looksBehind(move, view.cells));
     view.change(places, ({ r, c, cell }) => editor.paste(r, c, cell, cut && moved), followers);
+    if (cut) view.copied = null;
     view.selection = extendTo(sheet, selectOne(sheet, first), last);
     view.cellsChanged(cut ? 0 : first.r, cut ? plan.R - 1 : last.r);
     if (isRefused) view.info.flash(t('fm.xr.readOnlyCell'));

@@ -11,6 +11,7 @@ import {
 import promises from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { mock, test } from 'node:test';
+import { until } from '../../../test/kit/peers.ts';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 
 /** Those that a server which has gone will never answer. */
@@ -39,6 +40,7 @@ const readdir = async (folder: string, options?: { withFileTypes: true }) => {
     questions++;
     return new Promise<never>(() => {});
   }
+  if (folder.endsWith('slow')) await new Promise(goOn => wait(goOn, 1000));
   const entries = await promises.readdir(folder, options!);
   const [no, yes] = [() => false, () => true];
   const asLink = { isFile: no, isDirectory: no, isSymbolicLink: yes };
@@ -216,6 +218,20 @@ test('a file server that has gone keeps no other folder’s documents waiting', 
   const binned = await next.trash([`${SERVER}/b.txt`]);
   assert.deepEqual(binned.ok && binned.failed.map(({ error }) => error), ['notFound']);
   assert.equal(questions, 1); // each would hold a thread for as long
+});
+
+test('while a slow server is listed, what is new elsewhere is told', async t => {
+  const { library, put, changes } = openLibrary(t, { 'a.txt': '', 'slow/b.txt': '' });
+  await library.scan();
+  let isThrough = false;
+  const scan = library.scan({ force: true }).then(({ files }) => {
+    isThrough = true;
+    return files.length;
+  });
+  put('new.txt');
+  await until(() => changes.length);
+  assert.deepEqual([isThrough, changes[0]!.upserted.map(({ name }) => name)], [false, ['new.txt']]);
+  assert.equal(await scan, 3);
 });
 
 test('a server that goes silent while it is listed is left, and asked for nothing else', {

@@ -40,9 +40,14 @@ export class ChangeBatch {
     }, this.delayMs);
   }
 
-  /** The collected paths, or null when everything may have changed; the next ones begin anew. */
+  /** The collected paths, or null when everything may have changed. */
+  get changes(): Changes | null {
+    return this.isEverything ? null : this.#changes;
+  }
+
+  /** Answers the same, and the next ones begin anew. */
   take(): Changes | null {
-    const changes = this.isEverything ? null : this.#changes;
+    const { changes } = this;
     this.#changes = new Map();
     this.isEverything = false;
     return changes;

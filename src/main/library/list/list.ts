@@ -19,6 +19,7 @@ const EVERYTHING: FmChange = { upserted: [], removed: [], full: true, reason: 'r
 const MAX_TOLD = 5_000;
 /** So many times as long as a scan took, none follows by itself. */
 const REST = 3;
+const NONE: Changes = new Map();
 /** An album is several files, and the log is read once for all of them. */
 const SOURCES_DELAY_MS = 300;
 
@@ -160,8 +161,9 @@ export function createList(
   }
 
   async function applyBatch(): Promise<void> {
-    if (scanning || isDisposed) return; // the scan's result takes what has come in
-    const changes = batch.take();
+    if (isDisposed) return;
+    // The scan may have passed their folders already, so its result takes them, too.
+    const changes = scanning ? (batch.changes ?? NONE) : batch.take();
     const rest = restsUntil - performance.now();
     if (changes) await apply(changes);
     else if (rest > 0) restTimer ??= setTimeout(endRest, rest);
@@ -175,7 +177,7 @@ export function createList(
     if (!scanned || !changes.size) return;
     const change = await applyChanges(scanned, changes, toFile);
     if (scanned !== current || isDisposed) return; // a newer scan has seen it
-    if (!change) return batch.add();
+    if (!change) return scanning ? undefined : batch.add();
     const { upserted, removed } = change;
     if (!upserted.length && !removed.length) return;
     tell(upserted.length > MAX_TOLD ? EVERYTHING : { upserted, removed, reason: 'watch' });

@@ -477,7 +477,7 @@ test('many cells are copied as few are', skip, async t => {
 });
 
 test('copied cells keep their numbers, wherever they come from and go to', skip, async t => {
-  const amounts = `<sheetData><row r="1"><c r="A1" s="1"><v>8000</v></c>${text('B1', '5" ống')}</row><row r="2">${text('A2', '007')}</row><row r="9"><c r="A9" s="1"/><c r="B9" s="1"/></row></sheetData>`;
+  const amounts = `<sheetData><row r="1"><c r="A1" s="1"><v>8000</v></c>${text('B1', '5" ống')}<c r="C1"/></row><row r="2">${text('A2', '007')}</row><row r="9"><c r="A9" s="1"/><c r="B9" s="1"/></row></sheetData>`;
   const { page, press, active, cells, part } = await openSheet(t, {
     styles:
       '<numFmts><numFmt numFmtId="170" formatCode="dd/mm/yyyy"/></numFmts><cellXfs><xf/><xf numFmtId="3"/><xf numFmtId="170"/></cellXfs>',
@@ -526,6 +526,7 @@ test('copied cells keep their numbers, wherever they come from and go to', skip,
   await press('Control+Home', 'ArrowRight', 'ArrowRight', 'Shift+ArrowDown', 'Shift+ArrowDown');
   await paste('5\r\n');
   assert.equal((await cells()).filter(text => text === '5').length, 3);
+  await page.getByText('Sum: 15').waitFor();
   await paste('5\n6'); // from a chat
   // What was done last is taken back first, however it was done.
   await press('Control+End', 'ArrowRight');

@@ -23,7 +23,7 @@ export async function figuresOf(
   const { r0, c0, r1, c1 } = range;
   if (r0 === r1 && c0 === c1) return [];
   const { book, sheet, looks } = shown;
-  const { cells, maxR, maxC } = sheet;
+  const { cells, maxR } = sheet;
   const changed = shown.changed();
   const tick = makeCtl();
   let [count, numbers, visited] = [0, 0, 0];
@@ -46,7 +46,7 @@ export async function figuresOf(
       if (!isCurrent()) return null;
     }
     const end = cells.end(r);
-    for (let at = cells.from(r, c0); at < end && cells.column(at) <= Math.min(c1, maxC); at++) {
+    for (let at = cells.from(r, c0); at < end && cells.column(at) <= c1; at++) {
       visited++;
       const c = cells.column(at);
       const now = changed.get(cellKey(r, c));
@@ -55,7 +55,8 @@ export async function figuresOf(
   }
   for (const [key, value] of changed) {
     const { r, c } = cellAt(key);
-    if (inRange(range, r, c) && cells.find(r, c) < 0) add(r, c, value);
+    // Files hold empty cells, too, also below the content.
+    if (inRange(range, r, c) && (r > maxR || cells.find(r, c) < 0)) add(r, c, value);
   }
   if (!count) return [];
   const text = (value: number) => {

@@ -122,7 +122,9 @@ test('the assistant', { skip: withoutBrowser || withoutNetwork }, async t => {
     await page.fill('#msgInput', 'Mai 9h họp phòng nhé');
     await page.keyboard.press('Control+Enter');
     await row(page, 'Mai 9h').getByRole('button', { name: 'Tạo', exact: true }).click();
-    await eventually(async () => assert.equal(await page.inputValue('[name="at"]'), '2027-01-04T09:00'));
+    await eventually(async () =>
+      assert.equal(await page.inputValue('[name="at"]'), 'Thứ Hai, 04/01/2027 09:00'),
+    );
     await button(page, 'Huỷ').click();
     await page.locator('#msgInput:focus').fill('dung cho khach');
     await page.click('#composeAiBtn');

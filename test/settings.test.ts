@@ -55,14 +55,20 @@ test('the settings', { skip: withoutBrowser }, async t => {
     const stored = () => page.evaluate(() => talvero.getNotifySettings());
     for (const [from, to, dnd] of [
       ['18:30', '', ''],
-      ['18:30', '07:30', '18:30-07:30'],
+      ['18h30', '730', '18:30-07:30'],
+      ['18:30', '25h', '18:30-07:30'],
       ['18:30', '', ''],
     ] as const) {
       await settings.getByLabel('Yên tĩnh từ').fill(from);
       await settings.getByLabel('Yên tĩnh đến').fill(to);
+      await page.keyboard.press('Enter');
       const wanted = { enabled: true, sound: false, hideContent: true, dnd, briefing: true };
       await eventually(async () => assert.deepEqual(await stored(), wanted));
     }
+    await settings.getByLabel('Yên tĩnh đến').fill('6h');
+    await page.keyboard.press('Escape'); // which leaves the field, too
+    await eventually(async () => assert.equal((await stored()).dnd, '18:30-06:00'));
+    await openSettings(page);
   });
 
   await t.test('change the interface', async () => {

@@ -4,7 +4,6 @@ import { createRequire } from 'node:module';
 import type { TestContext } from 'node:test';
 import type { Browser, BrowserContextOptions } from 'playwright-core';
 import { findBrowser } from '../../src/main/platform/browser/chrome.ts';
-import { DATES_FOLLOW_PAGE } from '../../src/main/platform/types.ts';
 
 /** Without a window to draw it starts three times as fast. */
 const SMALL = '/usr/bin/chromium-headless-shell';
@@ -19,7 +18,7 @@ const { chromium }: typeof import('playwright-core') = createRequire(import.meta
 
 /** Without a graphics card, drawing needs no process of its own, and nor does the network. Each takes long to start. */
 const FEW_PROCESSES = ['--disable-gpu', '--in-process-gpu'];
-const FEATURES = `--enable-features=NetworkServiceInProcess2,${DATES_FOLLOW_PAGE}`;
+const FEATURES = '--enable-features=NetworkServiceInProcess2';
 
 export const launchBrowser = (executablePath: string, ...args: string[]) =>
   chromium.launch({ executablePath, args: [...FEW_PROCESSES, FEATURES, '--disable-quic', ...args] });

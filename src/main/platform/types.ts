@@ -1,8 +1,5 @@
 import type { DesktopPart } from '../../shared/bridge/shell.ts';
 
-/** The browser's feature that writes dates in the page's language; else they come in that of the system. */
-export const DATES_FOLLOW_PAGE = 'LangAttributeAwareFormControlUI';
-
 /** The program's switch that leaves the window closed. */
 export const HIDDEN = '--hidden';
 

@@ -10,7 +10,7 @@ import type {
 import type { Push } from '../../shared/bridge/entry.ts';
 import type { FmFile } from '../../shared/bridge/library.ts';
 import { isReadable } from '../../shared/file-formats.ts';
-import { addDays } from '../ui/moment.ts';
+import { addDays, isoDay } from '../ui/moment.ts';
 import { type Answers, wait } from './answers.ts';
 
 const STEP_MS = 350;
@@ -178,7 +178,7 @@ const sampleTranslation = (name: string, lang = 'en') =>
   `[${lang}] This is a simulated translation of “${name}”. ${REAL}`;
 
 function sampleItems() {
-  const at = addDays('', 3, Date.now());
+  const at = `${isoDay(addDays(undefined, 3))}T09:00`;
   return [
     { type: 'task' as const, title: 'Gửi báo giá đã sửa cho khách', at: null, assignee: 'Thảo' },
     { type: 'event' as const, title: 'Họp duyệt kế hoạch quý', at, assignee: null },

@@ -343,7 +343,7 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.locator('[data-item]').click();
     const form = page.locator('.dialog');
     assert.equal(await form.locator('[name="name"]').inputValue(), '<b>Review</b>');
-    assert.equal(await form.locator('[name="at"]').inputValue(), '2027-03-05T09:00');
+    assert.equal(await form.locator('[name="at"]').inputValue(), 'Friday, 05/03/2027 09:00');
     const asked = (consent?: string) => ['tasks', '/d/Sheet 7.csv', consent];
     assert.deepEqual(await page.evaluate(from => calls.slice(from), before), [
       ['search', 'due'],

@@ -3,7 +3,7 @@ import type { TextKey } from '../../shared/texts.ts';
 import { API, answerOf } from '../state.ts';
 import { html } from '../ui/html.ts';
 import type { IconName } from '../ui/icons.ts';
-import { timeField } from '../ui/moment.ts';
+import { timeField } from '../ui/moment-field.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { settingRow, switchRow } from '../ui/setting-row.ts';
@@ -31,13 +31,14 @@ export async function notifySection(root: HTMLElement) {
       ${settingRow(
         { icon: 'moon', title, note: t('settings.notifyDndHint') },
         html`<span class="quiet-hours">
-          <input class="input" ${timeField} id="quietFrom" value="${from}" aria-label="${t('settings.notifyDndFrom')}">–<input
-            class="input" ${timeField} id="quietTo" value="${to}" aria-label="${t('settings.notifyDndTo')}">
+          ${timeField(html`id="quietFrom" aria-label="${t('settings.notifyDndFrom')}"`, from)}–${timeField(
+            html`id="quietTo" aria-label="${t('settings.notifyDndTo')}"`,
+            to,
+          )}
         </span>`,
       )}
     `,
   );
-  const time = (id: string) => root.querySelector<HTMLInputElement>(id)!.value;
   on(root, 'change', {
     '.switch': async field => {
       const input = field as HTMLInputElement;
@@ -45,8 +46,12 @@ export async function notifySection(root: HTMLElement) {
       const saved = await answerOf(API.setNotifySettings({ [name]: input.checked }));
       input.checked = saved ? saved[name] : !input.checked;
     },
-    '.quiet-hours': () => {
-      const [from, to] = [time('#quietFrom'), time('#quietTo')];
+    '.quiet-hours': hours => {
+      if (hours.querySelector('[aria-invalid]')) return; // it has said so itself
+      const [from, to] = [...hours.querySelectorAll('input')].map(field => {
+        field.defaultValue = field.value; // nothing that closing the settings could lose
+        return field.value;
+      });
       void API.setNotifySettings({ dnd: from && to ? `${from}-${to}` : '' });
     },
   });

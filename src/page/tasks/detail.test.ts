@@ -1,12 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { beUnhurried, openScripted } from '../../../test/kit/demo.ts';
+import { openScripted } from '../../../test/kit/demo.ts';
 import { eventually } from '../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../test/kit/page.ts';
 
 declare const talvero: any;
 declare const sent: string[];
-declare const letTimePass: () => void;
 declare const tell: (stream: string, payload: unknown) => void;
 
 /** Keeps the texts that were sent, of tasks and of issues in Jira. */
@@ -69,9 +68,9 @@ test('a text of a task is sent once, when its field is left', { skip: withoutBro
   await eventually(async () => assert.deepEqual(await texts(), ['Một việc']));
 
   await page.evaluate(() => Object.assign(document, { hasFocus: () => false }));
-  await page.fill('#taskDue', '2027-05-05T09:10');
+  await page.fill('#taskDue', '5/5');
   await useOtherWindow();
-  assert.deepEqual(await texts(), [], 'a date is changed number by number');
+  assert.deepEqual(await texts(), [], 'the month may have a second digit');
   await page.locator('#taskDue').blur();
   await eventually(async () => assert.equal((await texts()).length, 1));
 
@@ -182,53 +181,57 @@ test('a text of a task is sent once, when its field is left', { skip: withoutBro
   assert.deepEqual(await texts(), ['Của An', 'quit']);
 });
 
-test('whoever stays in the field of a deadline changes the one that everybody has', {
+test('a deadline is typed, or picked by whoever stays in its field, and changes the one that everybody has', {
   skip: withoutBrowser,
 }, async t => {
-  const { page } = await openScripted(t, beUnhurried);
+  const { page } = await openScripted(t);
   await page.click('#railTasks');
   await page.click('[data-source="chat"]');
   await page.locator('.task-row').first().click();
   const due = page.locator('#taskDue');
-  const first = await due.inputValue();
-  const everybodys = () =>
-    page.evaluate(async () => {
-      const { task: taskId } = document.querySelector<HTMLElement>('#taskDetail [data-task]')!.dataset;
-      return new Date((await talvero.getTasks([taskId]))[0].deadline).getTime();
-    });
   const becomes = (text: string) =>
-    eventually(async () => assert.equal(await everybodys(), new Date(text).getTime()));
-  /** It rests for a while, and goes out. */
-  const type = async (text: string) => {
-    await due.fill(text);
-    await page.evaluate(() => letTimePass());
-    await becomes(text);
-    await page.locator('.toast', { hasText: 'Task updated' }).last().waitFor();
-  };
+    eventually(async () => {
+      const everybodys = await page.evaluate(async () => {
+        const { task: taskId } = document.querySelector<HTMLElement>('#taskDetail [data-task]')!.dataset;
+        return new Date((await talvero.getTasks([taskId]))[0].deadline).getTime();
+      });
+      assert.equal(everybodys, new Date(text).getTime());
+    });
 
-  await type('2027-05-05T09:10');
-  await due.fill(first); // that was the wrong task
+  await due.click(); // which chooses all that stands there
+  await page.keyboard.type('5/5/2027 9:10');
+  await page.keyboard.press('Enter');
+  await becomes('2027-05-05T09:10');
+  await page.locator('.toast', { hasText: 'Task updated' }).waitFor();
+  assert.equal(await due.inputValue(), 'Wednesday, 05/05/2027 09:10');
+
+  await due.click();
+  await page.locator('#taskDue ~ [type="date"]').evaluate((picker: HTMLInputElement) => {
+    picker.value = '2027-05-12';
+    picker.dispatchEvent(new Event('change', { bubbles: true }));
+  });
+  await becomes('2027-05-12T09:10');
+  await due.fill('5/5/27'); // that was the wrong day
   await due.blur();
-  await becomes(first);
-  assert.equal(await due.inputValue(), first);
+  await becomes('2027-05-05T09:10');
 
-  await type('2027-05-05T09:10');
   await page.evaluate(async () => {
     const { task: taskId } = document.querySelector<HTMLElement>('#taskDetail [data-task]')!.dataset;
     const [{ chatId }] = await talvero.getTasks([taskId]);
     const deadline = new Date('2027-06-06T10:00').getTime();
+    document.querySelector<HTMLElement>('#taskDue')!.focus();
     tell('onMessageNew', await talvero.updateTask(chatId, { taskId, deadline }));
   });
   await page.locator('#taskDetail .chip[title*="06/06"]').waitFor();
   await due.blur();
-  assert.equal(await due.inputValue(), '2027-06-06T10:00');
-  await becomes('2027-06-06T10:00');
+  assert.equal(await due.inputValue(), 'Sunday, 06/06/2027 10:00');
 
-  await due.focus();
-  await page.keyboard.press('Backspace'); // a month and a year are no date
+  await due.fill('31/6'); // which June doesn't have
   await due.blur();
-  await page.getByText("The due date wasn't saved").waitFor();
-  assert.equal(await due.inputValue(), '2027-06-06T10:00');
+  await page.locator('.toast', { hasText: "“31/6” isn't clear" }).waitFor();
+  assert.equal(await due.inputValue(), '31/6');
+  assert.equal(await page.locator('#taskDue[aria-invalid]').count(), 1);
+  await becomes('2027-06-06T10:00');
 });
 
 test('in a small window the details of a pressed task come into sight', { skip: withoutBrowser }, async t => {

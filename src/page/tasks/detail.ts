@@ -2,7 +2,7 @@
 import { TASK_PRIORITIES, type TaskPriority, type TaskStatus } from '../../shared/messages/kinds.ts';
 import { MAX_DESCRIPTION, MAX_TITLE } from '../../shared/messages/tasks.ts';
 import { statusChip, statusLabel } from '../chat/cards/task.ts';
-import { assigneesOf } from '../chat/dialogs/task.ts';
+import { assigneesOf, TASK_DUE } from '../chat/dialogs/task.ts';
 import { openChatAtMessage } from '../chat/open.ts';
 import { chatNameOf } from '../people.ts';
 import { findChat } from '../state.ts';
@@ -10,7 +10,7 @@ import { segments } from '../ui/controls.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon, iconButton } from '../ui/icons.ts';
 import { openMenu } from '../ui/menu.ts';
-import { momentField, momentText } from '../ui/moment.ts';
+import { momentText } from '../ui/moment.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
@@ -62,7 +62,7 @@ export function setUpDetail() {
     '[data-draft]': field => keepDraft(field as Field),
   });
   on(panel, 'keydown', {
-    '#taskTitle, #jiraTitle': (field, event) => onEnter(event, () => field.blur()),
+    '#taskTitle, #jiraTitle, #taskDue': (field, event) => onEnter(event, () => field.blur()),
     ...CHECKLIST_KEYS,
   });
   on(panel, 'focusout', { [TEXT_FIELDS]: whenLeft(saveText) });
@@ -171,7 +171,7 @@ function fieldsOf(task: ChatTask): Html {
           html`<button class="input" id="taskAssignee" aria-haspopup="menu">
             ${assigneeAvatar(task)}<span class="ellipsis">${assigneeText(task)}</span>${icon('chevron-down', 16)}</button>`,
         )}
-        ${dueSection(html`${momentField} value="${momentText(deadline)}"`, !!deadline)}
+        ${dueSection(momentText(deadline), TASK_DUE)}
         ${checklistHtml(task)}
         ${section(
           t('taskhub.description'),

@@ -97,7 +97,11 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
     arrange();
     if (veil.isConnected && !veil.inert) focusFirst(veil);
   });
-  const leave = () => options.mayLeave?.() !== false && close();
+  const leave = () => {
+    if (options.mayLeave?.() === false) return;
+    (document.activeElement as HTMLElement).blur(); // where each change counts at once, the last one does, too
+    close();
+  };
   function keys(event: KeyboardEvent) {
     if (event.defaultPrevented || isForText(event)) return; // the content had its own use for it
     if (event.key === 'Tab') keepInside(event);

@@ -1,55 +1,75 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { openDemo } from '../../../test/kit/demo.ts';
-import { withoutBrowser } from '../../../test/kit/page.ts';
 import '../../../test/kit/page-texts.ts';
 
-const { addDays, atTime, momentOf, momentText, nextFullHour } = await import('./moment.ts');
-
-declare const ui: typeof import('./moment.ts') & typeof import('./html.ts') & typeof import('./render.ts');
+const { addDays, atTime, momentOf, momentText, nextFullHour, readMoment } = await import('./moment.ts');
 
 const at = (text: string) => new Date(text).getTime();
-const NOW = at('2026-03-10T14:20');
+const NOW = at('2027-01-02T14:20');
+
+test('a day and a time are read in whatever way people write them', () => {
+  const held = momentText(at('2027-01-15T16:30'));
+  const MOMENT = { kind: 'moment' } as const;
+  for (const [typed, meant, asked = MOMENT, before = held] of [
+    ...['2/3', '2.3.', '02-03', '0203', '2-3-27', '020327', '2/3/2027', '2027-03-02', 'Tuesday 2/3/2570'].map(
+      day => [day, '2027-03-02T16:30'] as const,
+    ),
+    ...['9:00 2/3/2027', '2/3/2027 9h', '02/03/27, 9:00', '2/3 9 am', '2027-03-02T09:00:00', '2/3 9.00'].map(
+      moment => [moment, '2027-03-02T09:00'] as const,
+    ),
+    ['9h30', '2027-01-15T09:30'],
+    ['5pm', '2027-01-15T17:00'],
+    ['12:15 am', '2027-01-15T00:15'],
+    // Where nothing was before, it's the next such time.
+    ['17:00', '2027-01-02T17:00', MOMENT, ''],
+    ['9:00', '2027-01-03T09:00', MOMENT, ''],
+    ['2/3', '2027-03-02T18:00', { kind: 'moment', usual: '18:00' }, ''],
+    ['31/12', '2027-12-31T16:30'],
+    ['31/12', '2026-12-31T16:30', { kind: 'moment', isOver: true }],
+    ['1/1', '2027-01-01T16:30'], // yesterday
+    ['2200', '2027-01-02T22:00', { kind: 'time' }, ''],
+    ['15', '2027-01-02T15:00', { kind: 'time' }, ''],
+    ...[
+      '30/2',
+      '3/15',
+      '2/3/2',
+      '2/3/0027',
+      '15',
+      '2/3 2027',
+      '25:00',
+      '9:60',
+      'Tuesday',
+      'mai 9h',
+      '2/3 5/3',
+    ].map(unclear => [unclear, null] as const),
+    ['2/3 9:00', null, { kind: 'day' }],
+    ['2/3', null, { kind: 'time' }],
+  ] as const)
+    assert.equal(
+      readMoment(typed, asked, before, NOW),
+      meant && at(meant),
+      `${typed} in place of “${before}”`,
+    );
+
+  assert.equal(readMoment('5/1', MOMENT, held, at('2027-12-20T08:00')), at('2028-01-05T16:30'));
+});
+
+test('a field reads what it shows, and an empty one holds no time', () => {
+  assert.equal(momentText(at('2027-03-02T09:05')), 'Tuesday, 02/03/2027 09:05');
+  assert.equal(momentOf(momentText(NOW)), NOW);
+  assert.equal(momentText(undefined), '');
+  assert.equal(momentOf(' '), undefined);
+});
 
 test('an event begins at the next full hour, which may be tomorrow', () => {
-  assert.equal(nextFullHour(NOW), '2026-03-10T15:00');
-  assert.equal(nextFullHour(at('2026-12-31T23:30')), '2027-01-01T00:00');
+  assert.equal(nextFullHour(new Date(NOW)), at('2027-01-02T15:00'));
+  assert.equal(nextFullHour(new Date('2026-12-31T23:30')), at('2027-01-01T00:00'));
 });
 
 test('presets change only their part of what the field holds', () => {
-  assert.equal(addDays('2026-03-10T14:00', 1, NOW), '2026-03-11T14:00');
-  assert.equal(addDays('2026-02-28T14:00', 1, NOW), '2026-03-01T14:00');
-  assert.equal(addDays('', 0, NOW), '2026-03-10T09:00');
-  assert.equal(atTime('2026-03-12T14:00', '13:30', NOW), '2026-03-12T13:30');
-  assert.equal(atTime('', '09:00', NOW), '2026-03-10T09:00');
-});
-
-test('an empty field is no time, and no time is an empty field', () => {
-  assert.equal(momentOf(''), undefined);
-  assert.equal(momentText(undefined), '');
-  assert.equal(momentOf(momentText(NOW)), NOW);
-});
-
-test('a day is typed before its month, and 22 as the hour, also in an English browser', {
-  skip: withoutBrowser,
-}, async t => {
-  for (const [locale, moment] of [
-    ['vi', '220002032027'],
-    ['en', '020320272200'], // the hour goes behind the year, not into it
-  ] as const) {
-    const page = await openDemo(t, ['ui/moment.ts', 'ui/html.ts', 'ui/render.ts'], { locale });
-    await page.evaluate(() => {
-      const { html, momentField, dateField, timeField } = ui;
-      const fields = [momentField, dateField, timeField].map(field => html`<input ${field}>`);
-      ui.render(document.querySelector('#overlays')!, html`${fields}`);
-    });
-    const typed = [];
-    for (const [i, keys] of [moment, '02032027', '2200'].entries()) {
-      const field = page.locator('#overlays > input').nth(i);
-      await field.focus();
-      await page.keyboard.type(keys);
-      typed.push(await field.inputValue());
-    }
-    assert.deepEqual(typed, ['2027-03-02T22:00', '2027-03-02', '22:00'], locale);
-  }
+  const held = at('2026-02-28T14:00');
+  assert.equal(addDays(held, 1), at('2026-03-01T14:00'));
+  assert.equal(addDays(undefined, 0, NOW), at('2027-01-02T09:00'));
+  assert.equal(atTime(held, '13:30'), at('2026-02-28T13:30'));
+  assert.equal(atTime(undefined, '09:00', NOW), at('2027-01-02T09:00'));
 });

@@ -1,38 +1,99 @@
-/** Date-and-time fields, and their values: local time as "YYYY-MM-DDTHH:mm". */
-import { timeText, two } from '../../shared/clock.ts';
-import { html } from './html.ts';
+/** Days and times as fields hold them, and as people type them. */
+import { commonYear, dayText, timeText, two } from '../../shared/clock.ts';
+import { DAY_MS } from '../../shared/units.ts';
 import { dateLocale } from './texts.ts';
 
-/**
- * Without a last year, browsers take six digits for one: whoever types on would be writing the hour into it. And with one
- * they take the page's language too late, unless the field names it.
- */
-export const momentField = html`type="datetime-local" lang="${dateLocale}" min="1970-01-02T00:00" max="9999-12-31T23:59"`;
-export const dateField = html`type="date" lang="${dateLocale}" min="1970-01-02" max="9999-12-31"`;
-/** From 0 to 24 o'clock, as every time of the interface. */
-export const timeField = html`type="time" lang="${dateLocale}"`;
+const weekday = new Intl.DateTimeFormat(dateLocale, { weekday: 'long' });
+const WEEKDAYS = [1, 2, 3, 4, 5, 6, 7].map(day => weekday.format(new Date(2023, 0, day)).toLowerCase());
 
-const dateOf = (moment: Date) =>
-  [moment.getFullYear(), two(moment.getMonth() + 1), two(moment.getDate())].join('-');
-
-export function momentText(ms: number | undefined): string {
-  const moment = new Date(ms ?? Number.NaN);
-  if (Number.isNaN(moment.getTime())) return '';
-  return `${dateOf(moment)}T${timeText(moment)}`;
+/** "Tuesday, 02/03/2027"; empty for no time. */
+export const dateText = (at: number | undefined): string =>
+  at ? `${weekday.format(at)}, ${dayText(new Date(at))}` : '';
+/** "Tuesday, 02/03/2027 17:00" */
+export const momentText = (at: number | undefined): string =>
+  at ? `${dateText(at)} ${timeText(new Date(at))}` : '';
+/** "2027-03-02" */
+export function isoDay(at: number): string {
+  const date = new Date(at);
+  return [date.getFullYear(), two(date.getMonth() + 1), two(date.getDate())].join('-');
 }
 
-/** Milliseconds, or nothing for an empty field. */
-export const momentOf = (text: string): number | undefined => new Date(text).getTime() || undefined;
-
-export const nextFullHour = (now: number): string =>
-  momentText(new Date(now).setHours(new Date(now).getHours() + 1, 0, 0, 0));
-
-/** Counts on from the date in the field, and keeps its time. */
-export function addDays(text: string, days: number, now: number): string {
-  const moment = new Date(momentOf(text) ?? now);
-  moment.setDate(moment.getDate() + days);
-  return `${dateOf(moment)}T${text.slice(11) || '09:00'}`;
+export interface Asked {
+  kind: 'moment' | 'day' | 'time';
+  /** The time that a day alone means, as long as there is no other. */
+  usual?: string;
+  /** It has happened already; else it is still to come. */
+  isOver?: boolean;
 }
 
-export const atTime = (text: string, time: string, now: number): string =>
-  `${text.slice(0, 10) || dateOf(new Date(now))}T${time}`;
+/** The day comes before its month in every language. */
+const DAYS = [
+  /^(?<d>\d\d?)[/.-](?<m>\d\d?)(?:[/.-](?<y>\d{4}|\d\d)?)?$/,
+  /^(?<d>\d\d)(?<m>\d\d)(?<y>\d{4}|\d\d)?$/,
+  /^(?<y>\d{4})[/.-](?<m>\d\d?)[/.-](?<d>\d\d?)$/,
+];
+/** A day without its year that was over a little while ago is meant so; an earlier one comes next year. */
+const RECENT_MS = 30 * DAY_MS;
+
+function dayIn(text: string, isOver: boolean | undefined, now: number): Date | undefined {
+  const { d, m, y } = DAYS.map(form => form.exec(text)?.groups).find(Boolean) ?? {};
+  const inYear = (year: number) => new Date(year, Number(m) - 1, Number(d));
+  const year = y ? commonYear(Number(y.padStart(4, '20'))) : new Date(now).getFullYear();
+  let date = inYear(year);
+  if (!y && isOver && date.getTime() > now) date = inYear(year - 1);
+  if (!y && !isOver && date.getTime() < now - RECENT_MS) date = inYear(year + 1);
+  const isReal = date.getDate() === Number(d) && date.getMonth() === Number(m) - 1;
+  return isReal && date.getFullYear() >= 1970 ? date : undefined;
+}
+
+/** Digits alone may be anything, unless a time is all that is asked for. */
+function timeIn(text: string, isAlone: boolean): string | undefined {
+  if (!isAlone && /^\d*$/.test(text)) return;
+  const [, h, m, half] = /^(\d\d?)(?:[:.hg]?(\d\d)(?::\d\d)?|[hg])?h?([ap]m)?$/.exec(text) ?? [];
+  const hours = half ? (Number(h) % 12) + (half === 'pm' ? 12 : 0) : Number(h);
+  return hours < 24 && Number(m ?? 0) < 60 ? `${two(hours)}:${m ?? '00'}` : undefined;
+}
+
+/** When somebody means who types this in place of `held`: undefined for nothing, null where nobody can tell. */
+export function readMoment(
+  text: string,
+  { kind, usual = '09:00', isOver }: Asked,
+  held = '',
+  now = Date.now(),
+): number | null | undefined {
+  const said = text.normalize().trim().toLowerCase();
+  if (!said) return;
+  const parts = WEEKDAYS.reduce((rest, name) => rest.replace(name, ''), said)
+    .replace(/(?<=\d) +(?=[ap]m)/, '')
+    .split(/[\s,]+|(?<=\d)t(?=\d)/);
+  let day: Date | undefined;
+  let time: string | undefined;
+  for (const part of parts.filter(Boolean)) {
+    const date = !day && kind !== 'time' ? dayIn(part, isOver, now) : undefined;
+    const clock = date || time || kind === 'day' ? undefined : timeIn(part, kind === 'time');
+    if (!date && !clock) return null;
+    day ??= date;
+    time ??= clock;
+  }
+  if (!day && !time) return null;
+  const before = held ? readMoment(held, { kind }, '', now) : null;
+  const at = atTime(day?.getTime() ?? before, time ?? (before ? timeText(new Date(before)) : usual), now);
+  return day || before || isOver || at >= now ? at : addDays(at, 1);
+}
+
+/** What such a field holds, as `readMoment` answers it. */
+export const momentOf = (text: string): number | null | undefined => readMoment(text, { kind: 'moment' });
+
+export const nextFullHour = (now = new Date()): number => new Date(now).setHours(now.getHours() + 1, 0, 0, 0);
+
+/** The same time some days later, or at nine o'clock where there is none. */
+export function addDays(at: number | null | undefined, days: number, now = Date.now()): number {
+  const date = new Date(at ?? new Date(now).setHours(9, 0, 0, 0));
+  return date.setDate(date.getDate() + days);
+}
+
+/** "13:30" of the same day, or of today. */
+export function atTime(at: number | null | undefined, time: string, now = Date.now()): number {
+  const [hours, minutes] = time.split(':').map(Number);
+  return new Date(at ?? now).setHours(hours!, minutes, 0, 0);
+}

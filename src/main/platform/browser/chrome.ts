@@ -3,7 +3,6 @@ import { EventEmitter } from 'node:events';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
-import { DATES_FOLLOW_PAGE } from '../types.ts';
 
 const isWindows = process.platform === 'win32';
 const NAMES = isWindows
@@ -36,7 +35,6 @@ const FLAGS = [
   '--disable-features=NetworkTimeServiceQuerying,OptimizationHints,OptimizationGuideModelDownloading',
   '--component-updater=url-source=http://127.0.0.1:9/',
   '--disable-quic',
-  `--enable-features=${DATES_FOLLOW_PAGE}`,
   // Else the page stays blank until someone answers the keyring's question for a password.
   '--password-store=basic',
   '--use-mock-keychain',

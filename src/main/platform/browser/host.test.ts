@@ -236,19 +236,6 @@ test('zoom, theme and notices work in the page', { skip }, async () => {
   );
 });
 
-test('dates are entered in the language of the page', { skip }, async () => {
-  const hand = await page.context().newCDPSession(page);
-  for (const [language, first] of [
-    ['vi', 'Day'],
-    ['en', 'Month'],
-  ]) {
-    await page.evaluate(`document.documentElement.lang = '${language}';
-      document.body.innerHTML = '<input type="date">';`);
-    const { nodes } = await hand.send('Accessibility.getFullAXTree');
-    assert.equal(nodes.find(({ role }) => role?.value === 'spinbutton')?.name?.value, first, language);
-  }
-});
-
 test('a file goes to the trash, and a missing one is an error', { skip }, async () => {
   const file = join(home, 'Cũ.txt');
   writeFileSync(file, 'x');

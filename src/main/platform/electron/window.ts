@@ -15,14 +15,7 @@ import {
 import { answerCall } from '../answer.ts';
 import { type Answer, readAsset, readMedia } from '../assets.ts';
 import { createListening } from '../listening.ts';
-import {
-  type AppWindow,
-  DATES_FOLLOW_PAGE,
-  type EditTexts,
-  type Handlers,
-  type WindowColors,
-  type WindowOptions,
-} from '../types.ts';
+import type { AppWindow, EditTexts, Handlers, WindowColors, WindowOptions } from '../types.ts';
 
 const PAGE = 'app://page/';
 const TITLE_BAR_HEIGHT = 36;
@@ -74,7 +67,6 @@ export function openElectronWindow(
       sandbox: true,
       nodeIntegration: false,
       backgroundThrottling: false, // a hidden window still gets its calls in time
-      enableBlinkFeatures: DATES_FOLLOW_PAGE,
     },
   });
   window.on('close', event => {

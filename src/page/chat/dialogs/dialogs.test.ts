@@ -32,19 +32,22 @@ test('a reminder of a message', { skip: withoutBrowser }, async t => {
   assert.equal(reminder!.msgId, await message.getAttribute('data-id'));
   assert.match(reminder!.text, /^Trần Quốc Đạt: ./);
 
-  // A day without a time is not what was meant; a moment that is over is none.
   await open();
-  await page.focus('.dialog [type="datetime-local"]');
-  await page.keyboard.type('12');
-  await set();
-  assert.equal(await page.locator('.dialog [aria-invalid]').count(), 1);
-  for (const moment of ['2020-01-01T08:00', '']) {
-    await page.fill('.dialog [type="datetime-local"]', moment);
+  const own = page.getByLabel('Or pick a time');
+  for (const moment of ['12', '1/1/2020 8:00', '']) {
+    await own.fill(moment); // nobody can tell, it's over, or there is none
     assert.equal(await page.locator('.dialog [aria-invalid]').count(), 0);
     await set();
     assert.equal(await page.locator('.dialog [aria-invalid]').count(), 1);
   }
   assert.deepEqual(await given(), []);
+  await page.keyboard.type('9:30 2/3/2040');
+  await page.keyboard.press('Enter');
+  await page.locator('.dialog').waitFor({ state: 'detached' });
+  assert.deepEqual(
+    (await given()).map(({ at }) => at),
+    [new Date('2040-03-02T09:30').getTime()],
+  );
 });
 
 test('tasks and events that are made elsewhere choose their chat', { skip: withoutBrowser }, async t => {

@@ -3,7 +3,8 @@ import { codesOfNamesakes, hasColleagues, nameWithCode, takesWork } from '../../
 import { API, activeChat, type ChatRecord, findChat } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
-import { addDays, atTime, momentField, momentOf, momentText, nextFullHour } from '../../ui/moment.ts';
+import { addDays, atTime, momentOf, momentText, nextFullHour } from '../../ui/moment.ts';
+import { enterText, momentField } from '../../ui/moment-field.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
@@ -49,7 +50,7 @@ export function openEventModal(prefill: EventPrefill = {}) {
       <label class="field">${t('event.nameLabel')}
         <input class="input" name="name" value="${prefill.title}" placeholder="${t('event.namePlaceholder')}"></label>
       <label class="field">${t('event.timeLabel')}
-        <input class="input" name="at" ${momentField} value="${momentText(prefill.at) || nextFullHour(Date.now())}"></label>
+        ${momentField(html`name="at"`, momentText(prefill.at ?? nextFullHour()))}</label>
       <div class="presets">
         ${preset('days', '0', t('event.quickToday'))}${preset('days', '1', t('event.quickTomorrow'))}
         <span class="meta">${t('event.quickTimes')}</span>${TIMES.map(time => preset('time', time, time))}
@@ -69,10 +70,7 @@ export function openEventModal(prefill: EventPrefill = {}) {
   });
   const field = (name: string) => body.querySelector<HTMLInputElement>(`[name="${name}"]`)!;
   const error = body.querySelector<HTMLElement>('.error')!;
-  const setMoment = (text: string) => {
-    field('at').value = text;
-    error.hidden = true;
-  };
+  const at = () => momentOf(field('at').value);
   on(body, 'input', {
     '[name="name"], [name="at"]': () => {
       error.hidden = true;
@@ -84,20 +82,20 @@ export function openEventModal(prefill: EventPrefill = {}) {
     },
   });
   on(body, 'click', {
-    '[data-days]': ({ dataset }) => setMoment(addDays(field('at').value, Number(dataset.days), Date.now())),
-    '[data-time]': ({ dataset }) => setMoment(atTime(field('at').value, dataset.time!, Date.now())),
+    '[data-days]': ({ dataset }) => enterText(field('at'), momentText(addDays(at(), Number(dataset.days)))),
+    '[data-time]': ({ dataset }) => enterText(field('at'), momentText(atTime(at(), dataset.time!))),
   });
 
   async function create() {
     const title = typed(field('name')).trim();
-    const at = field('at').validity.valid && momentOf(field('at').value);
+    const time = at();
     const chatId = prefill.pickChat ? field('chat').value : open?.id;
-    if (!title || !at || !chatId) {
+    if (!title || !time || !chatId) {
       error.hidden = false;
       return missing(field(!title ? 'name' : 'at'));
     }
     const place = typed(field('place')).trim() || undefined;
-    const asked = API.createEvent(chatId, { title, at, place });
+    const asked = API.createEvent(chatId, { title, at: time, place });
     if (!(await showSent(asked))) return false;
     const made = await asked;
     if (made?.kind === 'event') void remindOfEvent({ ...made.event, chatId, msgId: made.id });

@@ -3,7 +3,8 @@ import { API, activeChat, quietly } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { fmtDateTime } from '../../ui/format.ts';
 import { html } from '../../ui/html.ts';
-import { momentField, momentOf } from '../../ui/moment.ts';
+import { momentOf } from '../../ui/moment.ts';
+import { momentField } from '../../ui/moment-field.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
@@ -23,7 +24,7 @@ export function openRemindModal(message: StoredMessage) {
         ${MINUTES.map((minutes, i) => html`<button class="filter-chip" data-minutes="${minutes}" ${!i && html`autofocus`}>${t(`remind.min${minutes}`)}</button>`)}
         <button class="filter-chip" data-tomorrow>${t('remind.tomorrow')}</button>
       </div>
-      <label class="field">${t('remind.orPick')}<input class="input" ${momentField}></label>
+      <label class="field">${t('remind.orPick')}${momentField(html``, '')}</label>
     `,
     actions: [
       { text: t('remind.cancel') },
@@ -32,7 +33,7 @@ export function openRemindModal(message: StoredMessage) {
         look: 'solid',
         press: () => {
           const field = body.querySelector('input')!;
-          const at = momentOf(field.value); // half a time is none
+          const at = momentOf(field.value);
           return at && at > Date.now() ? setReminder(message, at) : missing(field);
         },
       },

@@ -5,7 +5,8 @@ import { codesOfNamesakes, nameWithCode, othersIn, takesWork } from '../../peopl
 import { API, type ChatRecord, findChat, state } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { type Html, html } from '../../ui/html.ts';
-import { momentField, momentOf, momentText } from '../../ui/moment.ts';
+import { type Asked, momentOf, momentText } from '../../ui/moment.ts';
+import { momentField } from '../../ui/moment-field.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
@@ -21,6 +22,9 @@ export interface TaskPrefill {
   /** Where the user may choose the chat: the one that is chosen at first. Without it none is, since others read the task. */
   chatId?: string;
 }
+
+/** Who names only a day has until its evening. */
+export const TASK_DUE: Asked = { kind: 'moment', usual: '18:00' };
 
 const option = (value: string, text: string, chosen = false): Html =>
   html`<option value="${value}" ${chosen && html`selected`}>${text}</option>`;
@@ -77,7 +81,7 @@ export function openTaskModal(
           )}</select></label>
       </div>
       <label class="field">${t('task.deadlineOptional')}
-        <input class="input" name="deadline" ${momentField} value="${momentText(prefill.at)}"></label>
+        ${momentField(html`name="deadline"`, momentText(prefill.at), TASK_DUE)}</label>
     `,
     actions: [{ text: t('task.cancel') }, { text: t('task.create'), look: 'solid', press: create }],
   });
@@ -111,12 +115,12 @@ export function openTaskModal(
     const taskTitle = typed(field('title')).trim();
     if (!taskTitle) return missing(field('title'));
     if (!target()) return missing(field('chat'));
-    // A date without a time, or the other way round, would be no deadline at all.
-    if (!field('deadline').validity.valid) return missing(field('deadline'));
+    const deadline = momentOf(field('deadline').value);
+    if (deadline === null) return missing(field('deadline'));
     const asked = API.createTask(target(), {
       title: taskTitle,
       assigneeId: field('assignee').value,
-      deadline: momentOf(field('deadline').value),
+      deadline,
       description: typed(field('description')).trim() || undefined,
       priority: field('priority').value as TaskPriority,
     });

@@ -5,14 +5,13 @@ import { openTaskModal } from '../../chat/dialogs/task.ts';
 import { takesWork } from '../../people.ts';
 import { activeChat } from '../../state.ts';
 import { fmtDate, fmtTime } from '../../ui/format.ts';
-import { momentOf } from '../../ui/moment.ts';
 
 /** Where a document names only the day: a meeting is in the morning, work is due in the evening. */
 const TIMES = { event: '09:00', task: '18:00' };
 
 const DAY = 'YYYY-MM-DD'.length;
 export const timeOf = ({ at, type }: WorkItem): number | undefined =>
-  at ? momentOf(at.length > DAY ? at : `${at}T${TIMES[type]}`) : undefined;
+  at ? new Date(at.length > DAY ? at : `${at}T${TIMES[type]}`).getTime() : undefined;
 
 /** Empty where the document tells no time. */
 export function whenLabel(item: WorkItem): string {

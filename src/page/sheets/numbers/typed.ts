@@ -1,4 +1,5 @@
 /** Numbers as one types them into a cell whose format tells what they mean: amounts, shares, days and times. */
+import { commonYear } from '../../../shared/clock.ts';
 import { DAY_MS } from '../../../shared/units.ts';
 import type { BookEnv } from '../types.ts';
 import { dateFmt, isDateFmt, splitFmt, withoutLiterals } from './codes.ts';
@@ -121,12 +122,7 @@ function readMoment(text: string, format: string, env: Env): number | null {
 
 const lettersOf = (format: string) => withoutLiterals(format).toLowerCase();
 const hasDays = (format: string) => /(?<!d)dd?(?!d)/.test(lettersOf(format));
-const THAI_YEARS = 543;
-/** 2567 is how Thais write 2024; nobody else types a year near it. */
-function fullYear(year: number): number {
-  if (year > 2400 && year < 2700) return year - THAI_YEARS;
-  return year > 99 ? year : year + (year < 30 ? 2000 : 1900);
-}
+const fullYear = (year: number): number => (year > 99 ? commonYear(year) : year + (year < 30 ? 2000 : 1900));
 
 /** Without a year it's the current one, and without a day the first of the month. */
 function readDay(text: string, format: string, env: Env): number | null {

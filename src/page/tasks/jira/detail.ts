@@ -13,7 +13,7 @@ import { API } from '../../state.ts';
 import { fmtDateTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { type IconName, icon } from '../../ui/icons.ts';
-import { dateField, momentText } from '../../ui/moment.ts';
+import { dateText } from '../../ui/moment.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
@@ -95,7 +95,7 @@ export function jiraDetailHtml(task: JiraTask): Html {
         ${subtasksHtml(issue)}
         ${answer && (issue.time || answer.worklogs.length > 0) && worklogHtml(issue, answer.worklogs)}
         ${assigneeHtml(issue)}
-        ${dueSection(html`${dateField} value="${momentText(issue.due).slice(0, 10)}"`, !!issue.due)}
+        ${dueSection(dateText(issue.due), { kind: 'day' })}
         ${infoHtml(issue)}
         ${section(
           t('taskhub.description'),

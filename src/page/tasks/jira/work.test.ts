@@ -65,16 +65,17 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
       await row('HCN-102').click();
       await sheet('HCN-102').waitFor();
     };
-    await start.fill('2026-03-02T08:00');
+    await start.fill('2/3/26 8h');
     await lookElsewhere();
-    assert.equal(await start.inputValue(), '2026-03-02T08:00');
+    assert.equal(await start.inputValue(), 'Monday, 02/03/2026 08:00');
     await page.evaluate(() => {
       const { now } = Date;
       Date.now = () => now() + 7_200_000; // two hours later
     });
     await lookElsewhere();
     const now = await page.evaluate(() => Date.now());
-    assert.ok(now - new Date(await start.inputValue()).getTime() < 120_000);
+    const [, d, m, y, time] = /(\d+)\/(\d+)\/(\d+) (.+)/.exec(await start.inputValue())!;
+    assert.ok(now - new Date(`${y}-${m}-${d}T${time}`).getTime() < 120_000);
   });
 
   await t.test('who goes on writing while Jira is at it changes the own text', async () => {

@@ -5,7 +5,8 @@ import { confirmModal } from '../../ui/dialogs.ts';
 import { fmtDateTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { iconButton } from '../../ui/icons.ts';
-import { momentField, momentOf, momentText } from '../../ui/moment.ts';
+import { momentOf, momentText } from '../../ui/moment.ts';
+import { momentField } from '../../ui/moment-field.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { typed } from '../../ui/typed.ts';
@@ -27,7 +28,8 @@ async function logWork(control: HTMLElement) {
   const note = fieldAt(control, 'jiraLogNote');
   const seconds = parseDuration(typed(time));
   const started = start.value ? momentOf(start.value) : Date.now();
-  if (!seconds || !started || !start.validity.valid) {
+  if (!started) return start.focus(); // it has said so itself
+  if (!seconds) {
     appToast(t('jira.logInvalid'));
     return time.focus();
   }
@@ -87,8 +89,11 @@ export function worklogHtml({ key, time = {} }: JiraIssue, worklogs: readonly Ji
       )}</div>
       <div class="jira-log">
         ${input('jiraLogTime', t('jira.logTimePlaceholder'), 20, t('jira.logTime'))}
-        <input class="input" id="jiraLogStart" data-draft ${momentField} title="${t('jira.logStarted')}" aria-label="${t('jira.logStarted')}"
-          value="${startText(key)}">
+        ${momentField(
+          html`id="jiraLogStart" data-draft title="${t('jira.logStarted')}" aria-label="${t('jira.logStarted')}"`,
+          startText(key),
+          { kind: 'moment', isOver: true },
+        )}
         ${input('jiraLogNote', t('jira.logNotePlaceholder'), MAX_LOG_NOTE)}
         <button class="button" id="jiraLogAdd" ${isSending('worklog', key) && 'disabled'}>${t('jira.logAdd')}</button>
       </div>

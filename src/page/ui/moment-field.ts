@@ -1,0 +1,155 @@
+/**
+ * Fields for days and times. People type them as they like: once the field is left, or Enter is pressed, it shows what was
+ * understood.
+ */
+import { timeText } from '../../shared/clock.ts';
+import { type Html, html } from './html.ts';
+import { icon } from './icons.ts';
+import { isLeft } from './layers.ts';
+import { type Asked, addDays, dateText, isoDay, momentOf, momentText, readMoment } from './moment.ts';
+import { on } from './on.ts';
+import { t } from './texts.ts';
+import { appToast } from './toast.ts';
+import './moment-field.css';
+
+const KINDS: Record<Asked['kind'], { example: string; hint?: string; textOf: (at: number) => string }> = {
+  moment: { example: '25/12 17:00', textOf: momentText },
+  day: { example: '25/12', textOf: dateText },
+  time: { example: '17:00', hint: '--:--', textOf: at => timeText(new Date(at)) },
+};
+
+const inputHtml = (attributes: Html, value: string | undefined, { kind, usual, isOver }: Asked): Html => html`
+  <input class="input" data-asked="${kind}" ${usual && html`data-usual="${usual}"`} ${isOver && html`data-over`} ${attributes}
+    value="${value}" placeholder="${KINDS[kind].hint ?? t('moment.example', { text: KINDS[kind].example })}" autocomplete="off" spellcheck="false">`;
+
+/** From 0 to 24 o'clock, as every time of the interface. */
+export const timeField = (attributes: Html, value: string | undefined): Html =>
+  inputHtml(attributes, value, { kind: 'time' });
+
+/** Its value is a `momentText`, or a `dateText` where only the day is asked for. */
+export const momentField = (attributes: Html, value: string, asked: Asked = { kind: 'moment' }): Html => html`
+  <span class="moment-field">${inputHtml(attributes, value, asked)}
+    <span class="icon-button small" data-pick-day title="${t('moment.pick')}" aria-hidden="true">${icon('calendar', 16)}</span>
+    <input type="date" tabindex="-1" aria-hidden="true"></span>`;
+
+/** Fills a field as though the user had typed it. Whoever is in it and types on replaces it. */
+export function enterText(field: HTMLInputElement, text: string) {
+  field.value = text;
+  if (field === document.activeElement) field.select();
+  field.dispatchEvent(new Event('input', { bubbles: true }));
+}
+
+const kindOf = (field: HTMLElement) => KINDS[field.dataset.asked as Asked['kind']];
+const partOf = (field: HTMLElement, selector: string) =>
+  field.parentElement!.querySelector<HTMLInputElement>(selector)!;
+
+/** The field that the user is in, and what it held before: the time stays for whoever types another day. */
+let current: { field?: HTMLInputElement; text?: string } = {};
+
+function understand(field: HTMLInputElement) {
+  const { asked, usual, over } = field.dataset;
+  const held = current.field === field ? current.text : undefined;
+  const at = readMoment(
+    field.value,
+    { kind: asked as Asked['kind'], usual, isOver: over !== undefined },
+    held,
+  );
+  const { example, textOf } = kindOf(field);
+  if (at === null) {
+    field.ariaInvalid = 'true';
+    return appToast(t('moment.unclear', { text: field.value, example }));
+  }
+  const text = at ? textOf(at) : '';
+  if (text !== field.value) enterText(field, text);
+  current = { field, text };
+}
+
+function moveDay(field: HTMLInputElement, days: number) {
+  understand(field);
+  const at = momentOf(field.value);
+  if (at !== null) enterText(field, kindOf(field).textOf(addDays(at, days)));
+}
+
+/** The browser's own calendar, below the field. */
+function openPicker(field: HTMLInputElement) {
+  field.focus();
+  understand(field);
+  const picker = partOf(field, '[type="date"]');
+  picker.defaultValue = picker.value = isoDay(momentOf(field.value) ?? Date.now());
+  picker.showPicker();
+}
+
+function takePicked(picker: HTMLInputElement) {
+  const field = partOf(picker, '[data-asked]');
+  picker.defaultValue = picker.value; // nothing of its own that could be lost
+  enterText(field, picker.value);
+  understand(field);
+}
+
+const KEYS: Record<string, (field: HTMLInputElement) => unknown> = {
+  ArrowUp: field => moveDay(field, 1),
+  ArrowDown: field => moveDay(field, -1),
+  'Alt ArrowDown': openPicker,
+};
+
+export function setUpMomentFields() {
+  const first = { capture: true }; // before whoever reads the field
+  on(
+    document,
+    'change',
+    {
+      '[data-asked]': field => understand(field as HTMLInputElement),
+      '.moment-field > [type="date"]': picker => takePicked(picker as HTMLInputElement),
+    },
+    first,
+  );
+  on(
+    document,
+    'keydown',
+    {
+      '[data-asked]': (control, event) => {
+        const field = control as HTMLInputElement;
+        // It counts now, also where the key goes on to send a form.
+        if (event.key === 'Enter') field.dispatchEvent(new Event('change', { bubbles: true }));
+        const act = KEYS[event.altKey ? `Alt ${event.key}` : event.key];
+        if (!act || field.dataset.asked === 'time') return;
+        event.preventDefault();
+        act(field);
+      },
+    },
+    first,
+  );
+
+  /** The first click chooses all of it, so that whatever is typed takes its place. */
+  let isFresh = false;
+  on(document, 'focusin', {
+    '[data-asked]': control => {
+      const field = control as HTMLInputElement;
+      if (current.field !== field) current = { field, text: field.value };
+      isFresh = true;
+    },
+  });
+  on(document, 'focusout', {
+    '[data-asked]': field => {
+      if (isLeft(field)) current = {};
+    },
+  });
+  on(document, 'input', {
+    '[data-asked]': field => {
+      isFresh = false;
+      field.ariaInvalid = null;
+    },
+  });
+  on(document, 'mousedown', { '[data-pick-day]': (_, event) => event.preventDefault() });
+  on(document, 'click', {
+    '[data-pick-day]': (sign, event) => {
+      event.preventDefault(); // of the label around it
+      openPicker(partOf(sign, '[data-asked]'));
+    },
+    '[data-asked]': control => {
+      const field = control as HTMLInputElement;
+      if (isFresh && field.selectionStart === field.selectionEnd) field.select();
+      isFresh = false;
+    },
+  });
+}

@@ -36,7 +36,7 @@ test('the settings', { skip: withoutBrowser }, async t => {
     await page.keyboard.press('Enter');
     await question(page).getByText('không hợp lệ').waitFor();
     await eventually(async () => assert.equal(await page.inputValue('#modalInput'), '31-02'));
-    await page.fill('#modalInput', '29-2');
+    await page.fill('#modalInput', '29/2');
     await page.keyboard.press('Enter');
     await settings.getByText('29/02').waitFor();
 

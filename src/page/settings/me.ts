@@ -38,10 +38,13 @@ export async function askFirstName() {
 
 /** Asks again until the answer is a birthday, or none is given. */
 export async function changeBday() {
-  const question = { title: t('bday.title'), placeholder: t('bday.placeholder'), act: t('modal.save') };
-  let answer = await askModal({ ...question, desc: t('bday.desc'), value: state.me?.bday });
+  const ask = async (more: { desc: string; value?: string; invalid?: boolean }) => {
+    const question = { title: t('bday.title'), placeholder: t('bday.placeholder'), act: t('modal.save') };
+    return (await askModal({ ...question, ...more }))?.replace(/[/.]/g, '-');
+  };
+  let answer = await ask({ desc: t('bday.desc'), value: state.me?.bday });
   while (answer && !isBday(answer))
-    answer = await askModal({ ...question, desc: t('bday.invalid'), value: answer, invalid: true });
+    answer = await ask({ desc: t('bday.invalid'), value: answer, invalid: true });
   if (answer) await changeMe(API.setBday(answer));
 }
 

@@ -88,6 +88,8 @@ test('each report of the network has its effects in order', () => {
   ]);
   chat.emit('message', text, { synced: true });
   assert.deepEqual(takeSteps(), ['onMessageNew', 'counted', 'embedded']);
+  chat.emit('deleted', { id: 'm', peerId: 'binh' });
+  assert.deepEqual(takeSteps(), ['onMessageDeleted', 'notifyRecalled']);
   chat.emit('key-changed', { deviceId: 'binh' });
   assert.deepEqual(takeSteps(), ['onKeyChanged', 'revoked', 'notifyKeyChanged']);
   chat.emit('avatar', { deviceId: 'binh', hash: 'h', data: 'data:' });

@@ -82,6 +82,7 @@ export function wireEvents(deps: {
   chat.on('file-update', toPage.onFileUpdate);
   chat.on('deleted', (message, file) => {
     toPage.onMessageDeleted(message);
+    notifications.notifyRecalled(message.id);
     if (file) void deps.files.dropPart(file);
   });
   chat.on('edited', toPage.onMessageEdited);

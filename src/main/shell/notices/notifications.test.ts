@@ -8,12 +8,39 @@ import { createNotifications } from './notifications.ts';
 const NOON = new Date(2026, 2, 5, 12, 0);
 const NIGHT = new Date(2026, 2, 5, 23, 30);
 
+const event = (id: string, hours: number, fields: Partial<StoredMessage> = {}) => {
+  const at = NOON.getTime() + hours * 3_600_000;
+  return {
+    id,
+    peerId: 'group-1',
+    senderName: 'An',
+    kind: 'event',
+    event: { eventId: id, title: id, at },
+    ...fields,
+  };
+};
+const EVENTS = [
+  event('Họp', 24),
+  event('Ăn trưa', 24, { peerId: 'muted' }),
+  event('Từ chối', 24),
+  event('Chưa trả lời', 24),
+  event('Hôm qua', -24),
+  event('Của tôi', 24, { out: true }),
+] as StoredMessage[];
+const ANSWERS = EVENTS.filter(({ id }) => id !== 'Chưa trả lời').map(({ id: eventId, peerId }) => {
+  const status = { 'Từ chối': 'no', 'Ăn trưa': 'maybe' }[eventId] ?? 'going';
+  return { peerId, out: true, kind: 'event-rsvp', ts: 1, eventRsvp: { eventId, status } } as StoredMessage;
+});
+
 function office(settings: Record<string, string> = {}, now = NOON, attended = false) {
   const parts = shellParts({ flags: settings, now: now.getTime() });
   const rules = createNotifications({
     ...parts,
     store: {
       isMuted: chatId => chatId.startsWith('muted'),
+      getById: id => EVENTS.find(event => event.id === id),
+      getOfKind: (chatId, kind) =>
+        ANSWERS.filter(answer => answer.peerId === chatId && answer.kind === kind) as never,
       getGroup: chatId => (chatId.includes('group') ? ({ name: 'Kế toán' } as GroupInfo) : undefined),
     },
     names: { chatName: id => `Name of ${id}`, peerName: id => `Name of ${id}` },
@@ -92,6 +119,19 @@ test('what a notice says, and where a click leads', async () => {
   assert.equal(flashes(), 7);
   await shown[1]?.click?.();
   assert.deepEqual(events, [['raised'], ['onOpenChat', 'group-1']]);
+});
+
+test('who meant to come hears that an event is called off, whatever the settings say', () => {
+  const { notifyRecalled, shown } = office({ 'notify.enabled': '0' }, NOON, true);
+  for (const { id } of EVENTS) notifyRecalled(id);
+  notifyRecalled('not here');
+  assert.deepEqual(
+    shown.map(({ title, body }) => [title, body]),
+    [
+      ['An — Kế toán', '📅 Cancelled: Họp, 12:00 06/03/2026'],
+      ['Name of muted', '📅 Cancelled: Ăn trưa, 12:00 06/03/2026'],
+    ],
+  );
 });
 
 test('a missed call is announced unless the user wants quiet or sits in front of it', () => {

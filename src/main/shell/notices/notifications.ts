@@ -1,5 +1,6 @@
 import { basename } from 'node:path';
 import { bdayToday } from '../../../shared/birthday.ts';
+import { dayText, timeText } from '../../../shared/clock.ts';
 import { shortName } from '../../../shared/file-name.ts';
 import {
   type Message,
@@ -7,6 +8,8 @@ import {
   type StoredMessage,
   traitsOf,
 } from '../../../shared/messages/kinds.ts';
+import { eventStateOf } from '../../../shared/messages/tallies.ts';
+import { isOver } from '../../../shared/messages/views.ts';
 import type { PeerInfo } from '../../../shared/people.ts';
 import { MINUTE_MS } from '../../../shared/units.ts';
 import type { Names } from '../../messages/names.ts';
@@ -41,7 +44,7 @@ const MOST_BIRTHDAYS = 30;
 /** Decides which events of the network deserve a desktop notice, and words them. */
 export function createNotifications(
   deps: Announcer & {
-    store: Pick<Store, 'isMuted' | 'getGroup'>;
+    store: Pick<Store, 'isMuted' | 'getGroup' | 'getById' | 'getOfKind'>;
     names: Pick<Names, 'chatName' | 'peerName'>;
     window: Pick<MainWindow, 'attended'>;
   },
@@ -89,6 +92,26 @@ export function createNotifications(
       body: bodyOf(message),
       isPrivate: true,
       about: message.peerId,
+      open: openChat(message.peerId),
+      flash: true,
+    });
+  }
+
+  /**
+   * For a message that was taken back. Whoever meant to come to an event would wait there alone, so this comes as surely as
+   * the reminder would have.
+   */
+  function notifyRecalled(messageId: string) {
+    const message = store.getById(messageId);
+    if (message?.kind !== 'event' || message.out || isOver(message.event, deps.now())) return;
+    const { eventId, title, at } = message.event;
+    const { myStatus } = eventStateOf(store.getOfKind(message.peerId, 'event-rsvp'), eventId);
+    if (!myStatus || myStatus === 'no') return;
+    const day = new Date(at);
+    notices.raise({
+      title: titleOf(message, false),
+      body: t('notify.eventCalledOff', { title, time: `${timeText(day)} ${dayText(day)}` }),
+      isPrivate: true,
       open: openChat(message.peerId),
       flash: true,
     });
@@ -148,6 +171,14 @@ export function createNotifications(
       open: openChat(groupId),
     });
 
-  return { notify, notifyMissedCall, checkBirthday, notifyKeyChanged, notifyUnsent, notifyKicked };
+  return {
+    notify,
+    notifyRecalled,
+    notifyMissedCall,
+    checkBirthday,
+    notifyKeyChanged,
+    notifyUnsent,
+    notifyKicked,
+  };
 }
 export type Notifications = ReturnType<typeof createNotifications>;

@@ -175,13 +175,23 @@ for (const [shown, act, { out = false, peerId = 'g', ...state }] of [
   });
 
 test('service lines tell who did what', () => {
-  const update = (ts: number, status: string, more = {}) =>
-    message({ ts, senderName: 'An', kind: 'task-update', taskUpdate: { taskId: 't', status }, ...more });
+  const update = (ts: number, status: string, changes = {}, more = {}) =>
+    message({
+      ts,
+      from: 'an',
+      senderName: 'An',
+      kind: 'task-update',
+      taskUpdate: { taskId: 't', status, ...changes },
+      ...more,
+    });
   const log = [
     message({ kind: 'task', task: { taskId: 't', title: 'Dọn kho' } }),
-    update(11, 'doing'),
-    update(12, 'doing', { out: true }),
-    update(13, 'open'),
+    update(11, 'doing', { assignee: 'an', keepsStatus: false }),
+    update(12, 'doing', { checklist: [] }, { out: true }),
+    update(13, 'doing', { assignee: 'binh', assigneeName: 'Bình' }),
+    update(14, 'doing', { deadline: new Date('2031-03-15T17:00').getTime() }),
+    update(15, 'open'),
+    update(16, 'doing'),
     message({ kind: 'task-update', senderName: 'An', taskUpdate: { taskId: 'old', status: 'done' } }),
     message({ kind: 'pin', pin: { refId: 'x', on: true, refText: 'Đọc **nhé**' } }),
     message({ kind: 'call-log', callLog: { status: 'ended', duration: 3725 }, out: true }),
@@ -193,11 +203,14 @@ test('service lines tell who did what', () => {
     [
       'An took the task: “Dọn kho”',
       'You updated the task: “Dọn kho”',
+      'An gave the task to Bình: “Dọn kho”',
+      'An set the due date to 15/03/2031 17:00: “Dọn kho”',
       'An reopened the task: “Dọn kho”',
+      'An set the task to in progress: “Dọn kho”',
       'An completed the task: “Việc năm ngoái”',
       'Someone pinned: “Đọc nhé”',
       'Outgoing call · 1:02:05',
-      `This message was recalled|${plain(drawn(log, log[7])).match(/\d\d:\d\d/)}`,
+      `This message was recalled|${plain(drawn(log, log.at(-1))).match(/\d\d:\d\d/)}`,
     ],
   );
 });

@@ -3,9 +3,9 @@ import { plainText } from '../../../shared/fields.ts';
 import { excerptOf } from '../../../shared/messages/excerpt.ts';
 import { isMissedCall, type Message } from '../../../shared/messages/kinds.ts';
 import { changesStatus } from '../../../shared/messages/tasks.ts';
-import { senderOf } from '../../people.ts';
-import { findChat } from '../../state.ts';
-import { fmtCallDur, fmtTime } from '../../ui/format.ts';
+import { nameNow, senderOf } from '../../people.ts';
+import { findChat, state } from '../../state.ts';
+import { fmtCallDur, fmtDateTime, fmtTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { type IconName, icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
@@ -28,10 +28,21 @@ const callLogLabel = ({ callLog, out }: Message<'call-log'>): string =>
 
 const VERBS = {
   open: 'service.taskVerbOpen',
-  doing: 'service.taskVerbDoing',
+  doing: 'service.taskVerbMoved',
   done: 'service.taskVerbDone',
   cancelled: 'service.taskVerbCancelled',
 } as const;
+
+/** What a change means for the others. Of one that leaves the status alone they want to know whose the task is, and till when. */
+function verbOf({ taskUpdate, out, from, peerId }: Message<'task-update'>, isSame: boolean): string {
+  const { status, assignee, assigneeName, deadline } = taskUpdate;
+  const author = out ? state.me?.deviceId : (from ?? peerId);
+  if (assignee && assignee === author && (isSame || status === 'doing')) return t('service.taskVerbDoing');
+  if (!isSame) return t(VERBS[status] ?? 'service.taskVerbDefault');
+  const name = assignee && nameNow(assignee, assigneeName ?? undefined);
+  if (name) return t('service.taskVerbGiven', { name });
+  return deadline ? t('service.taskVerbDue', { time: fmtDateTime(deadline) }) : t('service.taskVerbEdited');
+}
 
 /** Fills in what isn't loaded here: a task may have been given months ago. */
 export const allTasks: { titleOf?: (taskId: string) => string | undefined } = {};
@@ -45,10 +56,9 @@ function taskLabel(message: Message<'task-update'>, who: string): string {
       null,
     );
   const isSame = !changesStatus(message.taskUpdate) || status === (before?.taskUpdate.status ?? 'open');
-  const verb = t(isSame ? 'service.taskVerbEdited' : (VERBS[status] ?? 'service.taskVerbDefault'));
   const task = subjectMessage(findChat(message.peerId), taskId);
   const title = task ? task.kind === 'task' && !task.deleted && task.task.title : allTasks.titleOf?.(taskId);
-  return `${who} ${verb}${title ? `: “${title}”` : ''}`;
+  return `${who} ${verbOf(message, isSame)}${title ? `: “${title}”` : ''}`;
 }
 
 /** As with answers, the message speaks for itself where it is here. */

@@ -30,11 +30,11 @@ export async function openTasks(taskId?: string) {
   await setRail('tasks');
 }
 
-/** Switches to what the user has to do for colleagues. */
-export async function openOwnTasks() {
+/** Switches to what the user has to do for colleagues, or in Jira. */
+export async function openOwnTasks(source: 'chat' | 'jira') {
   await tasksRead();
   listAll();
-  Object.assign(hub, { filter: 'assigned', source: 'chat' });
+  Object.assign(hub, { filter: 'assigned', source });
   await setRail('tasks');
 }
 

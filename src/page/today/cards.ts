@@ -7,6 +7,7 @@ import { inviteButton } from '../chat/list/invite.ts';
 import { chatMark, lastLine } from '../chat/list/list.ts';
 import { avatar, chatNameOf, isPerson, nameWithCake } from '../people.ts';
 import { type ChatRecord, findChat, state } from '../state.ts';
+import type { HubTask } from '../tasks/hub-task.ts';
 import { fmtCount, fmtDateTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { type IconName, icon } from '../ui/icons.ts';
@@ -98,15 +99,23 @@ function inboxRow(chat: ChatRecord): Html {
     </button>`;
 }
 
-function tasks({ tasks, now }: Overview): Html {
+function tasks({ tasks, jira, now }: Overview): Html {
   const n = tasks.length;
+  const rows = tasks.slice(0, MOST_ROWS).map(task => taskItemHtml(task, now));
   const body = html`
-    ${rowsOr(
-      t('today.tasksEmpty'),
-      tasks.slice(0, MOST_ROWS).map(task => taskItemHtml(task, now)),
-    )}
-    ${n > MOST_ROWS && html`<button class="today-link" data-shows="tasks">${t('today.viewAll', { n: fmtCount(n) })}</button>`}`;
+    ${jira.length && !n ? '' : rowsOr(t('today.tasksEmpty'), rows)}
+    ${n > MOST_ROWS && html`<button class="today-link" data-shows="tasks">${t('today.viewAll', { n: fmtCount(n) })}</button>`}
+    ${jira.length > 0 && jiraLink(jira, now)}`;
   return todaySection('list-todo', t('today.tasks'), body, n, { shows: 'tasks', text: t('today.openTasks') });
+}
+
+/** Issues of Jira are listed among the tasks only, but nobody should believe that there are none. */
+function jiraLink(issues: HubTask[], now: number): Html {
+  const late = issues.filter(issue => isOverdue(issue, now)).length;
+  return html`<button class="today-link" data-shows="jira">${t('today.jiraTasks', { n: fmtCount(issues.length) })}${
+    late > 0 &&
+    html` <span class="badge seal" title="${t('today.overdueAlert', { n: fmtCount(late) })}">${fmtCount(late)}</span>`
+  }</button>`;
 }
 
 function online({ online }: Overview): Html {

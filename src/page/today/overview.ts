@@ -6,12 +6,13 @@ import { sortedChats } from '../chat/list/order.ts';
 import { isPerson, lastActivity } from '../people.ts';
 import { type ChatRecord, state } from '../state.ts';
 import { allTasksCache } from '../tasks/all-tasks.ts';
-import { isWaitingForMe } from '../tasks/hub-task.ts';
+import { isWaitingForMe, jiraAsTask } from '../tasks/hub-task.ts';
+import { jiraIssues } from '../tasks/jira/issues.ts';
 
 const DAYS_AHEAD = 7;
 
 /** The screens that hold what is counted here. */
-export type Counted = 'calendar' | 'tasks' | 'chat';
+export type Counted = 'calendar' | 'tasks' | 'jira' | 'chat';
 
 export type Overview = ReturnType<typeof overviewAt>;
 
@@ -26,6 +27,7 @@ export function overviewAt(now: number) {
     upcoming: Array.from({ length: DAYS_AHEAD }, (_, i) => eventsOnDay(dayAfter(today, i + 1))).flat(),
     tasks,
     overdue: tasks.filter(task => isOverdue(task, now)).length,
+    jira: jiraIssues().map(jiraAsTask).filter(isWaitingForMe),
     inbox,
     unread: inbox.reduce((sum, chat) => sum + chat.unread, 0),
     online: sortedChats().filter(chat => isPerson(chat) && chat.online),

@@ -87,3 +87,21 @@ test('an event is over half an hour after its beginning; the first tasks lead to
   assert.equal(shown(at(0, 9)).match(/data-key="(late|next|day|some)/g)!.length, 6);
   assert.match(shown(at(0, 9)), /View all \(8\)/);
 });
+
+test('who has nothing to do here but in Jira hears so', async () => {
+  const { applyIssues } = await import('../tasks/jira/issues.ts');
+  const issue = (key: string, due?: number, statusCat = 'new') => ({ key, summary: key, due, statusCat });
+  const words = () => cardsHtml(overviewAt(at(0, 9))).text.replace(/<[^>]*>/g, '');
+  applyIssues({
+    issues: [issue('K-1', at(-1)), issue('K-2'), issue('K-3', at(-1), 'done')],
+    total: 3,
+  } as never);
+  assert.match(words(), /View all \(8\)\s*2 tasks are waiting in Jira 1/);
+  const { me } = state;
+  state.me = { deviceId: 'new', name: 'Lan' } as typeof state.me;
+  assert.match(words(), /2 tasks are waiting in Jira/);
+  assert.doesNotMatch(words(), /No pending tasks/);
+  applyIssues({ issues: [], total: 0 } as never);
+  assert.match(words(), /No pending tasks/);
+  state.me = me;
+});

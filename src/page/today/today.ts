@@ -21,7 +21,8 @@ import './today.css';
 /** What was counted is there, whatever the user has looked at, filtered or searched for before. */
 const SHOWS: Record<Counted, () => unknown> = {
   calendar: () => openDay(Date.now()),
-  tasks: openOwnTasks,
+  tasks: () => openOwnTasks('chat'),
+  jira: () => openOwnTasks('jira'),
   chat: openAllChats,
 };
 

@@ -125,13 +125,13 @@ test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
     await button(row(binh, 'Giao ban'), 'Tham gia').click();
     await button(row(an, 'Giao ban'), 'Tham gia (1)').waitFor();
     for (const [page, texts] of [
-      [an, ['Sắp diễn ra: Giao ban']],
-      [binh, ['In tài liệu', 'Sắp diễn ra: Giao ban']],
+      [an, ['Sắp diễn ra: …:00 Giao ban']],
+      [binh, ['In tài liệu', 'Sắp diễn ra: …:00 Giao ban']],
     ] as const)
       await eventually(async () => {
         const reminders = await page.evaluate(() => talvero.listReminders());
         assert.deepEqual(
-          reminders.map(({ text }) => text),
+          reminders.map(({ text }) => text.replace(/\d\d(?=:00 )/, '…')),
           texts,
         );
       });

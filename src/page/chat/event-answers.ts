@@ -3,6 +3,7 @@ import type { CalendarEvent } from '../../shared/messages/kinds.ts';
 import type { EventView } from '../../shared/messages/views.ts';
 import { createTurns } from '../../shared/turns.ts';
 import { API, answerOf } from '../state.ts';
+import { fmtTime } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
 import { pushSentMessages } from './sent.ts';
 
@@ -33,6 +34,7 @@ export const remindOfEvent = ({
     if (remindAt <= Date.now()) return;
     const reminders = await answerOf(API.listReminders());
     if (!reminders || reminders.some(known => known.msgId === msgId && known.at === remindAt)) return;
-    const text = t('event.reminderText', { title: title.replace(/\n/g, ' ') }) + (place ? ` @ ${place}` : '');
+    const what = `${fmtTime(at)} ${title.replace(/\n/g, ' ')}`;
+    const text = t('event.reminderText', { title: what }) + (place ? ` @ ${place}` : '');
     await answerOf(API.addReminder({ at: remindAt, text, chatId, msgId }));
   });

@@ -60,7 +60,10 @@ export function openConnection() {
     if (!result.ok && result.error === 'insecureHttp' && (await agreesToHttp()))
       result = await jiraAnswer(API.jiraConnect({ ...login, allowInsecure: true }));
     if (!result.ok) {
-      tellInLine(body, t(`jira.err.${result.error}`), true);
+      // Without one it was taken for https.
+      const lacksScheme = result.error === 'network' && !/^https?:/i.test(login.baseUrl.trim());
+      const words = [t(`jira.err.${result.error}`), lacksScheme && t('jira.urlHttp')];
+      tellInLine(body, words.filter(Boolean).join(' '), true);
       return false;
     }
     appToast(t('jira.connected', { user: result.user }));

@@ -267,10 +267,22 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
     'without encryption Jira is connected only after a yes, and nothing of it stays behind',
     async () => {
       await page.evaluate(() => {
-        talvero.jiraConnect = async ({ allowInsecure }: { allowInsecure?: boolean }) =>
-          allowInsecure ? { ok: true, user: 'Demo' } : { ok: false, error: 'insecureHttp' };
+        talvero.jiraConnect = async ({
+          baseUrl,
+          allowInsecure,
+        }: {
+          baseUrl: string;
+          allowInsecure?: boolean;
+        }) =>
+          allowInsecure
+            ? { ok: true, user: 'Demo' }
+            : { ok: false, error: baseUrl.startsWith('http') ? 'insecureHttp' : 'network' };
       });
       await page.getByRole('button', { name: 'Jira settings' }).click();
+      await dialog.getByLabel('Jira address').fill('jira.lan:8080');
+      await page.keyboard.press('Enter');
+      await dialog.getByText('begin the address with http://').waitFor();
+      await dialog.getByLabel('Jira address').fill('http://jira.lan:8080');
       await dialog.getByLabel('Jira address').press('Enter');
       const question = page.getByRole('dialog', { name: 'without encryption' });
       await question.getByRole('button', { name: 'Cancel' }).click();

@@ -71,10 +71,11 @@ test('tasks and events that are made elsewhere choose their chat', { skip: witho
     );
     ui.openTaskModal({ assignee: 'CHI' }, null);
   });
-  assert.deepEqual(await options('chat'), ['', 'Bình', 'Kế toán']);
+  assert.deepEqual((await options('chat')).slice(1), ['Bình', 'Kế toán']);
   await page.fill('[name="title"]', 'Ghi cho riêng tôi');
   await page.keyboard.press('Enter');
   assert.equal(await page.locator('[name="chat"][aria-invalid]').count(), 1, 'no colleague was meant');
+  await page.getByText('mọi người ở đó sẽ thấy').waitFor({ state: 'attached' });
   await page.selectOption('[name="chat"]', 'group');
   assert.deepEqual(await options('assignee'), ['Tôi', 'Chi', 'Bình']);
   assert.equal(await page.inputValue('[name="assignee"]'), 'chi');
@@ -84,8 +85,13 @@ test('tasks and events that are made elsewhere choose their chat', { skip: witho
   await page.selectOption('[name="chat"]', 'group');
   assert.equal(await page.inputValue('[name="assignee"]'), 'binh', 'the same person in another line');
   await page.keyboard.press('Escape');
+  await page.evaluate(() => ui.openTaskModal({}, null));
+  await page.selectOption('[name="chat"]', 'binh');
+  assert.equal(await page.inputValue('[name="assignee"]'), 'me', 'the chat was only asked for');
+  await page.keyboard.press('Escape');
   for (const [prefill, chat, assignee] of [
     [{}, 'binh', 'binh'],
+    [{ chatId: 'binh' }, null, 'binh'],
     [{ title: 'Gửi báo giá' }, 'binh', 'me'], // found in a text: the colleague may have asked for it
     [{}, 'group', 'me'],
   ] as const) {

@@ -68,8 +68,8 @@ export function openTaskModal(
       ${
         !chatId &&
         html`<label class="field">${t('task.projectChat')}
-          <select class="input" name="chat"><option value="" hidden></option>${sorted.map(chat =>
-            option(chat.id, nameWithCode(chat, codes), chat.id === prefill.chatId),
+          <select class="input" name="chat"><option value="" hidden>${t('task.chooseChat')}</option>${sorted.map(
+            chat => option(chat.id, nameWithCode(chat, codes), chat.id === prefill.chatId),
           )}</select></label>`
       }
       <textarea class="input" name="description" rows="3" maxlength="${MAX_DESCRIPTION}" placeholder="${description}" aria-label="${description}"></textarea>
@@ -96,8 +96,10 @@ export function openTaskModal(
   const drawAssignees = () => {
     const chat = findChat(target());
     const people = assigneesOf(chat);
-    // Whoever writes a task down in a colleague's chat means it for them; one that was found in a text may be anybody's.
-    const isForPeer = chat?.kind === 'person' && !prefill.title && !wanted;
+    // Whoever writes a task down in a colleague's chat means it for them. One that only needs a chat stays the user's own,
+    // and one that was found in a text may be anybody's.
+    const isForPeer =
+      chat?.kind === 'person' && chat.id === (chatId ?? prefill.chatId) && !prefill.title && !wanted;
     const assignee =
       people.find(({ id }) => id === picked) ??
       people.find(({ name }) => wanted && fold(name).includes(wanted)) ??

@@ -38,10 +38,17 @@ test('a new user says what to be called, instead of staying the account', {
   skip: withoutBrowser,
 }, async t => {
   const { page } = await openScripted(t, () => {
-    const { getMe } = talvero;
-    talvero.getMe = async () => ({ ...(await getMe()), name: 'nvan02', unnamed: true });
+    const { getMe, setName } = talvero;
+    talvero.getMe = async () => ({ ...(await getMe()), name: 'nvan02', unnamed: !sessionStorage.named });
+    talvero.setName = (name: string) => {
+      sessionStorage.named = name;
+      return setName(name);
+    };
   });
   const question = page.getByRole('dialog', { name: "What's your name?" });
+  await question.getByRole('button', { name: 'Cancel' }).click();
+  await question.waitFor({ state: 'detached' });
+  await page.reload(); // as at the next start
   await question.waitFor();
   await page.keyboard.type('Nguyễn Văn An');
   await page.keyboard.press('Enter');

@@ -23,7 +23,7 @@ export async function rename() {
   if (name) await changeMe(API.setName(name));
 }
 
-/** A new user would stay "nvan02" for the whole office. Whoever gives no other name keeps that one. */
+/** A new user would stay "nvan02" for the whole office. Whoever has no time to answer is asked at the next start. */
 export async function askFirstName() {
   const { me } = state;
   if (!me?.unnamed) return;
@@ -33,7 +33,7 @@ export async function askFirstName() {
     value: me.name,
     act: t('modal.save'),
   });
-  await changeMe(API.setName(name ?? me.name));
+  if (name) await changeMe(API.setName(name));
 }
 
 /** Asks again until the answer is a birthday, or none is given. */

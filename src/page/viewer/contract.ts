@@ -28,6 +28,8 @@ export interface ViewerOptions {
   onDirty?(dirty: boolean): void;
   onSaved?(mtimeMs: number): void;
   onRequestOpenExternal?(): void;
+  /** Where it is only read: shows the user the place where cells can be changed. */
+  editElsewhere?: BannerAction & { hint: string };
   /** A new file was made beside the old one. */
   onCreated?(file: FmFile): void;
   /** The host opens the converted file itself. */

@@ -119,8 +119,11 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
   let hint: HTMLElement | undefined;
   root.addEventListener('keydown', event => {
     const isInCells = (event.target as Element).matches('.xr-edit, .fv-gedit');
-    if (!isInCells || !isTypingKey(event) || frame.editing || !api.writeBinary || hint?.isConnected) return;
-    if (canEdit(frame.file)) hint = frame.ctx.notice('info', t('fm.edit.pressEdit'), HINT_MS);
+    if (!isInCells || !isTypingKey(event) || frame.editing || hint?.isConnected || !canEdit(frame.file))
+      return;
+    const { editElsewhere } = options;
+    if (api.writeBinary) hint = frame.ctx.notice('info', t('fm.edit.pressEdit'), HINT_MS);
+    else if (editElsewhere) hint = frame.ctx.notice('info', editElsewhere.hint, HINT_MS, [editElsewhere]);
   });
   const onFocus = () => void checkExternal();
   addEventListener('focus', onFocus);

@@ -42,7 +42,9 @@ test('a document beside the conversation', { skip: withoutBrowser }, async t => 
     await sheet.getByRole('gridcell', { name: 'a' }).click();
     await page.keyboard.press('Tab');
     assert.equal(await page.locator(':focus').getAttribute('aria-label'), 'B1 b', 'the next cell');
-    await sheet.getByText('Show in Documents').click();
+    await page.keyboard.type('x'); // it changes nothing here, and says where it would
+    const hint = sheet.locator('.fv-banner', { hasText: 'You can only view the sheet here' });
+    await hint.getByRole('button', { name: 'Show in Documents' }).click();
     await sheet.getByText('This file is outside the folders').waitFor();
     await page.mouse.click(300, 400);
     assert.equal(await sheet.count(), 0, 'a click beside it closes it');

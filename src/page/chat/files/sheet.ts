@@ -43,17 +43,18 @@ async function openFileSheet(chat: ChatRecord, message: Message<'file'>) {
       handle?.destroy();
     },
   });
+  async function reveal() {
+    const listed = await quietly(API.fm.recv.locate(id));
+    if (!isOpen) return;
+    element.querySelector<HTMLElement>('.sheet-note')!.hidden = !!listed;
+    if (!listed) return;
+    close();
+    await shelf.show!(listed.path);
+  }
   on(element, 'click', {
     '[data-do="close"]': close,
     '[data-do="open"]': () => openOutside(id),
-    '[data-do="reveal"]': async () => {
-      const listed = await quietly(API.fm.recv.locate(id));
-      if (!isOpen) return;
-      element.querySelector<HTMLElement>('.sheet-note')!.hidden = !!listed;
-      if (!listed) return;
-      close();
-      await shelf.show!(listed.path);
-    },
+    '[data-do="reveal"]': reveal,
   });
 
   const body = element.querySelector<HTMLElement>('.sheet-body')!;
@@ -69,6 +70,7 @@ async function openFileSheet(chat: ChatRecord, message: Message<'file'>) {
     file,
     api: received,
     onRequestOpenExternal: () => openOutside(id),
+    editElsewhere: shelf.show && { hint: t('fm.sheet.editInDocs'), label: t('fm.sheet.reveal'), run: reveal },
   });
   if (isOpen) handle = mounted;
   else mounted.destroy();

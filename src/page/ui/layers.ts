@@ -99,7 +99,8 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
   });
   const leave = () => {
     if (options.mayLeave?.() === false) return;
-    (document.activeElement as HTMLElement).blur(); // where each change counts at once, the last one does, too
+    // Where each change counts at once, the last one does, too.
+    veil.querySelector<HTMLElement>(':focus')?.blur();
     close();
   };
   function keys(event: KeyboardEvent) {

@@ -168,6 +168,21 @@ function connect(token: string) {
   });
 }
 
+/** In a window of its own, the program has none of the browser's commands: to load anew, its history, another window. */
+function hideBrowser() {
+  addEventListener('keydown', event => {
+    const { key, ctrlKey, metaKey, altKey } = event;
+    const isCommand = (ctrlKey || metaKey) && !altKey && /^[dghjnoprtuw]$/i.test(key);
+    if (isCommand || /^F[357]$/.test(key)) event.preventDefault();
+  });
+  // Fields and chosen text keep theirs, which copies and pastes.
+  addEventListener('contextmenu', event => {
+    const isField = (event.target as Element).closest('input, textarea, [contenteditable]');
+    if (!isField && !getSelection()?.toString()) event.preventDefault();
+  });
+}
+if (matchMedia('(display-mode: standalone)').matches) hideBrowser();
+
 // Another start's address, pasted into the same tab, differs in its token alone, and would load nothing.
 addEventListener('hashchange', () => location.hash.startsWith(GIVEN) && location.reload());
 const token = takeToken();

@@ -143,6 +143,25 @@ test('the page hears what follows the opening, and nothing lies behind it', { sk
   assert.deepEqual(await page.evaluate('talvero.getMe().then(me => [me.name, chats])'), ['An', ['an']]);
 });
 
+test('the keys and the menu of the browser do nothing in its window', { skip }, async () => {
+  await page.evaluate(`document.body.append(document.createElement('input'));
+    globalThis.isLeft = (type, target, init) =>
+      target.dispatchEvent(new globalThis[type](init.type, { bubbles: true, cancelable: true, ...init }))`);
+  for (const [type, target, init, isLeft] of [
+    ['KeyboardEvent', 'body', { type: 'keydown', key: 'r', ctrlKey: true }, false],
+    ['KeyboardEvent', 'body', { type: 'keydown', key: 'F5' }, false],
+    ['KeyboardEvent', 'body', { type: 'keydown', key: 'r' }, true],
+    ['KeyboardEvent', 'body', { type: 'keydown', key: 'v', ctrlKey: true }, true],
+    ['MouseEvent', 'body', { type: 'contextmenu' }, false],
+    ['MouseEvent', 'input', { type: 'contextmenu' }, true],
+  ] as const) {
+    const left = await page.evaluate(
+      `isLeft('${type}', document.querySelector('${target}'), ${JSON.stringify(init)})`,
+    );
+    assert.equal(left, isLeft, JSON.stringify(init));
+  }
+});
+
 test('a long block of bytes keeps its place among what comes before and after it', { skip }, async () => {
   await page.evaluate('chats.length = 0');
   for (const payload of ['before', { bytes: Buffer.alloc(5e6, 7) }, 'after'])

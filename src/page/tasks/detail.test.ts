@@ -204,6 +204,9 @@ test('a deadline is typed, or picked by whoever stays in its field, and changes 
   await becomes('2027-05-05T09:10');
   await page.locator('.toast', { hasText: 'Task updated' }).waitFor();
   assert.equal(await due.inputValue(), 'Wednesday, 05/05/2027 09:10');
+  await due.focus();
+  for (const key of ['ArrowUp', 'ArrowUp', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
+  await becomes('2027-05-06T09:10');
 
   await due.click();
   await page.locator('#taskDue ~ [type="date"]').evaluate((picker: HTMLInputElement) => {

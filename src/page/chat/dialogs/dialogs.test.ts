@@ -105,7 +105,11 @@ test('tasks and events that are made elsewhere choose their chat', { skip: witho
   await page.getByText('Chỉ mình bạn thấy').waitFor();
   await page.selectOption('[name="chat"]', 'group');
   await page.getByText('để mọi người cùng theo dõi').waitFor();
-  await page.focus('[name="at"]');
+  await page.fill('[name="at"]', '9/3/2040 14:30');
+  await page.getByRole('button', { name: 'Ngày mai' }).click();
+  const tomorrow = new Date(new Date().setDate(new Date().getDate() + 1));
+  const day = tomorrow.toLocaleDateString('en-GB'); // with its day first
+  assert.match(await page.inputValue('[name="at"]'), new RegExp(`${day} 14:30$`));
   await page.press('[name="name"]', 'Enter');
   await page.getByText('Hãy nhập tên sự kiện').waitFor();
   assert.equal(await page.evaluate(() => document.activeElement?.getAttribute('name')), 'name');

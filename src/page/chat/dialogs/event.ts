@@ -1,3 +1,4 @@
+import { timeText } from '../../../shared/clock.ts';
 import { SELF_CHAT_ID } from '../../../shared/messages/chats.ts';
 import { codesOfNamesakes, hasColleagues, nameWithCode, takesWork } from '../../people.ts';
 import { API, activeChat, type ChatRecord, findChat } from '../../state.ts';
@@ -82,7 +83,12 @@ export function openEventModal(prefill: EventPrefill = {}) {
     },
   });
   on(body, 'click', {
-    '[data-days]': ({ dataset }) => enterText(field('at'), momentText(addDays(at(), Number(dataset.days)))),
+    // The day that stands there may be any, such as the one that was chosen in the calendar.
+    '[data-days]'({ dataset }) {
+      const held = at();
+      const today = held ? atTime(undefined, timeText(new Date(held))) : undefined;
+      enterText(field('at'), momentText(addDays(today, Number(dataset.days))));
+    },
     '[data-time]': ({ dataset }) => enterText(field('at'), momentText(atTime(at(), dataset.time!))),
   });
 

@@ -82,8 +82,8 @@ class Reading implements CellEditor {
   get cut() {
     return this.edits.cut;
   }
-  beginCut(place: CellsPlace) {
-    this.edits.cut = { ...place, readers: this.readersOf(place) };
+  beginCut(place: CellsPlace | undefined) {
+    this.edits.cut = place && { ...place, readers: this.readersOf(place) };
   }
   private async readersOf(place: CellsPlace): Promise<CellPlace[]> {
     const readers = await this.totals.readersOf(place);

@@ -444,8 +444,9 @@ test(
       document.execCommand('insertText', false, 'x');
     });
     assert.equal(await active(), 'A1: Tên', 'the table has this name in a part of its own');
-    await page.keyboard.press('Control+x');
+    for (const key of ['Control+x', 'Control+End', 'ArrowDown', 'Control+v']) await page.keyboard.press(key);
     await page.getByText('cannot be edited').waitFor();
+    await page.keyboard.press('Control+z');
     await page.locator('.xr-c', { hasText: '12500000' }).click();
     await page.keyboard.type('98765432109');
     await page.keyboard.press('Enter');
@@ -620,15 +621,17 @@ test('what is cut moves, and what is taken back can be made again', skip, async 
   await page.evaluate(() => handle.setEditing(true));
   const shows = (...texts: string[]) => eventually(async () => assert.deepEqual(await cells(), texts));
   await press('Control+Home', 'ArrowRight', 'Control+x');
-  await shows('5');
+  assert.deepEqual(await cells(), ['5', '10'], 'it stays until it is pasted');
   await press('ArrowDown', 'ArrowRight', 'Control+v');
   await eventually(async () => assert.equal(await active(), 'C2: =A1*2', 'it reads what it read'));
-  await shows('5', '10');
-  await press('Control+z', 'Control+z');
-  assert.equal(await active(), 'B1: =A1*2');
-  await press('Control+y', 'Control+Shift+z', 'Control+y');
+  assert.deepEqual(await cells(), ['5', '10']);
+  await press('Control+z', 'ArrowUp', 'ArrowLeft');
+  assert.equal(await active(), 'B1: =A1*2', 'a move is one step');
+  await press('Control+y', 'Control+z', 'Control+Shift+z');
   assert.equal(await active(), 'C2: =A1*2');
-  await press('Control+z', 'ArrowUp', 'ArrowLeft', 'ArrowLeft', 'Shift+Space');
+  await press('Control+x', 'Escape', 'ArrowDown', 'Control+v');
+  await shows('5', '10', '0'); // who has thought better of it only has a copy
+  await press('Control+z', 'Control+z', 'ArrowUp', 'ArrowLeft', 'ArrowLeft', 'Shift+Space');
   assert.equal(await active(), 'A1: 5');
   await page.locator('.xr-hs', { hasText: 'D' }).waitFor(); // the whole row
   await press('Control+y');
@@ -636,7 +639,7 @@ test('what is cut moves, and what is taken back can be made again', skip, async 
   await press('Control+z');
   await page.keyboard.type('6');
   await press('Enter', 'Control+y');
-  await shows('5', '6'); // who goes on otherwise has no way back there
+  await shows('5', '10', '6'); // who goes on otherwise has no way back there
 });
 
 test('formulas of all sheets follow what is cut', skip, async t => {
@@ -660,7 +663,7 @@ test('formulas of all sheets follow what is cut', skip, async t => {
   // The look goes along, too.
   await press('Control+Home', '7', 'Enter');
   await eventually(async () => assert.deepEqual(await cells(), ['7', '7', '5.00']));
-  await press('Control+z', 'Control+z', 'Control+z');
+  await press('Control+z', 'Control+z');
   await other('A1: =Một!A1*2');
   assert.deepEqual(await cells(), ['5.00', '5']);
 });

@@ -6,7 +6,7 @@ import type { Book, CellRef, Range } from '../types.ts';
 import type { CellEdits, SheetEdits } from './cell-edits.ts';
 import type { CellEdit } from './typed.ts';
 
-/** Cells that were cut. By the time they're pasted, it's mostly known whose formulas read them. */
+/** Cells that were cut. They stay until they're pasted; by then it's mostly known whose formulas read them. */
 export interface Cut extends Place {
   readers: Promise<CellPlace[]>;
 }
@@ -41,7 +41,8 @@ export function followersOf(
   const found = readers.flatMap(({ sheet, r, c }) => {
     const owner = edits.cellsOf(sheet);
     const held = owner.held(r, c);
-    if (held.t !== 'f' || (sheet === target.sheet && inRange(target.area, r, c))) return [];
+    const isReplaced = [move, target].some(place => sheet === place.sheet && inRange(place.area, r, c));
+    if (held.t !== 'f' || isReplaced) return [];
     const places = placesIn(held.v, sheet, book);
     const next = { r: r + dr, c: c + dc };
     const other = target.sheet === move.sheet && next.r >= 0 && next.c >= 0 && owner.held(next.r, next.c);
@@ -70,19 +71,19 @@ export function followersOf(
   return { followers, left };
 }
 
-/** What goes elsewhere takes its look along. The place that it leaves looks as that did where it goes. */
-export function looksBehind(move: Move, edits: Pick<CellEdits, 'cellsOf'>): Follower[] {
+/** Cells that are empty after a move. They look as did those where the others go, which take their own look along. */
+export function emptied(move: Move, edits: Pick<CellEdits, 'cellsOf'>): Follower[] {
   const { dr, dc } = stepOf(move);
   const { sheet, area, to } = move;
   const [owner, target] = [edits.cellsOf(sheet), edits.cellsOf(to.sheet)];
-  const isLeaving = (r: number, c: number) => sheet === to.sheet && inRange(area, r, c);
-  const left: Follower[] = [];
+  const isMoved = (r: number, c: number) => sheet === to.sheet && inRange(area, r, c);
+  const found: Follower[] = [];
   for (let r = area.r0; r <= area.r1; r++)
     for (let c = area.c0; c <= area.c1; c++) {
-      if (isLeaving(r - dr, c - dc)) continue; // another one comes there
+      if (isMoved(r - dr, c - dc)) continue; // another one comes there
       let [goalR, goalC] = [r + dr, c + dc];
-      while (isLeaving(goalR, goalC)) [goalR, goalC] = [goalR + dr, goalC + dc];
-      left.push({ r, c, owner, edit: { ...owner.held(r, c), style: target.styleAt(goalR, goalC) } });
+      while (isMoved(goalR, goalC)) [goalR, goalC] = [goalR + dr, goalC + dc];
+      found.push({ r, c, owner, edit: { t: 'clear', raw: '', style: target.styleAt(goalR, goalC) } });
     }
-  return left;
+  return found;
 }

@@ -10,7 +10,7 @@ export interface CellEditor {
   typed(sheet: number, r: number, c: number): string | undefined;
   /** What cells hold instead of what was read, by `cellKey`: values that were typed, and what formulas make of them. */
   changed(sheet: number): Changed;
-  /** What was cut last. */
+  /** What was cut, until it's pasted or something else changes. */
   readonly cut: Cut | undefined;
-  beginCut(place: Place): void;
+  beginCut(place: Place | undefined): void;
 }

@@ -115,6 +115,7 @@ export class Keys {
     const wasOpen = view.popups.closeList();
     if (!view.copied) return wasOpen;
     view.copied = null;
+    view.cells.beginCut(undefined);
     view.drawMarks();
     return true;
   }
@@ -137,7 +138,7 @@ export class Keys {
     if (event?.clipboardData && cellCount(range) <= COPIED_AT_ONCE) {
       for (const [type, text] of Object.entries(copyOf(shown, range, isCut)))
         event.clipboardData.setData(type, text);
-      if (isCut) view.manyCells.cut(range);
+      view.cells.beginCut(isCut ? { sheet: view.current, area: range } : undefined);
       return;
     }
     if (isCut) return view.info.flash(t('fm.xr.copyTooBig'));

@@ -1,10 +1,10 @@
 import { t } from '../../ui/texts.ts';
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
-import { followersOf, looksBehind } from '../edits/cut.ts';
+import { emptied, followersOf } from '../edits/cut.ts';
 import type { CellPlace } from '../formula/calculator.ts';
 import { afterMove, type Place, shifted } from '../formula/moved.ts';
 import { cellCount, isSame, refOf } from '../reader/references.ts';
-import type { CellRef, Range } from '../types.ts';
+import type { CellRef } from '../types.ts';
 import { copiedRange, isLeftOut } from './copying.ts';
 import { extendTo, selectOne } from './selection.ts';
 import type { SheetView } from './sheet-view.ts';
@@ -56,11 +56,6 @@ export class ManyCells {
     return Array.from({ length: times(rows, cells.length) }, () => wide).flat();
   }
 
-  cut(area: Range) {
-    this.view.cells.beginCut({ sheet: this.view.current, area });
-    this.clear();
-  }
-
   paste(copied: CopiedCell[][]) {
     const { view } = this;
     const { cells, current, selection } = view;
@@ -104,21 +99,22 @@ export class ManyCells {
         if (editor.canEdit(r, c)) places.push({ r, c, cell: cells[i]![k]! });
         else isRefused = true;
       }
-    const { book } = view;
+    const all = { r0: first.r, c0: first.c, r1: last.r, c1: last.c };
     const move = cut && { ...cut, to: { ...first, sheet: current } };
-    // Rows that a filter hides stay where they are, and formulas with them.
-    const isWhole =
-      move && isSame(shifted(move.area, move).area, { r0: first.r, c0: first.c, r1: last.r, c1: last.c });
-    const { followers, left } = isWhole
+    // Cells that a filter hides would part them.
+    if (move && !isSame(shifted(move.area, move).area, all)) return view.info.flash(t('fm.xr.pasteFiltered'));
+    const { book } = view;
+    const { followers, left } = move
       ? followersOf(move, cut.readers, view.cells, book)
-      : { followers: [], left: cut?.readers ?? [] };
-    const moved = (formula: string) =>
-      isWhole ? afterMove(formula, move, book, cut.sheet, current) : formula;
-    if (isWhole) followers.push(...looksBehind(move, view.cells));
-    view.change(places, ({ r, c, cell }) => editor.paste(r, c, cell, cut && moved), followers);
-    if (cut) view.copied = null;
+      : { followers: [], left: [] };
+    const gone = move ? emptied(move, view.cells) : [];
+    isRefused ||= gone.some(({ r, c, owner }) => owner.editValue(r, c) && !owner.canEdit(r, c));
+    const moved = move && ((formula: string) => afterMove(formula, move, book, cut.sheet, current));
+    const change = ({ r, c, cell }: (typeof places)[0]) => editor.paste(r, c, cell, moved);
+    view.change(places, change, [...followers, ...gone]);
+    if (move) view.copied = null;
     view.selection = extendTo(sheet, selectOne(sheet, first), last);
-    view.cellsChanged(cut ? 0 : first.r, cut ? plan.R - 1 : last.r);
+    view.cellsChanged(move ? 0 : first.r, move ? plan.R - 1 : last.r);
     if (isRefused) view.info.flash(t('fm.xr.readOnlyCell'));
     else if (left.length) view.info.flash(t('fm.xr.leftBehind', { x: this.namesOf(left) }));
   }

@@ -466,6 +466,7 @@ export class SheetView {
       else if (!('table' in place)) change(place);
       else if (place.r <= place.table.g.r1) editor.fillDown(place.r, place.c);
     };
+    this.cells.beginCut(undefined);
     this.changes.make(editor, all, make, this.current);
   }
 

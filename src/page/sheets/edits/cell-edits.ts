@@ -1,17 +1,20 @@
+import { isRange, tokenTypes } from '@borgar/fx/xlsx';
 import { keptAt } from '../../../shared/maps.ts';
 import type { EditableCells } from '../../viewer/grid/changes.ts';
 import type { CellOrigin, CopiedCell } from '../../viewer/grid/copied-cells.ts';
+import { tokensOf } from '../formula/parse.ts';
 import { asWritten, shiftFormula } from '../formula/texts.ts';
 import { isDateFmt } from '../numbers/codes.ts';
-import { cellAt, cellKey, decodeCell, inRange, refOf } from '../reader/references.ts';
+import { cellAt, cellKey, cellOf, decodeCell, inRange, refOf } from '../reader/references.ts';
+import { withFormat } from '../reader/styles.ts';
 import type { CellRef, CellSource, Range } from '../types.ts';
 import type { Cut } from './cut.ts';
 import {
-  asAmount,
   type CellEdit,
   holdsSame,
   parseInput,
   pasted,
+  readInto,
   storedEdit,
   type TypedInto,
   typedFault,
@@ -134,16 +137,17 @@ export class SheetEdits implements EditableCells<CellEdit> {
   private enter(r: number, c: number, text: string, read: (format: string) => CellEdit) {
     const { source } = this;
     const alone = read(this.typedInto(r, c).format);
-    if (alone.t !== 'clear') alone.style = this.newStyle(r, c);
-    const hold = (edit: CellEdit, style: number) =>
-      this.hold(r, c, source ? asAmount(edit, text, source, { r, c }, style) : edit);
-    const up = alone.t === 'clear' || this.styleAt(r, c) ? -1 : this.styledAbove(r, c);
-    if (up < 0) return hold(alone, this.styleAt(r, c));
-    const style = this.styleAt(up, c);
-    const format = source!.format(up, c, style);
-    const inList = { ...read(format), style };
-    if (this.goesOn(up, c, inList, alone, format)) hold(inList, style);
-    else hold(alone, 0);
+    if (!source || alone.t === 'clear') return this.hold(r, c, alone);
+    const own = this.styleAt(r, c);
+    const readIn = (style: number) => readInto(read, text, source, { r, c }, style, this.env);
+    const up = own ? -1 : this.styledAbove(r, c);
+    if (up >= 0) {
+      const style = this.styleAt(up, c);
+      const inList = { style, ...readIn(style) };
+      if (this.goesOn(up, c, inList, alone)) return this.hold(r, c, inList);
+    }
+    const isDay = !own && alone.t === 'f' && this.isDay(alone.v);
+    this.hold(r, c, { style: isDay ? withFormat(0, 14) : this.newStyle(r, c), ...readIn(own) });
   }
   /** The nearest row that says how the column looks. New ones may have left it blank; −1 where there is none. */
   private styledAbove(r: number, c: number): number {
@@ -155,13 +159,31 @@ export class SheetEdits implements EditableCells<CellEdit> {
     }
     return -1;
   }
-  private goesOn(up: number, c: number, inList: CellEdit, alone: CellEdit, format: string): boolean {
+  private goesOn(up: number, c: number, inList: CellEdit, alone: CellEdit): boolean {
+    const style = this.styleAt(up, c);
+    const format = this.source!.format(up, c, style);
+    const isAlike = up > 0 && this.styleAt(up - 1, c) === style;
     const kind = ({ t }: CellEdit) => (t === 'f' ? 'n' : t);
     const above = this.held(up, c);
     if (above.t !== 'clear' && kind(inList) !== kind(above)) return false;
     if (isDateFmt(format)) return inList.t === 'f' || alone.t !== 'n'; // a plain number is no day
+    // Below a single share mostly stands its amount.
+    const isShare = isAlike && !(alone.t === 'n' && alone.v >= 1000);
+    if (format.includes('%') && alone.t !== 's') return isShare;
     if (inList.t !== 's' && format !== 'General') return true;
-    return up > 0 && this.styleAt(up - 1, c) === inList.style && !this.source!.isHead?.(inList.style);
+    return isAlike && !this.source!.isHead?.(style);
+  }
+  /** Whether a formula adds days to a day. */
+  private isDay(formula: string): boolean {
+    const tokens = tokensOf(formula);
+    const isSum = tokens.every(
+      ({ type, value }) => type === tokenTypes.NUMBER || /^(?:[-+\s]+|\$?[a-z]+\$?\d+)$/i.test(value),
+    );
+    const days = tokens.filter(token => {
+      const cell = isRange(token) && cellOf(token.value);
+      return cell && isDateFmt(this.typedInto(cell.r, cell.c).format);
+    });
+    return isSum && days.length === 1;
   }
 
   /** Typing the old text again takes an edit back. */

@@ -418,7 +418,7 @@ test('a new row of a list counts and looks as the one above', () => {
   assert.equal(cells.held(6, 1).style, undefined, 'what stands apart is none');
 });
 
-test('an amount is shown as it was typed', async () => {
+test('what is typed into a plain cell is shown as it was typed', async () => {
   const styles = '<cellXfs><xf/><xf fontId="1"/><xf numFmtId="1"/></cellXfs>';
   const row = '<row r="1"><c r="A1"/><c r="B1" s="1"/><c r="C1" s="2"/><c r="D1"/></row>';
   const book = await openBook(await workbook({ styles, sheet: `<sheetData>${row}</sheetData>` }), {
@@ -449,6 +449,16 @@ test('an amount is shown as it was typed', async () => {
     [3, 0, '20.000.000 đ', '20000000'],
     [0, 1, '500.000', '500,000'],
     [0, 2, '500.000', '500000'], // as somebody has chosen for it
+    [0, 5, '8%', '8%'],
+    [1, 5, '1.000.000', '1,000,000'],
+    [2, 5, '7,5%', '7.50%'],
+    [0, 6, '(250.000)', '-250,000'],
+    [0, 9, '(1)', false],
+    [0, 7, '2/1/2026', '02/01/2026'],
+    [1, 7, '30/2/2026', false],
+    // Some weigh with three decimals. Where that isn't sure, at least it shows.
+    [0, 8, '1,125', '1.125'],
+    [1, 8, '2,250', '2250'],
   ] as const) {
     cells.commit(r, c, text);
     assert.equal(shown(r, c), expected, text);
@@ -456,6 +466,14 @@ test('an amount is shown as it was typed', async () => {
   assert.equal(cells.held(0, 1).style, withFormat(1, 3), 'all else looks as before');
   cells.paste(0, 3, { text: '9,000,000', number: 9_000_000, format: '#,##0' });
   assert.equal(shown(0, 3), '9,000,000');
+  for (const [r, c, formula, style] of [
+    [0, 10, '=H1+30', withFormat(0, 14)], // a later day
+    [0, 11, '=H1-H1', undefined],
+    [3, 5, '=F2*F3', undefined], // tax below its rate
+  ] as const) {
+    cells.commit(r, c, formula);
+    assert.equal(cells.held(r, c).style, style, formula);
+  }
 });
 
 test('what is typed while a save is at work is neither lost nor taken for saved', () => {

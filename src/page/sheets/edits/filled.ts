@@ -9,7 +9,7 @@ import { lockedCellsForSheet } from '../save/package.ts';
 import { saveSheets } from '../save/save.ts';
 import { CELL } from '../types.ts';
 import type { EditsBySheet } from './cell-edits.ts';
-import { asAmount, type CellEdit, parseInput } from './typed.ts';
+import { type CellEdit, parseInput, readInto } from './typed.ts';
 
 /**
  * In a cell without a format, the long number of an account would be shown as 1E+11, and 03/04 is another day where months
@@ -17,7 +17,7 @@ import { asAmount, type CellEdit, parseInput } from './typed.ts';
  */
 const isAmount = (value: string, format: string) =>
   format === 'General'
-    ? /^-?(?:\d{1,11}|\d{1,3}(?:[.,]\d{3})+)(?:[.,]\d\d?)?(?![\d.,e])/i.test(value.trim())
+    ? /^[-(]?(?:\d{1,11}|\d{1,3}(?:[.,]\d{3})+)(?:[.,]\d\d?)?(?![-/\d.,e])/i.test(value.trim())
     : !isDateFmt(format);
 
 /** Numbers that the values bring into cells made for them, by sheet. A sheet with formulas is there in any case. */
@@ -44,10 +44,10 @@ export async function numbersIn(
           cells.type(at) === CELL.text && !cells.hasFormula(at) && wholeVariable(String(cells.value(at)));
         const value = key && values.get(key);
         if (!value || !isAmount(value, format(r, c)) || locked.some(range => inRange(range, r, c))) continue;
-        const edit = parseInput(value, { t: 's', format: format(r, c) }, book.env);
+        const read = (format: string) => parseInput(value, { t: 's', format }, book.env);
+        const edit = readInto(read, value, source, { r, c }, source.style!(r, c), book.env);
         // No amount begins with a plus, but phone numbers do.
-        if (edit.t === 'n' && !value.trim().startsWith('+'))
-          numbers.set(cellKey(r, c), asAmount(edit, value, source, { r, c }, source.style!(r, c)));
+        if (edit.t === 'n' && !value.trim().startsWith('+')) numbers.set(cellKey(r, c), edit);
       }
     if (numbers.size || cells.hasFormulas) edits.set(index, numbers);
   }

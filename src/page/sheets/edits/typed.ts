@@ -7,7 +7,7 @@ import { tokensOf } from '../formula/parse.ts';
 import { asStored } from '../formula/texts.ts';
 import { toText } from '../formula/values.ts';
 import { builtinFmt, isDateFmt } from '../numbers/codes.ts';
-import { dayOrder, isGrouped, readTyped, typedText } from '../numbers/typed.ts';
+import { dayOrder, hasDecimalCommas, isGrouped, readTyped, typedText } from '../numbers/typed.ts';
 import { withFormat } from '../reader/styles.ts';
 import type { BookEnv, CellRef, CellSource, FontRecord } from '../types.ts';
 
@@ -81,23 +81,39 @@ export function typedFault(
     : formulaFault(asStored(formula, table));
 }
 
-/** The formats that amounts bring with them. */
+/** The formats that amounts bring with them. They also go again with what is typed. */
 const [WHOLE, WITH_DECIMALS] = [3, 4].map(id => builtinFmt(id)) as [string, string];
+
+/** The format that a text of a share, a day or a negative amount asks for. */
+function formatIdOf(text: string): number | undefined {
+  if (/^[-+]?\d[\d.,]*\s*%$/.test(text)) return /[.,]\d/.test(text) ? 10 : 9;
+  if (/^\d\d?\/\d\d?\/\d{4}$|^\d{4}-\d\d?-\d\d?$/.test(text)) return 14;
+  return /^\(\d{1,3}(?:[.,]\d{3})+\)$/.test(text) ? 3 : undefined;
+}
+
 /**
- * As in other programs, a typed amount keeps its groups in a cell without a format. It also gets its decimals there, or loses
- * its groups again, rather than being shown as another number or not at all.
+ * What a text becomes in a style, as `read` says by the number format. In a cell without one it brings its own, as in other
+ * programs: 8% is a share, a day a day, and an amount keeps its groups. An amount also gets its decimals there, or loses its
+ * groups again, rather than being shown as another number or not at all.
  */
-export function asAmount(
-  edit: CellEdit,
+export function readInto(
+  read: (format: string) => CellEdit,
   text: string,
   source: CellSource,
-  cell: CellRef,
+  { r, c }: CellRef,
   style: number,
+  env: Env,
 ): CellEdit {
-  const { r, c } = cell;
   const format = source.format(r, c, style);
-  if (edit.t !== 'n' || !source.fits || !['General', WHOLE, WITH_DECIMALS].includes(format)) return edit;
-  const hasGroups = Math.abs(edit.v) >= 1000 && /(?<!\d)\d{1,3}[.,]\d{3}(?!\d)/.test(text);
+  const edit = read(format);
+  if (!source.fits || !['General', WHOLE, WITH_DECIMALS].includes(format)) return edit;
+  const id = formatIdOf(text.trim());
+  const brought = id === undefined ? edit : read(builtinFmt(id, env.locale));
+  if (id !== undefined && brought.t === 'n') return { ...brought, style: withFormat(style, id) };
+  if (edit.t !== 'n') return edit;
+  // Where 2,250 may be two and a quarter, nobody should take 2250 for that.
+  const isUnsure = edit.raw === text && hasDecimalCommas(env) && /^[^.,]*,\d{3}\D*$/.test(text);
+  const hasGroups = Math.abs(edit.v) >= 1000 && !isUnsure && /(?<!\d)\d{1,3}[.,]\d{3}(?!\d)/.test(text);
   const hasDecimals = !Number.isInteger(edit.v) && /[.,](?:\d\d?|\d{4,})\D*$/.test(text);
   const grouped = withFormat(style, hasDecimals || format === WITH_DECIMALS ? 4 : 3);
   const isPlain = (format === 'General' && !hasGroups) || !source.fits(r, c, edit.v, grouped);

@@ -33,7 +33,7 @@ export function readTyped(text: string, format: string, env: Env): number | null
 const isTooLong = (text: string): boolean =>
   text.replace(/(?:\.\d*|,(?:\d\d?|\d{4,}))\s*%?$|e.*$/i, '').replace(/\D/g, '').length > MOST_DIGITS;
 
-const hasDecimalCommas = ({ locale }: Env) => ['vi', 'pt', 'id'].includes(locale);
+export const hasDecimalCommas = ({ locale }: Env) => ['vi', 'pt', 'id'].includes(locale);
 const showsThousandths = (format: string, env: Env) =>
   isPercent(format) || /\d\.\d{3}/.test(formatNumber(1, format, env));
 
@@ -42,6 +42,8 @@ export function isGrouped(text: string, format: string, env: Env): boolean {
   const [, sign, more] = /^[-+]?[1-9]\d{0,2}([.,])\d{3}((?:\1\d{3})*)$/.exec(text) ?? [];
   if (!sign || more) return !!more;
   if (!hasDecimalCommas(env)) return sign === ',';
+  // Hardly an amount ends so, but weights do: 1,125 is one and an eighth.
+  if (sign === ',' && format === 'General' && !text.endsWith('0')) return false;
   // Cells have commas there in every language. Only where one shows thousandths, 1.500 means one and a half.
   return !showsThousandths(format, env) || (sign === ',' && /[#0],[#0]/.test(format));
 }

@@ -724,15 +724,19 @@ test('cells that are clicked on while a formula is typed become part of it', ski
   await page.locator('.xr-h', { hasText: 'C' }).click();
   assert.equal(await active(), 'A4: =B2*SUM(A1:B3,C:C');
   // Where no cell can stand it stays open, and says why.
-  await page.keyboard.type('/2');
+  await page.keyboard.type('/2"');
   await cell('11').click();
   await page.getByText('without its partner').waitFor();
   await page.getByRole('tab', { name: 'Một' }).click();
-  await page.keyboard.type(')');
+  await press('Backspace');
   await cell('11').click();
   assert.equal(await active(), 'A1: 11');
   await press('Control+ArrowDown');
   assert.equal(await active(), 'A4: =B2*SUM(A1:B3,C:C/2)');
+  // The arrows choose cells, too.
+  await press('=', 'ArrowUp', 'ArrowUp', '*', 'ArrowRight', 'Shift+ArrowUp', 'Enter');
+  await press('ArrowUp');
+  assert.equal(await active(), 'A4: =A2*B3:B4');
 });
 
 test('what is typed while another sheet is being read goes into no cell', skip, async t => {

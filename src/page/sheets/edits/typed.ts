@@ -2,7 +2,7 @@
 import { isFunction, isRange, tokenTypes } from '@borgar/fx/xlsx';
 import { LONGEST_TEXT } from '../../../shared/office/limits.ts';
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
-import { type FormulaFault, formulaFault } from '../formula/fault.ts';
+import { closed, type FormulaFault, formulaFault } from '../formula/fault.ts';
 import { tokensOf } from '../formula/parse.ts';
 import { asStored } from '../formula/texts.ts';
 import { toText } from '../formula/values.ts';
@@ -35,7 +35,11 @@ export function parseInput(raw: string, cell: TypedInto, env: Env): CellEdit {
   if (!raw) return { t: 'clear', raw };
   if (raw[0] === "'") return { t: 's', v: raw.slice(1), raw };
   const formula = formulaIn(raw, cell.format);
-  if (formula) return { t: 'f', v: asStored(formula, cell.table), raw };
+  if (formula) {
+    const stored = asStored(formula, cell.table);
+    const v = closed(stored);
+    return { t: 'f', v, raw: raw + v.slice(stored.length) };
+  }
   const text = raw.trim();
   if (cell.t === 'b' && /^(?:true|false)$/i.test(text)) return { t: 'b', v: text.length === 4, raw };
   const value = cell.format === '@' ? null : readTyped(text, cell.format, env);
@@ -78,7 +82,7 @@ export function typedFault(
   const isSumOfThem = tokens.every(token => grouped.includes(token) || /^[-+\s]+$/.test(token.value));
   return grouped.some(({ value }) => value.endsWith('0')) || isSumOfThem
     ? 'groups'
-    : formulaFault(asStored(formula, table));
+    : formulaFault(closed(asStored(formula, table)));
 }
 
 /** The formats that amounts bring with them. They also go again with what is typed. */

@@ -42,6 +42,12 @@ export function formulaFault(formula: string): FormulaFault | null {
   }
 }
 
+/** As other programs do, adds the brackets that are missing at the end, where that makes the formula whole. */
+export function closed(formula: string): string {
+  const whole = formula + ')'.repeat(Math.max(0, openIn(tokensOf(formula), '(', ')')));
+  return formulaFault(whole) ? formula : whole;
+}
+
 const openIn = (tokens: Token[], opening: string, closing: string): number =>
   tokens.reduce((open, { value }) => open + Number(value === opening) - Number(value === closing), 0);
 

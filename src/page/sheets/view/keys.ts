@@ -26,6 +26,11 @@ export class Keys {
 
   private onEditKey(event: KeyboardEvent) {
     const { view } = this;
+    const picked = view.picks.step(event, view.shown!, view.selection.active);
+    if (picked) {
+      event.preventDefault();
+      return view.paper.show(picked);
+    }
     const step = view.box.onKey(event);
     if (!step) return;
     const goal = arrowGoal(event.key, false, view.selection.active, view.shown!);

@@ -2,10 +2,16 @@ import { isOperator, isWhitespace, tokenize, tokenTypes } from '@borgar/fx/xlsx'
 import { colName } from '../../../shared/office/column-name.ts';
 import type { EditBox } from '../../viewer/grid/edit-box.ts';
 import { refOf } from '../reader/references.ts';
-import type { Range } from '../types.ts';
+import type { CellRef, Range } from '../types.ts';
+import { arrowGoal, extendTo, type Selection, selectOne } from './selection.ts';
+import type { Shown } from './shown.ts';
+
+const isSameCell = (a: CellRef, b: CellRef) => a.r === b.r && a.c === b.c;
 
 /** Cells that are clicked on while a formula is typed: their name becomes part of it. */
 export class Picks {
+  /** What the arrows have chosen. */
+  private stepped: Selection | null = null;
   private last: { from: number; name: string; range: Range } | null = null;
   constructor(private readonly box: EditBox) {}
 
@@ -32,6 +38,25 @@ export class Picks {
     const last = before.findLast(token => !isWhitespace(token));
     const isAwaited = !!last && /^[-+*/^&=<>(,;:]/.test(last.value);
     return isFormula && isAwaited && (!behind || (isOperator(behind) && !/[({]/.test(behind.value)));
+  }
+
+  /** Chooses by the arrows. Answers where that has led; null for other keys, and where they move the caret. */
+  step(
+    { key, shiftKey, altKey, ctrlKey, metaKey }: KeyboardEvent,
+    shown: Shown,
+    cell: CellRef,
+  ): CellRef | null {
+    if (altKey || !this.box.isNew || !this.isPossible()) return null;
+    const isSame = this.range && this.stepped?.range === this.range;
+    const from = isSame
+      ? this.stepped!
+      : selectOne(shown.sheet, this.range ? { r: this.range.r0, c: this.range.c0 } : cell);
+    const goal = arrowGoal(key, ctrlKey || metaKey, shiftKey ? from.end : from.active, shown);
+    if (!goal || isSameCell(goal, shiftKey ? from.end : from.active)) return goal; // the sheet ends there
+    this.stepped = shiftKey ? extendTo(shown.sheet, from, goal) : selectOne(shown.sheet, goal);
+    const { range } = this.stepped;
+    this.pick(range, shiftKey ? 'cells' : 'cell');
+    return goal;
   }
 
   pick(range: Range, kind: 'cell' | 'cells' | 'column' | 'row') {

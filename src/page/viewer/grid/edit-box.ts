@@ -74,6 +74,10 @@ export class EditBox {
   get cell(): Readonly<CellRef> | null {
     return this.edit;
   }
+  /** Whether something is typed anew, so that arrows lead to other cells. */
+  get isNew(): boolean {
+    return !!this.edit?.isNew;
+  }
   /** What is being typed; null between edits. */
   get text(): string | null {
     return this.edit ? this.field.value : null;

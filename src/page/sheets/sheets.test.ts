@@ -134,7 +134,7 @@ test('cells are edited by keyboard and input method, and only they are written',
   assert.ok(xml.includes('<c r="C2" s="2"><f>SUM(1,2)</f><v>3</v></c>'));
   assert.ok(xml.includes('<c r="C3" s="2"><f>C2*2</f><v>6</v></c>'), 'and what hangs on it');
 
-  // A save in the middle of a number takes what is there, and typing goes on. The arrows end what typing began.
+  // A save ends a number that is being typed, and the next key begins anew. The arrows end what typing began.
   await press('Control+Home', 'ArrowRight', 'ArrowRight', 'ArrowDown', 'ArrowDown', 'ArrowDown');
   const written = () => page.waitForFunction(() => told.some(([news]) => news === 'saved'));
   await page.keyboard.type('1');
@@ -155,7 +155,7 @@ test('cells are edited by keyboard and input method, and only they are written',
   const typed = [...(await part('xl/worksheets/sheet1.xml')).matchAll(/r="([C-E][4-6])"[^>]*><v>(\d+)/g)];
   assert.deepEqual(
     typed.map(([, ref, value]) => `${ref}=${value}`),
-    ['C4=117', 'C5=1', 'D5=2', 'E5=3', 'C6=4', 'D6=56'],
+    ['C4=7', 'C5=1', 'D5=2', 'E5=3', 'C6=4', 'D6=56'],
   );
 
   // What is typed while a save is at work is neither lost nor taken for saved.

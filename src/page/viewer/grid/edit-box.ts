@@ -149,9 +149,10 @@ export class EditBox {
     this.host.typing(text);
   }
 
-  /** Hands over what is typed so far, while typing goes on. */
+  /** Hands over what is typed so far, for a save. The typing of a text goes on; a number or a formula is whole by then. */
   settle() {
     if (!this.edit || !this.isTyping()) return;
+    if (/^=|^[-+(]?\d/.test(this.field.value)) return this.commit();
     this.hand(this.edit, this.field.value);
     this.edit.known = this.field.value;
     this.edit.isSaved = true;

@@ -624,7 +624,7 @@ test('what is cut moves, and what is taken back can be made again', skip, async 
   assert.deepEqual(await cells(), ['5', '10'], 'it stays until it is pasted');
   await press('ArrowDown', 'ArrowRight', 'Control+v');
   await eventually(async () => assert.equal(await active(), 'C2: =A1*2', 'it reads what it read'));
-  assert.deepEqual(await cells(), ['5', '10']);
+  await shows('5', '10');
   await press('Control+z', 'ArrowUp', 'ArrowLeft');
   assert.equal(await active(), 'B1: =A1*2', 'a move is one step');
   await press('Control+y', 'Control+z', 'Control+Shift+z');
@@ -640,6 +640,21 @@ test('what is cut moves, and what is taken back can be made again', skip, async 
   await page.keyboard.type('6');
   await press('Enter', 'Control+y');
   await shows('5', '10', '6'); // who goes on otherwise has no way back there
+});
+
+test('a row that is typed above a total belongs to it', skip, async t => {
+  const value = (r: number) => `<row r="${r}"><c r="A${r}"><v>${r}</v></c></row>`;
+  const { page, press, active, cells } = await openSheet(t, {
+    sheet: `<sheetData>${[1, 2, 3].map(value).join('')}<row r="6"><c r="A6"><f>SUM(A$1:A3)*2</f><v>12</v></c></row></sheetData>`,
+  });
+  await page.evaluate(() => handle.setEditing(true));
+  await press('Control+Home', 'ArrowDown', 'ArrowDown', 'ArrowDown', '4', 'Enter', '5', 'Enter');
+  assert.equal(await active(), 'A6: =SUM(A$1:A5)*2');
+  await eventually(async () => assert.ok((await cells()).includes('30')));
+  await press('Control+z', 'ArrowDown');
+  assert.equal(await active(), 'A6: =SUM(A$1:A4)*2');
+  await press('ArrowUp', 'x', 'Enter');
+  assert.equal(await active(), 'A6: =SUM(A$1:A4)*2', 'a text is no amount');
 });
 
 test('formulas of all sheets follow what is cut', skip, async t => {

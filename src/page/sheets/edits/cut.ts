@@ -53,16 +53,16 @@ export function followersOf(
       const isRead = places.some(({ sheet, area }) => sheet === goal.sheet && isSame(area, goal.area));
       return isNew && isWithin(place.area, move.area) && (hasHeir || isRead);
     });
-    return { sheet, r, c, owner, text: held.v, places, hasHeir, isTaken };
+    return { sheet, r, c, owner, held, places, hasHeir, isTaken };
   });
   const isList = found.some(({ isTaken }) => isTaken);
 
   const [followers, left]: [Follower[], CellPlace[]] = [[], []];
-  for (const { sheet, r, c, owner, text, places, hasHeir } of found) {
+  for (const { sheet, r, c, owner, held, places, hasHeir } of found) {
     const moved = places.filter(isMoved);
     const stays = (isList && moved.some(({ area }) => isWithin(area, move.area))) || !owner.canEdit(r, c);
-    const v = stays ? text : afterMove(text, move, book, sheet);
-    if (v !== text) followers.push({ r, c, owner, edit: { t: 'f', v, raw: `=${asWritten(v)}` } });
+    const v = stays ? held.v : afterMove(held.v, move, book, sheet);
+    if (v !== held.v) followers.push({ r, c, owner, edit: { ...held, v, raw: `=${asWritten(v)}` } });
     const now = placesIn(v, sheet, book);
     const isLost = (goal: Place) =>
       !now.some(({ sheet, area }) => sheet === goal.sheet && isWithin(goal.area, area));

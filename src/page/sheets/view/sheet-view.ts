@@ -11,6 +11,7 @@ import { EditBox } from '../../viewer/grid/edit-box.ts';
 import type { SheetEdits } from '../edits/cell-edits.ts';
 import type { Follower } from '../edits/cut.ts';
 import { calculatedCells } from '../edits/table-rows.ts';
+import { reachTo, type TotalBelow, totalsBelow } from '../edits/totals-below.ts';
 import { makeCtl } from '../reader/pace.ts';
 import { COLS, cellCount, inRange, ROWS } from '../reader/references.ts';
 import { sheetTabs } from '../tabs.ts';
@@ -460,9 +461,16 @@ export class SheetView {
     const { editor, shown } = this;
     if (!editor) return;
     const calculated = calculatedCells(shown!.sheet, places);
-    const all: (P | (typeof calculated)[0] | Follower)[] = [...places, ...calculated, ...followers];
+    const totals = totalsBelow(places, editor);
+    const all: (P | (typeof calculated)[0] | Follower | TotalBelow)[] = [
+      ...places,
+      ...calculated,
+      ...followers,
+      ...totals,
+    ];
     const make = (place: (typeof all)[0]) => {
       if ('owner' in place) place.owner.hold(place.r, place.c, place.edit);
+      else if ('last' in place) reachTo(place, editor);
       else if (!('table' in place)) change(place);
       else if (place.r <= place.table.g.r1) editor.fillDown(place.r, place.c);
     };

@@ -1,0 +1,38 @@
+import { isRange, parseA1Ref, stringifyA1Ref, tokenize } from '@borgar/fx/xlsx';
+import { asWritten } from '../formula/texts.ts';
+import type { CellRef } from '../types.ts';
+import type { SheetEdits } from './cell-edits.ts';
+
+/** So close below a list stands its total. */
+const NEAR = 3;
+
+/** A formula below a cell that was empty. */
+export type TotalBelow = CellRef & { last: number };
+
+/** A row that is typed right below a list, where its total was moved down to make room, belongs to the list. */
+export const totalsBelow = (places: readonly CellRef[], edits: SheetEdits): TotalBelow[] =>
+  places.flatMap(({ r, c }) => {
+    let below = r + 1;
+    while (below < r + NEAR && edits.held(below, c).t === 'clear') below++;
+    return edits.held(below, c).t === 'f' && edits.held(r, c).t === 'clear' ? { r: below, c, last: r } : [];
+  });
+
+/** To be called when the cell was filled. */
+export function reachTo({ r, c, last }: TotalBelow, edits: SheetEdits) {
+  const [total, typed] = [edits.held(r, c), edits.held(last, c)];
+  const isAmount = typed.t === 'n' || (typed.t === 'f' && !typed.v.includes(':'));
+  if (total.t !== 'f' || !isAmount) return;
+  const v = tokenize(total.v)
+    .map(token => {
+      const found = isRange(token) ? parseA1Ref(token.value) : undefined;
+      if (!found || !('range' in found) || found.sheetName || found.workbookName) return token.value;
+      const { top, bottom, left, right } = found.range;
+      const isList = top != null && top < last - 1 && bottom === last - 1;
+      const isHere = left != null && right != null && left <= c && right >= c;
+      return isList && isHere
+        ? stringifyA1Ref({ ...found, range: { ...found.range, bottom: last } })
+        : token.value;
+    })
+    .join('');
+  if (v !== total.v) edits.hold(r, c, { ...total, v, raw: `=${asWritten(v)}` });
+}

@@ -168,11 +168,11 @@ function connect(token: string) {
   });
 }
 
-/** In a window of its own, the program has none of the browser's commands: to load anew, its history, another window. */
+/** In a window of its own, the program has none of the browser's commands: to load anew, to save the page, another window. */
 function hideBrowser() {
   addEventListener('keydown', event => {
     const { key, ctrlKey, metaKey, altKey } = event;
-    const isCommand = (ctrlKey || metaKey) && !altKey && /^[dghjnoprtuw]$/i.test(key);
+    const isCommand = (ctrlKey || metaKey) && !altKey && /^[dghjnoprstuw]$/i.test(key);
     if (isCommand || /^F[357]$/.test(key)) event.preventDefault();
   });
   // Fields and chosen text keep theirs, which copies and pastes.

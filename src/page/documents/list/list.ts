@@ -241,6 +241,11 @@ function drawNothing() {
           text: t('fm.empty'),
           button: html`<button class="button solid">${icon('folder-plus', 16)}${t('fm.addFolder')}</button>`,
         })
-      : emptyState({ icon: 'search', title: t('fm.noResult') }),
+      : emptyState({
+          icon: 'search',
+          title: t('fm.noResult'),
+          // Who comes from an open sheet or page believes that it was searched.
+          text: listing.query && t('fm.noResultHint'),
+        }),
   );
 }

@@ -10,6 +10,7 @@ import type { Store } from '../store/store.ts';
 import type { ChatEvents } from './chat.ts';
 import type { ReceivedGroup } from './groups/records.ts';
 import type { DeviceIdentity } from './identity.ts';
+import { correctQuote } from './messages/quotes.ts';
 
 /** One message of its author, as history sync hands it over. */
 export interface SyncItem extends Aged {
@@ -93,10 +94,12 @@ export interface Channel {
   post(peerIds: string[], frame: Buffer): void;
 }
 
-/** What a message says to others. Its small picture stands in a file of its own once the store has saved it. */
-export function sentBody(message: StoredMessage, store: Pick<Store, 'getThumb'>): MessageBody {
+/** What a message says to others, who may come to its chat years later. */
+export function sentBody(message: StoredMessage, channel: Pick<Channel, 'store' | 'getSelf'>): MessageBody {
+  correctQuote(message, channel); // what it quotes may have been taken back since
   const body = bodyOf(message);
-  if (body.file) body.file.thumb = store.getThumb(message);
+  // The small picture stands in a file of its own once the store has saved it.
+  if (body.file) body.file.thumb = channel.store.getThumb(message);
   return body;
 }
 

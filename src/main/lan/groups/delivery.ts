@@ -8,10 +8,11 @@ import { lists } from './records.ts';
 
 /** Brings each member what they lack of a group: its record, its notebook, and what this device's user has written. */
 export function createGroupDelivery(
-  { store, getSelf, getPeer, now, pack, post }: Channel,
+  channel: Channel,
   { flushChat }: Messages,
   { invite, sharedWith }: GroupBook,
 ) {
+  const { store, getSelf, getPeer, now, pack, post } = channel;
   const messageFrame = (message: StoredMessage, fromName = getSelf().name) =>
     pack('GROUP_MSG', {
       id: idOfAuthor(message.id),
@@ -19,7 +20,7 @@ export function createGroupDelivery(
       fromName,
       ts: message.ts,
       age: ageOf(message, now()),
-      body: sentBody(message, store),
+      body: sentBody(message, channel),
     });
 
   /** Administrators hand a member that came back the record it may have missed. Whoever has none yet asks for it. */

@@ -39,6 +39,18 @@ test('what was recalled is gone from the pins that quote it, also where the mess
   await until(() => `${quotes()}` === ',,');
 });
 
+test('whoever joins later reads nothing in answers that was recalled before', async t => {
+  const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id]);
+  const { id, text } = an.chat.sendGroupRich(groupId, 'text', 'Mật khẩu là 1234');
+  await binh.nextMessage();
+  binh.chat.sendGroupRich(groupId, 'text', 'Đã nhận', { replyTo: { id, text, senderName: 'an' } });
+  an.chat.recall(id);
+  await until(() => binh.store.getById(id)?.deleted);
+  an.chat.addMembers(groupId, [chi.id]);
+  assert.deepEqual((await chi.nextMessage()).replyTo, { id, text: '', senderName: 'an' });
+});
+
 test('what is taken back while a connection is still being made is not sent', async t => {
   const { an, peer } = await meetScriptedPeer(t);
   peer.announce();

@@ -454,6 +454,19 @@ test(
   },
 );
 
+test('capitals keep their accents in a low row', skip, async t => {
+  const { page } = await openSheet(t, {
+    styles: '<fonts><font><sz val="10"/><name val="Arial"/></font></fonts><cellXfs><xf/></cellXfs>',
+    sheet: `<sheetData><row r="1" ht="12.8">${text('A1', 'SỔ QUỸ')}</row></sheetData>`,
+  });
+  const below = await page.locator('.xr-c', { hasText: 'SỔ QUỸ' }).evaluate(cell => {
+    const letters = document.createRange();
+    letters.selectNodeContents(cell);
+    return cell.getBoundingClientRect().bottom - letters.getBoundingClientRect().bottom;
+  });
+  assert.ok(below < -0.3, `${below}`);
+});
+
 test('many cells are copied as few are', skip, async t => {
   const sheet = `<sheetData><row r="1"><c r="A1"><v>8</v></c></row><row r="25000">${text('A25000', 'cuối')}</row></sheetData>`;
   const { page, press } = await openSheet(t, { sheet });

@@ -31,6 +31,8 @@ export interface Own {
 
 /** In one line, letters are this much higher than their size. */
 const LINE = 1.2;
+/** Rows that are no higher than this were made for letters without accents. */
+const TIGHT = 1.3;
 const BLACK = '#000000';
 
 /** The letters of most cells. The others say how theirs differ. */
@@ -82,7 +84,9 @@ export function drawContent(shown: Shown, own: Own, ground: Ground) {
     wraps || style.rot
       ? whole
       : fit(whole, shown, own, { value: found.value, runs, look, room, along, indent });
-  const isHigh = wraps || px * LINE > own.height - own.top - own.bottomEdge;
+  // Vietnamese capitals need all the room that there is above a line, as "Ổ" does.
+  const isTight = !wraps && !style.rot && !UPRIGHT[style.v] && own.height < px * TIGHT;
+  const isHigh = wraps || px * (isTight ? 1 : LINE) > own.height - own.top - own.bottomEdge;
   const isWide = spill.l + spill.r > 0;
 
   // A centred text keeps its middle in the middle of its own cell, however far it may reach to each side.
@@ -95,6 +99,7 @@ export function drawContent(shown: Shown, own: Own, ground: Ground) {
   const ownFont = size === px ? css : cssFont(look, size);
   let letters = ownFont === ground.font ? '' : `;${fontLook(ownFont)}`;
   if (color !== BLACK) letters += `;color:${color}`;
+  if (isTight) letters += ';line-height:1';
   if (spacing) letters += `;letter-spacing:${spacing.toFixed(2)}px`;
   if (wraps) letters += `;text-align:${isSpread ? 'justify' : align}`;
   if (!runs && lines) letters += `;${lines}`;

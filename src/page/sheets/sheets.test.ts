@@ -780,7 +780,7 @@ test('what is typed while another sheet is being read goes into no cell', skip, 
     document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', key));
     document.execCommand('insertText', false, 'lạc');
   });
-  await page.locator('.xr-c', { hasText: 'Hai' }).first().waitFor();
+  await page.locator('.xr-c', { hasText: /^Hai$/ }).waitFor();
   await press('Enter', 'Control+PageUp');
   await page.locator('.xr-c', { hasText: 'Tên' }).waitFor();
   assert.deepEqual(await cells(), before);

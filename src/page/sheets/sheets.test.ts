@@ -694,6 +694,12 @@ test('formulas of all sheets follow what is cut', skip, async t => {
   await press('Control+z', 'Control+z');
   await other('A1: =Một!A1*2');
   assert.deepEqual(await cells(), ['5.00', '5']);
+  await page.keyboard.type('=SUM(hai!A1,Ba!A1');
+  await press('Enter');
+  await page.getByText('no sheet with this name').waitFor();
+  for (let i = 0; i < 6; i++) await press('Backspace');
+  await press('Enter', 'ArrowUp');
+  assert.match(await active(), /=SUM\(hai!A1\)$/);
 });
 
 test('nothing is pasted beneath merged cells', skip, async t => {

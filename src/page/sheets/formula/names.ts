@@ -1,5 +1,5 @@
 /** What formulas and links call by a name: sheets, ranges of the workbook, and columns of its tables. */
-import { parseStructRef, tokenize, tokenTypes } from '@borgar/fx/xlsx';
+import { isRange, parseA1Ref, parseStructRef, tokenize, tokenTypes } from '@borgar/fx/xlsx';
 import { refOf } from '../reader/references.ts';
 import type { Book, DefinedName, Range, Sheet, Table } from '../types.ts';
 
@@ -9,6 +9,13 @@ export const isSameName = (a: string, b: string) => a.toLowerCase() === b.toLowe
 /** −1 when there is none. */
 export const indexOfSheet = ({ sheets }: Pick<Book, 'sheets'>, text: string): number =>
   sheets.findIndex(({ name }) => isSameName(name, text));
+
+/** Whether a formula speaks of a sheet that isn't there: other programs may take the workbook for damaged. */
+export const lacksSheet = (formula: string, book: Pick<Book, 'sheets'>): boolean =>
+  tokenize(formula).some(token => {
+    const { sheetName, workbookName } = (isRange(token) && parseA1Ref(token.value)) || {};
+    return !!sheetName && !workbookName && sheetName.split(':').some(name => indexOfSheet(book, name) < 0);
+  });
 
 /** What a name stands for: on a sheet its own names come first. */
 export function namedFormula(

@@ -12,6 +12,7 @@ import type { SheetEdits } from '../edits/cell-edits.ts';
 import type { Follower } from '../edits/cut.ts';
 import { calculatedCells } from '../edits/table-rows.ts';
 import { reachTo, type TotalBelow, totalsBelow } from '../edits/totals-below.ts';
+import { lacksSheet } from '../formula/names.ts';
 import { makeCtl } from '../reader/pace.ts';
 import { COLS, cellCount, inRange, ROWS } from '../reader/references.ts';
 import { sheetTabs } from '../tabs.ts';
@@ -107,7 +108,8 @@ export class SheetView {
       paste: cells => this.manyCells.paste(cells),
       ended: r => this.cellsChanged(r, r),
       faultOf: ({ r, c }, text) => {
-        const fault = this.editor?.faultOf(r, c, text);
+        const isAstray = /^[=+]/.test(text) && lacksSheet(text, book);
+        const fault = this.editor?.faultOf(r, c, text) ?? (isAstray && 'noSheet');
         return fault ? t(`fm.xr.fault.${fault}`) : null;
       },
       flash: text => this.info.flash(text),

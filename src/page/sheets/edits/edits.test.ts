@@ -25,7 +25,8 @@ test('a typed text means what the cell is made for', () => {
     ["'=A1", 'z', general, '=A1'],
     ['=A1+1', 'z', general, '=A1+1'],
     ['=', 'z', general, '='],
-    ['=IF(A1,SUM(b1:b2', 'z', general, '=IF(A1,SUM(B1:B2))'],
+    ['=IF(A1,SUM(B1:B2', 'z', general, '=IF(A1,SUM(B1:B2))'],
+    ['=1,5*A1', 'z', general, '=1.5*A1'],
     ['+E4*10.5%', 'z', general, '=+E4*10.5%'],
     ['+500000+200000', 'z', general, '=+500000+200000'],
     ['+E4', 'z', '@', '+E4'],
@@ -132,7 +133,7 @@ test('a typed text means what the cell is made for', () => {
     const edit = parseInput(raw, { t, format }, env);
     const value = edit.t === 'clear' ? 'clear' : edit.t === 'f' ? `=${edit.v}` : edit.v;
     assert.equal(value, expected, `${raw} in ${format}`);
-    assert.ok(edit.raw.startsWith(raw));
+    assert.equal(edit.raw, edit.t === 'f' && raw[0] === '=' ? expected : raw);
   }
   for (const [locale, raw, expected, format = general] of [
     ['en', '500,000', 500_000],
@@ -176,6 +177,7 @@ test('what other programs would not take is refused while it is typed', () => {
     ['=TEXT(E4,"#,##0.000")', null],
     ['=SUM(E4', null], // what is missing is added
     ['=SUM("E4', 'open'],
+    ['=500,000*2', 'decimal'],
     ['500.000', null],
     ['x'.repeat(32_767), null],
     ['x'.repeat(32_768), 'long'],

@@ -2,9 +2,9 @@
 import { isFunction, isRange, tokenTypes } from '@borgar/fx/xlsx';
 import { LONGEST_TEXT } from '../../../shared/office/limits.ts';
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
-import { closed, type FormulaFault, formulaFault } from '../formula/fault.ts';
+import { type FormulaFault, formulaFault, righted } from '../formula/fault.ts';
 import { tokensOf } from '../formula/parse.ts';
-import { asStored } from '../formula/texts.ts';
+import { asStored, asWritten } from '../formula/texts.ts';
 import { toText } from '../formula/values.ts';
 import { builtinFmt, isDateFmt } from '../numbers/codes.ts';
 import { dayOrder, hasDecimalCommas, isGrouped, readTyped, typedText } from '../numbers/typed.ts';
@@ -37,8 +37,8 @@ export function parseInput(raw: string, cell: TypedInto, env: Env): CellEdit {
   const formula = formulaIn(raw, cell.format);
   if (formula) {
     const stored = asStored(formula, cell.table);
-    const v = closed(stored);
-    return { t: 'f', v, raw: raw + v.slice(stored.length) };
+    const v = righted(stored);
+    return { t: 'f', v, raw: v === stored ? raw : `=${asWritten(v)}` };
   }
   const text = raw.trim();
   if (cell.t === 'b' && /^(?:true|false)$/i.test(text)) return { t: 'b', v: text.length === 4, raw };
@@ -82,7 +82,7 @@ export function typedFault(
   const isSumOfThem = tokens.every(token => grouped.includes(token) || /^[-+\s]+$/.test(token.value));
   return grouped.some(({ value }) => value.endsWith('0')) || isSumOfThem
     ? 'groups'
-    : formulaFault(closed(asStored(formula, table)));
+    : formulaFault(righted(asStored(formula, table)));
 }
 
 /** The formats that amounts bring with them. They also go again with what is typed. */

@@ -42,9 +42,15 @@ export function formulaFault(formula: string): FormulaFault | null {
   }
 }
 
-/** As other programs do, adds the brackets that are missing at the end, where that makes the formula whole. */
-export function closed(formula: string): string {
-  const whole = formula + ')'.repeat(Math.max(0, openIn(tokensOf(formula), '(', ')')));
+/** What can mean only one thing is put right: the brackets that are missing at the end, and 1,5 between no brackets. */
+export function righted(formula: string): string {
+  const tokens = tokensOf(formula);
+  const signs = tokens.map((token, i) => {
+    const next = tokens[i + 1];
+    const isDecimal = faultOf(token, tokens.slice(0, i), next) === 'decimal' && next!.value.length !== 3;
+    return isDecimal ? '.' : token.value; // 500,000 may be an amount
+  });
+  const whole = signs.join('') + ')'.repeat(Math.max(0, openIn(tokens, '(', ')')));
   return formulaFault(whole) ? formula : whole;
 }
 

@@ -173,7 +173,7 @@ function hideBrowser() {
   addEventListener('keydown', event => {
     const { key, ctrlKey, metaKey, altKey } = event;
     const isCommand = (ctrlKey || metaKey) && !altKey && /^[dghjnoprstuw]$/i.test(key);
-    if (isCommand || /^F[357]$/.test(key)) event.preventDefault();
+    if (isCommand || /^F[1357]$/.test(key)) event.preventDefault();
   });
   // Fields and chosen text keep theirs, which copies and pastes.
   addEventListener('contextmenu', event => {

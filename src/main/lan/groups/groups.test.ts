@@ -411,21 +411,25 @@ test('an administrator who was away undoes nothing', async t => {
 });
 
 test('what somebody changes who is no administrator any more changes nothing, not even for them', async t => {
-  const { an, binh } = await openOffice(t, 'an', 'binh');
-  const { groupId } = an.chat.createGroup('Kế toán', [binh.id]);
+  const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);
   an.chat.setGroupAdmin(groupId, binh.id, true);
-  await until(() => binh.store.getGroup(groupId)?.admins?.length);
+  await until(() => [binh, chi].every(({ store }) => store.getGroup(groupId)?.admins?.length));
   await binh.stop();
   an.chat.setGroupAdmin(groupId, binh.id, false);
+  await until(() => !chi.store.getGroup(groupId)?.admins?.length);
   await an.stop();
   await binh.start();
   binh.chat.renameGroup(groupId, 'Thuế');
+  binh.chat.removeMember(groupId, chi.id);
   await an.start();
   await until(() => !binh.store.getGroup(groupId)?.admins?.length);
-  assert.deepEqual(
-    [an, binh].map(({ store }) => store.getGroup(groupId)?.name),
-    ['Kế toán', 'Kế toán'],
-  );
+  for (const { store } of [an, binh, chi]) {
+    const { name, members } = store.getGroup(groupId)!;
+    assert.deepEqual([name, ...members.map(member => member.name)], ['Kế toán', 'an', 'binh', 'chi']);
+  }
+  chi.chat.sendGroupRich(groupId, 'text', 'Chào');
+  assert.equal((await binh.nextMessage()).text, 'Chào');
 });
 
 test('what two administrators change apart adds up', async t => {

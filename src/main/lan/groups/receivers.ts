@@ -93,11 +93,9 @@ export function receiveGroups(
     const known = toldOf(held);
     const current = known ? combined(known, received) : received;
     if (!current) return;
-    // This user is no administrator any more. What they called the group since then, the others have refused.
-    if (known && isNamedAdmin(known, ownId) && !isNamedAdmin({ ...known, ...current }, ownId)) {
-      const { name = known.name, avatar = known.avatar } = received;
-      Object.assign(current, { name, avatar });
-    }
+    // This user is no administrator any more. What they have changed since then, the others have refused.
+    if (known && isNamedAdmin(known, ownId) && !isNamedAdmin({ ...known, ...current }, ownId))
+      Object.assign(current, received);
     const record = withoutGone(current);
     const isMember = lists(record, ownId);
     if (!held && !isMember) return; // this user was put out before they ever heard of the group

@@ -37,9 +37,12 @@ function textFaults() {
       const extra = Object.keys(texts).filter(key => !(key in english));
       if (missing.length) faults.push(`${language}/${area} lacks ${missing.join(', ')}`);
       if (extra.length) faults.push(`${language}/${area} has unknown ${extra.join(', ')}`);
-      for (const [key, text] of Object.entries(texts))
+      for (const [key, text] of Object.entries(texts)) {
         if (key in english && placeholders(text) !== placeholders(english[key]))
           faults.push(`${language}/${area} ${key}: other placeholders than in English`);
+        if (text.includes(language === 'vi' ? ' — ' : ' – '))
+          faults.push(`${language}/${area} ${key}: a pause is set otherwise, see locales/terms.md`);
+      }
     }
   }
   return faults;

@@ -14,7 +14,7 @@ export function pushSentMessages(messages: readonly (StoredMessage | null | unde
 /** For chats that the user doesn't see. */
 export const tellSentTo = (chatIds: readonly string[]) =>
   appToast(
-    t('fm.drag.sent', {
+    t('forward.sent', {
       names: firstNames(
         chatIds.flatMap(id => findChat(id) ?? []),
         ', ',

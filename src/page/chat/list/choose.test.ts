@@ -35,7 +35,7 @@ test('whoever types a name in a list of people ticks nobody out of sight', {
   await page.locator('#messages .msg-row[data-id]').last().click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Forward' }).click();
   await choose('Send');
-  await page.getByText(/^Sent to chat: ./).waitFor();
+  await page.getByText(/^Sent to: ./).waitFor();
 
   await page.click('#chatList [data-chat="3"]');
   await page.getByRole('button', { name: 'More' }).click();

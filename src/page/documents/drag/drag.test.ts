@@ -49,7 +49,7 @@ test('dragging documents out of the library', { skip: withoutBrowser }, async t 
         ],
         'Some files could not be sent',
       ],
-      [['8'], [['8', 3]], 'Sent to chat: Phạm Hoàng Gia Bảo'],
+      [['8'], [['8', 3]], 'Sent to: Phạm Hoàng Gia Bảo'],
     ] as const) {
       await dragTo(page.locator('#railChat'));
       await page.mouse.up();

@@ -82,9 +82,6 @@ export const AI_LANG_NAMES: Record<Locale, string> = {
 /** Of a voice message that is written down on this computer. Decoded, an hour takes hundreds of megabytes. */
 export const MOST_SPEECH_S = 30 * 60;
 
-/** Where bold words aren't drawn, their marks go; models set many, though they are told not to. */
-export const withoutBold = (text: string): string => text.replace(/\*\*(?=\S)([^\n]+?)\*\*/g, '$1');
-
 const DAY = { weekday: 'long', day: 'numeric', month: 'long', year: 'numeric' } as const;
 /** So that a model knows which day "tomorrow" is: "Thursday, 31 December 2026". */
 export const dayInWords = (day: Date): string => day.toLocaleDateString('en-GB', DAY);

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import '../../../test/kit/page-texts.ts';
 import type { AiChatRequest } from '../../shared/bridge/assistant.ts';
 
-/** The texts that AI was given; it answers with their first letters. */
+/** The texts that AI was given; it answers with their first letters, or with a text that has stars itself. */
 const asked: string[] = [];
 /** Who waits for an answer that doesn't come. */
 const silent = new Map<string, () => void>();
@@ -14,7 +14,8 @@ Object.assign((globalThis as any).talvero, {
       const { content } = messages[0]!;
       if (!content) await new Promise<void>(resolve => silent.set(streamId, resolve));
       asked.push(content);
-      return { ok: true, text: ` **${content[0]}** `, ...(content.startsWith('c') && { isCut: true }) };
+      const text = content.includes('*') ? content : ` **${content[0]}** `;
+      return { ok: true, text, ...(content.startsWith('c') && { isCut: true }) };
     },
   },
 });
@@ -45,6 +46,13 @@ test('the AI stops writing what nobody wants any more', async () => {
   unwanted.stop!();
   await written;
   assert.equal(unwanted.stop, undefined);
+  asked.length = 0;
+});
+
+test('bold words lose their stars, and passwords keep them', async () => {
+  const translation = nothingYet();
+  await write(translation, toTranslate('**Wi-Fi:** Ab**1**c'), nobody);
+  assert.equal(translation.text, 'Wi-Fi: Ab**1**c');
   asked.length = 0;
 });
 

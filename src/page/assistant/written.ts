@@ -1,6 +1,7 @@
 /** A text that AI makes, while it is on its way and afterwards. */
-import { type SummedUpPart, withoutBold } from '../../shared/assistant.ts';
+import type { SummedUpPart } from '../../shared/assistant.ts';
 import type { AiChatRequest } from '../../shared/bridge/assistant.ts';
+import { withoutBold } from '../chat/timeline/format.ts';
 import { API, quietly } from '../state.ts';
 import { fmtCount, fmtDateTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';

@@ -1,8 +1,9 @@
 /** What the AI is asked about the open document, and what has come of it. */
-import { type DocConsent, withoutBold } from '../../../shared/assistant.ts';
+import type { DocConsent } from '../../../shared/assistant.ts';
 import type { DocAiEvent, DocAiKind, DocAiResult } from '../../../shared/bridge/content.ts';
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { isLocale, type Locale } from '../../../shared/texts.ts';
+import { withoutBold } from '../../chat/timeline/format.ts';
 import { API, quietly } from '../../state.ts';
 import { signal } from '../../ui/signal.ts';
 import { currentLocale, t } from '../../ui/texts.ts';

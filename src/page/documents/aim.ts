@@ -6,7 +6,7 @@ const AIM_MS = 5000;
 let timer: ReturnType<typeof setTimeout> | undefined;
 const waiting = new Set<() => unknown>();
 
-export function watchAim(list: HTMLElement) {
+export function keepStill(list: HTMLElement) {
   on(list, 'pointermove', {
     '.row': () => {
       clearTimeout(timer);

@@ -10,7 +10,7 @@ import { render } from '../../ui/render.ts';
 import { asTab } from '../../ui/tabs.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
-import { watchAim } from '../aim.ts';
+import { keepStill } from '../aim.ts';
 import { done } from '../answers.ts';
 import { originText } from '../facts.ts';
 import { drawWith, library, libraryChanged } from '../library.ts';
@@ -54,7 +54,7 @@ const CHOICES: Record<ListTab, number[]> = {
 const screen = () => document.getElementById('filesCleanup')!;
 
 export function setUpCleanup() {
-  watchAim(screen());
+  keepStill(screen());
   on(screen(), 'click', {
     '[data-tab]': tab => clean({ tab: tab.dataset.tab as CleanTab, chosen: new Set() }),
     '[data-reveal]': button => done(API.fm.reveal(button.dataset.reveal!)),

@@ -7,7 +7,7 @@ import { drawInView, scrollTo } from '../../ui/long-list.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
-import { watchAim } from '../aim.ts';
+import { keepStill } from '../aim.ts';
 import { absentText } from '../facts.ts';
 import { drawWith, isShown, keepKeyboard, library, libraryChanged, scanProgressed } from '../library.ts';
 import { listing, selected, selectedFiles, selectionChanged } from '../listing.ts';
@@ -75,7 +75,7 @@ export function setUpList() {
   });
   on(document.getElementById('filesNone')!, 'click', { button: addRoot });
 
-  watchAim(element);
+  keepStill(element);
   let before = arranged.layout;
   arrangedChanged.on(({ toTop, isScanned }) => {
     const now = arranged.layout;

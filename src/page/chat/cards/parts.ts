@@ -45,7 +45,7 @@ export const metaHtml = (message: StoredMessage): Html =>
   html`<span class="msg-meta">${metaParts(message)}</span>`;
 
 /** Whose message it is, for those who can't see on which side it stands. */
-export const authorHtml = (message: StoredMessage): Html => {
+const authorHtml = (message: StoredMessage): Html => {
   const author = message.out ? t('preview.you') : senderOf(message);
   return html`${author && html`<span class="unseen">${author}</span>`}`;
 };

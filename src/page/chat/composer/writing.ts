@@ -134,8 +134,8 @@ export function startEdit(message: StoredMessage, text = message.text) {
 }
 
 /** A message was taken back: it can be neither answered nor changed. What was being written for it stays. */
-export function leaveMessage(id: string) {
-  for (const { id: chatId } of state.chats) if (keptReply(chatId)?.id === id) keepReply(chatId, null);
+export function leaveMessage({ peerId, id }: Pick<StoredMessage, 'peerId' | 'id'>) {
+  if (keptReply(peerId)?.id === id) keepReply(peerId, null);
   if (writing.reply?.id === id) clearReply();
   if (writing.edit?.id !== id) return;
   const text = composerText();

@@ -32,7 +32,7 @@ export function followMessages() {
   listen(API.onMessageDeleted, ({ peerId, id }) => {
     for (const quoting of messagesQuoting(findChat(peerId), id)) setQuote(quoting, '');
     rewriteMessage(peerId, id, { deleted: true, text: '', file: undefined });
-    leaveMessage(id);
+    leaveMessage({ peerId, id });
     silenceVoice(id);
   });
   listen(API.onMessageEdited, ({ peerId, id, text, editedTs }) =>

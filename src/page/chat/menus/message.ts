@@ -131,7 +131,7 @@ async function deleteForMe(chat: ChatRecord, message: StoredMessage) {
   // The list must not go on showing what was deleted.
   if (chat.preview?.id === message.id) chat.preview = chat.messages?.at(-1) ?? null;
   textGone(message.id);
-  leaveMessage(message.id);
+  leaveMessage(message);
   silenceVoice(message.id);
   refreshAfterChange(chat, message);
   stateChanged();

@@ -1,17 +1,17 @@
 import type { WorkItem } from '../../../shared/assistant.ts';
 import { SELF_CHAT_ID } from '../../../shared/messages/chats.ts';
 import { openEventModal } from '../../chat/dialogs/event.ts';
-import { openTaskModal } from '../../chat/dialogs/task.ts';
+import { openTaskModal, TASK_DUE } from '../../chat/dialogs/task.ts';
 import { takesWork } from '../../people.ts';
 import { activeChat } from '../../state.ts';
 import { fmtDate, fmtTime } from '../../ui/format.ts';
+import { readMoment } from '../../ui/moment.ts';
 
 /** Where a document names only the day: a meeting is in the morning, work is due in the evening. */
-const TIMES = { event: '09:00', task: '18:00' };
+export const timeOf = ({ at, type }: WorkItem): number | undefined =>
+  readMoment(at ?? '', type === 'task' ? TASK_DUE : { kind: 'moment' }) ?? undefined;
 
 const DAY = 'YYYY-MM-DD'.length;
-export const timeOf = ({ at, type }: WorkItem): number | undefined =>
-  at ? new Date(at.length > DAY ? at : `${at}T${TIMES[type]}`).getTime() : undefined;
 
 /** Empty where the document tells no time. */
 export function whenLabel(item: WorkItem): string {

@@ -627,38 +627,6 @@ test('a copied formula counts where it is pasted', skip, async t => {
   assert.equal(await other.active(), 'A1: 14', 'another workbook knows the result alone');
 });
 
-test('cells go on by their corner', skip, async t => {
-  const { page, press, active, cells } = await openSheet(t, {
-    sheet: `<sheetData><row r="1"><c r="A1"><v>1</v></c>${text('B1', 'PC009')}<c r="C1" s="1"><v>45296</v></c><c r="D1"><f>A1*2</f><v>2</v></c></row><row r="2"><c r="A2"><v>3</v></c></row></sheetData>`,
-  });
-  await page.evaluate(() => handle.setEditing(true));
-  const corner = page.locator('.xr-hd').first();
-  const dragBy = async (rows: number) => {
-    const { x, y } = (await corner.boundingBox())!;
-    await page.mouse.move(x + 3, y + 3);
-    await page.mouse.down();
-    await page.mouse.move(x - 5, y + 3 + rows * 20);
-    await page.mouse.up();
-  };
-  await press('Control+Home', 'Shift+ArrowDown');
-  await dragBy(2);
-  await press('Control+Home', 'ArrowRight');
-  await dragBy(1);
-  await press('ArrowRight');
-  await dragBy(1);
-  await press('ArrowRight');
-  await corner.dblclick(); // as far as its neighbour
-  await eventually(async () =>
-    assert.deepEqual((await cells()).sort(), [
-      ...['1', '1/5/2024', '1/6/2024', '2', '3', '5', '6', '7', 'PC009', 'PC010'],
-    ]),
-  );
-  await press('ArrowDown', 'ArrowDown', 'Control+d');
-  assert.equal(await active(), 'D3: =A3*2');
-  await press('Control+z', 'Control+z', 'ArrowUp');
-  assert.equal(await active(), 'D1: =A1*2');
-});
-
 test('what is cut moves, and what is taken back can be made again', skip, async t => {
   const { page, press, active, cells } = await openSheet(t, {
     sheet: '<sheetData><row r="1"><c r="A1"><v>5</v></c><c r="B1"><f>A1*2</f><v>10</v></c></row></sheetData>',

@@ -28,11 +28,6 @@ export function copiedCount(shown: Shown, range: Range): number {
 }
 
 type Copied = CellInfo & Pick<CopiedCell, 'origin'>;
-const asCopied = ({ v, text, style, origin }: Copied): CopiedCell => ({
-  text,
-  origin,
-  ...(typeof v === 'number' && { number: v, format: style.fmt }),
-});
 
 /** How spreadsheets exchange a row: with tabs between its cells, and in a table. */
 const ROWS = {
@@ -43,7 +38,9 @@ const ROWS = {
     return `${texts.join('\t')}\r\n`;
   },
   'text/html'(cells: Copied[]): string {
-    const copied = cells.map(cell => copiedCell(asCopied(cell)));
+    const copied = cells.map(({ v, text, style, origin }) =>
+      copiedCell({ text, origin, ...(typeof v === 'number' && { number: v, format: style.fmt }) }),
+    );
     return html`<tr>${copied}</tr>`.text;
   },
 };
@@ -52,22 +49,16 @@ type Type = keyof typeof ROWS;
 const shownAt = ({ book, sheet, changed, looks }: Shown, r: number, c: number): CellInfo =>
   cellInfo(book, sheet, r, c, changed().get(cellKey(r, c)), looks.style(r, c));
 
-function withOrigin(shown: Shown, r: number, c: number, isCut = false): Copied {
-  const cell = shownAt(shown, r, c);
-  const origin = shown.edits.originOf(r, c, isCut);
-  if (origin && cell.style.hiddenF) origin.formula = undefined;
-  return { ...cell, origin };
-}
-/** A cell as it comes out of the clipboard. */
-export const copyAt = (shown: Shown, r: number, c: number): CopiedCell => asCopied(withOrigin(shown, r, c));
-
 function rowsOf(shown: Shown, { r0, c0, r1, c1 }: Range, type: Type, isCut = false): string {
   let rows = '';
   for (let r = r0; r <= r1; r++) {
     if (isLeftOut(shown, r)) continue;
     const cells: Copied[] = [];
     for (let c = c0; c <= c1; c++) {
-      cells.push(type === 'text/plain' ? shownAt(shown, r, c) : withOrigin(shown, r, c, isCut));
+      const cell = shownAt(shown, r, c);
+      const origin = type === 'text/plain' ? undefined : shown.edits.originOf(r, c, isCut);
+      if (origin && cell.style.hiddenF) origin.formula = undefined;
+      cells.push({ ...cell, origin });
     }
     rows += ROWS[type](cells);
   }

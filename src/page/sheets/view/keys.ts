@@ -93,7 +93,6 @@ export class Keys {
     else if (key === '=' || key === '+') view.stepZoom(1);
     else if (key === '-') view.stepZoom(-1);
     else if (key === '0') view.setZoom(100);
-    else if (/^[dr]$/i.test(key) && view.editor) view.manyCells.fillChosen(key.toLowerCase() === 'd');
     else if (/^[yz]$/i.test(key)) view.manyCells.takeBack(shiftKey || key.toLowerCase() === 'y');
     else {
       if (key === 'Escape') this.escape();

@@ -4,10 +4,9 @@ import { emptied, followersOf } from '../edits/cut.ts';
 import type { CellPlace } from '../formula/calculator.ts';
 import { afterMove, type Place, shifted } from '../formula/moved.ts';
 import { cellCount, isSame, refOf } from '../reader/references.ts';
-import type { CellRef, Range } from '../types.ts';
-import { copiedRange, copyAt, isLeftOut } from './copying.ts';
+import type { CellRef } from '../types.ts';
+import { copiedRange, isLeftOut } from './copying.ts';
 import { extendTo, selectOne } from './selection.ts';
-import { seriesOf } from './series.ts';
 import type { SheetView } from './sheet-view.ts';
 import { wholeCell } from './shown.ts';
 
@@ -41,43 +40,6 @@ export class ManyCells {
     this.view.change(free, ({ r, c }) => editor.commit(r, c, ''));
     this.view.cellsChanged(range.r0, range.r1);
     if (free.length < cells.length) this.view.info.flash(t('fm.xr.readOnlyCell'));
-  }
-
-  /** Goes on with the cells of one area to the end of a longer one. */
-  fill(from: Range, to: Range, isSeries: boolean) {
-    const { editor, shown } = this.view;
-    if (!editor || isSame(from, to)) return;
-    if (cellCount(to) > MOST_CHANGED) return this.view.info.flash(t('fm.xr.copyTooBig'));
-    const isDown = from.c0 === to.c0 && from.c1 === to.c1;
-    const [first, last, end] = isDown ? [from.r0, from.r1, from.c1] : [from.c0, from.c1, from.r1];
-    const count = last - first + 1;
-    const at = (line: number, along: number) => (isDown ? { r: along, c: line } : { r: line, c: along });
-    const places: (CellRef & { cell: CopiedCell })[] = [];
-    for (let line = isDown ? from.c0 : from.r0; line <= end; line++) {
-      const cells = Array.from({ length: count }, (_, i) => {
-        const { r, c } = at(line, first + i);
-        return copyAt(shown!, r, c);
-      });
-      const series = isSeries ? seriesOf(cells) : null;
-      for (let along = isDown ? to.r0 : to.c0; along <= (isDown ? to.r1 : to.c1); along++) {
-        const place = at(line, along);
-        if ((along >= first && along <= last) || isLeftOut(shown!, place.r)) continue;
-        const step = along - first;
-        const cell = series?.(step) ?? cells[((step % count) + count) % count]!;
-        if (editor.canEdit(place.r, place.c)) places.push({ ...place, cell });
-      }
-    }
-    this.view.change(places, ({ r, c, cell }) => editor.paste(r, c, cell));
-    this.view.cellsChanged(to.r0, to.r1);
-  }
-  /** From the first row or column of what is chosen on; from the one before where there is only one. */
-  fillChosen(isDown: boolean) {
-    const { range } = this.view.selection;
-    const { r0, c0, r1, c1 } = range;
-    const [r, c] = isDown ? [r0 === r1 ? r0 - 1 : r0, c0] : [r0, c0 === c1 ? c0 - 1 : c0];
-    if (r < 0 || c < 0) return;
-    const first = isDown ? { r0: r, r1: r, c0, c1 } : { r0, r1, c0: c, c1: c };
-    this.fill(first, { ...range, r0: r, c0: c }, false);
   }
 
   /** Copied cells, as often as the chosen ones have room for them: one may fill a whole column. */

@@ -30,7 +30,7 @@ export function drawMarks(pane: DrawnPane, shown: Shown, { range, active }: Sele
       ${!isSingle && html`${tinted(near(whole, pane, plan), { x: own.x - x, y: own.y - y, width: own.width, height: own.height })}${mark('xr-rg', whole)}`}
       ${mark('xr-ac', own)}
       ${copied && mark('xr-cp', plan.box(copied))}
-      <div class="xr-hd" data-fill style="inset-inline-start:${whole.x + whole.width - x - 4}px;top:${whole.y + whole.height - y - 4}px"></div>
+      <div class="xr-hd" style="inset-inline-start:${whole.x + whole.width - x - 4}px;top:${whole.y + whole.height - y - 4}px"></div>
       ${
         validation?.type === 'list' &&
         !validation.noDrop &&

@@ -1,7 +1,7 @@
 import { everyFrame } from '../../ui/on.ts';
 import { pageZoom } from '../../ui/zoom.ts';
 import { cellKey, isSame, spanned } from '../reader/references.ts';
-import type { CellRef, Range } from '../types.ts';
+import type { CellRef } from '../types.ts';
 import { extendTo, type Selection, selectOne } from './selection.ts';
 import type { SheetView } from './sheet-view.ts';
 import { wholeCell } from './shown.ts';
@@ -19,13 +19,8 @@ const FASTEST = 60;
 
 export class Pointer {
   /** `picked` are the cells that are chosen for a formula instead of being selected. */
-  private drag: {
-    kind: 'cell' | 'column' | 'row';
-    last: Point | null;
-    picked: Selection | null;
-    /** Cells that the others are filled with. */
-    source?: Range;
-  } | null = null;
+  private drag: { kind: 'cell' | 'column' | 'row'; last: Point | null; picked: Selection | null } | null =
+    null;
   private frame = 0;
   private listening: AbortController | null = null;
   private hovered: Point = { x: 0, y: 0 };
@@ -37,8 +32,7 @@ export class Pointer {
     vp.addEventListener('dblclick', event => {
       if (!view.shown || view.box.cell) return;
       const hit = this.hit(this.pointOf(event));
-      if (isHandle(event)) this.fillBeside();
-      else if (hit && isCell(hit)) view.box.start();
+      if (hit && isCell(hit)) view.box.start();
     });
     vp.addEventListener('mousemove', event => {
       if (this.drag || !view.shown) return;
@@ -106,10 +100,6 @@ export class Pointer {
     const mayLeave = isPick || view.box.leave(); // a formula that isn't complete stays open
     view.focus();
     if (!mayLeave) return;
-    if (isHandle(event) && view.editor) {
-      const source = view.selection.range;
-      return this.begin({ kind: 'cell', last: null, picked: null, source });
-    }
     const { sheet, plan } = view.shown;
     const far = !isPick && (event.ctrlKey || event.metaKey);
     const link = isCell(hit) && far && sheet.links.get(cellKey(hit.r, hit.c))?.location;
@@ -119,59 +109,28 @@ export class Pointer {
       const end = { r: plan.R - 1, c: plan.C - 1 };
       return view.setSelection({ active: first, anchor: first, end, range: spanned(first, end) });
     }
+    this.stop(); // a button that was let go outside the window isn't always heard of
     const start = { r: hit.r ?? 0, c: hit.c ?? 0 };
-    this.begin({
+    this.drag = {
       kind: isCell(hit) ? 'cell' : hit.r === undefined ? 'column' : 'row',
       last: null,
       picked: isPick ? selectOne(sheet, start) : null,
-    });
+    };
     if (isCell(hit) && !isPick) view.select(hit, { extend: event.shiftKey, show: false });
     else {
       const { r = plan.FR ? 0 : plan.rowAt(view.paper.scrolled.y), c = 0 } = hit;
       if (!isPick && !event.shiftKey) view.selection = { ...view.selection, active: { r, c }, anchor: start };
       this.selectTo(hit);
     }
-  }
-  private begin(drag: NonNullable<Pointer['drag']>) {
-    this.stop(); // a button that was let go outside the window isn't always heard of
-    this.drag = drag;
     this.listening = new AbortController();
     const { signal } = this.listening;
     addEventListener('mousemove', event => this.move(event), { signal });
     addEventListener('mouseup', () => this.end(), { signal });
   }
 
-  /** A fill leads only down or across. */
-  private fillTo(source: Range, { r, c }: CellRef) {
-    const { r0, c0, r1, c1 } = source;
-    const [down, across] = [Math.max(r - r1, r0 - r), Math.max(c - c1, c0 - c)];
-    const end = across > down ? { r: r0, c } : { r, c: c0 };
-    const range = {
-      r0: Math.min(r0, end.r),
-      c0: Math.min(c0, end.c),
-      r1: Math.max(r1, end.r),
-      c1: Math.max(c1, end.c),
-    };
-    this.view.setSelection({ ...this.view.selection, range }, { isDragging: true });
-  }
-  /** As far down as the column before it reaches, or else the one behind. */
-  private fillBeside() {
-    const { editor, selection, manyCells } = this.view;
-    const { range } = selection;
-    if (!editor) return;
-    const isFilled = (r: number, c: number) => c >= 0 && !!editor.editValue(r, c);
-    const beside = [range.c0 - 1, range.c1 + 1].find(c => isFilled(range.r1 + 1, c));
-    if (beside === undefined) return;
-    let { r1 } = range;
-    while (isFilled(r1 + 1, beside)) r1++;
-    this.view.setSelection({ ...selection, range: { ...range, r1 } });
-    manyCells.fill(range, { ...range, r1 }, true);
-  }
-
   /** Whole columns or rows, or cells, from the anchor on. */
   private selectTo({ r, c }: Hit) {
     const { view } = this;
-    if (this.drag?.source) return this.fillTo(this.drag.source, { r: r!, c: c! });
     const { plan, sheet } = view.shown!;
     const drag = this.drag!;
     const { kind } = drag;
@@ -236,9 +195,7 @@ export class Pointer {
   }
 
   private end() {
-    const source = this.drag?.source;
     this.stop();
-    if (source) this.view.manyCells.fill(source, this.view.selection.range, true);
     this.view.drawBar();
   }
   stop() {
@@ -249,5 +206,4 @@ export class Pointer {
   }
 }
 
-const isHandle = ({ target }: MouseEvent) => !!(target as Element).closest('[data-fill]');
 const isCell = (hit: Hit): hit is CellRef => hit.r !== undefined && hit.c !== undefined;

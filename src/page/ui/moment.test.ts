@@ -1,10 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { withoutBrowser } from '../../../test/kit/browser.ts';
+import { openDemo } from '../../../test/kit/demo.ts';
 import '../../../test/kit/page-texts.ts';
 
 const { addDays, atTime, momentOf, momentText, nextFullHour, readMoment } = await import('./moment.ts');
 
 const at = (text: string) => new Date(text).getTime();
+declare const ui: typeof import('./moment.ts');
 const NOW = at('2027-01-02T14:20');
 
 test('a day and a time are read in whatever way people write them', () => {
@@ -39,6 +42,7 @@ test('a day and a time are read in whatever way people write them', () => {
       '25:00',
       '9:60',
       'Tuesday',
+      'Tuesday 9:00',
       'mai 9h',
       '2/3 5/3',
     ].map(unclear => [unclear, null] as const),
@@ -52,6 +56,24 @@ test('a day and a time are read in whatever way people write them', () => {
     );
 
   assert.equal(readMoment('5/1', MOMENT, held, at('2027-12-20T08:00')), at('2028-01-05T16:30'));
+});
+
+test('15.10 is a time where times are written so', { skip: withoutBrowser }, async t => {
+  for (const [locale, ...texts] of [
+    ['id', ['15.10', '02/01/2027 15:10'], ['31.12', '31/12/2027 09:00'], ['05.01 15.00', '05/01/2027 15:00']],
+    ['th', ['08.05', '03/01/2027 08:05'], ['5.1', '05/01/2027 09:00']],
+    ['pt', ['15.10', '15/10/2027 09:00']],
+    ['vi', ['30.04', '30/04/2027 09:00']],
+  ] as const) {
+    const page = await openDemo(t, ['ui/moment.ts'], { locale });
+    for (const [typed, meant] of texts) {
+      const read = await page.evaluate(
+        ([typed, now]) => ui.momentText(ui.readMoment(typed, { kind: 'moment' }, '', now)!),
+        [typed, NOW] as const,
+      );
+      assert.equal(read.replace(/^.*, /, ''), meant, `${typed} in ${locale}`);
+    }
+  }
 });
 
 test('a field reads what it shows, and an empty one holds no time', () => {

@@ -1,7 +1,7 @@
 /** Days and times as fields hold them, and as people type them. */
 import { commonYear, dayText, timeText, two } from '../../shared/clock.ts';
 import { DAY_MS } from '../../shared/units.ts';
-import { dateLocale } from './texts.ts';
+import { currentLocale, dateLocale } from './texts.ts';
 
 const weekday = new Intl.DateTimeFormat(dateLocale, { weekday: 'long' });
 const WEEKDAYS = [1, 2, 3, 4, 5, 6, 7].map(day => weekday.format(new Date(2023, 0, day)).toLowerCase());
@@ -32,6 +32,8 @@ const DAYS = [
   /^(?<d>\d\d)(?<m>\d\d)(?<y>\d{4}|\d\d)?$/,
   /^(?<y>\d{4})[/.-](?<m>\d\d?)[/.-](?<d>\d\d?)$/,
 ];
+/** Indonesians and Thais write ten past three as "15.10", and a day with a slash; elsewhere it's a day in October. */
+const DOTTED_TIME = ['id', 'th'].includes(currentLocale) ? /^([01]?\d|2[0-3])\.[0-5]\d$/ : null;
 /** A day without its year that was over a little while ago is meant so; an earlier one comes next year. */
 const RECENT_MS = 30 * DAY_MS;
 
@@ -63,19 +65,23 @@ export function readMoment(
 ): number | null | undefined {
   const said = text.normalize().trim().toLowerCase();
   if (!said) return;
-  const parts = WEEKDAYS.reduce((rest, name) => rest.replace(name, ''), said)
+  const unnamed = WEEKDAYS.reduce((rest, name) => rest.replace(name, ''), said);
+  const parts = unnamed
     .replace(/(?<=\d) +(?=[ap]m)/, '')
-    .split(/[\s,]+|(?<=\d)t(?=\d)/);
+    .split(/[\s,]+|(?<=\d)t(?=\d)/)
+    .filter(Boolean);
+  const isTime =
+    kind === 'time' || (kind === 'moment' && parts.length === 1 && !!DOTTED_TIME?.test(parts[0]!));
   let day: Date | undefined;
   let time: string | undefined;
-  for (const part of parts.filter(Boolean)) {
-    const date = !day && kind !== 'time' ? dayIn(part, isOver, now) : undefined;
+  for (const part of parts) {
+    const date = !day && !isTime ? dayIn(part, isOver, now) : undefined;
     const clock = date || time || kind === 'day' ? undefined : timeIn(part, kind === 'time');
     if (!date && !clock) return null;
     day ??= date;
     time ??= clock;
   }
-  if (!day && !time) return null;
+  if (!day && (!time || unnamed !== said)) return null; // which Tuesday?
   const before = held ? readMoment(held, { kind }, '', now) : null;
   const at = atTime(day?.getTime() ?? before, time ?? (before ? timeText(new Date(before)) : usual), now);
   return day || before || isOver || at >= now ? at : addDays(at, 1);

@@ -24,7 +24,7 @@ import { type Html, html } from '../ui/html.ts';
 import { menuPlace } from '../ui/menu.ts';
 import { on, searchSoon } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
-import { keepFocus, walkRows } from '../ui/rows.ts';
+import { keepFocus } from '../ui/rows.ts';
 import { t } from '../ui/texts.ts';
 import { createNote, deleteNote, openNote, openNoteMenu, renameNote } from './actions.ts';
 import { onHold } from './hold.ts';
@@ -40,7 +40,6 @@ export function setUpNotes() {
       openNoteMenu(findChat(row.dataset.chat)!, menuPlace(event, row));
     },
   });
-  walkRows(column, '[data-chat]');
   onHold(column, '[data-chat]', (row, at) => openNoteMenu(findChat(row.dataset.chat)!, at));
   on(document.getElementById('rightPanel')!, 'click', {
     '#rpNoteRename': () => renameNote(activeChat()!),

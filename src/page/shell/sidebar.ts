@@ -5,6 +5,7 @@ import { html } from '../ui/html.ts';
 import { iconButton } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
+import { walkRows } from '../ui/rows.ts';
 import { typed } from '../ui/typed.ts';
 import { modeChanged, type SidebarList, screenOf } from './modes.ts';
 
@@ -13,6 +14,10 @@ const searched = new Map<WindowMode, string>();
 const side = (): WindowMode => (screenOf(state.railMode)?.list ? state.railMode : 'chat');
 const list = (): SidebarList => screenOf(side())!.list!;
 const searchText = () => searched.get(side()) ?? '';
+
+/** What the list shows: conversations, notes, and messages that were found. */
+const ROW = ':is(#chatColumn, #notesColumn) [data-chat]';
+const rows = () => [...document.querySelectorAll<HTMLElement>(ROW)].filter(row => row.checkVisibility());
 
 export function setUpSidebar() {
   const head = document.getElementById('sidebarHead')!;
@@ -23,8 +28,19 @@ export function setUpSidebar() {
   });
   on(head, 'input', { '#searchInput': field => search(typed(field as HTMLInputElement)) });
   on(head, 'keydown', {
-    '#searchInput': (_, { key, isComposing }) => key === 'Enter' && !isComposing && list().openFirst(),
+    '#searchInput': (_, event) => {
+      if (event.isComposing || !['Enter', 'ArrowDown'].includes(event.key)) return;
+      event.preventDefault(); // else Enter goes on in the text of what it opens
+      if (event.key === 'Enter') return list().openFirst();
+      const [first, second] = rows();
+      ((searchText() && second) || first)?.focus(); // the first hit is marked already
+    },
   });
+  const sidebar = document.getElementById('sidebar')!;
+  on(sidebar, 'keydown', {
+    [ROW]: (row, { key }) => key === 'ArrowUp' && row === rows()[0] && head.querySelector('input')!.focus(),
+  });
+  walkRows(sidebar, ROW, rows);
   on(head, 'click', {
     '#newChatBtn': button => list().create(button),
     '#listSettings': () => list().settings!.open(),

@@ -83,12 +83,18 @@ const STEPS: Record<string, (at: number, last: number) => number> = {
 };
 
 /** Lets the arrow keys, Home and End go from row to row, past the headings. One row of the list takes the Tab key. */
-export const walkRows = (root: HTMLElement, selector: string) =>
+export const walkRows = (
+  root: HTMLElement,
+  selector: string,
+  rowsAround = (row: HTMLElement) => [
+    ...row.parentElement!.querySelectorAll<HTMLElement>(`:scope > ${selector}`),
+  ],
+) =>
   on(root, 'keydown', {
     [selector]: (row, event) => {
       const step = STEPS[event.key];
       if (!step) return;
-      const rows = [...row.parentElement!.querySelectorAll<HTMLElement>(`:scope > ${selector}`)];
+      const rows = rowsAround(row);
       event.preventDefault();
       rows[step(rows.indexOf(row), rows.length - 1)]?.focus();
     },

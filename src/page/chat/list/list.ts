@@ -20,7 +20,7 @@ import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
-import { keepFocus, renderRows, walkRows, watchAim } from '../../ui/rows.ts';
+import { keepFocus, renderRows, watchAim } from '../../ui/rows.ts';
 import { asTab } from '../../ui/tabs.ts';
 import { t } from '../../ui/texts.ts';
 import { arrivedText } from '../cards/parts.ts';
@@ -172,7 +172,6 @@ export function setUpChatList() {
       openChatItemMenu(chat, event);
     },
   });
-  walkRows(list, '[data-chat]');
   const tabs = document.getElementById('chatFilterTabs')!;
   on(tabs, 'click', {
     '[data-filter]': tab => {

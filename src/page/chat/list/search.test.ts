@@ -170,6 +170,45 @@ test('Enter opens what was found first, and with a colleague everybody is back',
   await nothing.waitFor();
 });
 
+test('whoever types finds the second one, too, and what was being written stays as it was', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page } = await openScripted(t, () => {
+    const hit = (id: string) => ({ id, peerId: '5', text: id, kind: 'text', ts: 1 });
+    talvero.searchMessages = async (text: string) => (text === 'n' ? [hit('first'), hit('second')] : []);
+  });
+  const draft = page.locator('#msgInput');
+  await page.click('#chatList [data-chat="4"]');
+  await draft.fill('half a');
+  const search = page.locator('#searchInput');
+  const chats = page.locator('#chatList [data-chat]');
+  const found = page.locator('#msgResults [data-hit]');
+  const focused = () => page.evaluate(() => (document.activeElement as HTMLElement).dataset.key);
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+
+  await search.fill('n');
+  await found.nth(1).waitFor();
+  const ids = await page.locator('#sidebar .chat-item').evaluateAll(rows => rows.map(row => row.dataset.key));
+  assert.ok(ids.length > 3 && ids.at(-1) === 'second');
+  await press('ArrowDown');
+  assert.equal(await focused(), ids[1], 'the first one is what Enter opens');
+  await press('End', 'ArrowUp');
+  assert.equal(await focused(), 'first', 'also among the messages');
+  await press('Home', 'ArrowUp');
+  assert.equal(await search.evaluate(field => field === document.activeElement), true);
+  await press('ArrowDown', 'Enter');
+  await page.locator(`#chatList [data-chat="${ids[1]}"][aria-current="true"]`).waitFor();
+
+  await search.fill('quoc dat');
+  await eventually(async () => assert.equal(await chats.count(), 1));
+  await press('Enter');
+  await page.locator('#chatList [data-chat="4"][aria-current="true"]').waitFor();
+  await press('x');
+  assert.equal(await draft.inputValue(), 'half ax');
+});
+
 test('search in the open chat', { skip: withoutBrowser }, async t => {
   const { page } = await openScripted(t);
   await page.click('#chatList [data-chat="4"]');

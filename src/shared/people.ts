@@ -51,7 +51,7 @@ export interface GroupInfo {
   changesTs?: number;
   /** Whom an administrator has put out. */
   putOut?: string[];
-  /** Only this device knows the next seven; they are never taken from a peer. */
+  /** Only this device knows this and all that follows; nothing of it is ever taken from a peer. */
   left?: boolean;
   /** The user has left it by themselves, and wasn't put out. The record stays as it was then. */
   hasQuit?: boolean;

@@ -23,7 +23,7 @@ function read() {
     calMode: CAL_MODES.find(mode => mode === stored.mode) ?? 'month',
     /** Goes with the screen: tomorrow, whatever it leaves out would seem to be gone. */
     calQuery: '',
-    /** What Enter in the search has left for the list. */
+    /** What comes back after a search for which Enter has shown the list. */
     calModeBefore: null as CalMode | null,
     calSelected: realDay(fields(stored.selected)) ?? dayOf(Date.now()),
     /** Chats whose events aren't shown. */

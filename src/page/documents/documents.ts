@@ -33,7 +33,7 @@ import { closeFile, mayDropEdits, openFile, setUpPane } from './pane/pane.ts';
 import { loadRoots } from './roots.ts';
 import { findAbsent, followLibrary, refresh } from './scanning.ts';
 import { closeTemplates, mayCloseTemplates } from './templates/dialog.ts';
-import { setUpTemplateHint } from './templates/itself.ts';
+import { setUpTemplateHint } from './templates/hint.ts';
 import { setUpVersions } from './versions/column.ts';
 
 export function setUpDocuments() {

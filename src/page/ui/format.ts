@@ -86,8 +86,8 @@ export const fmtFingerprint = (fingerprint: string): string => fingerprint.match
 
 const NAMED = 3;
 /**
- * What an action is about, a name a line. What was chosen may be out of sight, and can hardly be taken back once it has
- * gone to somebody else.
+ * The first names of what an action is about. What was chosen may be out of sight, and can hardly be taken back once it
+ * has gone to somebody else.
  */
 export const firstNames = (named: readonly { name: string }[], between = '\n'): string =>
   [...named.slice(0, NAMED).map(({ name }) => name), ...(named.length > NAMED ? ['…'] : [])].join(between);

@@ -59,7 +59,7 @@ export interface DocSearchHit {
   isNamed?: boolean;
   /** The whole passage, only for the assistant. */
   text?: string;
-  /** What its document begins with, or what the columns of its table are called; the same. */
+  /** What its document begins with, or what the columns of its table are called; only for the assistant, too. */
   head?: string;
 }
 export type DocSearchResult = Result<{

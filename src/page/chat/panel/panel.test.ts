@@ -75,8 +75,9 @@ test('the right panel', { skip: withoutBrowser }, async t => {
     await open('6');
     await tab('Files');
     assert.equal(await content.getByText('No files yet').count(), 0);
-    await content.getByRole('button', { name: 'Look further back' }).click();
+    await content.getByRole('button', { name: 'Look further back' }).press('Enter');
     await content.getByText('plan.dwg').waitFor();
+    assert.equal(await page.evaluate(() => document.activeElement!.textContent), 'Files');
     assert.equal(await content.locator('.panel-older').count(), 0);
   });
 

@@ -3,6 +3,7 @@ import { API, activeChat, type ChatRecord } from '../../state.ts';
 import { html } from '../../ui/html.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
+import { passFocusOn } from '../../ui/rows.ts';
 import { asTab } from '../../ui/tabs.ts';
 import { t } from '../../ui/texts.ts';
 import { runFileAction } from '../files/files.ts';
@@ -28,12 +29,19 @@ let open: Tab = 'media';
 let view: View & { chatId: string } = { chatId: '', shown: PAGE, category: 'all' };
 
 export function setUpTabs() {
+  const tabs = document.getElementById('rpTabs')!;
   const change = (next: Partial<View>) => {
     view = { ...view, ...next };
     const chat = activeChat();
-    if (chat) drawTabs(chat);
+    // The button that shows more goes with the last of it.
+    if (chat)
+      passFocusOn(
+        '#rpTab',
+        () => drawTabs(chat),
+        () => tabs.querySelector('[aria-selected="true"]'),
+      );
   };
-  on(document.getElementById('rpTabs')!, 'click', {
+  on(tabs, 'click', {
     '[data-tab]': ({ dataset }) => {
       open = dataset.tab as Tab;
       change({ shown: PAGE });

@@ -51,7 +51,10 @@ export type ShareReq = { v: number; from: string } & (
   | { op: 'GET'; share: string; path: string; offset: number; expect: ShareVersion }
 );
 
-/** One name in a folder: `s` is its size, `m` its time to the nearest second, `big` that it can't be fetched. */
+/** Lists tell when a file was saved to the nearest second. */
+export const listedTime = (mtimeMs: number): number => Math.round(mtimeMs / 1_000) * 1_000;
+
+/** One name in a folder: `s` is its size, `m` its listed time, `big` that it can't be fetched. */
 export type ShareEntry = { n: string; t: 'd' } | { n: string; t: 'f'; s: number; m: number; big?: true };
 
 export interface SharePage {

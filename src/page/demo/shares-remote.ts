@@ -99,14 +99,16 @@ export function remoteAnswers({ onProgress }: Push<typeof remote>): Answers<type
     },
     stat: () => ({ ok: true, size: 1000, mtimeMs: opened, sha256: '0'.repeat(64) }),
 
-    async preview(_peerId, _shareId, path) {
+    async preview(peerId, shareId, path) {
       await wait(500);
       const name = nameOf(path);
       if (name.includes('Q2')) return refused('busy', 3000);
       if (name.includes('Alpha')) return refused('changed');
       const token = newId() + newId() + newId() + newId();
       previews.add(token);
-      return { ok: true, token, jobId: `pv${++last}`, name, ext: extensionOf(name), size: 4096 };
+      const listed = folders?.get(`${peerId}/${shareId}`)?.get(path.slice(0, -name.length - 1));
+      const { size = 4096, mtimeMs = opened } = listed?.find(entry => entry.name === name) ?? {};
+      return { ok: true, token, jobId: `pv${++last}`, name, ext: extensionOf(name), size, mtimeMs };
     },
     readText: token =>
       previews.has(token) ? { ok: true, text: PREVIEW_TEXT, mtimeMs: opened } : refused('denied'),

@@ -164,7 +164,15 @@ export const remote = {
         peerId: string,
         shareId: string,
         path: string,
-      ) => RemoteResult<{ token: string; jobId: string; name: string; ext: string; size: number }>
+      ) => RemoteResult<{
+        token: string;
+        jobId: string;
+        name: string;
+        ext: string;
+        size: number;
+        /** What has come may be newer than the list that it was chosen from. */
+        mtimeMs: number;
+      }>
     >(),
   readText: op<(token: string) => FmResult<{ text: string; mtimeMs: number }>>(),
   readBinary: op<(token: string) => FmResult<{ data: Uint8Array; mtimeMs: number }>>(),

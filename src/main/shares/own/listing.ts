@@ -5,6 +5,7 @@ import { keep } from '../../../shared/maps.ts';
 import { norm } from '../../library/paths.ts';
 import { isShared, isVisible, joined } from '../names.ts';
 import {
+  listedTime,
   SHARE_LIST_DEFAULT,
   SHARE_MAX_DIR_READ,
   SHARE_MAX_FILE,
@@ -112,6 +113,5 @@ async function entryOf(folder: string, name: string): Promise<ShareEntry | null>
   if (stats?.isDirectory()) return { n, t: 'd' };
   if (!stats?.isFile() || !isShared(name)) return null; // replaced or gone meanwhile
   const { size, mtimeMs } = versionOf(stats);
-  const m = Math.round(mtimeMs / 1_000) * 1_000;
-  return { n, t: 'f', s: size, m, ...(size > SHARE_MAX_FILE && { big: true }) };
+  return { n, t: 'f', s: size, m: listedTime(mtimeMs), ...(size > SHARE_MAX_FILE && { big: true }) };
 }

@@ -270,7 +270,8 @@ test('a download goes on where it broke off, and overwrites nothing', async t =>
   assert.deepEqual(second, { ...first, existing: true });
   const result = await client.result(first.jobId);
   const path = join(folder, 'Kế hoạch 2027.pdf');
-  assert.deepEqual(result, { ok: true, path, name: 'Kế hoạch 2027.pdf', size: length, motw: true });
+  const mtimeMs = 1_700_000_000_000;
+  assert.deepEqual(result, { ok: true, path, name: 'Kế hoạch 2027.pdf', size: length, mtimeMs, motw: true });
   assert.deepEqual(readFileSync(path), document.bytes);
 
   const offsets = requests.filter(({ op }) => op === 'GET').map(({ offset }) => offset);
@@ -466,6 +467,7 @@ test('a preview is a copy behind a token, and the last ones stay', async t => {
   for (let i = 0; i < 3; i++) {
     const preview = await client.preview('binh', SHARE, PLAN);
     assert(preview.ok && preview.ext === 'pdf' && preview.size === document.bytes.length);
+    assert.equal(preview.mtimeMs, 1_700_000_000_000);
     tokens.push(preview.token);
   }
   assert.deepEqual(await passedBy, { ok: false, error: 'cancelled' });

@@ -36,6 +36,8 @@ export interface Fetched {
   /** The last part of the path: other documents may have had the same name. */
   name: string;
   size: number;
+  /** When the colleague had saved it, as lists tell it. */
+  mtimeMs: number;
   /** Whether the file says that it came from another computer. */
   motw: boolean;
 }

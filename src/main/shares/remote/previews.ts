@@ -50,12 +50,12 @@ export function createPreviews(deps: {
         await remove(folder);
         throw new Refusal(copy.error, copy.retryMs);
       }
-      const { path, name, size } = copy;
+      const { path, name, size, mtimeMs } = copy;
       const token = hex(16);
       const ext = extOf(name);
       previews.set(token, { folder, path, name, ext, size, peerId: file.peerId });
       for (const oldest of [...previews.keys()].slice(0, -deps.keep)) close(oldest);
-      return { token, jobId, name, ext, size };
+      return { token, jobId, name, ext, size, mtimeMs };
     },
 
     /** For the back end alone. */

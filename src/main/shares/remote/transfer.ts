@@ -9,7 +9,7 @@ import { markWeb } from '../../disk/mark-of-the-web.ts';
 import { writeThrough } from '../../disk/power-cut.ts';
 import { retryHeld } from '../../disk/replace-file.ts';
 import { isDiskFull } from '../../disk/room.ts';
-import type { ShareAnswers } from '../protocol.ts';
+import { listedTime, type ShareAnswers } from '../protocol.ts';
 import { Refusal, type RemoteError, refusalOf } from '../refusal.ts';
 import { type Exchange, networkFault } from './exchange.ts';
 import type { Fetched, Job, Jobs } from './jobs.ts';
@@ -39,17 +39,21 @@ export function createTransfer(deps: {
 
   async function fetchInto(folder: string, maxSize: number, job: Job): Promise<Fetched> {
     // Somebody may save the document while it is on its way. Then the new one is fetched, once.
-    const partial = await fetchPartial(folder, maxSize, job).catch(error => {
+    const { partial, mtimeMs } = await fetchPartial(folder, maxSize, job).catch(error => {
       if (error instanceof Refusal && error.code === 'changed') return fetchPartial(folder, maxSize, job);
       throw error;
     });
     // Marked while nobody can open it yet: a scanner may hold a new document for seconds.
     const motw = await markWeb(partial, deps.motw);
     const path = await finish(partial, folder, job.name);
-    return { path, name: basename(path), size: job.total, motw };
+    return { path, name: basename(path), size: job.total, mtimeMs: listedTime(mtimeMs), motw };
   }
 
-  async function fetchPartial(folder: string, maxSize: number, job: Job): Promise<string> {
+  async function fetchPartial(
+    folder: string,
+    maxSize: number,
+    job: Job,
+  ): Promise<{ partial: string; mtimeMs: number }> {
     const content = await deps.content(job);
     const { size, mtimeMs, sha256 } = content;
     if (size > maxSize) throw new Refusal('tooBig');
@@ -59,7 +63,7 @@ export function createTransfer(deps: {
     try {
       while (!(await receiveRest(partial, content, job)));
       await verify(partial, content, job);
-      return partial;
+      return { partial, mtimeMs };
     } catch (error) {
       // What fails unforeseen, as when a scanner holds the file, says nothing against it either.
       if (error instanceof Refusal && !isPassing(error)) await discard(partial).catch(() => {});

@@ -77,11 +77,13 @@ function facts({ name, ext, size, mtimeMs }: RemoteFile): Html {
 
 function actions(file: RemoteFile): Html {
   const job = downloadOf(keyOf(file));
-  let own: Html;
+  let own: Html | null;
   if (job && isRunning(job))
     own = html`
       <button class="button" data-key="running" disabled title="${t('fmr.downloading')}"><span class="spinner"></span><span>${t('fmr.downloading')}</span></button>
       ${action('cancel', 'circle-x', t('fmr.tray.cancel'))}`;
+  else if (job?.state === 'done' && job.file && preview.state === 'loading')
+    own = null; // until it's known whether the colleague has saved another version since
   else if (job?.state === 'done' && job.file)
     own = html`
       ${action('reveal', 'folder-open', t('fmr.tray.reveal'))}

@@ -57,3 +57,34 @@ test("a colleague's folder and document are as they were when the user comes bac
     await page.locator('#remoteList:focus').waitFor();
   }
 });
+
+test('what was downloaded before the colleague saved it again is not what is sent', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page } = await openScripted(t, () => {
+    const { remote } = talvero.fm;
+    const { preview } = remote;
+    let changed = 0;
+    Object.assign(globalThis, { saveAgain: () => (changed += 5_000) });
+    remote.preview = async (...file: string[]) => {
+      const copy = await preview(...file);
+      return { ...copy, mtimeMs: copy.mtimeMs + changed };
+    };
+  });
+  await page.click('#railFiles');
+  await page.getByRole('tab', { name: 'Colleagues' }).click();
+  for (const place of ['Máy Kế toán', 'Hồ sơ kế toán', 'Chứng từ lớn'])
+    await page.getByText(place).first().click();
+  const row = (name: string) => page.locator('#remoteList').getByText(name);
+  const head = page.locator('#remoteHead');
+  const button = (name: string) => head.getByRole('button', { name, exact: true });
+  await row('Chung tu 00004').click();
+  await button('Download').click();
+  await button('Show in folder').waitFor({ timeout: 20_000 });
+  await page.evaluate(() => (globalThis as any).saveAgain());
+  await row('Chung tu 00008').click();
+  await row('Chung tu 00004').click();
+  await page.locator('#remoteBody .fv-text').waitFor();
+  await button('Download').waitFor();
+  assert.equal(await button('Show in folder').count(), 0);
+});

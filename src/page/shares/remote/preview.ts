@@ -68,15 +68,17 @@ export async function openPreview(file: RemoteFile, { again = false } = {}) {
 
 async function fetchCopy(file: RemoteFile) {
   const mine = turn;
-  const { peerId, shareId, path, ext, mtimeMs } = file;
+  const { peerId, shareId, path, ext } = file;
   const answer = await answered(API.fm.remote.preview(peerId, shareId, path));
   if (mine !== turn) return void (answer.ok && quietly(release(answer.token)));
   if (!answer.ok) return refuse(answer);
   token = answer.token;
-  Object.assign(preview, { state: 'shown', refusal: null });
+  const { name, size, mtimeMs } = answer;
+  // The colleague may have saved it since the folder was listed: what was downloaded before is another file then.
+  Object.assign(preview, { state: 'shown', refusal: null, file: { ...file, size, mtimeMs } });
   previewChanged();
   const options = {
-    file: { name: answer.name, ext, size: answer.size, path: token, mtimeMs },
+    file: { name, ext, size, path: token, mtimeMs },
     api: reader,
     onRequestOpenExternal: () => void download(file),
   };

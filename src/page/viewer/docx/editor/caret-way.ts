@@ -10,6 +10,15 @@ export function enter(row: Element | undefined, atEnd: boolean) {
   if (text) placeCaret(text, atEnd);
 }
 
+/** Puts the caret into the line beside which somebody clicks. */
+export function enterAt(row: Element, { clientX, clientY }: MouseEvent) {
+  const place = document.caretPositionFromPoint(clientX, clientY);
+  const text = place?.offsetNode.parentElement?.closest<HTMLElement>(TEXT);
+  if (!text || !row.contains(text)) return enter(row, true);
+  text.focus();
+  getSelection()!.collapse(place!.offsetNode, place!.offset);
+}
+
 /** Where an arrow key has no further place for the caret in this text, the next one in `page` gets it. */
 export function moveOn(page: Element, text: HTMLElement, key: string) {
   const isForward =

@@ -180,3 +180,34 @@ test('editing begins where the document was read', options, async t => {
   await page.evaluate(() => handle.setEditing(true));
   await page.waitForFunction(() => document.querySelector('.fv-dx')!.scrollTop > 3000);
 });
+
+test('a click beside a line puts the caret there, and a selection may end beside one', options, async t => {
+  const lines = (...texts: string[]) =>
+    `<w:p>${texts.map(text => `<w:r><w:t>${text}</w:t></w:r>`).join('<w:r><w:br/></w:r>')}</w:p>`;
+  const field = '<w:fldSimple w:instr="DATE"><w:r><w:t>2/1</w:t></w:r></w:fldSimple>';
+  const page = await openFile(
+    t,
+    await docx(lines('Một', 'Hai', 'Ba') + lines('Bốn', 'Năm', 'Sáu').replace('</w:p>', `${field}</w:p>`)),
+  );
+  await page.evaluate(() => handle.setEditing(true));
+  for (const nth of [0, 1]) {
+    const text = page.locator('.fv-dx-t').nth(nth);
+    const { x, y } = (await page.locator('.fv-dx-c').nth(nth).boundingBox())!;
+    const line = (number: number) => y + 6 + 22 * number + 11;
+    const before = (await text.textContent())!;
+    const [first, second, third] = before.split('\n');
+    await page.mouse.click(x + 300, line(0));
+    await page.keyboard.type('!');
+    assert.equal(await text.textContent(), `${first}!\n${second}\n${third}`);
+    await page.mouse.move(x + 12, line(1));
+    await page.mouse.down();
+    await page.mouse.move(x + 300, line(1), { steps: 4 });
+    await page.mouse.up();
+    await page.keyboard.type('x');
+    assert.equal(await text.textContent(), `${first}!\nx\n${third}`);
+    await page.mouse.dblclick(x + 14, line(2));
+    await page.mouse.click(x + 300, line(1));
+    await page.keyboard.type('y');
+    assert.equal(await text.textContent(), `${first}!\nxy\n${third}`);
+  }
+});

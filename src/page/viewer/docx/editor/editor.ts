@@ -5,7 +5,7 @@ import { everyFrame, on } from '../../../ui/on.ts';
 import { render } from '../../../ui/render.ts';
 import { t } from '../../../ui/texts.ts';
 import { addRows } from '../rows.ts';
-import { enter, moveOn } from './caret-way.ts';
+import { enter, enterAt, moveOn } from './caret-way.ts';
 import { type EditedPara, rowOf } from './paragraph-row.ts';
 import { createParagraphs } from './paragraphs.ts';
 import { caretOffset, readSpan } from './span-text.ts';
@@ -111,8 +111,13 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
       const entry = entryAt(button);
       if (mayRemove(entry)) history.make(drop(entry));
     },
+  });
+  on(page, 'mousedown', {
     '.fv-dx-t, .fv-dx-a': () => {},
-    '.fv-dx-c': box => enter(box, true),
+    '.fv-dx-c': (box, event) => {
+      event.preventDefault(); // or the text would lose the focus again
+      enterAt(box, event);
+    },
   });
   /** One set of buttons serves the paragraph that is pointed at or written in. */
   const showTools = (row: HTMLElement) => {

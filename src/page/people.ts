@@ -124,6 +124,12 @@ export const aboutNamesake = (id: string, codes = codesOfNamesakes()): string =>
 export const nameWithCode = ({ id, name }: Pick<ChatRecord, 'id' | 'name'>, codes?: Map<string, string>) =>
   [name, aboutNamesake(id, codes)].filter(Boolean).join(' · ');
 
+/** Beside the name in a chat: two of one name look alike, and the code's beginning tells them apart. */
+export const codeMark = (id: string, codes = codesOfNamesakes()): Html | false => {
+  const code = codes.get(id);
+  return !!code && html`<span class="meta">${code.split('-')[0]}</span>`;
+};
+
 /** The name of a message's sender in a group or in the bulletin; none between two. */
 export const senderOf = ({ senderName, from }: StoredMessage): string | null =>
   nameNow(from, senderName) ?? null;

@@ -1,5 +1,5 @@
 /** The head of the open chat: who it is, how they are, and what can be done. */
-import { avatar, hasColleagues, nameWithCake } from '../people.ts';
+import { avatar, codeMark, hasColleagues, nameWithCake, nameWithCode } from '../people.ts';
 import { activeChat, drawWithState } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { iconButton } from '../ui/icons.ts';
@@ -42,7 +42,7 @@ function draw() {
     element('chatInfo'),
     html`${avatar({ ...chat, online: false })}
       <div class="chat-title">
-        <h1><button class="ellipsis" id="panelToggle" title="${chat.name}" aria-expanded="${String(isPanelOpen())}" aria-controls="rightPanel">${nameWithCake({ name: chat.name, bday: chat.bday })}</button></h1>
+        <h1><button class="ellipsis" id="panelToggle" title="${nameWithCode(chat)}" aria-expanded="${String(isPanelOpen())}" aria-controls="rightPanel">${nameWithCake({ name: chat.name, bday: chat.bday })} ${codeMark(chat.id)}</button></h1>
         <p class="chat-status ellipsis ${look}" id="chStatus" title="${text}">${text}</p>
       </div>`,
   );

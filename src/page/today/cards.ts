@@ -5,7 +5,7 @@ import { eventPlace } from '../calendar/event-rows.ts';
 import { statusLabel } from '../chat/cards/task.ts';
 import { inviteButton } from '../chat/list/invite.ts';
 import { chatMark, lastLine } from '../chat/list/list.ts';
-import { avatar, chatNameOf, isPerson, nameWithCake } from '../people.ts';
+import { avatar, chatNameOf, codeMark, codesOfNamesakes, isPerson, nameWithCake } from '../people.ts';
 import { type ChatRecord, findChat, state } from '../state.ts';
 import type { HubTask } from '../tasks/hub-task.ts';
 import { fmtCount, fmtDateTime } from '../ui/format.ts';
@@ -120,10 +120,11 @@ function jiraLink(issues: HubTask[], now: number): Html {
 
 function online({ online }: Overview): Html {
   const isAlone = !state.chats.some(isPerson);
+  const codes = codesOfNamesakes();
   const people = online.slice(0, MOST_PEOPLE).map(
     chat => html`
       <button class="row" data-key="${chat.id}" data-chat="${chat.id}">
-        ${avatar(chat)}<span class="ellipsis" title="${chat.name}">${nameWithCake(chat)}</span>
+        ${avatar(chat)}<span class="ellipsis" title="${chat.name}">${nameWithCake(chat)} ${codeMark(chat.id, codes)}</span>
       </button>`,
   );
   const body = html`

@@ -75,6 +75,16 @@ test('a row shows what a peer wrote as text', () => {
   assert.doesNotMatch(text, /<(img|script)/);
 });
 
+test('colleagues of one name are told apart by the codes of their computers', () => {
+  state.chats = [
+    chat('Lan', { id: 'a', code: 'BE3E-FF98-DBD6-956A' }),
+    chat('lan', { id: 'b', code: '9AD8-EB7A-4F60-A65C' }),
+    chat('Hùng', { id: 'c', code: '4F60-EB7A-9AD8-A65C' }),
+  ];
+  const codes = state.chats.map(one => />([\dA-F]{4})</.exec(chatRow(one).text)?.[1]);
+  assert.deepEqual(codes, ['BE3E', '9AD8', undefined]);
+});
+
 test('a long sender name leaves room for the text, and is still read out in full', () => {
   const shown = (senderName: string) =>
     chatRow(chat('Kế toán', { preview: message({ kind: 'text', text: 'ok', senderName }) })).text;

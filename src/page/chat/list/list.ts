@@ -5,6 +5,7 @@ import { keysOf } from '../../../shared/keys.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import {
   avatar,
+  codeMark,
   codesOfNamesakes,
   lastActivity,
   lastOf,
@@ -89,7 +90,7 @@ export function chatRow(chat: ChatRecord, codes?: Map<string, string>): Html {
     isOpen,
   )}" tabindex="${isOpen ? 0 : -1}">${avatar(chat)}<span class="row-text"><span class="chat-line"><span class="chat-name ellipsis" title="${nameWithCode(chat, codes)}">${nameWithCake(
     chat,
-  )}</span>${chat.online && spoken(t('header.online'))}${
+  )}</span>${codeMark(chat.id, codes)}${chat.online && spoken(t('header.online'))}${
     last &&
     html`<time class="meta" title="${stampOf(lastActivity(chat))}">${isRead && html`${icon('check-check', 14)}${spoken(arrivedText(last))}`}${fmtShort(lastActivity(chat))}</time>`
   }</span><span class="chat-line"><span class="chat-preview ellipsis">${lastLine(chat)}</span>${chatMark(chat)}</span></span></button>`;

@@ -4,7 +4,7 @@
  */
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { placeTs } from '../../../shared/messages/log.ts';
-import { avatar } from '../../people.ts';
+import { avatar, codeMark, codesOfNamesakes } from '../../people.ts';
 import { aiCloudBadge, aiUsable } from '../../shell/ai-readiness.ts';
 import { API, answerOf, type ChatRecord, findChat, quietly } from '../../state.ts';
 import { fmtShort, stampOf } from '../../ui/format.ts';
@@ -71,18 +71,19 @@ function show(found: StoredMessage[], related: StoredMessage[] = []) {
 /** What has no chat to open, such as the personal calendar, is found on its own screen. */
 function hitRows(hits: readonly StoredMessage[], max: number): Html[] {
   const rows: Html[] = [];
+  const codes = codesOfNamesakes();
   for (const hit of hits) {
     const chat = findChat(hit.peerId);
-    if (chat && rows.push(hitRow(chat, hit)) === max) break;
+    if (chat && rows.push(hitRow(chat, hit, codes)) === max) break;
   }
   return rows;
 }
 
-const hitRow = (chat: ChatRecord, hit: StoredMessage) => html`
+const hitRow = (chat: ChatRecord, hit: StoredMessage, codes: Map<string, string>) => html`
   <button class="row chat-item" data-key="${hit.id}" data-chat="${chat.id}" data-hit="${hit.id}">
     ${avatar(chat)}
     <span class="row-text">
-      <span class="chat-line"><span class="chat-name ellipsis">${chat.name}</span><time class="meta" title="${stampOf(placeTs(hit))}">${fmtShort(placeTs(hit))}</time></span>
+      <span class="chat-line"><span class="chat-name ellipsis">${chat.name}</span>${codeMark(chat.id, codes)}<time class="meta" title="${stampOf(placeTs(hit))}">${fmtShort(placeTs(hit))}</time></span>
       <span class="chat-line"><span class="chat-preview ellipsis">${saidLine(chat, hit)}</span></span>
     </span>
   </button>`;

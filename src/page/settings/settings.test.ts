@@ -91,7 +91,10 @@ test('the settings on a desktop that has everything', { skip: withoutBrowser }, 
     for (const key of ['a', ' ', 'Enter']) await page.keyboard.press(key);
     assert.deepEqual((await page.evaluate(() => talvero.fm.share.getPending())).length, 1);
     await page.evaluate(() => letTimePass());
-    await question.getByRole('button', { name: 'Allow' }).click();
+    await question.getByRole('button', { name: 'Later' }).click();
+    await page.getByText('You can decide in Settings › Share documents').waitFor();
+    await page.evaluate(() => letTimePass());
+    await sharing.locator('[data-device="8"]').getByRole('button', { name: 'Allow' }).click();
     await sharing.locator('[data-device="8"]', { hasText: 'Allowed' }).waitFor();
     await sharing.getByRole('button', { name: 'Close' }).click();
   });

@@ -48,7 +48,10 @@ function askNext() {
       <p class="dialog-text" tabindex="-1" autofocus>${t('share.req.desc')}</p>
       <p class="sharing-code">${t('share.req.fpLabel')} <b class="selectable">${request.fpShort}</b></p>`,
     actions: [
-      { text: t('share.req.later') },
+      {
+        text: t('share.req.later'),
+        press: () => appToast(t('share.req.waits', { name: nameOf(request), place: t('share.rowTitle') })),
+      },
       { text: t('share.req.deny'), look: 'danger', press: () => decide(request, 'deny') },
       { text: t('share.req.allow'), look: 'solid', press: () => decide(request, 'allow') },
     ],

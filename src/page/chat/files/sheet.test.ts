@@ -13,6 +13,7 @@ test('a document beside the conversation', { skip: withoutBrowser }, async t => 
       readText: async () => ({ ok: true, text: 'a,b\n1,2', mtimeMs: 1 }),
       locate: async () => null,
     });
+    talvero.recall = async () => ({});
     talvero.openFile = async (id: string) => {
       if (id === 'gone') throw new Error('Error: openFailed');
       document.title = `opened ${id}`;
@@ -70,6 +71,39 @@ test('a document beside the conversation', { skip: withoutBrowser }, async t => 
     assert.equal(await sheet.count(), 0);
     assert.ok(await card(names.gone).evaluate(button => button === document.activeElement));
   });
+
+  await t.test(
+    'stays with whoever has it when its message is recalled, and the sender hears of that',
+    async () => {
+      const note = page.getByRole('dialog', { name: 'The file was already downloaded' });
+      for (const remoteDone of [false, true]) {
+        const id = `own ${remoteDone}`;
+        const message = {
+          id,
+          peerId: '4',
+          out: true,
+          ts: Date.now(),
+          state: 'read',
+          kind: 'file',
+          text: '',
+        } as const;
+        const file = {
+          fileId: id,
+          name: 'Lương.dwg',
+          size: 9,
+          received: 9,
+          mime: '',
+          fstate: 'done',
+        } as const;
+        await tell('onMessageNew', { ...message, file: { ...file, remoteDone } });
+        await page.locator(`[data-id="${id}"]`).click({ button: 'right' });
+        await page.getByRole('menuitem', { name: 'Recall' }).click();
+      }
+      await note.getByText('on the computer of: Trần Quốc Đạt').waitFor();
+      await page.keyboard.press('Escape');
+      assert.equal(await note.count(), 0);
+    },
+  );
 
   await t.test('leaves everything else to its own program', async () => {
     await card(names.other).click();

@@ -1,8 +1,10 @@
 /** The menu of a message in the timeline. */
-import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { fileOf, type StoredFile, type StoredMessage } from '../../../shared/messages/kinds.ts';
+import { hasColleagues, nameNow } from '../../people.ts';
 import { aiCloudBadge, aiNeeded, aiState, aiUsable, aiVisionUsable } from '../../shell/ai-readiness.ts';
 import { API, activeChat, type ChatRecord, messageChanged, quietly, stateChanged } from '../../state.ts';
 import { copyText } from '../../ui/copy.ts';
+import { tellModal } from '../../ui/dialogs.ts';
 import { type MenuItem, openMenu } from '../../ui/menu.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
@@ -97,7 +99,7 @@ export function openMessageMenu(
       run: () => shelf.keep!(message.id),
     },
     edit: { icon: 'pencil', text: t('ctx.edit'), run: () => startEdit(message) },
-    recall: { icon: 'undo-2', text: t('ctx.recall'), danger: true, run: () => recall(message) },
+    recall: { icon: 'undo-2', text: t('ctx.recall'), danger: true, run: () => recall(chat, message) },
     deleteForMe: {
       icon: 'trash-2',
       text: t('ctx.deleteForMe'),
@@ -119,9 +121,15 @@ export function openMessageMenu(
 }
 
 /** Takes an own message back from everyone who has it. This page learns of it the way the others do. */
-async function recall(message: StoredMessage) {
+async function recall(chat: ChatRecord, message: StoredMessage) {
+  const names = hasColleagues(chat) && holdersOf(chat, fileOf(message));
   if (!(await quietly(API.recall(message.id)))) appToast(t('ctx.recallFailed'));
+  else if (names) await tellModal({ title: t('ctx.fileStays'), desc: t('ctx.fileStaysDesc', { names }) });
 }
+
+/** Who has downloaded an own file. Older versions didn't note who of a group it was. */
+const holdersOf = (chat: ChatRecord, file: StoredFile | undefined): string =>
+  file?.remoteDone ? file.fetchedBy?.map(id => nameNow(id, '?')).join(', ') || chat.name : '';
 
 /** Removes a message from this device alone. */
 async function deleteForMe(chat: ChatRecord, message: StoredMessage) {

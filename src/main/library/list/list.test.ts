@@ -357,6 +357,13 @@ test('documents know the chat that they belong to', async t => {
   );
   const renamed = await library.rename(path('b.txt'), 'c.txt');
   assert.equal(renamed.ok && renamed.file.source?.msgId, 'm1');
+  // Passed on, it still comes from its sender.
+  sources.push({ path: path('c.txt'), ...source, peerId: '', direction: 'out', ts: 3, msgId: 'm2' });
+  const { files } = await library.scan({ force: true });
+  assert.deepEqual(
+    files.map(file => file.source?.msgId),
+    ['m0', 'm1'],
+  );
 });
 
 test('finds documents of equal content, the most room first', async t => {

@@ -47,8 +47,8 @@ export function createRecords(sources: FmDeps['sources']) {
         for (const { path, ...source } of sources()) {
           if (typeof path !== 'string' || !path) continue;
           const key = norm(resolve(path));
-          const known = origins.get(key); // a file sent more than once belongs to the newest message
-          if (!known || source.ts > known.ts) origins.set(key, source);
+          const known = origins.get(key);
+          if (!known || isNearer(source, known)) origins.set(key, source);
         }
       } catch (error) {
         logged(error); // the documents are there without them
@@ -59,6 +59,10 @@ export function createRecords(sources: FmDeps['sources']) {
   };
 }
 export type Records = ReturnType<typeof createRecords>;
+
+/** A received file stays its sender's when it's passed on; else the newest message counts. */
+const isNearer = (a: FmSource, b: FmSource): boolean =>
+  a.direction === b.direction ? a.ts > b.ts : a.direction === 'in';
 
 function sameFields(a: object | undefined, b: object | undefined): boolean {
   if (!a || !b) return a === b;

@@ -33,7 +33,7 @@ writeFileSync(join(root, 'index.html'), '<html><head></head></html>');
 const operations = libraryOperations({
   library: desk.library,
   store: { getById: () => undefined },
-  chatFiles: { pathOf: async () => null },
+  chatFiles: { pathOf: async () => null, editedTs: async () => null },
 });
 const link = await openLink({
   window: async () => ({

@@ -14,7 +14,7 @@ import { documentPath } from './origins.ts';
 export function libraryOperations(deps: {
   library: FilesManager;
   store: Pick<Store, 'getById'>;
-  chatFiles: Pick<Files, 'pathOf'>;
+  chatFiles: Pick<Files, 'pathOf' | 'editedTs'>;
 }): Handlers<typeof library> {
   const { library: files, store } = deps;
   const { recv } = files;
@@ -61,6 +61,7 @@ export function libraryOperations(deps: {
       readBinary: read(recv.readBinary),
       readDocText: read(recv.readDocText),
       stat: read(recv.stat),
+      editedTs: messageId => deps.chatFiles.editedTs(String(messageId)),
       locate: messageId => files.locate(pathOf(messageId)),
       saveToRoot: (messageId, rootId) => files.copyIntoRoot(pathOf(messageId), String(rootId)),
     },

@@ -241,6 +241,11 @@ test('colleagues get what was sent, whatever the user does with it until then', 
   const age = 1e12 - statSync(path!).mtimeMs;
   assert.ok(age > 0 && age < 10, 'the copy comes right behind its original');
   const [forwarded] = (await an.operations.forwardMessage(sent.id, [chi.id])) as StoredMessage[];
+  const edited = () => Promise.all([sent, forwarded!, big].map(({ id }) => an.files.editedTs(id)));
+  assert.deepEqual(await edited(), [null, null, null]);
+  writeFileSync(path!, 'other');
+  const { mtimeMs } = statSync(path!);
+  assert.deepEqual(await edited(), [mtimeMs, mtimeMs, null]);
   writeFileSync(path!, 'second, and longer');
   rmSync(held(an, big).path!);
   const offers = [await binh.nextMessage(), await binh.nextMessage()];

@@ -1,9 +1,11 @@
+import { stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { ToPage } from '../../shared/bridge/index.ts';
 import { fileOf, type StoredFile } from '../../shared/messages/kinds.ts';
 import type { PeerInfo } from '../../shared/people.ts';
-import { isThere } from '../disk/far-folder.ts';
+import { askFar, isThere } from '../disk/far-folder.ts';
+import { sha256Of } from '../disk/hash.ts';
 import type { Chat } from '../lan/chat.ts';
 import type { FileTransfer } from '../lan/file-channel.ts';
 import type { MediaFile, MediaPart } from '../platform/types.ts';
@@ -35,6 +37,10 @@ export interface FilesDeps {
   /** A file was sent or has arrived; the document library shows where its files came from. */
   onOrigins?: () => void;
 }
+
+/** Old messages may tell no more than the size of what was sent. */
+export const isEdited = (sent: StoredFile, now: Pick<StoredFile, 'size' | 'sha256'>): boolean =>
+  now.size !== sent.size || (!!sent.sha256 && now.sha256 !== sent.sha256);
 
 /** Files, pictures and voice clips of the chats. */
 export function createFiles(deps: FilesDeps) {
@@ -70,6 +76,16 @@ export function createFiles(deps: FilesDeps) {
     ...createDownloads(deps, folders),
     offers,
     pathOf,
+
+    /** When somebody has worked on a message's file since it was sent; null for what is as it was. */
+    async editedTs(messageId: string): Promise<number | null> {
+      const file = fileOf(store.getById(messageId));
+      if (file?.fstate !== 'done' || !file.path) return null;
+      const { path } = file;
+      const { size, mtimeMs } = await askFar(path, () => stat(path));
+      const sha256 = size === file.size && file.sha256 ? await sha256Of(path) : undefined;
+      return isEdited(file, { size, sha256 }) ? mtimeMs : null;
+    },
 
     /** The user has renamed a document in the library, and its messages find it there. */
     renamed(from: string, to: string): void {

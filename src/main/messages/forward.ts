@@ -6,6 +6,7 @@ import { fileOf, type StoredFile, type StoredMessage, traitsOf } from '../../sha
 import { askFar } from '../disk/far-folder.ts';
 import { sha256Of } from '../disk/hash.ts';
 import { isPicture } from './file-types.ts';
+import { isEdited } from './files.ts';
 import type { MessageDeps } from './operations.ts';
 import { makeThumbnail } from './pictures.ts';
 
@@ -41,7 +42,9 @@ export function createForwarding(deps: Pick<MessageDeps, 'store' | 'files' | 'se
     const original = fileOf(source);
     const file = original && (await offerAgain(original));
     if (original && !file) return [];
-    const extras = { forwardedFrom: authorOf(source), ...(file && { file }) };
+    // What somebody has worked on since isn't the author's any more.
+    const isTheirs = !original || !file || !isEdited(original, file);
+    const extras = { ...(isTheirs && { forwardedFrom: authorOf(source) }), ...(file && { file }) };
     const sent = await Promise.allSettled(
       asTexts(toChatIds)
         .filter(chatId => !isAiPeer(chatId))

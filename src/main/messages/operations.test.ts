@@ -218,6 +218,7 @@ test('forwarding takes what is here, and leaves the rest in its chat', async t =
   writeFileSync((an.store.getById(offer.id) as Any).file!.path!, 'another text');
   await forward(offer.id, chi.id);
   const changed = await chi.nextMessage();
+  assert.equal(changed.forwardedFrom, undefined, 'as their own');
   await chi.files.acceptFile(changed.id);
   assert.equal(readFileSync((chi.store.getById(changed.id) as Any).file!.path!, 'utf8'), 'another text');
 

@@ -60,6 +60,7 @@ export const lackingFiles: Answers['fm']['recv'] = {
   readBinary: no,
   readDocText: no,
   stat: no,
+  editedTs: no,
   locate: no,
   saveToRoot: no,
 };

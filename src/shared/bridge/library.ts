@@ -261,6 +261,8 @@ export const library = {
     readBinary: op<(messageId: string) => FmResult<{ data: Uint8Array } & Stamp>>(),
     readDocText: op<(messageId: string) => FmResult<DocText & Stamp>>(),
     stat: op<(messageId: string) => FmResult<{ size: number } & Stamp>>(),
+    /** When somebody has worked on the file since it was sent; null for what is as it was. */
+    editedTs: op<(messageId: string) => number | null>(),
     locate: op<(messageId: string) => FmFile | null>(),
     saveToRoot: op<(messageId: string, rootId: string) => FmResult<{ file: FmFile }>>(),
   },

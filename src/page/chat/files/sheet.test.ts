@@ -12,6 +12,7 @@ test('a document beside the conversation', { skip: withoutBrowser }, async t => 
         id === 'gone' ? { ok: false, error: 'notFound' } : { ok: true, size: 9, mtimeMs: 1 },
       readText: async () => ({ ok: true, text: 'a,b\n1,2', mtimeMs: 1 }),
       locate: async () => null,
+      editedTs: async (id: string) => (id === 'here' ? Date.now() : null),
     });
     talvero.recall = async () => ({});
     talvero.openFile = async (id: string) => {
@@ -40,6 +41,7 @@ test('a document beside the conversation', { skip: withoutBrowser }, async t => 
     await card(names.here).click();
     await sheet.locator('[role="grid"]').waitFor();
     assert.equal(await sheet.locator('h2').innerText(), names.here);
+    await sheet.getByText("It's no longer what").waitFor();
     await sheet.getByRole('gridcell', { name: 'a' }).click();
     await page.keyboard.press('Tab');
     assert.equal(await page.locator(':focus').getAttribute('aria-label'), 'B1 b', 'the next cell');

@@ -1,11 +1,12 @@
 /** A document of the open chat, beside the conversation. It is only read here. */
 import { categoryOf } from '../../../shared/file-formats.ts';
+import { isLocalChat } from '../../../shared/messages/chats.ts';
 import type { Message } from '../../../shared/messages/kinds.ts';
 import { senderOf } from '../../people.ts';
 import { API, activeChat, type ChatRecord, quietly } from '../../state.ts';
 import { tellModal } from '../../ui/dialogs.ts';
 import { fileBadge } from '../../ui/file-badge.ts';
-import { fmtBytes } from '../../ui/format.ts';
+import { fmtBytes, fmtReadAt } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { type IconName, icon, iconButton } from '../../ui/icons.ts';
 import { openLayer } from '../../ui/layers.ts';
@@ -46,7 +47,7 @@ async function openFileSheet(chat: ChatRecord, message: Message<'file'>) {
   async function reveal() {
     const listed = await quietly(API.fm.recv.locate(id));
     if (!isOpen) return;
-    element.querySelector<HTMLElement>('.sheet-note')!.hidden = !!listed;
+    element.querySelector<HTMLElement>('.sheet-unlisted')!.hidden = !!listed;
     if (!listed) return;
     close();
     await shelf.show!(listed.path);
@@ -55,6 +56,10 @@ async function openFileSheet(chat: ChatRecord, message: Message<'file'>) {
     '[data-do="close"]': close,
     '[data-do="open"]': () => openOutside(id),
     '[data-do="reveal"]': reveal,
+  });
+
+  void quietly(API.fm.recv.editedTs(id)).then(ts => {
+    if (isOpen && ts && !isLocalChat(chat.id)) tellEdited(element, chat, message, ts);
   });
 
   const body = element.querySelector<HTMLElement>('.sheet-body')!;
@@ -76,6 +81,16 @@ async function openFileSheet(chat: ChatRecord, message: Message<'file'>) {
   else mounted.destroy();
 }
 
+/** One would take it for what the sender wrote, or for what the others have. */
+function tellEdited(sheet: HTMLElement, chat: ChatRecord, message: Message<'file'>, ts: number) {
+  const note = sheet.querySelector<HTMLElement>('.sheet-edited')!;
+  const time = fmtReadAt(ts);
+  note.textContent = message.out
+    ? t('fm.sheet.editedSent', { time })
+    : t('fm.sheet.editedReceived', { time, name: senderOf(message) ?? chat.name });
+  note.hidden = false;
+}
+
 function sheetHtml(chat: ChatRecord, message: Message<'file'>): Html {
   const { name, size } = message.file!;
   const facts = [originOf(chat, message), fmtBytes(size), t('fm.sheet.readOnly')].join(' · ');
@@ -93,7 +108,8 @@ function sheetHtml(chat: ChatRecord, message: Message<'file'>): Html {
         </div>
         ${iconButton('x', t('modal.close'), html`data-do="close" autofocus`)}
       </header>
-      <p class="sheet-note" role="status" hidden>${t('fm.sheet.notIndexed')}</p>
+      <p class="sheet-note sheet-edited" role="status" hidden></p>
+      <p class="sheet-note sheet-unlisted" role="status" hidden>${t('fm.sheet.notIndexed')}</p>
       <div class="sheet-body"><p class="meta">${t('fm.viewer.loading')}</p></div>
     </section>`;
 }

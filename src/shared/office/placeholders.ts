@@ -83,6 +83,19 @@ function matchesOf(unit: readonly TextNode[]): Placeholder[] {
   }));
 }
 
+/** Names in double braces that hold blanks or other signs: they are no variables, and whoever wrote them expects some. */
+export function* misnamed(
+  xml: string,
+  kind: TemplateKind,
+  isUsed?: (string: number) => boolean,
+): Generator<string> {
+  for (const unit of unitsOf(xml, kind, isUsed)) {
+    const text = unit.map(node => node.text).join('');
+    if (!text.includes('{{')) continue;
+    for (const [braces] of text.matchAll(/\{\{[^{}]{1,100}\}\}/g)) if (!wholeVariable(braces)) yield braces;
+  }
+}
+
 /** The key of a text that is one variable and nothing else. */
 export const wholeVariable = (text: string): string | undefined =>
   new RegExp(`^${VAR_SRC}$`, 'u').exec(text.trim())?.[1]?.normalize();

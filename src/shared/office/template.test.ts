@@ -67,9 +67,9 @@ test('a value stands in the run in which its variable begins, and all the rest s
 
 test('a template is scanned and filled as a whole', async () => {
   const many = Array.from({ length: 51 }, (_, i) => `{{k_${i}}}`);
-  const bytes = await buildMinimalDocx(['{{nguoi_lap}} {{nguoi_lap|Họ tên}}', ...many]);
-  const { kind, vars, truncated } = await scanZip(bytes);
-  assert.deepEqual([kind, vars.length, truncated], ['docx', 50, true]);
+  const bytes = await buildMinimalDocx(['{{nguoi_lap}} {{nguoi_lap|Họ tên}} {{số tiền}}', ...many]);
+  const { kind, vars, truncated, misnamed } = await scanZip(bytes);
+  assert.deepEqual([kind, vars.length, truncated, misnamed], ['docx', 50, true, ['{{số tiền}}']]);
   assert.deepEqual(vars.slice(0, 2), [
     { key: 'nguoi_lap', label: 'Họ tên', count: 2, auto: true },
     { key: 'k_0', label: 'k 0', count: 1, auto: false },

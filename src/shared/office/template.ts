@@ -2,7 +2,7 @@
 
 import { dayText, timeText } from '../clock.ts';
 import { MIB } from '../units.ts';
-import { type Filled, fillXml, scanXml, stringsOf, type TemplateKind } from './placeholders.ts';
+import { type Filled, fillXml, misnamed, scanXml, stringsOf, type TemplateKind } from './placeholders.ts';
 import { openZip, rewrite, type ZipEntry, ZipError, type ZipPackage } from './zip.ts';
 
 const MAX_ENTRIES = 2000;
@@ -36,6 +36,8 @@ export interface TemplateScan {
   vars: TemplateVariable[];
   /** There are more than can be filled in. */
   truncated: boolean;
+  /** What was meant as a variable, and stays in the document as it is. */
+  misnamed: string[];
 }
 
 /** The label of a variable that the template gives none. */
@@ -45,12 +47,15 @@ export async function scanZip(bytes: Uint8Array): Promise<TemplateScan> {
   const template = open(bytes);
   const vars = new Map<string, TemplateVariable>();
   let truncated = false;
+  const wrong = new Set<string>();
   const parts: string[] = [];
   for await (const [, xml] of partsOf(template)) parts.push(xml);
   // A workbook may hold texts that no cell shows any more.
   const shown = new Set(template.kind === 'xlsx' ? parts.flatMap(part => [...stringsOf(part)]) : []);
-  for (const xml of parts)
-    for (const { key, label } of scanXml(xml, template.kind, string => shown.has(string))) {
+  const isShown = (string: number) => shown.has(string);
+  for (const xml of parts) {
+    for (const text of misnamed(xml, template.kind, isShown)) wrong.add(text);
+    for (const { key, label } of scanXml(xml, template.kind, isShown)) {
       let known = vars.get(key);
       if (!known && vars.size === MAX_VARS) {
         truncated = true;
@@ -63,8 +68,9 @@ export async function scanZip(bytes: Uint8Array): Promise<TemplateScan> {
       known.count++;
       known.label ||= label;
     }
+  }
   const labelled = [...vars.values()].map(known => ({ ...known, label: known.label || labelOf(known.key) }));
-  return { kind: template.kind, vars: labelled, truncated };
+  return { kind: template.kind, vars: labelled, truncated, misnamed: [...wrong] };
 }
 
 /** Variables without a value stay in the document as they are. */

@@ -1,6 +1,8 @@
 /** The variables of a template as a form, and the new document that it makes. */
 import type { FmFile, FmRoot, FmTemplate } from '../../../shared/bridge/library.ts';
-import { BAD_NAME } from '../../../shared/file-name.ts';
+import { cut } from '../../../shared/cut.ts';
+import { BAD_NAME, sanitizeFileName } from '../../../shared/file-name.ts';
+import { fold } from '../../../shared/fold.ts';
 import {
   type AutoKey,
   autoValues,
@@ -14,6 +16,7 @@ import { answered } from '../../ui/answered.ts';
 import { confirmModal, openDialog } from '../../ui/dialogs.ts';
 import { fmtDate } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
+import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
@@ -27,6 +30,27 @@ import { busyWith, holdDialog, mayCloseTemplates, templateFault } from './dialog
 /** Variables that take more than a line. */
 const LONG =
   /noi_dung|ket_luan|ly_do|thanh_phan|ghi_chu|mo_ta|dia_chi|content|note|reason|description|summary/i;
+
+/** The one whom the document is for, which tells it from others of the same day. */
+const CUSTOMER = /khach|customer|client|pelanggan|ลูกค้า/;
+const LONGEST_CUSTOMER = 60;
+
+function nameFor({ name }: FmTemplate, customer = ''): string {
+  const whom = cut(sanitizeFileName(customer.replaceAll('/', '-'), ''), LONGEST_CUSTOMER);
+  return [name, whom, fmtDate(Date.now()).replaceAll('/', '-')].filter(Boolean).join(' ');
+}
+
+const SHOWN_MISNAMED = 5;
+
+/** Shows how the first of them has to be written. */
+function misnamedText(names: readonly string[]): string {
+  const key = names[0]!
+    .split('|', 1)[0]!
+    .replace(/[^\p{L}\p{M}\p{N}]+/gu, '_')
+    .replace(/^_|_$/g, '');
+  const ex = `{{${cut(key, 40) || 'a'}}}`;
+  return t('fm.tpl.misnamed', { names: names.slice(0, SHOWN_MISNAMED).join(', '), ex });
+}
 
 interface Chosen {
   template: FmTemplate;
@@ -48,9 +72,10 @@ export function openForm({ template, bytes, scan, back }: Chosen) {
       ${fields.map(fieldOf)}
       ${!fields.length && html`<p class="dialog-text">${t('fm.tpl.noVars')}</p>`}
       ${scan.truncated && html`<p class="dialog-text">${t('fm.tpl.truncated', { n: fields.length })}</p>`}
+      ${scan.misnamed.length > 0 && html`<p class="dialog-text">${misnamedText(scan.misnamed)}</p>`}
       ${destination(roots)}
       <label class="field">${t('fm.tpl.fileName')}
-        <span class="template-name"><input class="input" id="templateName" value="${template.name} ${fmtDate(Date.now()).replaceAll('/', '-')}">.${template.ext}</span></label>
+        <span class="template-name"><input class="input" id="templateName" value="${nameFor(template)}">.${template.ext}</span></label>
       <p class="error" role="alert"></p>`,
     actions: [
       {
@@ -66,6 +91,15 @@ export function openForm({ template, bytes, scan, back }: Chosen) {
   const button = element.querySelector<HTMLButtonElement>('.dialog-actions > .solid')!;
   button.disabled = !roots.length;
   const name = body.querySelector<HTMLInputElement>('#templateName')!;
+  const customer = fields.find(({ key, label }) => CUSTOMER.test(fold(`${key} ${label}`)) && !LONG.test(key));
+  let proposed = name.value;
+  on(body, 'input', {
+    [`[data-variable="${customer?.key}"]`]: input => {
+      // Whoever has written a name of their own keeps it.
+      if (name.value === proposed)
+        name.value = proposed = nameFor(template, typed(input as HTMLInputElement));
+    },
+  });
   const tell = (text: string) => render(body.querySelector('[role="alert"]')!, html`${text}`);
 
   /** Answers false while there is something to put right. */

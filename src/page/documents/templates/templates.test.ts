@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openScripted } from '../../../../test/kit/demo.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
+import { buildMinimalDocx } from '../../../shared/office/write-docx.ts';
 
 declare const talvero: any;
 
@@ -43,4 +44,31 @@ test('whoever edits a template itself is led to a new document', { skip: without
   await hint.waitFor();
   await page.getByRole('button', { name: 'Create from template…' }).click();
   await page.getByRole('dialog', { name: 'Create a document from a template' }).waitFor();
+});
+
+test('the name of the document says whom it is for, and the form what cannot be filled in', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page } = await openScripted(t, prepare);
+  const bytes = [...(await buildMinimalDocx(['{{khach_hang}} {{Người liên hệ|Tên}} {{khach_hang_cu}}']))];
+  await page.evaluate(bytes => {
+    const template = { id: 'Báo giá.docx', name: 'Báo giá', ext: 'docx', size: 1, mtimeMs: 1 };
+    Object.assign(talvero.fm, {
+      tplList: async () => ({ ok: true, dir: '/d', templates: [template] }),
+      tplRead: async () => ({ ok: true, data: Uint8Array.from(bytes), name: 'Báo giá', ext: 'docx' }),
+    });
+  }, bytes);
+  await page.click('#railFiles');
+  await page.getByRole('button', { name: 'Create from template' }).first().click();
+  await page.locator('[data-template]').click();
+  await page.getByText('{{Người liên hệ|Tên}} will stay').getByText('write {{Người_liên_hệ}}').waitFor();
+  const name = page.locator('#templateName');
+  const today = (await name.inputValue()).slice('Báo giá '.length);
+  const customer = page.locator('[data-variable="khach_hang"]');
+  await customer.fill('Hoa Sen 1/2 ');
+  assert.equal(await name.inputValue(), `Báo giá Hoa Sen 1-2 ${today}`);
+  await page.locator('[data-variable="khach_hang_cu"]').fill('Sao Mai');
+  await name.fill('Giá tháng 1');
+  await customer.fill('Hoa Sen');
+  assert.equal(await name.inputValue(), 'Giá tháng 1');
 });

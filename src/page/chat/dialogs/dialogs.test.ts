@@ -14,6 +14,7 @@ test('a reminder of a message', { skip: withoutBrowser }, async t => {
   const { page } = await openScripted(t, () => {
     Object.assign(globalThis, { reminders: [] });
     talvero.addReminder = async (reminder: Reminder) => [reminders.push(reminder)];
+    talvero.listReminders = async () => reminders;
   });
   await page.click('#chatList [data-chat="4"]');
   const message = page.locator('#messages .msg-row[data-id]').last();
@@ -27,6 +28,9 @@ test('a reminder of a message', { skip: withoutBrowser }, async t => {
   await open();
   await page.getByRole('button', { name: '1 hour' }).click();
   await page.locator('#chStatus', { hasText: /Will remind at (\w\w )?[\d:]{5}$/ }).waitFor();
+  await open();
+  await page.getByRole('dialog').getByText('Will remind at').waitFor(); // or a second one would be set
+  await page.keyboard.press('Escape');
   const [reminder] = await given();
   assert.ok(Math.abs(reminder!.at - Date.now() - HOUR_MS) < HOUR_MS / 2);
   assert.equal(reminder!.msgId, await message.getAttribute('data-id'));

@@ -14,12 +14,15 @@ import { missing } from './fields.ts';
 
 const MINUTES = [30, 60, 180] as const;
 
-/** Chooses when the desktop reminds of a message. */
-export function openRemindModal(message: StoredMessage) {
+/** Chooses when the desktop reminds of a message. What was chosen before stays, and is seen nowhere else. */
+export async function openRemindModal(message: StoredMessage) {
+  const reminders = (await quietly(API.listReminders())) ?? [];
+  const known = reminders.filter(({ msgId }) => msgId === message.id);
   const { body, close } = openDialog({
     title: t('remind.modalTitle'),
     body: html`
       <p class="dialog-text">${previewText(message)}</p>
+      ${known.map(({ at }) => html`<p class="meta">${t('remind.setAt', { time: fmtDateTime(at) })}</p>`)}
       <div class="presets">
         ${MINUTES.map((minutes, i) => html`<button class="filter-chip" data-minutes="${minutes}" ${!i && html`autofocus`}>${t(`remind.min${minutes}`)}</button>`)}
         <button class="filter-chip" data-tomorrow>${t('remind.tomorrow')}</button>

@@ -516,4 +516,12 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
     await page.keyboard.press('Control+z');
     assert.equal(await text(page), 'Hỏi @thao');
   });
+
+  await t.test('whoever reaches a name with the Tab key writes on behind it', async () => {
+    await page.fill('#msgInput', '');
+    await page.keyboard.type('Hỏi @thao');
+    await page.keyboard.press('Tab');
+    await page.keyboard.type('nhờ xem');
+    assert.equal(await text(page), 'Hỏi @Nguyễn Thị Phương Thảo nhờ xem');
+  });
 });

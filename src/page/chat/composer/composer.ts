@@ -116,6 +116,7 @@ function writeOn({ key, code, ctrlKey, metaKey }: KeyboardEvent) {
   const isWritten = ctrlKey || metaKey ? code === 'KeyV' : key.length === 1 && key !== ' ';
   if (!isWritten || !isChatSeen()) return;
   const at = document.activeElement!; // the letter may have closed a menu
+  if (at.matches('[data-mention]')) return (at as HTMLElement).click(); // chosen with the Tab key
   const isNowhere = at === document.body && !document.getElementById('app')!.inert;
   if (!isNowhere && !at.closest(BESIDE)) return;
   discardVoice();

@@ -24,13 +24,16 @@ export interface MenuItem {
 /** Items that don't apply may be left as false, null or undefined; "line" draws a line, markup a title or a notice. */
 export type MenuEntry = MenuItem | Html | 'line' | false | null | undefined;
 
-/** The pointer's place (an event will do), or the element that the pop-up hangs on. */
-export type Place = { x: number; y: number } | HTMLElement;
+/**
+ * The pointer's place (an event will do), or the element that the pop-up hangs on. Where there is no room below what it's
+ * about, it ends above `top`.
+ */
+export type Place = { x: number; y: number; top?: number } | HTMLElement;
 
-/** Where the menu of a row belongs: at the mouse, or on the row when it was asked for by a key. */
-export function menuPlace(event: MouseEvent, row: HTMLElement): Place {
-  const { left, bottom } = row.getBoundingClientRect();
-  return event.button === 2 ? event : { x: left + 24, y: bottom };
+/** Where the menu of a row belongs: at the mouse, or beside the row, which stays in sight, when a key asked for it. */
+export function menuPlace({ button, x, y }: MouseEvent, row: Element): Exclude<Place, HTMLElement> {
+  const { left, top, bottom } = row.getBoundingClientRect();
+  return button === 2 ? { x, y } : { x: left + 24, y: bottom, top };
 }
 
 export interface Popup {
@@ -101,14 +104,15 @@ function place(element: HTMLElement, at: Place) {
   const top = document.getElementById('titleStrip')!.getBoundingClientRect().bottom + GAP;
   const right = document.documentElement.clientWidth - GAP - width;
   const bottom = document.documentElement.clientHeight - GAP - height;
-  let { x, y } = at as { x: number; y: number };
+  let { x, y, top: above } = at as Exclude<Place, HTMLElement>;
   if (at instanceof HTMLElement) {
     const anchor = at.getBoundingClientRect();
     x = anchor.left;
     y = anchor.bottom + 4;
+    above = anchor.top - 4;
     if (x > right) x = anchor.right - width;
-    if (y > bottom) y = anchor.top - 4 - height;
   }
+  if (above !== undefined && y > bottom) y = above - height;
   element.style.left = `${Math.max(GAP, Math.min(x, right)) / pageZoom()}px`;
   element.style.top = `${Math.max(top, Math.min(y, bottom)) / pageZoom()}px`;
 }

@@ -19,6 +19,7 @@ import { type ChatRecord, findChat, state, stateChanged } from '../../state.ts';
 import { fmtShort, stampOf } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
+import { menuPlace } from '../../ui/menu.ts';
 import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { keepFocus, renderRows, watchAim } from '../../ui/rows.ts';
@@ -170,7 +171,7 @@ export function setUpChatList() {
       const chat = findChat(row.dataset.chat);
       if (!chat) return;
       event.preventDefault();
-      openChatItemMenu(chat, event);
+      openChatItemMenu(chat, menuPlace(event, row));
     },
   });
   const tabs = document.getElementById('chatFilterTabs')!;

@@ -5,7 +5,7 @@ import { aiCloudBadge, aiNeeded, aiState, aiUsable, aiVisionUsable } from '../..
 import { API, activeChat, type ChatRecord, messageChanged, quietly, stateChanged } from '../../state.ts';
 import { copyText } from '../../ui/copy.ts';
 import { tellModal } from '../../ui/dialogs.ts';
-import { type MenuItem, openMenu } from '../../ui/menu.ts';
+import { type MenuItem, menuPlace, openMenu, type Place } from '../../ui/menu.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
@@ -33,7 +33,9 @@ export function setUpMessageMenu() {
       event.preventDefault();
       const message = messageById(chat, id);
       if (message && !message.deleted)
-        openMessageMenu(chat, message, placeOf(row, event), { selected: selectedIn(row) });
+        openMessageMenu(chat, message, menuPlace(event, row.firstElementChild!), {
+          selected: selectedIn(row),
+        });
     },
   });
 }
@@ -46,18 +48,11 @@ function selectedIn(row: HTMLElement): string {
     : '';
 }
 
-/** At the pointer; the menu key names the middle of the row, which may lie far from the bubble. */
-function placeOf(row: HTMLElement, event: MouseEvent) {
-  if (event.button === 2) return { x: event.clientX, y: event.clientY };
-  const bubble = row.firstElementChild!.getBoundingClientRect();
-  return { x: bubble.left + 12, y: bubble.bottom - 8 };
-}
-
 /** `before` runs when an entry was chosen: whatever lies over the chat makes way for it. */
 export function openMessageMenu(
   chat: ChatRecord,
   message: StoredMessage,
-  at: { x: number; y: number },
+  at: Place,
   { selected = '', before = () => {} } = {},
 ) {
   const items: Record<MessageEntry, MenuItem> = {

@@ -8,6 +8,7 @@ import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
 import { focusComposer } from '../composer/writing.ts';
+import { rowWith } from './blocks.ts';
 import { isFoldedAway } from './format.ts';
 import { findMessage } from './jump.ts';
 import { showWhole } from './timeline.ts';
@@ -46,7 +47,7 @@ export function setUpMsgSearch() {
   bar().addEventListener('keydown', event => {
     if (event.isComposing) return;
     if (event.key === 'Enter' && event.target === field()) step(-1);
-    if (event.key === 'Escape') leave();
+    if (event.key === 'Escape') leaveAtHit();
   });
 }
 
@@ -72,6 +73,15 @@ function show(isOpen: boolean) {
 function leave() {
   closeMsgSearch();
   focusComposer();
+}
+
+/** Whoever searches by keys goes on at what was found, such as to answer it; letters are for the field all the same. */
+function leaveAtHit() {
+  const hit = hits[current];
+  const row = hit && rowWith(hit)?.closest<HTMLElement>('.msg-row');
+  if (!row) return leave();
+  closeMsgSearch();
+  row.focus({ preventScroll: true });
 }
 
 const wanted = () => typed(field()).trim().toLowerCase();

@@ -131,6 +131,39 @@ async function isInView(page: Page, id: string) {
   assert.ok(top > 80 && bottom < 750, `${id} stands at ${top} to ${bottom}`);
 }
 
+test('messages are reached and answered by keys', { skip: withoutBrowser }, async t => {
+  const { page } = await openScripted(t, longLog);
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  const focused = () => page.evaluate(() => (document.activeElement as HTMLElement).dataset.id);
+  await page.click('#chatList [data-chat="4"]');
+  await page.locator('#messages >> text=số 699').waitFor();
+  // Back past the tools beside the field; a quote above is a button, and so are the ticks of what was sent.
+  while (await page.evaluate(() => !!document.activeElement!.closest('#chatComposer')))
+    await press('Shift+Tab');
+  assert.equal(await focused(), 'm699');
+  await press('Tab', 'ArrowUp');
+  assert.equal(await focused(), 'm699', 'from its quote to the message');
+  await press('ArrowUp');
+  assert.equal(await focused(), 'm698');
+
+  await press('ContextMenu');
+  const [menu, bubble] = await Promise.all(
+    ['.menu', '[data-id="m698"] > .bubble'].map(part => page.locator(part).boundingBox()),
+  );
+  assert.ok(menu!.y + menu!.height <= bubble!.y, 'the menu leaves its message in sight');
+  await press('Escape');
+
+  await page.click('#chatSearchBtn');
+  await page.fill('#msgSearchInput', 'số 405 ');
+  await isInView(page, 'm405');
+  await press('Escape');
+  assert.equal(await focused(), 'm405');
+  await press('ContextMenu', 'ArrowDown', 'Enter');
+  await page.locator('#composerBars', { hasText: 'số 405' }).waitFor();
+});
+
 test('only the chat opened last is shown, and an id without a chat changes nothing', {
   skip: withoutBrowser,
 }, async t => {

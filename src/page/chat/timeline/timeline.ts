@@ -36,6 +36,7 @@ export function setUpTimeline() {
   timeline.addEventListener('error', showPreview, true);
   timeline.addEventListener('load', pictureLoaded, true);
   on(timeline, 'keydown', { '#messages': (_, event) => moveFocus(event) });
+  timeline.addEventListener('focusin', beginAtNewest);
   playerMoved.on(id => refreshBubble(state.activeId!, id));
   keysChanged.on(() => {
     const chat = activeChat();
@@ -59,13 +60,26 @@ function pictureLoaded({ target: picture }: Event) {
   if (id && picture instanceof HTMLImageElement) keepRoom(picture, id);
 }
 
-/** The arrow keys go from message to message, where the menu key opens what can be done with it. */
+/** Whoever goes back from the field by the Tab key means the newest message, and not the last one with a button. */
+function beginAtNewest({ target, relatedTarget }: FocusEvent) {
+  const isBack = relatedTarget instanceof Element && !!relatedTarget.closest('#chatComposer');
+  if (isBack && (target as Element).matches(':focus-visible')) drawnRows().at(-1)?.focus();
+}
+
+/** It isn't below what is seen. */
+const isReached = (row: HTMLElement) =>
+  row.getBoundingClientRect().top < root().getBoundingClientRect().bottom;
+
+/**
+ * The arrow keys go from message to message, where the menu key opens what can be done with it; from a button within one
+ * to that message.
+ */
 function moveFocus(event: KeyboardEvent) {
   const step = event.key === 'ArrowUp' ? -1 : event.key === 'ArrowDown' ? 1 : 0;
   if (!step) return;
   const rows = drawnRows();
-  const at = rows.indexOf((event.target as Element).closest<HTMLElement>('.msg-row')!);
-  const next = at < 0 ? rows.at(-1) : rows[at + step];
+  const row = (event.target as Element).closest<HTMLElement>('.msg-row');
+  const next = row ? (row === event.target ? rows[rows.indexOf(row) + step] : row) : rows.findLast(isReached);
   if (!next) return;
   event.preventDefault();
   next.focus();

@@ -112,7 +112,7 @@ test('what broke off or never began comes when its sender is back, also after a 
   };
   const start = () => createArrivals({ ...parts, chat, store: desk.store, files });
   const arrive = (id: string) => {
-    const [picture] = desk.add({ id, kind: 'image', peerId: 'chi', ...file('a.png', 5e6) });
+    const [picture] = desk.add({ id, ts: parts.now(), kind: 'image', peerId: 'chi', ...file('a.png', 5e6) });
     arrivals.arrived(picture!);
     return setImmediate();
   };
@@ -140,4 +140,10 @@ test('what broke off or never began comes when its sender is back, also after a 
   breakOff();
   await setImmediate();
   assert.deepEqual(tried, ['m1', 'm2', 'm2']);
+
+  // Hundreds of photos that nobody has any more would be asked for whenever a connection breaks.
+  desk.restart();
+  parts.clock.now += 30 * 86_400_000;
+  start().isBack('chi');
+  assert.equal(tried.length, 3);
 });

@@ -2,11 +2,12 @@ import type { ToPage } from '../../shared/bridge/index.ts';
 import { keptAt } from '../../shared/maps.ts';
 import { ENDINGS } from '../../shared/messages/bodies.ts';
 import { fileOf, type MessageKind, type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
-import { authorOf } from '../../shared/messages/log.ts';
+import { authorOf, placeTs } from '../../shared/messages/log.ts';
 import { createTurnsOfEach } from '../../shared/turns.ts';
 import { DAY_MS, MIB } from '../../shared/units.ts';
 import type { Chat } from '../lan/chat.ts';
 import type { Store } from '../store/store.ts';
+import { FETCHED_WITHIN_MS } from '../store/waiting.ts';
 import type { Files } from './files.ts';
 
 /** What is fetched without a click, and up to which size. Other endings may be programs, whatever the message says. */
@@ -56,11 +57,12 @@ export function createArrivals(deps: {
     return deps.chat.isColleague(authorOf(message)) ? room.colleagues : room.strangers;
   }
 
-  /** By author, what didn't come since they were last seen to come. */
+  /** By author, what didn't come since they were last seen to come. Of what is older, few have kept the file. */
   const lacking = new Map<string, Set<string>>();
   const lackingOf = (message: StoredMessage) => keptAt(lacking, authorOf(message), () => new Set<string>());
+  const isKept = (message: StoredMessage) => deps.now() - placeTs(message) < FETCHED_WITHIN_MS;
   for (const message of store.getFileMessages())
-    if (!message.out && isFetchedAtOnce(message)) lackingOf(message).add(message.id);
+    if (!message.out && isFetchedAtOnce(message) && isKept(message)) lackingOf(message).add(message.id);
 
   const inTurn = createTurnsOfEach(AT_ONCE);
   async function fetch(message: StoredMessage): Promise<void> {

@@ -7,7 +7,7 @@ import { type Html, html } from './html.ts';
 import { icon } from './icons.ts';
 import { isLeft } from './layers.ts';
 import { type Asked, addDays, dateText, isoDay, momentOf, momentText, readMoment } from './moment.ts';
-import { on } from './on.ts';
+import { on, whenQuiet } from './on.ts';
 import { t } from './texts.ts';
 import { appToast } from './toast.ts';
 import './moment-field.css';
@@ -46,6 +46,15 @@ const partOf = (field: HTMLElement, selector: string) =>
 /** The field that the user is in, and what it held before: the time stays for whoever types another day. */
 let current: { field?: HTMLInputElement; text?: string } = {};
 
+/** As long as a click on "Cancel" takes. */
+const CANCEL_MS = 300;
+const tellUnclear = whenQuiet((field: HTMLInputElement, text: string) => {
+  // Elsewhere than in a question, what was typed would be lost without a word.
+  const isCancelled =
+    !field.isConnected && field.closest('.dialog')?.querySelector('.dialog-actions > .solid');
+  if (!isCancelled) appToast(t('moment.unclear', { text, example: kindOf(field).example }));
+}, CANCEL_MS);
+
 function understand(field: HTMLInputElement) {
   const { asked, usual, over } = field.dataset;
   const held = current.field === field ? current.text : undefined;
@@ -54,12 +63,11 @@ function understand(field: HTMLInputElement) {
     { kind: asked as Asked['kind'], usual, isOver: over !== undefined },
     held,
   );
-  const { example, textOf } = kindOf(field);
   if (at === null) {
     field.ariaInvalid = 'true';
-    return appToast(t('moment.unclear', { text: field.value, example }));
+    return tellUnclear(field, field.value);
   }
-  const text = at ? textOf(at) : '';
+  const text = at ? kindOf(field).textOf(at) : '';
   if (text !== field.value) enterText(field, text);
   current = { field, text };
 }

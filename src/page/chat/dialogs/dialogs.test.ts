@@ -118,3 +118,19 @@ test('tasks and events that are made elsewhere choose their chat', { skip: witho
   await page.getByText('Hãy nhập tên sự kiện').waitFor();
   assert.equal(await page.evaluate(() => document.activeElement?.getAttribute('name')), 'name');
 });
+
+test('a time that nobody can read is told of, unless the dialog was cancelled', {
+  skip: withoutBrowser,
+}, async t => {
+  const page = await openDemo(t, ['chat/dialogs/event.ts']);
+  const say = async (time: string) => {
+    await page.evaluate(() => ui.openEventModal({ pickChat: true }));
+    await page.fill('[name="at"]', time);
+  };
+  await say('lúc nào đó');
+  await page.getByRole('button', { name: 'Huỷ' }).click();
+  await say('31/6');
+  await page.keyboard.press('Enter');
+  await page.locator('.toast', { hasText: '31/6' }).waitFor();
+  assert.equal(await page.locator('.toast', { hasText: 'lúc nào đó' }).count(), 0);
+});

@@ -25,7 +25,8 @@ interface Stage {
 /** Who has an own file, and who hasn't yet: the ticks beside it only tell of its message. */
 function fetchedText(chat: ChatRecord | undefined, { remoteDone, fetchedBy }: StoredFile): string {
   const others = othersIn(chat);
-  const missing = others.filter(({ deviceId }) => !fetchedBy?.includes(deviceId));
+  const known = new Set(fetchedBy);
+  const missing = others.filter(({ deviceId }) => !known.has(deviceId));
   const isForOne = !!chat && isPerson(chat);
   if (isForOne ? remoteDone : fetchedBy && !missing.length) return t('file.receivedByPeer');
   if (!remoteDone) return isForOne || others.length ? t('file.notFetched') : '';

@@ -7,6 +7,7 @@ import type { ChatRecord } from '../../state.ts';
 const { bubbleHtml } = await import('./index.ts');
 const { stateIcon } = await import('./parts.ts');
 const { allTasks } = await import('./service.ts');
+const { chatRow } = await import('../list/list.ts');
 const { taskStateOf } = await import('./task.ts');
 const { unitsHtml, buildRenderUnits } = await import('../timeline/units.ts');
 const { state } = await import('../../state.ts');
@@ -233,6 +234,22 @@ test('only own messages say how far they came', () => {
     ['Waiting to be delivered — both computers must be on', 'Delivered', 'Read', undefined],
   );
   assert.match(stateIcon(message({ out: true, delivery: {} })).text, /^<button [^>]*data-seen-msg/);
+});
+
+test('only what somebody has read looks so, in the chat and in the list', () => {
+  const looks = (more: object) => {
+    const last = message({ out: true, ...more });
+    const chat = {
+      id: 'g',
+      name: 'Nhóm',
+      kind: 'group',
+      messages: [last],
+      preview: last,
+    } as unknown as ChatRecord;
+    return [stateIcon(last), chatRow(chat)].map(({ text }) => /class="tick read"/.test(text));
+  };
+  assert.deepEqual(looks({}), [true, true]);
+  assert.deepEqual(looks({ delivery: { binh: true } }), [false, false]); // every computer has it, no more
 });
 
 test('an announcement counts its readers', () => {

@@ -21,6 +21,10 @@ export function arrivedText({ delivery, readTs }: StoredMessage): string {
   return t(delivery ? 'msg.allReceivedAt' : 'msg.readAt', { time: fmtReadAt(readTs) });
 }
 
+/** Blue stands for "read" alone. */
+export const tickLook = ({ state, delivery }: StoredMessage): string =>
+  state === 'read' && !delivery ? 'tick read' : 'tick';
+
 /** How far an own message has come; nothing for one from somebody else. */
 export function stateIcon(message: StoredMessage): Html {
   if (!message.out) return html``;
@@ -30,7 +34,7 @@ export function stateIcon(message: StoredMessage): Html {
       : message.state === 'delivered'
         ? (['check', t('msg.delivered')] as const)
         : (['clock', t('msg.waiting')] as const);
-  const look = `tick ${message.state}`;
+  const look = tickLook(message);
   // An announcement's card has a button for those who haven't seen it.
   return message.delivery && message.kind !== 'announce'
     ? html`<button class="${look}" data-seen-msg="${message.id}" title="${label}" aria-label="${label}">${icon(name, 14)}</button>`

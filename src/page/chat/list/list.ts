@@ -25,7 +25,7 @@ import { render } from '../../ui/render.ts';
 import { keepFocus, renderRows, watchAim } from '../../ui/rows.ts';
 import { asTab } from '../../ui/tabs.ts';
 import { t } from '../../ui/texts.ts';
-import { arrivedText } from '../cards/parts.ts';
+import { arrivedText, tickLook } from '../cards/parts.ts';
 import { openChatItemMenu } from '../menus/chat.ts';
 import { openChat } from '../open.ts';
 import { previewText } from '../preview.ts';
@@ -93,7 +93,7 @@ export function chatRow(chat: ChatRecord, codes?: Map<string, string>): Html {
     chat,
   )}</span>${codeMark(chat.id, codes)}${chat.online && spoken(t('header.online'))}${
     last &&
-    html`<time class="meta" title="${stampOf(lastActivity(chat))}">${isRead && html`${icon('check-check', 14)}${spoken(arrivedText(last))}`}${fmtShort(lastActivity(chat))}</time>`
+    html`<time class="meta" title="${stampOf(lastActivity(chat))}">${isRead && html`<span class="${tickLook(last)}">${icon('check-check', 14)}</span>${spoken(arrivedText(last))}`}${fmtShort(lastActivity(chat))}</time>`
   }</span><span class="chat-line"><span class="chat-preview ellipsis">${lastLine(chat)}</span>${chatMark(chat)}</span></span></button>`;
 }
 

@@ -1,6 +1,8 @@
 import { open } from 'node:fs/promises';
 import { setTimeout as pause } from 'node:timers/promises';
 import { retryHeld } from '../../disk/replace-file.ts';
+import { isDiskFull } from '../../disk/room.ts';
+import { failed } from '../failed.ts';
 
 /** The server has no such file, or doesn't give it. */
 export class HttpError extends Error {
@@ -10,6 +12,10 @@ export class HttpError extends Error {
 }
 /** The line is at fault, so asking again makes sense. */
 class BrokenOff extends Error {}
+
+/** Why a file hasn't come, as the page tells the user. */
+export const failure = (error: unknown) =>
+  failed(isDiskFull(error) ? 'noSpace' : error instanceof BrokenOff ? 'noInternet' : 'download');
 
 const TELL_MS = 200;
 /** Together about five minutes: a router starts again in them, and a computer that has slept finds its network. */
@@ -110,10 +116,10 @@ export async function fetchFile(options: {
     } catch (error) {
       signal.throwIfAborted();
       if (total && received === total) return; // Only the connection broke off, not the file.
-      // Without a first answer there is no Internet here, and the user should know at once.
-      if (!(error instanceof BrokenOff) || !hasBegun) throw (error as Error).cause ?? error;
       if (received > before) tries = 0;
-      if (tries === limits.tries) throw error;
+      // Without a first answer there is no Internet here, and the user should know at once.
+      if (!(error instanceof BrokenOff) || !hasBegun || tries === limits.tries)
+        throw (error as Error).cause instanceof HttpError ? (error as Error).cause : error;
       await pause(limits.waitMs(tries), undefined, { signal });
     }
   }

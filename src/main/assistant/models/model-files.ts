@@ -10,10 +10,10 @@ import { codeOf } from '../../disk/errors.ts';
 import { sha256Of } from '../../disk/hash.ts';
 import { writeThrough } from '../../disk/power-cut.ts';
 import { renameRetry } from '../../disk/replace-file.ts';
-import { freeBytes, isDiskFull } from '../../disk/room.ts';
+import { freeBytes } from '../../disk/room.ts';
 import { type BuiltinKind, type ModelSpec, modelSpec } from '../builtin/catalog.ts';
 import { failed } from '../failed.ts';
-import { fetchFile, HttpError } from './fetch-file.ts';
+import { failure, fetchFile, HttpError } from './fetch-file.ts';
 
 /** What the rest of the program needs to go on saving. */
 const SPARE_BYTES = 200 * MIB;
@@ -29,7 +29,10 @@ export function modelExists(kind: BuiltinKind, modelsDir: string, genId: string)
   }
 }
 
-class FullDisk extends Error {}
+/** Told before a disk would be full. */
+class FullDisk extends Error {
+  code = 'ENOSPC';
+}
 
 export function createModelFiles(deps: {
   modelsDir: string;
@@ -125,5 +128,3 @@ export function createModelFiles(deps: {
 
 /** Never an address or a path. */
 const reasonOf = (error: unknown) => codeOf(error) || (error as Error).name;
-const failure = (error: unknown) =>
-  failed(error instanceof FullDisk || isDiskFull(error) ? 'noSpace' : 'download');

@@ -130,6 +130,16 @@ test('what is no model never takes the place of one', async t => {
   assert.ok(readFileSync(join(modelsDir, EMBED)).equals(MODEL));
 });
 
+test('whoever has no Internet reads so, and not that the hub has no such model', async t => {
+  let answer: RequestListener = request => request.destroy();
+  const { models } = await open(t, (request, response) => answer(request, response));
+  assert.deepEqual(await models.downloadModel('embed'), failed('noInternet'));
+  for (const status of [404, 503]) {
+    answer = (_, response) => response.writeHead(status).end();
+    assert.deepEqual(await models.downloadModel('embed'), failed('download'));
+  }
+});
+
 test('where a digest is known, nothing else comes from the hub', async t => {
   const { models, files } = await open(t);
   t.after(() => delete EMBED_MODEL.sha256);

@@ -7,9 +7,8 @@ import { MIB } from '../../../shared/units.ts';
 import { codeOf } from '../../disk/errors.ts';
 import { copyWithChecksum, sha256Of } from '../../disk/hash.ts';
 import { renameRetry } from '../../disk/replace-file.ts';
-import { isDiskFull } from '../../disk/room.ts';
 import { failed } from '../failed.ts';
-import { fetchFile } from '../models/fetch-file.ts';
+import { failure, fetchFile } from '../models/fetch-file.ts';
 import { ORVIK_STT, type SpeechModel } from './orvik-stt.ts';
 
 const sizeOfAll = ({ files }: SpeechModel) => files.reduce((sum, { size }) => sum + size, 0);
@@ -75,7 +74,7 @@ export async function downloadStt(options: {
     if (signal.aborted) return failed('cancelled');
     if (error instanceof ForeignFile) return failed('sttBadModel');
     console.error('[stt] tải lỗi:', (error as Error).message);
-    return failed(isDiskFull(error) ? 'noSpace' : 'download');
+    return failure(error);
   }
 }
 
@@ -96,6 +95,6 @@ export async function importSttDir(source: string, modelsDir: string, model = OR
     for (const { name } of model.files) await rm(copyOf(name), { force: true }).catch(() => {}); // as above
     if (error instanceof ForeignFile) return failed('sttBadModel');
     console.error('[stt] import:', codeOf(error));
-    return failed(isDiskFull(error) ? 'noSpace' : 'download');
+    return failure(error);
   }
 }

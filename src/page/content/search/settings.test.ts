@@ -42,8 +42,12 @@ test('without any AI the index is turned on with the small model alone', {
   await page.click('#indexSetUp');
   const dialog = page.getByRole('dialog');
   const isOn = dialog.getByLabel('Enable content index');
+  const folder = dialog.locator('[data-root]').first();
+  const place = await folder.boundingBox();
   await isOn.click();
   const offer = dialog.getByRole('button', { name: /418 MB/ });
+  await offer.waitFor();
+  assert.deepEqual(await folder.boundingBox(), place); // whoever is about to tick it presses nothing else
   await offer.click();
   await dialog.getByText('25%').waitFor();
   await page.evaluate(() => (globalThis as any).bringModel());

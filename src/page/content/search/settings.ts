@@ -157,14 +157,19 @@ function settings(): Html {
       </div>
     </div>
     ${switchRow('indexSwitch', { icon: 'database', title: t('fm.idx.enable') }, { on: isOn })}
-    <p class="error" role="alert" ${!refusal && 'hidden'}>${refusal && html`${pauseReason(refusal)}${aiButton(refusal)}`}</p>
-    ${needsModel && modelOffer()}
     <section aria-label="${t('fm.idx.roots')}">
       <h3 class="section-label">${t('fm.idx.roots')}</h3>
       ${library.roots.map(root => folder(root, chosen.includes(root.id)))}
       ${!chosen.length && html`<p class="dialog-text">${t('fm.idx.rootsHint')}</p>`}
     </section>
-    ${status && stateView(status)}`;
+    ${status && (isOn || !needsModel) && stateView(status)}
+    ${
+      (refusal || needsModel) &&
+      html`<div class="index-lack">
+        ${refusal && html`<p class="error" role="alert">${pauseReason(refusal)}${aiButton(refusal)}</p>`}
+        ${needsModel && modelOffer()}
+      </div>`
+    }`;
 }
 
 /** What AI lacks is put right in its settings. */

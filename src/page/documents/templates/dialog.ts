@@ -1,7 +1,9 @@
 /** What both steps of making a document from a template have in common. */
 import { TemplateError } from '../../../shared/office/template.ts';
 import type { Dialog } from '../../ui/dialogs.ts';
+import { html } from '../../ui/html.ts';
 import { holdsText } from '../../ui/layers.ts';
+import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { confirmDiscard } from '../pane/pane.ts';
 
@@ -29,6 +31,13 @@ export async function busyWith<T>(dialog: Dialog, work: Promise<T>): Promise<T> 
     box.inert = false;
     if (box.contains(focused)) (focused as HTMLElement).focus();
   }
+}
+
+/** Says why it doesn't go on, in view also where that stands below a long form. */
+export function tellIn({ body }: Dialog, text: string) {
+  const place = body.querySelector('[role="alert"]')!;
+  render(place, html`${text}`);
+  if (text) place.scrollIntoView({ block: 'nearest' });
 }
 
 /** Why a template can't be used, in words. */

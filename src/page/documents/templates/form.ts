@@ -25,7 +25,7 @@ import { refusalText } from '../../viewer/refusals.ts';
 import { rootLabel } from '../facts.ts';
 import { changeFiles, library } from '../library.ts';
 import { openFile } from '../pane/pane.ts';
-import { busyWith, holdDialog, mayCloseTemplates, templateFault } from './dialog.ts';
+import { busyWith, holdDialog, mayCloseTemplates, tellIn, templateFault } from './dialog.ts';
 
 /** Variables that take more than a line. */
 const LONG =
@@ -100,7 +100,7 @@ export function openForm({ template, bytes, scan, back }: Chosen) {
         name.value = proposed = nameFor(template, typed(input as HTMLInputElement));
     },
   });
-  const tell = (text: string) => render(body.querySelector('[role="alert"]')!, html`${text}`);
+  const tell = (text: string) => tellIn(dialog, text);
 
   /** Answers false while there is something to put right. */
   async function create(): Promise<boolean> {

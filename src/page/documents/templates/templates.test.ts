@@ -72,3 +72,19 @@ test('the name of the document says whom it is for, and the form what cannot be 
   await customer.fill('Hoa Sen');
   assert.equal(await name.inputValue(), 'Giá tháng 1');
 });
+
+test('why a document is refused stands in view, however long the form is', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page } = await openScripted(t);
+  await page.setViewportSize({ width: 1280, height: 600 });
+  await page.click('#railFiles');
+  await page.getByRole('button', { name: 'Create from template' }).click();
+  await page.getByRole('option', { name: 'Đơn xin nghỉ phép' }).click();
+  const name = page.getByLabel('File name');
+  await name.fill('HĐ 021/2027');
+  await name.press('Enter');
+  const reason = page.getByRole('alert').filter({ hasText: "It can't contain /" });
+  const [told, body] = [await reason.boundingBox(), await page.locator('.dialog-body').boundingBox()];
+  assert.ok(told!.y + told!.height <= body!.y + body!.height, JSON.stringify({ told, body }));
+});

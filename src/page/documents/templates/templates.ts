@@ -15,7 +15,7 @@ import { walkRows } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
 import { refusalText } from '../../viewer/refusals.ts';
 import { loadRoots } from '../roots.ts';
-import { busyWith, holdDialog, templateFault } from './dialog.ts';
+import { busyWith, holdDialog, tellIn, templateFault } from './dialog.ts';
 import { openForm } from './form.ts';
 import './templates.css';
 
@@ -34,7 +34,7 @@ export async function openTemplates(known?: readonly FmTemplate[]) {
   });
   holdDialog(dialog);
   const list = dialog.body.querySelector('.templates')!;
-  const tell = (text: string) => render(dialog.body.querySelector('[role="alert"]')!, html`${text}`);
+  const tell = (text: string) => tellIn(dialog, text);
   let templates = known;
 
   on(dialog.element, 'click', {

@@ -96,6 +96,8 @@ test('the settings on a desktop that has everything', { skip: withoutBrowser }, 
     await page.evaluate(() => letTimePass());
     await sharing.locator('[data-device="8"]').getByRole('button', { name: 'Allow' }).click();
     await sharing.locator('[data-device="8"]', { hasText: 'Allowed' }).waitFor();
+    // A colleague's computer fetches a file to show it, too.
+    await sharing.getByText('Viewed or downloaded a file').first().waitFor();
     await sharing.getByRole('button', { name: 'Close' }).click();
   });
 

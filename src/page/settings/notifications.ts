@@ -3,11 +3,13 @@ import type { TextKey } from '../../shared/texts.ts';
 import { API, answerOf } from '../state.ts';
 import { html } from '../ui/html.ts';
 import type { IconName } from '../ui/icons.ts';
+import { isLeft } from '../ui/layers.ts';
 import { timeField } from '../ui/moment-field.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { settingRow, switchRow } from '../ui/setting-row.ts';
 import { t } from '../ui/texts.ts';
+import { appToast } from '../ui/toast.ts';
 
 type Switch = {
   [K in keyof NotifySettings]: NotifySettings[K] extends boolean ? K : never;
@@ -47,12 +49,24 @@ export async function notifySection(root: HTMLElement) {
       input.checked = saved ? saved[name] : !input.checked;
     },
     '.quiet-hours': hours => {
+      const fields = [...hours.querySelectorAll('input')];
+      for (const field of fields) if (!field.value) field.ariaInvalid = null;
       if (hours.querySelector('[aria-invalid]')) return; // it has said so itself
-      const [from, to] = [...hours.querySelectorAll('input')].map(field => {
+      const [from, to] = fields.map(field => {
         field.defaultValue = field.value; // nothing that closing the settings could lose
         return field.value;
       });
       void API.setNotifySettings({ dnd: from && to ? `${from}-${to}` : '' });
+    },
+  });
+  on(root, 'focusout', {
+    '.quiet-hours': (hours, { target, relatedTarget }) => {
+      const isWithin = hours.contains(relatedTarget as Node | null) || !isLeft(target as HTMLElement);
+      if (isWithin || hours.querySelector('[aria-invalid]')) return;
+      const empty = [...hours.querySelectorAll('input')].filter(({ value }) => !value);
+      if (empty.length !== 1) return;
+      empty[0]!.ariaInvalid = 'true';
+      appToast(t('settings.notifyDndHalf'));
     },
   });
 }

@@ -53,6 +53,34 @@ test('the settings on a desktop that has everything', { skip: withoutBrowser }, 
     assert.equal(await settings.isVisible(), true);
   });
 
+  await t.test('quiet hours with one time wait for the other, or for none', async () => {
+    const from = settings.getByLabel('Quiet from');
+    const until = settings.getByLabel('Quiet until');
+    const close = settings.getByRole('button', { name: 'Close' });
+    const kept = () => page.evaluate(async () => (await talvero.getNotifySettings()).dnd);
+    await from.fill('0330');
+    await until.click(); // nobody is told before there was time for it
+    assert.equal(await page.getByText('Quiet hours need both times').count(), 0);
+    await close.click();
+    await page.getByText('Quiet hours need both times').waitFor();
+    await settings.locator('#quietTo[aria-invalid]:focus').fill('5');
+    await close.click();
+    await settings.waitFor({ state: 'detached' });
+    assert.equal(await kept(), '03:30-05:00');
+
+    await page.click('#railAvatar');
+    await page.getByRole('button', { name: 'Settings' }).click();
+    await until.fill('');
+    await close.click();
+    await settings.locator('#quietTo:focus').waitFor();
+    await from.fill('');
+    await close.click();
+    await settings.waitFor({ state: 'detached' });
+    assert.equal(await kept(), '');
+    await page.click('#railAvatar');
+    await page.getByRole('button', { name: 'Settings' }).click();
+  });
+
   await t.test('folders are shared only on purpose, and with whom the user says', async () => {
     await settings.getByRole('button', { name: 'Share documents' }).click();
     const sharing = page.getByRole('dialog', { name: 'Shared cabinet' });

@@ -39,7 +39,7 @@ export function openSettings() {
       )}</div>
     `,
     foot: html`<p class="meta" id="settingsFoot">Talvero ${version && `v${version}`} · <a href="${WEBSITE}">${new URL(WEBSITE).host}</a></p>`,
-    actions: [{ text: t('settings.close') }],
+    actions: [{ text: t('settings.close'), press: close }],
   });
   on(element, 'click', {
     '#settingsFoot a': (_, event) => {
@@ -47,6 +47,12 @@ export function openSettings() {
       void API.openExternal(WEBSITE);
     },
   });
+  /** What couldn't be taken as it was typed would be gone. */
+  function close(): boolean {
+    const refused = body.querySelector<HTMLElement>('[aria-invalid]');
+    refused?.focus();
+    return !refused;
+  }
   const places = body.querySelectorAll<HTMLElement>('section > div');
   SECTIONS.forEach(({ fill }, i) => void fill(places[i]!));
 }

@@ -29,7 +29,7 @@ import { setUpModes, showOwnList } from './modes.ts';
 import { setUpOverview } from './overview/overview.ts';
 import { setUpSummary } from './overview/summary.ts';
 import { setUpPaneHead } from './pane/head.ts';
-import { closeFile, mayDropEdits, openFile, setUpPane } from './pane/pane.ts';
+import { leaveFile, mayDropEdits, openFile, setUpPane } from './pane/pane.ts';
 import { loadRoots } from './roots.ts';
 import { findAbsent, followLibrary, refresh } from './scanning.ts';
 import { closeTemplates, mayCloseTemplates } from './templates/dialog.ts';
@@ -89,5 +89,5 @@ function hide() {
   stopOpening();
   closeTemplates();
   closeCleanup();
-  closeFile();
+  leaveFile();
 }

@@ -285,3 +285,28 @@ test('a drive that takes nothing for long keeps nobody at a document', { skip: w
   await page.clock.runFor(2000);
   await question.waitFor();
 });
+
+test('a look into the chat leaves the document where it is read', { skip: withoutBrowser }, async t => {
+  const { page } = await openScripted(t, prepare);
+  await page.evaluate(() => {
+    talvero.fm.readText = async () => ({ ok: true, text: 'a line\n'.repeat(500), mtimeMs: 2e12 - 1 });
+  });
+  const field = page.locator('#filesBody textarea');
+  const lookIntoChat = async () => {
+    await page.click('#railChat');
+    await page.click('#railFiles');
+  };
+  await page.click('#railFiles');
+  await page.locator('.file-row').last().click();
+  await field.evaluate(area => area.scrollTo(0, 700));
+  await lookIntoChat();
+  assert.equal(await field.evaluate(area => area.scrollTop), 700);
+
+  await page.click('#filesHead [data-do="edit"]');
+  await field.fill('not to be kept');
+  await page.click('#railChat');
+  await page.getByRole('button', { name: 'Discard' }).last().click();
+  await page.locator('#filesBody').waitFor({ state: 'hidden' });
+  await page.click('#railFiles');
+  await page.locator('#filesOverview').waitFor();
+});

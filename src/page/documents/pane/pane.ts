@@ -99,6 +99,8 @@ export async function showFile(file: FmFile) {
 
 /** Closes the open document without asking. */
 export const closeFile = () => change(null);
+/** The window shows something else. Whoever was reading finds the document at the same place again. */
+export const leaveFile = () => void (hasEdits() && closeFile());
 
 function change(file: FmFile | null) {
   Object.assign(opened, { file, turn: opened.turn + 1, editing: false, failed: false, dirty: false });

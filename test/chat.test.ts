@@ -55,6 +55,8 @@ test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
 
     // One of them was the wrong one, and the other is left alone.
     await choose(an, an.locator('.album-tile').first(), 'Thu hồi');
+    await an.getByText('tệp vẫn còn trên máy của: Bình').waitFor();
+    await button(an, 'Đã hiểu').click();
     for (const page of [an, binh]) {
       await row(page, 'Tin nhắn đã được thu hồi').last().waitFor();
       await page.locator('.bubble > .photo').waitFor();

@@ -8,6 +8,18 @@ export const fold = (text: string): string =>
     .replace(/[\u0300-\u036f]+/g, '')
     .replaceAll('đ', 'd');
 
+/**
+ * Whether a folded text holds what somebody looks for. No file's name can have the slash of "12/QĐ-HĐQT" or "05/2026":
+ * whatever else stands between letters and digits there will do.
+ */
+export function soughtIn(wanted: string): (folded: string) => boolean {
+  const text = fold(wanted);
+  if (!text.includes('/')) return folded => folded.includes(text);
+  const pieces = text.split('/').map(piece => piece.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'));
+  const pattern = new RegExp(pieces.join('[^\\p{L}\\p{N}]+'), 'u');
+  return folded => pattern.test(folded);
+}
+
 /** The same of a text that belongs to something, and is asked for again and again. */
 export function foldedOnce<T extends object>(textOf: (item: T) => string): (item: T) => string {
   const known = new WeakMap<T, string>();

@@ -65,8 +65,30 @@ test('finds words in any order, without their marks, wherever they stand', async
     ['du an q3', [2]],
     ['GẤP quy', [3]],
     ['bao cao q3', []],
+    ['#gap', [3]],
+    ['#quy 4', [3]],
   ] as const)
     assert.deepEqual(await found({ query }), expected, query);
+});
+
+test('finds a number as it stands on paper, with the slash that no name of a file can have', async () => {
+  const named = ['Quyết định 12 QĐ-HĐQT.docx', 'Công văn 12-QĐ-HĐQT.pdf', 'Biên bản 04-10-2024 (2).pdf'];
+  const entries = named.map((name, at) => entry(`/d/${name}`, at));
+  for (const [query, expected] of [
+    ['12/QĐ-HĐQT', [0, 1]],
+    ['quyet dinh 12/qd', [0]],
+    ['04/10/2024', [2]],
+    ['10/04/2024', []],
+    ['2024/(2', [2]],
+    ['1/2', []],
+  ] as const) {
+    const { shown } = await find(entries, { ...listing, query }, held);
+    assert.deepEqual(
+      shown.map(({ at }) => at),
+      expected,
+      query,
+    );
+  }
 });
 
 test('folders are found by their names, and documents by a copied path, but not by what stands above all', async () => {

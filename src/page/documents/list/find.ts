@@ -1,7 +1,7 @@
 /** Which documents the list shows, and how many each of its chips would. */
 import type { FmSource } from '../../../shared/bridge/library.ts';
 import { perCategory } from '../../../shared/file-formats.ts';
-import { fold } from '../../../shared/fold.ts';
+import { fold, soughtIn } from '../../../shared/fold.ts';
 import { eachInSteps } from '../../../shared/rests.ts';
 import { pathKey } from '../library.ts';
 import type { Chip, listing } from '../listing.ts';
@@ -34,15 +34,19 @@ function filterOf(filters: Filters, { tags, collections }: Marks): (entry: Entry
     const members = collections.find(({ id }) => id === filters.collection)?.paths;
     tests.push(({ key }) => !!members?.has(key));
   }
-  const words = fold(filters.query).split(/\s+/).filter(Boolean);
+  const words = filters.query.split(/\s+/).filter(Boolean).map(soughtIn);
   if (words.length) {
-    const tagTexts = new Map([...tags].map(([key, list]) => [key, fold(list.join(' '))]));
-    const holds = (entry: Entry, word: string) =>
-      entry.text.includes(word) || !!tagTexts.get(entry.key)?.includes(word);
+    const tagTexts = new Map(
+      [...tags].map(([key, list]) => [key, fold(list.map(tag => `#${tag}`).join(' '))]),
+    );
+    const isIn = ({ text, key }: Entry) => {
+      const tagText = tagTexts.get(key) ?? '';
+      return words.every(isWordIn => isWordIn(text) || isWordIn(tagText));
+    };
     // As Windows copies it, maybe by the letter that a server's folder has here.
     const path = pathKey(filters.query.trim().replace(/^"?(?:[a-z]:)?|"$/gi, ''));
     const isPath = path.startsWith('\\');
-    tests.push(entry => words.every(word => holds(entry, word)) || (isPath && entry.key.includes(path)));
+    tests.push(entry => isIn(entry) || (isPath && entry.key.includes(path)));
   }
   return entry => tests.every(test => test(entry));
 }

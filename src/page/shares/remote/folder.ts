@@ -1,6 +1,6 @@
 /** The folder of a colleague that is open: its entries come page after page, in the colleague's order. */
 import type { RemoteEntry } from '../../../shared/bridge/shares.ts';
-import { fold, foldedOnce } from '../../../shared/fold.ts';
+import { foldedOnce, soughtIn } from '../../../shared/fold.ts';
 import { API } from '../../state.ts';
 import { answered } from '../../ui/answered.ts';
 import { signal } from '../../ui/signal.ts';
@@ -88,8 +88,8 @@ export async function searchFolder(query: string) {
 
 const nameOf = foldedOnce(({ name }: RemoteEntry) => name);
 function fits(query: string): (entry: RemoteEntry) => boolean {
-  const wanted = fold(query.trim());
-  return entry => !wanted || nameOf(entry).includes(wanted);
+  const isWanted = soughtIn(query.trim());
+  return entry => isWanted(nameOf(entry));
 }
 
 async function load(isOther: boolean) {

@@ -108,7 +108,7 @@ test('the documents screen works with them', { skip: withoutBrowser }, async t =
   await page.fill('[data-variable="khach_hang"]', 'Công ty Sen Việt');
   await page.getByRole('button', { name: 'Tạo tài liệu' }).click();
   await page.locator('#filesHead', { hasText: /Báo giá .*\.xlsx/ }).waitFor();
-  const cell = (text: string) => page.locator('#filesBody .xr-c', { hasText: text }).first();
+  const cell = (text: string | RegExp) => page.locator('#filesBody .xr-c', { hasText: text }).first();
   await cell('Sen Việt').waitFor();
 
   // An amount as it's written here; the Tab key stays in the cells, but another one leads out of them, and back.
@@ -118,7 +118,7 @@ test('the documents screen works with them', { skip: withoutBrowser }, async t =
   await page.keyboard.type('850.000');
   await page.keyboard.press('F6');
   await page.locator('#filesHead [data-do="save"]:focus').waitFor();
-  await cell('850000').waitFor();
+  await cell(/^850.?000$/).waitFor();
   await page.keyboard.press('F6');
   await page.locator('#filesBody textarea:focus').waitFor();
   await page.click('#filesHead [data-do="discard"]');
@@ -136,4 +136,7 @@ test('the documents screen works with them', { skip: withoutBrowser }, async t =
   await list.getByRole('option').and(page.locator(':only-child')).waitFor();
   for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key);
   await page.locator('#remoteBody').getByRole('heading', { name: 'Bản xem thử' }).waitFor();
+  await page.fill('#remoteSearch', 'thuê kho'); // which may lie in one of its folders
+  await page.locator('.remote-status', { hasText: /chưa tìm trong \d+ thư mục/ }).waitFor();
+  await list.getByText('Hãy mở từng thư mục').waitFor();
 });

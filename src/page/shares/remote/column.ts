@@ -14,7 +14,7 @@ import { keepFocus } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
 import { downloadsChanged } from './downloads.ts';
-import { folder, folderChanged, readMore, searchFolder } from './folder.ts';
+import { folder, folderChanged, foldersHere, readMore, searchFolder } from './folder.ts';
 import { goUp, goUpTo, labelOf, openPeer, openShare, place, placeChanged, refresh } from './place.ts';
 import { previewChanged } from './preview.ts';
 import { button, refusedState } from './refusals.ts';
@@ -168,8 +168,10 @@ function statusText(): Html | string {
   if (refusal) return '';
   if (isLoading) return html`<span class="spinner"></span>${t('fmr.loading')}`;
   const n = fmtCount(visible.length);
+  const below = query ? foldersHere() : 0;
   return [
     query ? t('fmr.status.filtered', { n, total: fmtCount(entries.length) }) : t('fmr.status.count', { n }),
+    below > 0 && t('fmr.status.below', { n: fmtCount(below) }),
     next && t('fmr.status.more'),
     truncated && t('fmr.status.truncated'),
     hidden > 0 && t('fmr.status.hidden', { n: hidden }),

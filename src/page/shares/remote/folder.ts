@@ -22,6 +22,8 @@ export const folder = {
   /** There are more than are ever listed. */
   truncated: false,
 };
+/** Their names are looked at, but not what they hold. */
+export const foldersHere = (): number => folder.entries.filter(({ kind }) => kind === 'dir').length;
 /** `isOther` when the list begins anew. */
 export const folderChanged = signal<{ isOther: boolean }>();
 

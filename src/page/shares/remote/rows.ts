@@ -13,7 +13,7 @@ import { appToast } from '../../ui/toast.ts';
 import { extOf } from '../../viewer/formats.ts';
 import { onlyDocuments } from '../texts.ts';
 import { download, downloadOf, keyOf, type RemoteFile } from './downloads.ts';
-import { folder, folderChanged, readMore } from './folder.ts';
+import { folder, folderChanged, foldersHere, readMore } from './folder.ts';
 import { enterFolder, goUp, labelOf, pathTo, place } from './place.ts';
 import { openPreview, preview } from './preview.ts';
 import { button, ofFile, refusedState } from './refusals.ts';
@@ -126,7 +126,8 @@ function none(): Html | null {
   if (!query) return emptyState({ icon: 'folder-open', title: t('fmr.dirEmpty'), text: onlyDocuments() });
   return emptyState({
     icon: 'folder-open',
-    text: t('fmr.noMatch'),
+    title: t('fmr.noMatch'),
+    text: foldersHere() ? t('fmr.noMatchBelow') : undefined,
     button: next ? button('more', t('fmr.loadMore')) : undefined,
   });
 }

@@ -1,5 +1,6 @@
 import type { FmResult } from '../../shared/bridge/library.ts';
 import { answered } from '../ui/answered.ts';
+import { askModal } from '../ui/dialogs.ts';
 import { appToast } from '../ui/toast.ts';
 import { refusalText } from '../viewer/refusals.ts';
 
@@ -14,5 +15,20 @@ export async function done<T>(
   const answer = await answered(asked);
   if (answer.ok) return answer;
   appToast(refusalText(answer, own));
+  return null;
+}
+
+/** Asks for a name, and again with what was typed as long as that is refused; null when the user leaves it. */
+export async function askName<T>(
+  question: Parameters<typeof askModal>[0],
+  act: (name: string) => Promise<FmResult<T>>,
+  own?: Parameters<typeof refusalText>[1],
+): Promise<({ ok: true } & T) | null> {
+  let name = await askModal(question);
+  while (name && name !== question.value) {
+    const answer = await answered(act(name));
+    if (answer.ok) return answer;
+    name = await askModal({ ...question, desc: refusalText(answer, own), value: name, invalid: true });
+  }
   return null;
 }

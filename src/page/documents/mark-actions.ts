@@ -17,7 +17,7 @@ import { fmtCount } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 import { refusalText } from '../viewer/refusals.ts';
-import { done } from './answers.ts';
+import { askName, done } from './answers.ts';
 import { pathKey } from './library.ts';
 import { holdMarks, isStarred, marks, tagsOf } from './marks.ts';
 
@@ -58,20 +58,25 @@ export async function editTags(files: readonly FmFile[]) {
   const [first] = files;
   if (!first) return;
   const isOne = files.length === 1;
-  const answer = await askModal({
+  const question = {
     title: t('fm.tag.title'),
     desc: isOne ? t('fm.tag.descOne') : t('fm.tag.descMany', { n: fmtCount(files.length) }),
     placeholder: t('fm.tag.placeholder'),
     value: isOne ? tagsOf(first).join(', ') : '',
     mayBeEmpty: isOne, // without its last tag
     act: t('modal.save'),
-  });
+  };
+  const tagsIn = (text: string) =>
+    text
+      .split(/[,;\n]/)
+      .map(tag => tag.trim())
+      .filter(Boolean);
+  const isTooLong = (tag: string) => tag.length > MAX_TAG_LENGTH;
+  let answer = await askModal(question);
+  while (answer && tagsIn(answer).some(isTooLong))
+    answer = await askModal({ ...question, desc: t('fm.tag.tooLong'), value: answer, invalid: true });
   if (answer === null) return;
-  const tags = answer
-    .split(/[,;\n]/)
-    .map(tag => tag.trim())
-    .filter(Boolean);
-  if (tags.some(tag => tag.length > MAX_TAG_LENGTH)) return appToast(t('fm.tag.tooLong'));
+  const tags = tagsIn(answer);
   if (isOne) await markAll(files, 1, ([path]) => API.fm.setTags(path!, tags));
   else if (tags.length) await markAll(files, MARKED_AT_ONCE, paths => API.fm.addTags(paths, tags));
 }
@@ -82,14 +87,14 @@ const NAME_REFUSALS = {
   tooBig: 'fm.coll.invalid',
 } as const;
 
-const askName = (question: { title: string; value?: string; act: string }) =>
-  askModal({ desc: t('fm.coll.namePrompt'), placeholder: t('fm.coll.namePrompt'), ...question });
+const named = (title: string, act: string, value?: string) => {
+  const prompt = t('fm.coll.namePrompt');
+  return { title, desc: prompt, placeholder: prompt, value, act };
+};
 
 /** The given documents become its first ones. */
 export async function newCollection(files: readonly FmFile[] = []) {
-  const name = await askName({ title: t('fm.coll.new'), act: t('modal.create') });
-  if (!name) return;
-  const made = await done(API.fm.collCreate(name), NAME_REFUSALS);
+  const made = await askName(named(t('fm.coll.new'), t('modal.create')), API.fm.collCreate, NAME_REFUSALS);
   if (!made) return;
   holdMarks(made.meta);
   await markAll(files, COLLECTED_AT_ONCE, paths => API.fm.collAdd(made.id, paths));
@@ -106,9 +111,11 @@ export async function toggleCollection(id: string, files: readonly FmFile[]) {
 }
 
 export async function renameCollection(id: string, before: string) {
-  const name = await askName({ title: t('fm.coll.rename'), value: before, act: t('modal.save') });
-  if (!name || name === before) return;
-  const answer = await done(API.fm.collRename(id, name), NAME_REFUSALS);
+  const answer = await askName(
+    named(t('fm.coll.rename'), t('modal.save'), before),
+    name => API.fm.collRename(id, name),
+    NAME_REFUSALS,
+  );
   if (answer) holdMarks(answer.meta);
 }
 

@@ -3,7 +3,6 @@ import type { FmFile } from '../../../shared/bridge/library.ts';
 import { openChatAtMessage } from '../../chat/open.ts';
 import { API, isDemo } from '../../state.ts';
 import { copyText } from '../../ui/copy.ts';
-import { askModal } from '../../ui/dialogs.ts';
 import { fileBadge } from '../../ui/file-badge.ts';
 import { fmtBytes, fmtDate } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
@@ -13,7 +12,7 @@ import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { FileViewer } from '../../viewer/viewer.ts';
-import { done } from '../answers.ts';
+import { askName, done } from '../answers.ts';
 import { originText, typeLabel } from '../facts.ts';
 import { changeFiles, drawWith } from '../library.ts';
 import { openCollectionMenu } from '../list/menus.ts';
@@ -176,15 +175,12 @@ async function renameFile() {
   const file = opened.file!;
   if (!(await mayDropEdits())) return;
   const prompt = t('fm.rename.prompt');
-  const name = await askModal({
-    title: t('fm.action.rename'),
-    desc: prompt,
-    placeholder: prompt,
-    value: file.name,
-    act: t('fm.action.rename'),
-  });
-  if (!name || name === file.name) return;
-  const answer = await done(API.fm.rename(file.path, name), { invalid: 'fm.rename.invalid' });
+  const title = t('fm.action.rename');
+  const answer = await askName(
+    { title, desc: prompt, placeholder: prompt, value: file.name, act: title },
+    name => API.fm.rename(file.path, name),
+    { invalid: 'fm.rename.invalid' },
+  );
   if (!answer) return;
   const renamed = answer.file;
   if (selected.has(file.id)) selected.add(renamed.id);

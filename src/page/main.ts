@@ -26,6 +26,7 @@ import { setUpMomentFields } from './ui/moment-field.ts';
 import { setUpResizers } from './ui/resizers.ts';
 import { setUpTabKeys } from './ui/tabs.ts';
 import { currentLocale } from './ui/texts.ts';
+import { setUpUndoKeys } from './ui/typed.ts';
 import { FileViewer } from './viewer/viewer.ts';
 
 document.documentElement.lang = currentLocale;
@@ -35,6 +36,7 @@ drawFrame();
 setUpDoubleClicks();
 setUpResizers();
 setUpTabKeys();
+setUpUndoKeys();
 setUpMomentFields();
 setUpRail();
 setUpWindow();

@@ -3,3 +3,12 @@
  * only found and mentioned when everybody's texts hold them as one sign.
  */
 export const typed = (field: { value: string }): string => field.value.normalize();
+
+/** While the focus is elsewhere, the browser would take letters out of the field that was written in last, even unseen. */
+export function setUpUndoKeys() {
+  document.addEventListener('keydown', event => {
+    const isUndo = (event.ctrlKey || event.metaKey) && /^[yz]$/i.test(event.key);
+    const focused = event.composedPath()[0];
+    if (isUndo && focused instanceof Element && !focused.matches(':read-write')) event.preventDefault();
+  });
+}

@@ -184,6 +184,76 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await sortBy('date');
   });
 
+  await t.test('only what the list shows goes along', async () => {
+    const choose = (name: string) =>
+      page.locator('.file-row', { hasText: name }).click({ modifiers: ['Control'] });
+    const chosen = (n: number) => page.locator('.files-chosen', { hasText: `${n} selected` }).waitFor();
+    await page.fill('#filesSearch', 'sheet 41');
+    await choose('Sheet 41.csv');
+    await choose('Sheet 410.csv');
+    await chosen(2);
+    await page.fill('#filesSearch', 'sheet 52');
+    await page.locator('#filesSelection').waitFor({ state: 'hidden' });
+    await choose('Sheet 52.csv');
+    await choose('Sheet 520.csv');
+    await chosen(2);
+    for (const ask of [() => page.keyboard.press('Delete'), () => page.click('#filesTrash')]) {
+      await ask();
+      await page
+        .locator('#modalOverlay', { hasText: /Move 2 files.*Sheet 52\.csv\s+Sheet 520\.csv/s })
+        .waitFor();
+      await page.locator('#modalOverlay button').first().click();
+    }
+
+    await page.focus('#filesList');
+    await page.keyboard.press('Control+z'); // which takes nothing out of the field, either
+    assert.equal(await page.inputValue('#filesSearch'), 'sheet 52');
+    await page.fill('#filesSearch', '');
+    await chosen(4);
+    await page.click('#filesChooseNone');
+  });
+
+  await t.test('a refused name can be put right', async () => {
+    await page.evaluate(() => {
+      talvero.fm.rename = async (_: string, name: string) => {
+        calls.push(['rename', name]);
+        return { ok: false, error: name.includes('/') ? 'invalid' : 'exists' };
+      };
+    });
+    await page.locator('.file-row', { hasText: 'Sheet 3.csv' }).click();
+    await page.click('#filesHead [data-do="more"]');
+    await page.locator('.menu-item', { hasText: 'Rename' }).click();
+    const field = page.locator('#modalInput');
+    await field.fill('12/QD');
+    await field.press('Enter');
+    await page.locator('#modalDesc', { hasText: '\\ / :' }).waitFor();
+    assert.equal(await field.inputValue(), '12/QD');
+    await field.fill('12-QD');
+    await field.press('Enter');
+    await page.locator('#modalDesc', { hasText: 'already exists' }).waitFor();
+    assert.equal(await field.inputValue(), '12-QD');
+    await page.keyboard.press('Escape');
+    await field.waitFor({ state: 'detached' });
+    assert.deepEqual(await page.evaluate(() => calls.splice(0)), [
+      ['rename', '12/QD'],
+      ['rename', '12-QD'],
+    ]);
+  });
+
+  await t.test('"All" and an empty list lead out of a collection', async () => {
+    const chooseCollection = async () => {
+      await page.click('#filesViewButton');
+      await page.locator('.menu-item', { hasText: 'Audit' }).first().click();
+      await page.keyboard.press('Escape');
+      await page.locator('#filesNone .empty').waitFor();
+    };
+    for (const way of ['[data-chip="all"]', '#filesNone button']) {
+      await chooseCollection();
+      await page.click(way);
+      await page.locator('[data-chip="all"]', { hasText: '600' }).waitFor();
+    }
+  });
+
   await t.test('the bar of a choice moves no row away from under the pointer', async () => {
     const { x, y } = (await page.locator('.file-row', { hasText: 'Sheet 2.csv' }).boundingBox())!;
     for (const state of ['visible', 'hidden'] as const) {

@@ -2,8 +2,9 @@
 import type { FmFile } from '../../shared/bridge/library.ts';
 import { cleaning } from './cleanup/cleaning.ts';
 import { isShown } from './library.ts';
+import { selectedFiles } from './list/arrange.ts';
 import { choose, cursorIndex, fileAtHand, moveCursor, open } from './list/list.ts';
-import { list, listing, selectedFiles } from './listing.ts';
+import { list, listing } from './listing.ts';
 import { isInContent, searchContent } from './modes.ts';
 import { opened } from './opened.ts';
 import { saveFile, stepBack } from './pane/pane.ts';

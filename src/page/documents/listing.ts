@@ -1,5 +1,4 @@
 /** What the list is asked to show, and which documents are chosen in it. */
-import type { FmFile } from '../../shared/bridge/library.ts';
 import type { FileCategory } from '../../shared/file-formats.ts';
 import { signal } from '../ui/signal.ts';
 import { filesChanged, library } from './library.ts';
@@ -44,13 +43,16 @@ export function list(change: Partial<typeof listing>) {
   listingChanged();
 }
 
-/** The ids of the chosen documents; they stay chosen while filters hide them. */
+const { query: _, ...ALL } = NO_FILTERS;
+/** Something else than what is searched for leaves documents out, too. */
+export const isNarrowed = (): boolean =>
+  Object.entries(ALL).some(([filter, free]) => listing[filter as keyof typeof ALL] !== free);
+export const listAll = () => list(ALL);
+
+/** The ids of the ticked documents. Ticks stay while filters hide them, but only `selectedFiles` are meant by anything. */
 export const selected = new Set<string>();
 /** To be called after any change of `selected`. */
 export const selectionChanged = signal();
-
-export const selectedFiles = (): FmFile[] =>
-  selected.size ? [...library.files.values()].filter(({ id }) => selected.has(id)) : [];
 
 /** A filter whose collection or tag is gone would leave an empty list, and no way to lift it. */
 marksChanged.on(() => {

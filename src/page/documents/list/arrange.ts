@@ -6,7 +6,7 @@ import { modeChanged } from '../../shell/modes.ts';
 import { signal } from '../../ui/signal.ts';
 import { currentLocale } from '../../ui/texts.ts';
 import { drawWith, filesChanged, library } from '../library.ts';
-import { listing, listingChanged } from '../listing.ts';
+import { listing, listingChanged, selected } from '../listing.ts';
 import { marks, marksChanged } from '../marks.ts';
 import { opened, openedChanged } from '../opened.ts';
 import { Entry } from './entry.ts';
@@ -20,6 +20,12 @@ export const byText = collation(currentLocale);
 export const arranged = { counts: NO_COUNTS as Counts, layout: NO_ROWS as Layout };
 /** Tells whether the list begins at its top again, and whether the library itself is another one, as after a scan. */
 export const arrangedChanged = signal<{ toTop: boolean; isScanned: boolean }>();
+
+/** The ticked documents that the list shows, as they are by now: what nobody sees isn't meant. */
+export const selectedFiles = (): FmFile[] =>
+  selected.size
+    ? arranged.layout.files.flatMap(({ id }) => (selected.has(id) && library.files.get(id)) || [])
+    : [];
 
 const entries = new Map<string, Entry>();
 /** How many there have ever been: the place of the next one. */

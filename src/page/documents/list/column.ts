@@ -12,19 +12,11 @@ import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
 import { absentText } from '../facts.ts';
 import { drawWith, library, libraryChanged, scanProgressed } from '../library.ts';
-import {
-  type Chip,
-  list,
-  listing,
-  listingChanged,
-  selected,
-  selectedFiles,
-  selectionChanged,
-} from '../listing.ts';
+import { type Chip, list, listAll, listing, listingChanged, selected, selectionChanged } from '../listing.ts';
 import { marks, marksChanged } from '../marks.ts';
 import { canSend, sendFiles } from '../send.ts';
 import { trashFiles } from '../trash.ts';
-import { arranged, arrangedChanged } from './arrange.ts';
+import { arranged, arrangedChanged, selectedFiles } from './arrange.ts';
 import { openMoreMenu, openSortMenu, openSourceMenu, openViewMenu } from './menus.ts';
 import { hasSources, sourceLabel } from './sources.ts';
 import './column.css';
@@ -38,6 +30,8 @@ export function setUpColumn() {
     '#filesSortButton': openSortMenu,
     '#filesViewButton': openViewMenu,
     '#filesSourceButton': openSourceMenu,
+    // Whoever presses "All" where it is chosen already misses what a collection or tag leaves out.
+    '[data-chip="all"][aria-selected="true"]': listAll,
     '[data-chip]': chip => list({ chip: chip.dataset.chip as Chip }),
     '#filesChooseAll': () => {
       for (const { id } of arranged.layout.files) selected.add(id);
@@ -53,7 +47,7 @@ export function setUpColumn() {
   drawWith(drawStatus, libraryChanged, scanProgressed);
   drawWith(drawChips, arrangedChanged);
   drawWith(drawControls, libraryChanged, listingChanged, marksChanged);
-  drawWith(drawSelection, selectionChanged);
+  drawWith(drawSelection, selectionChanged, arrangedChanged);
 }
 
 const frame = (): Html => html`
@@ -152,12 +146,13 @@ function drawControls() {
 
 function drawSelection() {
   const bar = document.getElementById('filesSelection')!;
-  bar.hidden = !selected.size;
-  document.getElementById('filesList')!.classList.toggle('choosing', selected.size > 0);
+  const { length } = selectedFiles();
+  bar.hidden = !length;
+  document.getElementById('filesList')!.classList.toggle('choosing', length > 0);
   render(
     bar,
     html`
-      <span class="files-chosen">${t('fm.select.count', { n: fmtCount(selected.size) })}</span>
+      <span class="files-chosen">${t('fm.select.count', { n: fmtCount(length) })}</span>
       <button class="button text small" id="filesChooseAll">${t('fm.select.all')}</button>
       <button class="button text small" id="filesChooseNone">${t('fm.select.clear')}</button>
       ${canSend && iconButton('send-horizontal', t('fm.action.sendToChat'), html`id="filesSend"`, { size: 18 })}

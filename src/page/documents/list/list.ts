@@ -10,7 +10,7 @@ import { t } from '../../ui/texts.ts';
 import { keepStill } from '../aim.ts';
 import { absentText } from '../facts.ts';
 import { drawWith, isShown, keepKeyboard, library, libraryChanged, scanProgressed } from '../library.ts';
-import { listing, selected, selectedFiles, selectionChanged } from '../listing.ts';
+import { isNarrowed, listAll, listing, selected, selectionChanged } from '../listing.ts';
 import { toggleStar } from '../mark-actions.ts';
 import { marksChanged } from '../marks.ts';
 import { opened, openedChanged } from '../opened.ts';
@@ -18,7 +18,7 @@ import { openFile } from '../pane/pane.ts';
 import { addRoot } from '../roots.ts';
 import { sendFiles } from '../send.ts';
 import { trashFiles } from '../trash.ts';
-import { arranged, arrangedChanged, isOutdated } from './arrange.ts';
+import { arranged, arrangedChanged, isOutdated, selectedFiles } from './arrange.ts';
 import { fileRow, headRow } from './file-row.ts';
 import { openFileMenu } from './menus.ts';
 import { FILE_HEIGHT, indexAfter, type Layout, scrollAfter, topOf } from './sections.ts';
@@ -73,7 +73,7 @@ export function setUpList() {
       openFileMenu(meant(file), row); // the menu key means the cursor
     },
   });
-  on(document.getElementById('filesNone')!, 'click', { button: addRoot });
+  on(document.getElementById('filesNone')!, 'click', { '[data-do="all"]': listAll, button: addRoot });
 
   keepStill(element);
   let before = arranged.layout;
@@ -246,6 +246,7 @@ function drawNothing() {
           title: t('fm.noResult'),
           // Who comes from an open sheet or page believes that it was searched.
           text: listing.query && t('fm.noResultHint'),
+          button: html`${isNarrowed() && html`<button class="button" data-do="all">${t('fm.allDocuments')}</button>`}`,
         }),
   );
 }

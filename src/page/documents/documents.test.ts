@@ -226,7 +226,7 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     const field = page.locator('#modalInput');
     await field.fill('12/QD');
     await field.press('Enter');
-    await page.locator('#modalDesc', { hasText: '\\ / :' }).waitFor();
+    await page.locator('#modalDesc', { hasText: '/ \\ :' }).waitFor();
     assert.equal(await field.inputValue(), '12/QD');
     await field.fill('12-QD');
     await field.press('Enter');

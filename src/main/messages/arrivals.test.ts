@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { shellParts } from '../../../test/kit/shell-parts.ts';
 import { type Fields, message, openStore } from '../../../test/kit/store.ts';
+import { CodedError } from '../refusal.ts';
 import { createArrivals } from './arrivals.ts';
 
 const chat = { isColleague: (id: string) => id === 'chi' };
@@ -141,9 +142,16 @@ test('what broke off or never began comes when its sender is back, also after a 
   await setImmediate();
   assert.deepEqual(tried, ['m1', 'm2', 'm2']);
 
+  // Chi was there all the while, so nobody would tell that it could go on.
+  outcome = async () => {
+    throw new CodedError('interrupted');
+  };
+  await arrive('m3');
+  assert.deepEqual(tried.slice(3), ['m3', 'm3']);
+
   // Hundreds of photos that nobody has any more would be asked for whenever a connection breaks.
   desk.restart();
   parts.clock.now += 30 * 86_400_000;
   start().isBack('chi');
-  assert.equal(tried.length, 3);
+  assert.equal(tried.length, 5);
 });

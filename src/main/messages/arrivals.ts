@@ -6,6 +6,7 @@ import { authorOf, placeTs } from '../../shared/messages/log.ts';
 import { createTurnsOfEach } from '../../shared/turns.ts';
 import { DAY_MS, MIB } from '../../shared/units.ts';
 import type { Chat } from '../lan/chat.ts';
+import { CodedError } from '../refusal.ts';
 import type { Store } from '../store/store.ts';
 import { FETCHED_WITHIN_MS } from '../store/waiting.ts';
 import type { Files } from './files.ts';
@@ -65,7 +66,7 @@ export function createArrivals(deps: {
     if (!message.out && isFetchedAtOnce(message) && isKept(message)) lackingOf(message).add(message.id);
 
   const inTurn = createTurnsOfEach(AT_ONCE);
-  async function fetch(message: StoredMessage): Promise<void> {
+  async function fetch(message: StoredMessage, isAgain = false): Promise<void> {
     const today = roomFor(message);
     const bytes = Math.max(missingOf(message), LEAST_COUNTED);
     if (!isFetchedAtOnce(message) || bytes > today.bytes) return;
@@ -77,11 +78,12 @@ export function createArrivals(deps: {
     };
     try {
       await inTurn(authorOf(message), accept, message.kind === 'voice');
-    } catch {
+    } catch (error) {
       // The card still offers it.
       today.bytes += missingOf(message);
-      // A connection can stay silent for longer than its colleague was away.
-      if (since !== lackingOf(message)) return fetch(message);
+      // A connection can stay silent for longer than its colleague was away, or break while nobody saw them gone.
+      const isBroken = error instanceof CodedError && error.code === 'interrupted';
+      if (since !== lackingOf(message) || (isBroken && !isAgain)) return fetch(message, isBroken);
       since.add(message.id);
     }
   }

@@ -5,12 +5,12 @@ import type { Fields } from '../../shared/fields.ts';
 import { bodyOf, type MessageBody } from '../../shared/messages/bodies.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { placeTs } from '../../shared/messages/log.ts';
+import { quotedIn, setQuote } from '../../shared/messages/quotes.ts';
 import type { PeerInfo } from '../../shared/people.ts';
 import type { Store } from '../store/store.ts';
 import type { ChatEvents } from './chat.ts';
 import type { ReceivedGroup } from './groups/records.ts';
 import type { DeviceIdentity } from './identity.ts';
-import { correctQuote } from './messages/quotes.ts';
 
 /** One message of its author, as history sync hands it over. */
 export interface SyncItem extends Aged {
@@ -95,11 +95,11 @@ export interface Channel {
 }
 
 /** What a message says to others, who may come to its chat years later. */
-export function sentBody(message: StoredMessage, channel: Pick<Channel, 'store' | 'getSelf'>): MessageBody {
-  correctQuote(message, channel); // what it quotes may have been taken back since
+export function sentBody(message: StoredMessage, store: Pick<Store, 'getById' | 'getThumb'>): MessageBody {
+  if (store.getById(quotedIn(message) ?? '')?.deleted) setQuote(message, '');
   const body = bodyOf(message);
   // The small picture stands in a file of its own once the store has saved it.
-  if (body.file) body.file.thumb = channel.store.getThumb(message);
+  if (body.file) body.file.thumb = store.getThumb(message);
   return body;
 }
 

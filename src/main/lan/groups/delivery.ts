@@ -8,11 +8,10 @@ import { lists } from './records.ts';
 
 /** Brings each member what they lack of a group: its record, its notebook, and what this device's user has written. */
 export function createGroupDelivery(
-  channel: Channel,
+  { store, getSelf, getPeer, now, pack, post }: Channel,
   { flushChat }: Messages,
   { invite, sharedWith }: GroupBook,
 ) {
-  const { store, getSelf, getPeer, now, pack, post } = channel;
   const messageFrame = (message: StoredMessage, fromName = getSelf().name) =>
     pack('GROUP_MSG', {
       id: idOfAuthor(message.id),
@@ -20,7 +19,7 @@ export function createGroupDelivery(
       fromName,
       ts: message.ts,
       age: ageOf(message, now()),
-      body: sentBody(message, channel),
+      body: sentBody(message, store),
     });
 
   /** Administrators hand a member that came back the record it may have missed. Whoever has none yet asks for it. */

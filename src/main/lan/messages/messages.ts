@@ -166,7 +166,7 @@ export function createMessages(channel: Channel, { heard }: Newsroom) {
 
   function frameOf(message: StoredMessage, to: string): Buffer {
     const { id, ts } = message;
-    return pack('MSG', { id, to, ts, age: ageOf(message, now()), body: sentBody(message, channel) });
+    return pack('MSG', { id, to, ts, age: ageOf(message, now()), body: sentBody(message, store) });
   }
 
   /** One attempt; false when the peer can't be reached. Only its acknowledgement confirms the rest. */

@@ -30,6 +30,7 @@ export function createFilesManager(deps: FmDeps) {
     ...deps,
     records,
     getRoots,
+    follow,
     onScanned: scan => void pruneMeta(scan.list, scan.absent).catch(logged),
   });
   const newFiles = createNewFiles({ toFile, add: list.add });

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { eventually } from '../../../test/kit/eventually.ts';
 import { openLibrary } from '../../../test/kit/library.ts';
 import type { FmResult } from '../../shared/bridge/library.ts';
 import { metaKey } from './paths.ts';
@@ -62,6 +63,33 @@ test('what is known of documents goes along when the program renames their folde
   );
   const listed = await library.listVersions(now);
   assert.equal(listed.ok && listed.versions.length, 1);
+});
+
+test('… and when another program moves or renames them', async t => {
+  const { library, path, put } = openLibrary(t, { 'a.txt': 'old', 'Ký/b.txt': 'x' });
+  for (const name of ['twin 1.txt', 'twin 2.txt']) utimesSync(put(name, 'same'), 1e9, 1e9);
+  const before = await library.stat(path('a.txt'));
+  assert.ok(before.ok && (await library.writeText(path('a.txt'), 'new', before.mtimeMs)).ok);
+  await library.scan();
+  for (const name of ['a.txt', 'Ký/b.txt', 'twin 1.txt']) await library.setStar(path(name), true);
+  await library.setTags(path('a.txt'), ['Q4']);
+
+  const isListed = (name: string) =>
+    eventually(async () => assert.ok((await library.scan()).files.some(file => file.path === path(name))));
+  renameSync(path('a.txt'), path('Ký/Hợp đồng.txt'));
+  await isListed('Ký/Hợp đồng.txt');
+  renameSync(path('Ký'), path('Đã ký'));
+  renameSync(path('twin 1.txt'), path('one.txt'));
+  renameSync(path('twin 2.txt'), path('two.txt'));
+  await isListed('Đã ký/Hợp đồng.txt');
+  const now = path('Đã ký/Hợp đồng.txt');
+  await eventually(async () => {
+    const { stars, tags } = await library.getMeta();
+    const expected = [now, path('Đã ký/b.txt'), path('twin 1.txt')].map(metaKey);
+    assert.deepEqual([stars, tags], [expected, { [metaKey(now)]: ['Q4'] }]);
+    const listed = await library.listVersions(now);
+    assert.equal(listed.ok && listed.versions.length, 1);
+  });
 });
 
 test('many documents are marked at once, whatever has become of some of them', async t => {

@@ -1,6 +1,7 @@
 import { lstat } from 'node:fs/promises';
 import { basename, relative, sep } from 'node:path';
 import type { FmFile } from '../../../shared/bridge/library.ts';
+import { addTo } from '../../../shared/maps.ts';
 import { codeOf, isGone } from '../../disk/errors.ts';
 import { askFar } from '../../disk/far-folder.ts';
 import { fileId, isHiddenName, isInside, isOfficeFile, isSkippedFolder, norm } from '../paths.ts';
@@ -22,6 +23,20 @@ export function isReached(root: string, path: string): boolean {
   );
 }
 
+/** Another program has given a document or a folder another place or name. */
+export interface Moved {
+  from: string;
+  to: string;
+  isFolder: boolean;
+}
+
+/** The same for what stood at a path and what stands at another one now, when it was only moved. */
+const traceOf = (path: string, files: readonly FmFile[]): string =>
+  files
+    .map(file => [file.path === path ? file.ext : file.path.slice(path.length), file.size, file.mtimeMs])
+    .sort()
+    .join('\n');
+
 /**
  * Brings the list in line with the disk at the given paths; each tells whether it is new there. Answers what differs, or
  * nothing where it takes a new scan: a root itself has come, gone or fallen silent, or a new document comes before those
@@ -31,12 +46,19 @@ export async function applyChanges(
   { list, roots, absent }: Scan,
   changes: Changes,
   toFile: ToFile,
-): Promise<{ upserted: FmFile[]; removed: string[] } | null> {
+): Promise<{ upserted: FmFile[]; removed: string[]; moved: Moved[] } | null> {
   /** The ids of all that were put or dropped. */
   const changed = new Set<string>();
   const rootPaths = new Set([...absent, ...roots.map(root => root.real)].map(norm));
   const ownerOf = (path: string) =>
     roots.find(({ real }) => norm(real) !== norm(path) && isInside(real, path));
+
+  /** What has left the path that is looked at, and what has come there. */
+  let gone: FmFile[] = [];
+  let come: FmFile[] = [];
+  /** Those paths by their traces. */
+  const left = new Map<string, string[]>();
+  const reached = new Map<string, string[]>();
 
   /** A document has no room that a new scan would list before others. */
   let isMissed = false;
@@ -50,9 +72,14 @@ export async function applyChanges(
       return;
     }
     changed.add(file.id);
+    if (!known) come.push(file);
   }
   function drop(id: string): void {
-    if (list.delete(id)) changed.add(id);
+    const known = list.get(id);
+    if (!known) return;
+    list.delete(id);
+    changed.add(id);
+    gone.push(known);
   }
 
   /** Whatever stood in the folder before, what is there now counts. */
@@ -78,7 +105,10 @@ export async function applyChanges(
     return isThere && !hasRoot;
   }
 
-  for (const [path, isNew] of changes) {
+  // Folders first, so that all that has left one counts as its own.
+  for (const [path, isNew] of [...changes].sort(([a], [b]) => a.length - b.length)) {
+    gone = [];
+    come = [];
     if (isNew && rootPaths.has(norm(path))) return null;
     const owner = ownerOf(path);
     if (!owner) continue;
@@ -94,10 +124,17 @@ export async function applyChanges(
     if (!stats?.isDirectory()) list.below(path).forEach(drop);
     else if (isNew && !isSkippedFolder(basename(path)) && stepsTo(owner.real, path).length <= MAX_DEPTH)
       if (!(await look(path, owner))) return null;
+    if (gone.length) addTo(left, traceOf(path, gone), path);
+    if (come.length) addTo(reached, traceOf(path, come), path);
   }
   if (isMissed) return null;
+  const moved = [...left].flatMap(([trace, [from, ...others]]) => {
+    const [to, ...more] = reached.get(trace) ?? [];
+    const isSure = !others.length && !more.length; // else nobody knows which of equal ones went where
+    return from && to && isSure ? { from, to, isFolder: trace.startsWith(sep) } : [];
+  });
   // The user may have renamed or removed some of them since they were looked at.
   const upserted = [...changed].flatMap(id => list.get(id) ?? []);
   for (const { id } of upserted) changed.delete(id);
-  return { upserted, removed: [...changed] };
+  return { upserted, removed: [...changed], moved };
 }

@@ -38,6 +38,8 @@ export function createList(
   > & {
     records: Records;
     getRoots: () => Promise<FmRoot[]>;
+    /** What the user has noted of documents goes along. */
+    follow: (from: string, to: string, isFolder: boolean) => Promise<void>;
     /** A new scan is through. */
     onScanned: (scan: Scan) => void;
   },
@@ -176,6 +178,7 @@ export function createList(
   async function applyTo(scanned: Scan | undefined, changes: Changes): Promise<void> {
     if (!scanned || !changes.size) return;
     const change = await applyChanges(scanned, changes, toFile);
+    for (const { from, to, isFolder } of change?.moved ?? []) await deps.follow(from, to, isFolder);
     if (scanned !== current || isDisposed) return; // a newer scan has seen it
     if (!change) return scanning ? undefined : batch.add();
     const { upserted, removed } = change;

@@ -8,8 +8,11 @@ import { readDocTextWith } from './documents/read-doc-text.ts';
 import { createWorkers } from './documents/run-worker.ts';
 import { createFileOperations } from './file-operations.ts';
 import { checkRecv, createGate } from './gate.ts';
+import type { DocumentList } from './list/document-list.ts';
 import { createList } from './list/list.ts';
+import { movedBetween } from './list/moved.ts';
 import { createRecords } from './list/records.ts';
+import type { Scan } from './list/scan.ts';
 import { createMarks } from './marks.ts';
 import { createNewFiles } from './new-files.ts';
 import { realNative } from './paths.ts';
@@ -31,7 +34,7 @@ export function createFilesManager(deps: FmDeps) {
     records,
     getRoots,
     follow,
-    onScanned: scan => void pruneMeta(scan.list, scan.absent).catch(logged),
+    onScanned: (scan, before) => void tidyMarks(scan, before).catch(logged),
   });
   const newFiles = createNewFiles({ toFile, add: list.add });
   const files = createFileOperations({
@@ -49,6 +52,10 @@ export function createFilesManager(deps: FmDeps) {
   async function follow(from: string, to: string, isFolder = false): Promise<void> {
     await moveMarks(from, to);
     await versions.move(from, to, isFolder).catch(logged);
+  }
+  async function tidyMarks({ list, absent }: Scan, before?: DocumentList): Promise<void> {
+    for (const { from, to } of before ? await movedBetween(before, list) : []) await follow(from, to);
+    await pruneMeta(list, absent);
   }
 
   return {

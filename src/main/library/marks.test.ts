@@ -177,6 +177,19 @@ test('marks go with their documents, but not with a folder that may come back', 
   assert.deepEqual(await library.getMeta(), { stars: keys.slice(1), tags: {}, collections: [] });
 });
 
+test('… also where only a new scan finds it', async t => {
+  const { library, path, put } = openLibrary(t, { 'a.txt': 'x', 'b.txt': 'of b' }, { watchDebounceMs: 1e6 });
+  await library.scan();
+  for (const name of ['a.txt', 'b.txt']) await library.setStar(path(name), true);
+  put('Ký/c.txt', 'of b'); // somebody else's
+  renameSync(path('a.txt'), path('Ký/a 1.txt'));
+  rmSync(path('b.txt'));
+  await library.scan({ force: true });
+  await eventually(async () =>
+    assert.deepEqual((await library.getMeta()).stars, [metaKey(path('Ký/a 1.txt'))]),
+  );
+});
+
 test('marks that can’t be read now are not replaced by new ones', async t => {
   const { library, path, dataDir } = openLibrary(t, { 'a.txt': 'x' });
   mkdirSync(join(dataDir, 'fm-state.json'), { recursive: true });

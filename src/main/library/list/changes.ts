@@ -1,11 +1,11 @@
 import { lstat } from 'node:fs/promises';
 import { basename, relative, sep } from 'node:path';
 import type { FmFile } from '../../../shared/bridge/library.ts';
-import { addTo } from '../../../shared/maps.ts';
 import { codeOf, isGone } from '../../disk/errors.ts';
 import { askFar } from '../../disk/far-folder.ts';
 import { fileId, isHiddenName, isInside, isOfficeFile, isSkippedFolder, norm } from '../paths.ts';
 import type { Changes } from './change-batch.ts';
+import { type Moved, Moves } from './moved.ts';
 import type { ToFile } from './records.ts';
 import type { Scan, ScannedRoot } from './scan.ts';
 import { MAX_DEPTH, walk } from './walk.ts';
@@ -22,20 +22,6 @@ export function isReached(root: string, path: string): boolean {
     !folders.some(name => isHiddenName(name) || isSkippedFolder(name))
   );
 }
-
-/** Another program has given a document or a folder another place or name. */
-export interface Moved {
-  from: string;
-  to: string;
-  isFolder: boolean;
-}
-
-/** The same for what stood at a path and what stands at another one now, when it was only moved. */
-const traceOf = (path: string, files: readonly FmFile[]): string =>
-  files
-    .map(file => [file.path === path ? file.ext : file.path.slice(path.length), file.size, file.mtimeMs])
-    .sort()
-    .join('\n');
 
 /**
  * Brings the list in line with the disk at the given paths; each tells whether it is new there. Answers what differs, or
@@ -56,9 +42,7 @@ export async function applyChanges(
   /** What has left the path that is looked at, and what has come there. */
   let gone: FmFile[] = [];
   let come: FmFile[] = [];
-  /** Those paths by their traces. */
-  const left = new Map<string, string[]>();
-  const reached = new Map<string, string[]>();
+  const moves = new Moves();
 
   /** A document has no room that a new scan would list before others. */
   let isMissed = false;
@@ -124,17 +108,12 @@ export async function applyChanges(
     if (!stats?.isDirectory()) list.below(path).forEach(drop);
     else if (isNew && !isSkippedFolder(basename(path)) && stepsTo(owner.real, path).length <= MAX_DEPTH)
       if (!(await look(path, owner))) return null;
-    if (gone.length) addTo(left, traceOf(path, gone), path);
-    if (come.length) addTo(reached, traceOf(path, come), path);
+    moves.leave(path, gone);
+    moves.reach(path, come);
   }
   if (isMissed) return null;
-  const moved = [...left].flatMap(([trace, [from, ...others]]) => {
-    const [to, ...more] = reached.get(trace) ?? [];
-    const isSure = !others.length && !more.length; // else nobody knows which of equal ones went where
-    return from && to && isSure ? { from, to, isFolder: trace.startsWith(sep) } : [];
-  });
   // The user may have renamed or removed some of them since they were looked at.
   const upserted = [...changed].flatMap(id => list.get(id) ?? []);
   for (const { id } of upserted) changed.delete(id);
-  return { upserted, removed: [...changed], moved };
+  return { upserted, removed: [...changed], moved: moves.all };
 }

@@ -40,8 +40,8 @@ export function createList(
     getRoots: () => Promise<FmRoot[]>;
     /** What the user has noted of documents goes along. */
     follow: (from: string, to: string, isFolder: boolean) => Promise<void>;
-    /** A new scan is through. */
-    onScanned: (scan: Scan) => void;
+    /** A new scan is through; `before` is the list until then, of the same folders. */
+    onScanned: (scan: Scan, before?: DocumentList) => void;
   },
 ) {
   const { pollMs = 120_000, watchDebounceMs = 400, cacheSaveMs = 3_000 } = deps;
@@ -98,6 +98,7 @@ export function createList(
   }
 
   async function adopt(next: Scan): Promise<void> {
+    const before = current?.list;
     if (current) stopWatching(current); // only now, so that nothing went unseen
     clearTimeout(restTimer);
     restTimer = undefined;
@@ -110,7 +111,7 @@ export function createList(
     if (changes) await apply(changes);
     else batch.add();
     await cache.scanned(next.list);
-    deps.onScanned(next);
+    deps.onScanned(next, before);
     deps.onOtherList?.();
   }
 

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { PDFDocument } from '@napi-rs/canvas';
 import { withoutBrowser } from '../../../test/kit/browser.ts';
 import { docx, p } from '../../../test/kit/docx.ts';
 import { eventually } from '../../../test/kit/eventually.ts';
@@ -329,4 +330,39 @@ test('a file that cannot be shown says why, and can be opened elsewhere', skip, 
   await page.getByText('too large to view in the app (5.00 MB)').waitFor();
   await page.getByRole('button', { name: 'Open with app' }).click();
   assert.deepEqual((await page.evaluate(() => told)).at(-1), ['external']);
+});
+
+test('what was out of sight for a while is read on at the same place', skip, async t => {
+  const { page, put, show } = await openViewer(t);
+  await page.setViewportSize({ width: 500, height: 600 });
+  const pdf = new PDFDocument();
+  pdf.beginPage(400, 3000).fillRect(0, 0, 9, 9);
+  pdf.endPage();
+  await put('Long.pdf', pdf.close());
+  await put('Long.docx', await docx(p('One line').repeat(400)));
+  await put(
+    'Long.xlsx',
+    await workbook({ sheet: '<sheetData><row r="900"><c r="A900"><v>1</v></c></row></sheetData>' }),
+  );
+  for (const [name, selector] of [
+    ['Long.pdf', '.fv-pdf'],
+    ['Long.docx', '.dxr-scroll'],
+    ['Long.xlsx', '.xr-vp'],
+  ] as const) {
+    await show(name);
+    const view = page.locator(selector);
+    const place = () => view.evaluate(element => [element.scrollTop, element.scrollHeight]);
+    await page.waitForFunction(selector => document.querySelector(selector)!.scrollHeight > 2500, selector);
+    await view.evaluate(element => element.scrollTo(0, 1500));
+    const before = await place();
+    const display = (value: string) =>
+      page.evaluate(value => {
+        document.querySelector<HTMLElement>('.fv-root')!.style.display = value;
+      }, value);
+    await display('none');
+    await page.waitForTimeout(300);
+    await display('');
+    await page.waitForTimeout(300);
+    assert.deepEqual(await place(), before, name);
+  }
 });

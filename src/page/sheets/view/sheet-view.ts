@@ -296,7 +296,8 @@ export class SheetView {
   }
 
   private fitRoom() {
-    if (this.isDestroyed) return;
+    // Out of sight there is none, and whoever comes back reads on.
+    if (this.isDestroyed || !this.paper.measure().width) return;
     if (this.paper.hasNewRoom()) this.resize();
     this.draw();
   }

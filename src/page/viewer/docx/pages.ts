@@ -83,7 +83,9 @@ function createView(container: HTMLElement, { title = 'docx', place, onChange, o
   const { signal } = gone;
 
   const bounded = (value: number) => Math.min(LARGEST, Math.max(SMALLEST, value || 1));
-  const fitZoom = () => bounded(Math.min(1, Math.max(120, el.clientWidth - 2) / pages.width));
+  /** Out of sight the view has no width. */
+  const fitZoom = () =>
+    el.clientWidth ? bounded(Math.min(1, Math.max(120, el.clientWidth - 2) / pages.width)) : zoom;
 
   /** The page at the line where one reads. */
   function readPage(): number {
@@ -152,10 +154,11 @@ function createView(container: HTMLElement, { title = 'docx', place, onChange, o
   let width = el.clientWidth;
   const resized = new ResizeObserver(() => {
     if (!el.isConnected) gone.abort(); // the file was closed before its first pages were there
-    if (el.clientWidth === width) return;
-    width = el.clientWidth;
-    if (isFit) setZoom('fit');
+    const { clientWidth } = el;
+    if (!clientWidth) return; // whoever comes back reads on
+    if (isFit && clientWidth !== width) setZoom('fit');
     else updatePage();
+    width = clientWidth;
   });
   resized.observe(el);
 

@@ -170,7 +170,8 @@ export async function buildPdf(ctx: FormatCtx, data: Uint8Array): Promise<Format
 
   const drawSoon = whenQuiet(draw, RESIZE_WAIT_MS);
   const resized = new ResizeObserver(() => {
-    if (zoom === 'fit' && Math.abs(view.clientWidth - lastWidth) >= RESIZE_FROM) drawSoon();
+    const { clientWidth } = view; // none while it's out of sight
+    if (clientWidth && zoom === 'fit' && Math.abs(clientWidth - lastWidth) >= RESIZE_FROM) drawSoon();
   });
   function destroy() {
     drawSoon.stop();

@@ -40,6 +40,30 @@ test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork 
     await ended(both, 'Cuộc gọi đi ·', 'Cuộc gọi đến ·');
   });
 
+  await t.test('and by keys alone', async () => {
+    const hasHangup = (page: Page) =>
+      eventually(async () =>
+        assert.equal(await page.evaluate(() => document.activeElement!.id), 'callHangup', 'Enter hangs up'),
+      );
+    await an.fill('#msgInput', '');
+    await an.press('#callBtn', 'Enter');
+    await hasHangup(an);
+    await an.keyboard.type('Alô');
+    assert.equal(await an.inputValue('#msgInput'), 'Alô');
+    await binh.press('#callAccept:enabled', 'Enter');
+    await hasHangup(binh);
+    await binh.keyboard.press('Enter');
+    await ended(both, 'Cuộc gọi đi ·', 'Cuộc gọi đến ·');
+
+    await an.press('#callBtn', 'Enter');
+    await binh.locator('#incomingCall').waitFor();
+    await an.keyboard.press('Space');
+    assert.equal(await an.inputValue('#msgInput'), 'Alô ', 'who is writing goes on');
+    await an.fill('#msgInput', '');
+    await an.click('#callHangup');
+    await ended(both, 'Đã gọi – không trả lời', 'Cuộc gọi nhỡ');
+  });
+
   await t.test('and are heard or not, whatever lies over the window', async () => {
     await talk();
     await an.click('#taskBtn');
@@ -80,7 +104,7 @@ test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork 
     for (const page of both) await until(page, { state: 'active' });
     await an.click('#callHangup');
     await ended(both, ' ·', ' ·');
-    await eventually(async () => assert.equal(await binh.locator('#messages .service-line').count(), 5));
+    await eventually(async () => assert.equal(await binh.locator('#messages .service-line').count(), 7));
   });
 
   await t.test('and show pictures from camera and screen, on, off and on again', async () => {

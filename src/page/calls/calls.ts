@@ -2,7 +2,7 @@
 import type { CallLog } from '../../shared/messages/kinds.ts';
 import type { TextKey } from '../../shared/texts.ts';
 import { interruptVoice } from '../chat/composer/voice-recorder.ts';
-import { thenWrite } from '../chat/composer/writing.ts';
+import { focusComposer } from '../chat/composer/writing.ts';
 import { openChat, seeChat } from '../chat/open.ts';
 import { pushSentMessages } from '../chat/sent.ts';
 import { isPerson } from '../people.ts';
@@ -24,7 +24,7 @@ import { t } from '../ui/texts.ts';
 import type { Call } from './call.ts';
 import { type CallFault, createCalls } from './engine.ts';
 import { hideIncoming, showIncoming } from './incoming.ts';
-import { drawCall, setUpCallScreen } from './screen.ts';
+import { drawCall, reachHangup, setUpCallScreen } from './screen.ts';
 import { closeScreenPicker, openScreen } from './shared-screen.ts';
 import { playTone } from './tones.ts';
 import { setVideoSource } from './video.ts';
@@ -71,7 +71,12 @@ export function setUpCalls() {
     },
     hangup: calls.hangup,
   });
-  on(document.getElementById('chatHead')!, 'click', { '#callBtn': thenWrite(callOpenChat) });
+  on(document.getElementById('chatHead')!, 'click', {
+    '#callBtn': (_, event) => {
+      focusComposer();
+      void thenReach(callOpenChat)(_, event);
+    },
+  });
   drawWithState(() => {
     const chat = activeChat();
     if (chat) CallUI.updateHeaderButton(chat);
@@ -89,13 +94,22 @@ const canCall = (chat: ChatRecord | undefined): boolean => !isDemo && !!chat?.on
 
 const callButton = () => document.getElementById('callBtn') as HTMLButtonElement;
 
-const callOpenChat = () => void (state.activeId && calls.startCall(state.activeId));
+const callOpenChat = () => calls.startCall(state.activeId!);
+
+/** Whoever calls or answers by keys can hang up at once: the bar is far from the field. */
+const thenReach =
+  (press: () => Promise<void>) =>
+  async (_: HTMLElement, { detail }: MouseEvent) => {
+    await press();
+    if (!detail) reachHangup();
+  };
 
 function show(call: Call | null) {
   const isIncoming = call?.state === 'incoming';
   if (call && call.state !== 'active') interruptVoice();
   playTone(call?.ringing ? (isIncoming ? 'incoming' : 'outgoing') : null);
-  if (call?.ringing && isIncoming) showIncoming(call, calls);
+  if (call?.ringing && isIncoming)
+    showIncoming(call, { accept: thenReach(calls.accept), reject: calls.reject });
   else hideIncoming();
   if (!call) closeScreenPicker();
   callButton().disabled = !!call;

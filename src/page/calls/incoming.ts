@@ -21,7 +21,10 @@ export function hideIncoming() {
  * No button has the focus at first, and Escape does nothing: the user may be typing when it rings, and no key meant for
  * the text may answer or decline.
  */
-export function showIncoming({ peerId }: Call, press: { accept: () => unknown; reject: () => unknown }) {
+export function showIncoming(
+  { peerId }: Call,
+  press: Record<'accept' | 'reject', (button: HTMLElement, event: MouseEvent) => unknown>,
+) {
   const chat = findChat(peerId);
   if (prompt || !chat) return;
   const { name } = chat;

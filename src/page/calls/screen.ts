@@ -73,6 +73,12 @@ export function drawCall(call: Call | null) {
   play('localVideo', call?.videoStream);
 }
 
+/** Not from a text that is half written: its next blank would end the call. */
+export function reachHangup() {
+  const at = document.activeElement as HTMLInputElement;
+  if (!at.matches(':read-write') || !(at.value ?? at.textContent).trim()) element('callHangup')?.focus();
+}
+
 /** Whoever looks at a document, a photo or a dialog can still mute and hang up: the bar lies above those. */
 function placeBar() {
   const isCovered = element('app').inert && !element('call').hidden;

@@ -109,7 +109,7 @@ export function setUpComposer() {
   });
 }
 
-const BESIDE = '#rail, #messages, #chatHead, #pinBar, #rightPanel, #voiceRec';
+const BESIDE = '#rail, #messages, #chatHead, #callBar, #pinBar, #rightPanel, #voiceRec';
 
 /** Whoever writes or pastes beside the field means the next message, and isn't speaking. */
 function writeOn({ key, code, ctrlKey, metaKey }: KeyboardEvent) {

@@ -162,7 +162,7 @@ test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
     await an.keyboard.type('giờ');
     await an.locator('#msgSearchCount', { hasText: '1/1' }).waitFor();
     await an.keyboard.press('Escape');
-    await an.locator('#msgInput:focus').waitFor();
+    await an.locator('#messages .msg-row:focus', { hasText: 'giờ' }).waitFor();
 
     await choose(binh, row(binh, 'Mã thang máy'), 'Chuyển tiếp');
     await binh.getByRole('dialog').getByText('An').click();

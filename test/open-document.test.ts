@@ -87,15 +87,12 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
 
   await t.test('a new name keeps the star', async () => {
     await press('star');
-    const rename = async (name: string) => {
-      await press('more');
-      await page.click('.menu >> text=Đổi tên');
-      await page.fill('#modalInput', name);
-    };
-    await rename('Báo cáo.md');
+    await press('more');
+    await page.click('.menu >> text=Đổi tên');
+    await page.fill('#modalInput', 'Báo cáo.md');
     await answer('last');
-    await toast('Đã có tệp mang tên này');
-    await rename('Mới.txt');
+    await page.locator('.dialog').getByText('Đã có tệp mang tên này').waitFor();
+    await page.fill('#modalInput', 'Mới.txt');
     // At this very moment the page hears that somebody has saved it under its old name.
     await page.evaluate(() => {
       const stop = (globalThis as any).talvero.fm.onChanged(() => {

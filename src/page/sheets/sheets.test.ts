@@ -104,7 +104,8 @@ test('cells are edited by keyboard and input method, and only they are written',
   await press('ArrowLeft', 'ArrowLeft', 'Backspace');
   await page.keyboard.type(',');
   await press('Control+s');
-  await page.getByRole('button', { name: 'Save anyway' }).click();
+  await page.getByRole('button', { name: 'Save anyway' }).waitFor();
+  await press('Control+s', 'Enter'); // the Tab key would go on in the sheet
   await saved(page);
   await page.waitForFunction(() => !document.querySelector('.xr-ed')); // read again from the file
   assert.deepEqual(await cells(), [

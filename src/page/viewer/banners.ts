@@ -112,6 +112,8 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
   return {
     notice,
     ask,
+    /** Whoever saves again, since nothing seems to happen, wants the answer that lets it go on. */
+    reachQuestion: () => area.querySelector<HTMLElement>('[role="alertdialog"] .solid')?.focus(),
     /** Settles as soon as a question is open. */
     asked: () => new Promise<void>(tell => void (questions.size ? tell() : waiting.add(tell))),
     /** Says something about the view itself; it can't be closed. */

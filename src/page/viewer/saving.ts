@@ -20,6 +20,7 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
    */
   function save(): Promise<boolean> {
     if (saving && frame.isWriting) return saving.then(done => (done && frame.hasEdits() ? save() : done));
+    if (saving !== null) banners.reachQuestion();
     saving ??= saveNow().finally(() => {
       saving = null;
     });

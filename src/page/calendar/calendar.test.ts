@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { withoutBrowser } from '../../../test/kit/browser.ts';
 import { chatRecord } from '../../../test/kit/chat-record.ts';
+import { openDemo } from '../../../test/kit/demo.ts';
 import '../../../test/kit/page-texts.ts';
 import { recallValue, remember } from '../ui/storage.ts';
 
@@ -96,4 +98,14 @@ test('a month shows what fits into its days, and how much more there is', async 
   events.splice(0, events.length, { ...event(1, 8, 'b', 'Họp'), title: 'Họp '.repeat(1_000_000) });
   await refreshEvents();
   assert.ok(calMonthBodyHtml().text.length < 100_000);
+});
+
+test('the chosen day shows whether the keys are meant for it', { skip: withoutBrowser }, async t => {
+  const page = await openDemo(t);
+  await page.click('#railCalendar');
+  const day = page.locator('.cal-day[aria-selected="true"]');
+  const look = () => day.evaluate(cell => getComputedStyle(cell).backgroundColor);
+  const before = await look();
+  while (!(await day.evaluate(cell => cell === document.activeElement))) await page.keyboard.press('Tab');
+  assert.notEqual(await look(), before);
 });

@@ -123,8 +123,10 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
   await t.test('of equal documents one is always left', async () => {
     await page.click('.hints-head');
     await page.click('#filesHints [data-tab="dups"]');
-    await page.locator('#filesCleanup .check').first().check();
+    await page.locator('.clean-row', { hasText: 'Giữ lại' }).locator('.check').check();
     await page.locator('#filesCleanup .check:disabled').waitFor();
+    const chosen = page.locator('.clean-row', { has: page.locator(':checked') });
+    assert.deepEqual([await chosen.count(), await chosen.locator('.chip').count()], [1, 0]);
     await page.click('[data-do="older"]');
     await page.click('[data-do="trash"]');
     await page.locator('.dialog', { hasText: '“Báo cáo' }).waitFor();

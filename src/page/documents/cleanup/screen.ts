@@ -215,7 +215,7 @@ function copies(group: FmFile[]): Html {
             ${box(file, isLocked)}
             <span class="file-facts"><span class="ellipsis">${file.name}</span><span class="meta ellipsis">${facts.filter(Boolean).join(' · ')}</span></span>
             ${
-              staying.includes(file)
+              staying.includes(file) && others.includes(file)
                 ? html`<span class="chip ok">${t('fm.clean.keep')}</span>`
                 : isLocked && html`<span class="chip">${t('fm.clean.lastKeep')}</span>`
             }

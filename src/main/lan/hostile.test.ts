@@ -242,7 +242,7 @@ async function flood(
   const frame = peer.frame({ type: 'TYPING', more: 'x'.repeat(each) });
   for (let sent = 0; sent < bytes && !socket.destroyed; sent += each)
     await new Promise(written => socket.write(frame, written));
-  if (!socket.destroyed) await Promise.race([peer.settled(), once(socket, 'close')]);
+  if (!socket.destroyed) await Promise.race([peer.settled(), once(socket, 'close').catch(() => {})]);
   an.chat.off('typing', count);
   return taken;
 }

@@ -84,18 +84,26 @@ test('tasks and events that are made elsewhere choose their chat', { skip: witho
   assert.deepEqual(await options('assignee'), ['Tôi', 'Chi', 'Bình']);
   assert.equal(await page.inputValue('[name="assignee"]'), 'chi');
   await page.selectOption('[name="chat"]', 'binh');
-  assert.equal(await page.inputValue('[name="assignee"]'), 'me', 'nobody else here was meant');
+  assert.equal(await page.inputValue('[name="assignee"]'), '', 'the one who was meant is not here');
   await page.selectOption('[name="assignee"]', 'binh');
   await page.selectOption('[name="chat"]', 'group');
   assert.equal(await page.inputValue('[name="assignee"]'), 'binh', 'the same person in another line');
   await page.keyboard.press('Escape');
   await page.evaluate(() => ui.openTaskModal({}, null));
   await page.selectOption('[name="chat"]', 'binh');
-  assert.equal(await page.inputValue('[name="assignee"]'), 'me', 'the chat was only asked for');
-  await page.keyboard.press('Escape');
+  await page.fill('[name="title"]', 'Gửi báo giá');
+  await page.keyboard.press('Enter');
+  await page.locator('[name="assignee"][aria-invalid]', { hasText: '– chọn –' }).waitFor();
+  await page.selectOption('[name="chat"]', 'group');
+  assert.equal(await page.inputValue('[name="assignee"]'), 'me');
+  await page.selectOption('[name="assignee"]', 'chi');
+  await page.selectOption('[name="chat"]', 'binh');
+  assert.equal(await page.inputValue('[name="assignee"]'), '', 'whoever was chosen is not here');
+  await page.getByRole('button', { name: 'Huỷ' }).click();
   for (const [prefill, chat, assignee] of [
     [{}, 'binh', 'binh'],
     [{ chatId: 'binh' }, null, 'binh'],
+    [{ title: 'Gửi báo giá', chatId: 'binh' }, null, ''],
     [{ title: 'Gửi báo giá' }, 'binh', 'me'], // found in a text: the colleague may have asked for it
     [{}, 'group', 'me'],
   ] as const) {

@@ -96,16 +96,22 @@ export function openTaskModal(
   const drawAssignees = () => {
     const chat = findChat(target());
     const people = assigneesOf(chat);
-    // Whoever writes a task down in a colleague's chat means it for them. One that only needs a chat stays the user's own,
-    // and one that was found in a text may be anybody's.
+    // Whoever writes a task down in a colleague's chat means it for them, while one that was found in a text may be
+    // anybody's.
     const isForPeer =
       chat?.kind === 'person' && chat.id === (chatId ?? prefill.chatId) && !prefill.title && !wanted;
+    // A chat that had to be chosen doesn't tell for whom of the two it is.
+    const isOpen = !!picked || (!chatId && chat?.kind === 'person' && !isForPeer);
     const assignee =
       people.find(({ id }) => id === picked) ??
       people.find(({ name }) => wanted && fold(name).includes(wanted)) ??
-      people[isForPeer ? 1 : 0]!;
-    render(field('assignee'), html`${people.map(({ id, name }) => option(id, name))}`);
-    field('assignee').value = assignee.id;
+      (isOpen ? null : people[isForPeer ? 1 : 0]!);
+    render(
+      field('assignee'),
+      html`${!assignee && html`<option value="" hidden>${t('task.chooseAssignee')}</option>`}${people.map(({ id, name }) => option(id, name))}`,
+    );
+    field('assignee').value = assignee?.id ?? '';
+    field('assignee').ariaInvalid = null;
   };
   drawAssignees();
   field('assignee').addEventListener('change', () => {
@@ -117,6 +123,7 @@ export function openTaskModal(
     const taskTitle = typed(field('title')).trim();
     if (!taskTitle) return missing(field('title'));
     if (!target()) return missing(field('chat'));
+    if (!field('assignee').value) return missing(field('assignee'));
     const deadline = momentOf(field('deadline').value);
     if (deadline === null) return missing(field('deadline'));
     const asked = API.createTask(target(), {

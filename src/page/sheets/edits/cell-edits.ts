@@ -12,6 +12,7 @@ import type { Cut } from './cut.ts';
 import {
   type CellEdit,
   holdsSame,
+  isLegible,
   parseInput,
   pasted,
   readInto,
@@ -143,8 +144,13 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const up = own ? -1 : this.styledAbove(r, c);
     if (up >= 0) {
       const style = this.styleAt(up, c);
-      const inList = { style, ...readIn(style) };
-      if (this.goesOn(up, c, inList, alone)) return this.hold(r, c, inList);
+      let inList = { style, ...readIn(style) };
+      const format = source.format(r, c, inList.style);
+      if (source.fits && !isLegible(inList, format, this.env)) {
+        const exact = withFormat(style, format.includes('%') ? 10 : 0);
+        inList = { style: exact, ...readIn(exact) };
+      }
+      if (this.goesOn(up, c, inList, alone, text)) return this.hold(r, c, inList);
     }
     const isDay = !own && alone.t === 'f' && this.isDay(alone.v);
     this.hold(r, c, { style: isDay ? withFormat(0, 14) : this.newStyle(r, c), ...readIn(own) });
@@ -159,7 +165,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
     }
     return -1;
   }
-  private goesOn(up: number, c: number, inList: CellEdit, alone: CellEdit): boolean {
+  private goesOn(up: number, c: number, inList: CellEdit, alone: CellEdit, text: string): boolean {
     const style = this.styleAt(up, c);
     const format = this.source!.format(up, c, style);
     const isAlike = up > 0 && this.styleAt(up - 1, c) === style;
@@ -168,8 +174,8 @@ export class SheetEdits implements EditableCells<CellEdit> {
     if (above.t !== 'clear' && kind(inList) !== kind(above)) return false;
     if (isDateFmt(format)) return inList.t === 'f' || alone.t !== 'n'; // a plain number is no day
     // Below a single share mostly stands its amount.
-    const isShare = isAlike && !(alone.t === 'n' && alone.v >= 1000);
-    if (format.includes('%') && alone.t !== 's') return isShare;
+    const isShare = isAlike && !(alone.t === 'n' && Math.abs(alone.v) >= 1000);
+    if (format.includes('%') && !text.includes('%')) return isShare;
     if (inList.t !== 's' && format !== 'General') return true;
     return isAlike && !this.source!.isHead?.(style);
   }

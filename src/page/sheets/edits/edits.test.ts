@@ -49,6 +49,8 @@ test('a typed text means what the cell is made for', () => {
     ['5đ3', 'z', general, '5đ3'],
     ['-$500', 'z', '#,##0.00', -500],
     ['(1)', 'z', general, '(1)'],
+    ['(50000)', 'z', general, -50_000],
+    ['(1.250.000,5)', 'z', general, -1_250_000.5],
     ['1.250,5', 'z', general, 1250.5],
     ['1,250.5', 'z', general, 1250.5],
     ['1,000', 'n', general, 1000],
@@ -423,8 +425,8 @@ test('a new row of a list counts and looks as the one above', () => {
 });
 
 test('what is typed into a plain cell is shown as it was typed', async () => {
-  const styles = '<cellXfs><xf/><xf fontId="1"/><xf numFmtId="1"/></cellXfs>';
-  const row = '<row r="1"><c r="A1"/><c r="B1" s="1"/><c r="C1" s="2"/><c r="D1"/></row>';
+  const styles = '<cellXfs><xf/><xf fontId="1"/><xf numFmtId="1"/><xf numFmtId="20"/></cellXfs>';
+  const row = '<row r="1"><c r="A1"/><c r="B1" s="1"/><c r="C1" s="2"/><c r="D1"/><c r="E1" s="3"/></row>';
   const book = await openBook(await workbook({ styles, sheet: `<sheetData>${row}</sheetData>` }), {
     locale: 'vi',
   });
@@ -463,6 +465,26 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     // Some weigh with three decimals. Where that isn't sure, at least it shows.
     [0, 8, '1,125', '1.125'],
     [1, 8, '2,250', '2250'],
+    // A column goes on as it began only with what it can show.
+    [0, 12, '8%', '8%'],
+    [1, 12, '(50000)', '-50000'],
+    [0, 13, '8%', '8%'],
+    [1, 13, '10%', '10%'],
+    [2, 13, '(150.000)', '-150,000'],
+    [0, 14, '8%', '8%'],
+    [1, 14, '10%', '10%'],
+    [2, 14, '-50000', '-50000'],
+    [0, 15, '8%', '8%'],
+    [1, 15, '10%', '10%'],
+    [2, 15, '2,5', '2.50%'],
+    [0, 16, '8%', '8%'],
+    [1, 16, '(5)', false],
+    [0, 17, '20/1/2027', '20/01/2027'],
+    [1, 17, '(50000)', '-50000'],
+    [0, 18, '20/1/2027', '20/01/2027'],
+    [1, 18, '8:30', false],
+    [0, 4, '8:30', '8:30'],
+    [1, 4, '20/1/2027', '20/01/2027'],
   ] as const) {
     cells.commit(r, c, text);
     assert.equal(shown(r, c), expected, text);

@@ -7,6 +7,7 @@ import { tokensOf } from '../formula/parse.ts';
 import { asStored, asWritten } from '../formula/texts.ts';
 import { toText } from '../formula/values.ts';
 import { builtinFmt, isDateFmt } from '../numbers/codes.ts';
+import { formatNumber } from '../numbers/format.ts';
 import { dayOrder, hasDecimalCommas, isGrouped, readTyped, typedText } from '../numbers/typed.ts';
 import { withFormat } from '../reader/styles.ts';
 import type { BookEnv, CellRef, CellSource, FontRecord } from '../types.ts';
@@ -88,11 +89,10 @@ export function typedFault(
 /** The formats that amounts bring with them. They also go again with what is typed. */
 const [WHOLE, WITH_DECIMALS] = [3, 4].map(id => builtinFmt(id)) as [string, string];
 
-/** The format that a text of a share, a day or a negative amount asks for. */
+/** The format that a text of a share or a day asks for. */
 function formatIdOf(text: string): number | undefined {
   if (/^[-+]?\d[\d.,]*\s*%$/.test(text)) return /[.,]\d/.test(text) ? 10 : 9;
-  if (/^\d\d?\/\d\d?\/\d{4}$|^\d{4}-\d\d?-\d\d?$/.test(text)) return 14;
-  return /^\(\d{1,3}(?:[.,]\d{3})+\)$/.test(text) ? 3 : undefined;
+  return /^\d\d?\/\d\d?\/\d{4}$|^\d{4}-\d\d?-\d\d?$/.test(text) ? 14 : undefined;
 }
 
 /**
@@ -123,6 +123,14 @@ export function readInto(
   const isPlain = (format === 'General' && !hasGroups) || !source.fits(r, c, edit.v, grouped);
   const own = isPlain ? withFormat(style, 0) : grouped;
   return source.format(r, c, own) === format ? edit : { ...edit, style: own };
+}
+
+/** Whether a format shows a number as about the same: 7,5% isn't 8%, and as a day, 8:30 is none. */
+export function isLegible(edit: CellEdit, format: string, env: Env): boolean {
+  if (edit.t !== 'n') return true;
+  const shown = readTyped(formatNumber(edit.v, format, env).trim(), format, env);
+  if (shown === null) return !isDateFmt(format) || edit.v >= 1; // a dash, or the name of a day
+  return Math.abs(shown - edit.v) <= Math.abs(edit.v) / 1000;
 }
 
 /** What a copied cell means in another one. Its text is as one would type it there. */

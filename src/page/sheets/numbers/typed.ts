@@ -58,10 +58,13 @@ const MONEY = new Map([
 ]);
 const OTHER_MONEY = beside('\\p{Sc}|usd|eur');
 
+/** How accountants write a negative amount; (1) is a number in a list. */
+const IN_BRACKETS = /^\(((?:\d{4,}|\d{1,3}(?:[.,]\d{3})+)(?:[.,]\d\d?)?)\)$/;
+
 /** Where no format says so, nobody can tell a share, a section or another country's money from a text. */
 function isOwnAmount(text: string, env: Env): boolean {
   const money = MONEY.get(env.locale);
-  const amount = money ? text.replace(money, '') : text;
+  const amount = (money ? text.replace(money, '') : text).replace(IN_BRACKETS, '$1');
   return hasDecimalCommas(env)
     ? /^[-+]?[\d.,]+(?:e[-+]?\d+)?$/i.test(amount)
     : /^[-+]?(?:\d*|\d{1,3}(?:,\d{3})+)(?:\.\d*)?(?:e[-+]?\d+)?$/i.test(amount);

@@ -100,7 +100,7 @@ export function copiedCell({ text, number, format, origin }: CopiedCell): Html {
   const own = origin && originOf(origin);
   if (number !== undefined)
     return html`<td align="right" sdval="${number}" sdnum="1033;0;${format}" x:num="${number}"${own}>${lines}</td>`;
-  return /^[-+=\d]/.test(text)
+  return /^[-+=(\d]/.test(text)
     ? html`<td sdnum="1033;0;@" x:str style="mso-number-format:'\\@'"${own}>${lines}</td>`
     : html`<td${own}>${lines}</td>`;
 }

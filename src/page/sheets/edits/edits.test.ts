@@ -462,6 +462,11 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [0, 9, '(1)', false],
     [0, 7, '2/1/2026', '02/01/2026'],
     [1, 7, '30/2/2026', false],
+    [0, 19, '15/1/27', '15/01/2027'],
+    [0, 20, '1.2.2027', '01/02/2027'],
+    [0, 21, '30/4', `30/04/${new Date().getFullYear()}`],
+    [0, 22, '1.2.27', false], // a section
+    [0, 23, '30/2', false],
     // Some weigh with three decimals. Where that isn't sure, at least it shows.
     [0, 8, '1,125', '1.125'],
     [1, 8, '2,250', '2250'],

@@ -92,7 +92,8 @@ const [WHOLE, WITH_DECIMALS] = [3, 4].map(id => builtinFmt(id)) as [string, stri
 /** The format that a text of a share or a day asks for. */
 function formatIdOf(text: string): number | undefined {
   if (/^[-+]?\d[\d.,]*\s*%$/.test(text)) return /[.,]\d/.test(text) ? 10 : 9;
-  return /^\d\d?\/\d\d?\/\d{4}$|^\d{4}-\d\d?-\d\d?$/.test(text) ? 14 : undefined;
+  const isDay = /^\d\d?\/\d\d?(?:\/(?:\d\d){1,2})?$|^\d\d?([.-])\d\d?\1\d{4}$|^\d{4}-\d\d?-\d\d?$/.test(text);
+  return isDay ? 14 : undefined;
 }
 
 /**

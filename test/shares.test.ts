@@ -47,6 +47,10 @@ test('a colleague asks, looks into a folder, and gets a document whatever comes 
   assert.deepEqual(page.ok && page.entries.map(entry => entry.name), ['Cũ', 'Kế hoạch.pdf']);
   const preview = await remote().preview(anId, id, 'Cũ/Ghi chú.txt');
   assert(preview.ok);
+  const old = await remote().list(anId, id, 'Cũ');
+  assert(old.ok);
+  const { size, mtimeMs } = old.entries[0]!;
+  assert.deepEqual([preview.size, preview.mtimeMs], [size, mtimeMs], 'the same version');
   const text = await remote().readText(preview.token);
   assert.equal(text.ok && text.text, 'Đã ký');
 

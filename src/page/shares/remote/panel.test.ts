@@ -87,4 +87,5 @@ test('what was downloaded before the colleague saved it again is not what is sen
   await page.locator('#remoteBody .fv-text').waitFor();
   await button('Download').waitFor();
   assert.equal(await button('Show in folder').count(), 0);
+  await page.locator('#remoteList .chip.ok').waitFor({ state: 'detached' });
 });

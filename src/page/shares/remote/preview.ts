@@ -7,6 +7,8 @@ import type { ViewerHandle } from '../../viewer/contract.ts';
 import { isTooBig } from '../../viewer/formats.ts';
 import { FileViewer } from '../../viewer/viewer.ts';
 import { download, keyOf, type RemoteFile } from './downloads.ts';
+import { folder, folderChanged } from './folder.ts';
+import { pathTo, place } from './place.ts';
 import { createRetries, type Refusal } from './refusals.ts';
 
 export const preview = {
@@ -76,6 +78,7 @@ async function fetchCopy(file: RemoteFile) {
   const { name, size, mtimeMs } = answer;
   // The colleague may have saved it since the folder was listed: what was downloaded before is another file then.
   Object.assign(preview, { state: 'shown', refusal: null, file: { ...file, size, mtimeMs } });
+  listAnew(preview.file!);
   previewChanged();
   const options = {
     file: { name, ext, size, path: token, mtimeMs },
@@ -86,6 +89,15 @@ async function fetchCopy(file: RemoteFile) {
   if (mine !== turn) shown?.destroy();
   else if (shown) viewer = shown;
   else refuse({ ok: false, error: 'failed' });
+}
+
+/** The list tells the same of a document as its head. */
+function listAnew({ peerId, shareId, path, size, mtimeMs }: RemoteFile) {
+  if (place.peer?.deviceId !== peerId || place.share?.id !== shareId) return;
+  const entry = folder.entries.find(({ name }) => pathTo(name) === path);
+  if (!entry || (entry.size === size && entry.mtimeMs === mtimeMs)) return;
+  Object.assign(entry, { size, mtimeMs });
+  folderChanged({ isOther: false });
 }
 
 function refuse(refusal: Refusal) {

@@ -205,4 +205,21 @@ test('documents are found, marked and chosen in the list', { skip: withoutBrowse
     await page.click('[data-chip="recent"]');
     await lists([contract, img, wages, 'Mới.md']);
   });
+
+  await t.test('what was saved moves no row away from under the pointer', async () => {
+    await page.click('[data-chip="all"]');
+    await lists([img, 'Mới.md', contract, wages]);
+    await row(contract).click();
+    await page.click('[data-do="edit"]');
+    await page.keyboard.type('x');
+    await page.keyboard.press('Control+s');
+    await toast('Đã lưu');
+    await page.click('[data-do="discard"]');
+    await row('Mới.md').click();
+    await page.locator('#filesHead h2', { hasText: 'Mới.md' }).waitFor();
+    await page.waitForTimeout(400); // without a pointer there it would have moved by now
+    await lists([img, 'Mới.md', contract, wages]);
+    await page.mouse.move(700, 400);
+    await lists([contract, img, 'Mới.md', wages]);
+  });
 });

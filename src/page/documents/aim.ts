@@ -7,12 +7,11 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 const waiting = new Set<() => unknown>();
 
 export function keepStill(list: HTMLElement) {
-  on(list, 'pointermove', {
-    '.row': () => {
-      clearTimeout(timer);
-      timer = setTimeout(rest, AIM_MS);
-    },
-  });
+  const aim = () => {
+    clearTimeout(timer);
+    timer = setTimeout(rest, AIM_MS);
+  };
+  for (const event of ['pointermove', 'pointerdown'] as const) on(list, event, { '.row': aim });
   list.addEventListener('pointerleave', rest);
 }
 

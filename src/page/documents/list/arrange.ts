@@ -5,6 +5,7 @@ import { createReload } from '../../../shared/turns.ts';
 import { modeChanged } from '../../shell/modes.ts';
 import { signal } from '../../ui/signal.ts';
 import { currentLocale } from '../../ui/texts.ts';
+import { whenAtRest } from '../aim.ts';
 import { drawWith, filesChanged, library } from '../library.ts';
 import { listing, listingChanged, selected } from '../listing.ts';
 import { marks, marksChanged } from '../marks.ts';
@@ -46,7 +47,9 @@ export const isOutdated = () => served < wishes;
  * was opened last keeps its place when it is saved, and the recent ones keep theirs when they are opened.
  */
 let isNew = true;
-let lastOpened: string | undefined;
+/** The one that was opened last, and before it those that were opened while somebody aimed at the list. */
+let staying: string[] = [];
+const mayMove = signal();
 /** When each of the recent documents was used, as far as the order goes by it. */
 let used: typeof marks.used = new Map();
 
@@ -63,13 +66,20 @@ export function setUpArranging() {
       isNew = true;
     });
   openedChanged.on(() => {
-    lastOpened = opened.file?.id ?? lastOpened;
+    if (opened.file) staying.push(opened.file.id);
+    whenAtRest(letMove);
   });
   const draw = () => {
     isAsked = true;
     void arrange();
   };
-  drawWith(draw, filesChanged, listingChanged, marksChanged);
+  drawWith(draw, filesChanged, listingChanged, marksChanged, mayMove);
+}
+
+function letMove() {
+  const before = staying;
+  staying = before.slice(-1);
+  if (before.some(id => id !== staying[0] && changed?.has(id))) mayMove();
 }
 
 /** Something has changed since the last arranging began. */
@@ -81,9 +91,9 @@ const arrange = createReload(async () => {
   if (isNew) used = new Map();
   used = new Map([...marks.used].map(([key, ts]) => [key, used.get(key) ?? ts]));
   const isScanned = !changed;
-  const staying = isNew ? undefined : lastOpened;
+  const kept = isNew ? [] : staying;
   isNew = false;
-  await bringIntoOrder(staying);
+  await bringIntoOrder(kept);
   await layOutFound();
   const toTop = wish !== served;
   served = wish;
@@ -99,14 +109,14 @@ async function layOutFound() {
   Object.assign(arranged, { counts, layout: await layOut(files, listing.group, byText) });
 }
 
-async function bringIntoOrder(staying?: string) {
+async function bringIntoOrder(kept: readonly string[]) {
   const compare = comparison(listing, byText);
   const sorted = async (some: Entry[]) => sortInSteps(await roughly(some, listing), compare);
   const wanted = `${listing.sort} ${listing.direction}`;
   const ids = changed;
   changed = new Set();
   if (!ids) for (const id of entries.keys()) if (!library.files.has(id)) entries.delete(id);
-  const fresh = await takeChanges(ids ?? library.files.keys(), staying);
+  const fresh = await takeChanges(ids ?? library.files.keys(), kept);
   if (orderedBy !== wanted) order = await sorted([...entries.values()]);
   else if (ids?.size !== 0) {
     const same = order.filter(entry => entries.get(entry.file.id) === entry);
@@ -116,14 +126,14 @@ async function bringIntoOrder(staying?: string) {
 }
 
 /** Answers the entries that are new. A scan mostly brings what is known already. */
-async function takeChanges(ids: Iterable<string>, staying?: string): Promise<Entry[]> {
+async function takeChanges(ids: Iterable<string>, kept: readonly string[]): Promise<Entry[]> {
   const fresh: Entry[] = [];
   await eachInSteps(ids, id => {
     const file = library.files.get(id);
     const known = entries.get(id);
     if (!file) entries.delete(id);
     else if (known && isSame(known.file, file)) known.file = file;
-    else if (known && id === staying) changed?.add(id);
+    else if (known && kept.includes(id)) changed?.add(id);
     else {
       const entry = new Entry(file, known?.at ?? places++);
       entries.set(id, entry);

@@ -126,6 +126,7 @@ test('what is being written outlives the message it was for, and a reload', { sk
   // The focus goes to the next message, and what is typed there is written.
   const rows = page.locator('#messages .msg-row');
   const count = await rows.count();
+  await message.focus();
   await choose(message, 'Delete for me');
   await eventually(async () => assert.equal(await rows.count(), count - 1));
   await page.locator('.msg-row:focus').waitFor();
@@ -182,6 +183,9 @@ test('what is written and pasted beside the field stands in it', { skip }, async
   await message.click({ position: { x: 5, y: 5 } });
   await page.keyboard.press('Control+v');
   await eventually(async () => assert.equal(await text(page), 'xem dưới kho\tsố 2'));
+  await choose(message, 'Copy');
+  await page.keyboard.type(' ngay');
+  assert.equal(await text(page), 'xem dưới kho\tsố 2 ngay');
 });
 
 test('a pasted table whose corner is empty keeps its headings over their columns', { skip }, async t => {

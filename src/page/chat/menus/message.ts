@@ -10,7 +10,7 @@ import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { assistance, textGone } from '../assistance.ts';
-import { leaveMessage, setReply, startEdit } from '../composer/writing.ts';
+import { field, leaveMessage, setReply, startEdit } from '../composer/writing.ts';
 import { openRemindModal } from '../dialogs/remind.ts';
 import { shelf } from '../files/documents.ts';
 import { showInLibrary } from '../files/sheet.ts';
@@ -25,7 +25,12 @@ import { MESSAGE_MENU, type MessageEntry, shownEntries } from './rules.ts';
 
 /** Right click and menu key on a message of the timeline `#messages`, or on a picture of an album. */
 export function setUpMessageMenu() {
-  on(document.getElementById('messages')!, 'contextmenu', {
+  const timeline = document.getElementById('messages')!;
+  // Whoever is writing is in the field again after the menu, also for the next blank.
+  timeline.addEventListener('mousedown', event => {
+    if (event.button === 2 && document.activeElement === field()) event.preventDefault();
+  });
+  on(timeline, 'contextmenu', {
     '.msg-row[data-id], .album-tile': (row, event) => {
       const chat = activeChat();
       const id = row.dataset.id ?? row.dataset.msg;

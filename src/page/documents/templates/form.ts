@@ -33,11 +33,13 @@ const LONG =
 
 /** The one whom the document is for, which tells it from others of the same day. */
 const CUSTOMER = /khach|customer|client|pelanggan|ลูกค้า/;
-const LONGEST_CUSTOMER = 60;
+const LONGEST_PART = 60;
 
-function nameFor({ name }: FmTemplate, customer = ''): string {
-  const whom = cut(sanitizeFileName(customer.replaceAll('/', '-'), ''), LONGEST_CUSTOMER);
-  return [name, whom, fmtDate(Date.now()).replaceAll('/', '-')].filter(Boolean).join(' ');
+const inName = (text: string) => cut(sanitizeFileName(text.replaceAll('/', '-'), ''), LONGEST_PART);
+
+function nameFor({ name }: FmTemplate, customer = '', day = ''): string {
+  const when = inName(day.replace(/\b\d\b/g, '0$&')) || inName(fmtDate(Date.now()));
+  return [name, inName(customer), when].filter(Boolean).join(' ');
 }
 
 const SHOWN_MISNAMED = 5;
@@ -93,11 +95,15 @@ export function openForm({ template, bytes, scan, back }: Chosen) {
   const name = body.querySelector<HTMLInputElement>('#templateName')!;
   const customer = fields.find(({ key, label }) => CUSTOMER.test(fold(`${key} ${label}`)) && !LONG.test(key));
   let proposed = name.value;
+  const written = (key = '') => {
+    const field = body.querySelector<HTMLInputElement>(`[data-variable="${key}"]`);
+    return field ? typed(field) : '';
+  };
   on(body, 'input', {
-    [`[data-variable="${customer?.key}"]`]: input => {
+    '[data-variable]': () => {
       // Whoever has written a name of their own keeps it.
       if (name.value === proposed)
-        name.value = proposed = nameFor(template, typed(input as HTMLInputElement));
+        name.value = proposed = nameFor(template, written(customer?.key), written('ngay'));
     },
   });
   const tell = (text: string) => tellIn(dialog, text);

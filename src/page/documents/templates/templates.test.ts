@@ -46,11 +46,13 @@ test('whoever edits a template itself is led to a new document', { skip: without
   await page.getByRole('dialog', { name: 'Create a document from a template' }).waitFor();
 });
 
-test('the name of the document says whom it is for, and the form what cannot be filled in', {
+test('the name of the document says whom and which day it is for, and the form what cannot be filled in', {
   skip: withoutBrowser,
 }, async t => {
   const { page } = await openScripted(t, prepare);
-  const bytes = [...(await buildMinimalDocx(['{{khach_hang}} {{Người liên hệ|Tên}} {{khach_hang_cu}}']))];
+  const bytes = [
+    ...(await buildMinimalDocx(['{{khach_hang}} {{Người liên hệ|Tên}} {{khach_hang_cu}} {{ngay}}'])),
+  ];
   await page.evaluate(bytes => {
     const template = { id: 'Báo giá.docx', name: 'Báo giá', ext: 'docx', size: 1, mtimeMs: 1 };
     Object.assign(talvero.fm, {
@@ -68,6 +70,8 @@ test('the name of the document says whom it is for, and the form what cannot be 
   await customer.fill('Hoa Sen 1/2 ');
   assert.equal(await name.inputValue(), `Báo giá Hoa Sen 1-2 ${today}`);
   await page.locator('[data-variable="khach_hang_cu"]').fill('Sao Mai');
+  await page.locator('[data-variable="ngay"]').fill('7/1/2027');
+  assert.equal(await name.inputValue(), 'Báo giá Hoa Sen 1-2 07-01-2027');
   await name.fill('Giá tháng 1');
   await customer.fill('Hoa Sen');
   assert.equal(await name.inputValue(), 'Giá tháng 1');

@@ -57,7 +57,7 @@ function draw() {
       <p class="meta">${t('fm.hist.note')}</p>
       <div role="listbox" aria-label="${t('fm.hist.title')}">
         ${row(t('fm.hist.current'), [fmtBytes(size), stampOf(mtimeMs)], !picked)}
-        ${versions?.map(version => row(stampOf(version.ts), factsOf(version), version === picked, html`data-version="${version.id}"`))}
+        ${versions?.map(version => row(t('fm.hist.until', { time: stampOf(version.ts) }), factsOf(version), version === picked, html`data-version="${version.id}"`))}
       </div>
       ${!versions && html`<p class="meta"><span class="spinner"></span> ${t('fm.viewer.loading')}</p>`}
       ${error ? html`<p class="error">${error}</p>` : versions?.length === 0 && html`<p class="meta">${t('fm.hist.empty')}</p>`}`,

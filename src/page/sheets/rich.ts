@@ -87,9 +87,13 @@ class Reading implements CellEditor {
   }
   private async readersOf(place: CellsPlace): Promise<CellPlace[]> {
     const readers = await this.totals.readersOf(place);
-    for (const index of new Set(readers.map(({ sheet }) => sheet)))
-      if (!this.sources.has(index)) await this.prepare(await this.book.loadSheet(index));
+    await this.prepareAll(readers);
     return readers;
+  }
+  /** Only cells of sheets that were read can be changed. */
+  async prepareAll(places: Iterable<{ sheet: number }>) {
+    for (const { sheet } of places)
+      if (!this.sources.has(sheet)) await this.prepare(await this.book.loadSheet(sheet));
   }
   /** Goes on with edits that were made before. */
   takeOver() {
@@ -214,6 +218,7 @@ class Workbook implements FormatHandle {
     try {
       for (let times = 0; times < MOST_CATCHING_UP; times++) {
         const state = view.state();
+        await next.prepareAll(view.changes.linked()); // else a move back would only lose them
         await next.view.selectSheet(state.sheet, state);
         await yieldNow();
         if (JSON.stringify(view.state()) === JSON.stringify(state)) break;

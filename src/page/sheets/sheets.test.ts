@@ -703,6 +703,46 @@ test('formulas of all sheets follow what is cut', skip, async t => {
   assert.match(await active(), /=SUM\(hai!A1\)$/);
 });
 
+test('a move to another sheet is taken back from both', skip, async t => {
+  const { page, press, active, cells } = await openSheet(t, {
+    sheet:
+      '<sheetData><row r="1"><c r="A1"><v>5</v></c><c r="B1"><f>SUM(A1:A2)</f><v>5</v></c></row></sheetData>',
+    parts: twoSheets('<sheetData/>'),
+  });
+  await page.evaluate(() => handle.setEditing(true));
+  const shows = (...texts: string[]) => eventually(async () => assert.deepEqual(await cells(), texts));
+  await press('Control+Home', '9', 'Enter', 'Control+Home', 'Control+x', 'Control+PageDown');
+  await shows();
+  await press('Control+v');
+  await shows('9');
+  await press('Control+PageUp');
+  await shows('0');
+  await press('Control+z');
+  await shows('9', '9');
+  assert.equal(await active(), 'A1: 9');
+  await press('Control+z');
+  await shows('5', '5');
+  await press('Control+y', 'Control+y');
+  await shows('0');
+
+  await press('Control+PageDown');
+  await shows('9');
+  await press('Control+Home', '7', 'Enter', 'Control+PageUp');
+  await shows('0');
+  await press('Control+z'); // what was typed there since
+  await shows('9');
+
+  // A save is read again, but not all of its sheets.
+  await press('Control+s');
+  await page.getByRole('button', { name: 'Save anyway' }).click();
+  await saved(page);
+  await page.waitForFunction(() => !document.querySelector('.xr-ed'));
+  await press('Control+z');
+  await shows();
+  await press('Control+PageUp');
+  await shows('9', '9');
+});
+
 test('nothing is pasted beneath merged cells', skip, async t => {
   const value = (ref: string) => `<c r="${ref}"><v>${ref.slice(1)}</v></c>`;
   const { page, press, cells } = await openSheet(t, {

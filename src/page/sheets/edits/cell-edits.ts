@@ -54,7 +54,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
   /** Read again, they are what the file holds. */
   written: Edits = new Map();
   constructor(
-    private readonly sheet: number,
+    readonly sheet: number,
     private readonly deps: Deps,
     /** Marks the formulas that are copied in this workbook. */
     private readonly book: string,

@@ -20,11 +20,15 @@ export class ManyCells {
 
   /** Takes back the last change, or makes it again. */
   takeBack(isAgain: boolean) {
-    const { editor, shown, current, changes } = this.view;
-    const cells = editor && changes.takeBack(editor, current, isAgain);
+    const { view } = this;
+    const { editor, shown } = view;
+    const cells = editor && view.changes.takeBack(editor, isAgain);
     if (!cells) return;
-    this.view.select(cells[0]!);
-    this.view.cellsChanged(0, shown!.plan.R - 1);
+    const own = cells.find(({ owner }) => owner === editor);
+    // Nobody takes back what isn't seen.
+    if (!own) return void view.selectSheet(cells[0]!.owner.sheet);
+    view.select(own);
+    view.cellsChanged(0, shown!.plan.R - 1);
   }
 
   clear() {

@@ -71,7 +71,7 @@ export class SheetView {
   readonly popups: Popups;
   readonly manyCells = new ManyCells(this);
   /** Also those of the views before this one. */
-  changes = new Changes();
+  changes = new Changes<SheetEdits>();
   /** Where each sheet was left, also in those views. */
   places = new Map<number, ViewState>();
   private readonly charts: ChartValues;
@@ -478,7 +478,7 @@ export class SheetView {
       else if (place.r <= place.table.g.r1) editor.fillDown(place.r, place.c);
     };
     this.cells.beginCut(undefined);
-    this.changes.make(editor, all, make, this.current);
+    this.changes.make(editor, all, make);
   }
 
   /** The range that copying takes now; null when it's too large. */

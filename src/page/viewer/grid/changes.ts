@@ -12,47 +12,61 @@ export interface EditableCells<Held = unknown> {
   hold(r: number, c: number, held: Held): void;
 }
 
-/** Some changes reach cells that belong to another owner. */
-export type ChangedCell = CellRef & { owner?: EditableCells | undefined };
+/** Some changes reach cells that belong to another owner, such as another sheet. */
+export type ChangedCell<Cells> = CellRef & { owner?: Cells };
 
-/** What cells of a sheet held before they were changed at once. */
-interface Change {
-  sheet: number;
-  cells: (ChangedCell & { held: unknown })[];
+/** What cells held before they were changed at once. */
+interface Change<Cells> {
+  owners: Set<Cells>;
+  cells: (CellRef & { owner: Cells; held: unknown })[];
 }
 
 const MOST_KEPT = 100;
 
-const withHeld = (cells: EditableCells, { r, c, owner }: ChangedCell): Change['cells'][0] => ({
+const withHeld = <Cells extends EditableCells>({ r, c, owner }: Required<ChangedCell<Cells>>) => ({
   ...{ r, c, owner },
-  held: (owner ?? cells).held(r, c),
+  held: owner.held(r, c),
+});
+const changeOf = <Cells>(cells: Change<Cells>['cells']): Change<Cells> => ({
+  owners: new Set(cells.map(({ owner }) => owner)),
+  cells,
 });
 
 /** All changes since a document was opened, so that the last ones can be taken back, and made again. */
-export class Changes {
-  private readonly made: Change[] = [];
-  private readonly undone: Change[] = [];
+export class Changes<Cells extends EditableCells = EditableCells> {
+  private readonly made: Change<Cells>[] = [];
+  private readonly undone: Change<Cells>[] = [];
 
-  make<P extends ChangedCell>(cells: EditableCells, places: P[], change: (place: P) => void, sheet = 0) {
-    const before = places.map(place => withHeld(cells, place));
+  make<P extends ChangedCell<Cells>>(cells: Cells, places: P[], change: (place: P) => void) {
+    const before = places.map(({ r, c, owner = cells }) => withHeld({ r, c, owner }));
     for (const place of places) change(place);
     const changed = before.filter(
-      place => JSON.stringify(place.held) !== JSON.stringify(withHeld(cells, place).held),
+      place => JSON.stringify(place.held) !== JSON.stringify(withHeld(place).held),
     );
     if (!changed.length) return;
-    this.made.push({ sheet, cells: changed });
+    this.made.push(changeOf(changed));
     this.undone.length = 0;
     if (this.made.length > MOST_KEPT) this.made.shift();
   }
 
-  /** Takes back the last change of a sheet, or makes it again. Answers its cells, or null when there is none. */
-  takeBack(cells: EditableCells, sheet = 0, isAgain = false): CellRef[] | null {
+  /** Takes back the last change that has reached these cells, or makes it again. Answers what it changes; null for none. */
+  takeBack(cells: Cells, isAgain = false): Required<ChangedCell<Cells>>[] | null {
     const [from, to] = isAgain ? [this.undone, this.made] : [this.made, this.undone];
-    const at = from.findLastIndex(change => change.sheet === sheet);
-    if (at < 0) return null;
-    const [change] = from.splice(at, 1) as [Change];
-    to.push({ sheet, cells: change.cells.map(place => withHeld(cells, place)) });
-    for (const { r, c, owner = cells, held } of change.cells) owner.hold(r, c, held);
+    const lastOf = (owners: Set<Cells>) =>
+      from.findLastIndex(change => [...change.owners].some(owner => owners.has(owner)));
+    let [at, next] = [-1, lastOf(new Set([cells]))];
+    if (next < 0) return null;
+    // What was moved to another sheet may have been changed there since. That goes first.
+    while (next > at) [at, next] = [next, lastOf(from[next]!.owners)];
+    const [change] = from.splice(at, 1) as [Change<Cells>];
+    to.push(changeOf(change.cells.map(withHeld)));
+    for (const { r, c, owner, held } of change.cells) owner.hold(r, c, held);
     return change.cells;
+  }
+
+  /** All whose cells were changed together with those of others. */
+  linked(): Set<Cells> {
+    const changes = [...this.made, ...this.undone].filter(({ owners }) => owners.size > 1);
+    return new Set(changes.flatMap(({ owners }) => [...owners]));
   }
 }

@@ -225,7 +225,7 @@ export function createGrid(model: GridModel) {
       if (canEdit() && model.editValue(r, c)) change([{ r, c, text: '' }]);
     } else if (far && /^[yz]$/i.test(event.key)) {
       const isAgain = event.shiftKey || event.key.toLowerCase() === 'y';
-      const [first] = (canEdit() && changes.takeBack(model, 0, isAgain)) || [];
+      const [first] = (canEdit() && changes.takeBack(model, isAgain)) || [];
       if (first) select(first.r, first.c);
     } else if (far || event.key !== ' ' || !event.shiftKey) return; // it chooses rows elsewhere, and would empty the cell
     event.preventDefault();

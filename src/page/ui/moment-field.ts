@@ -6,7 +6,16 @@ import { timeText } from '../../shared/clock.ts';
 import { type Html, html } from './html.ts';
 import { icon } from './icons.ts';
 import { isLeft } from './layers.ts';
-import { type Asked, addDays, dateText, isoDay, momentOf, momentText, readMoment } from './moment.ts';
+import {
+  type Asked,
+  addDays,
+  dateText,
+  isoDay,
+  momentOf,
+  momentText,
+  namesDay,
+  readMoment,
+} from './moment.ts';
 import { on, whenQuiet } from './on.ts';
 import { t } from './texts.ts';
 import { appToast } from './toast.ts';
@@ -56,19 +65,21 @@ const tellUnclear = whenQuiet((field: HTMLInputElement, text: string) => {
 }, CANCEL_MS);
 
 function understand(field: HTMLInputElement) {
-  const { asked, usual, over } = field.dataset;
+  const { usual, over, foundDay } = field.dataset;
+  const asked: Asked = { kind: field.dataset.asked as Asked['kind'], usual, isOver: over !== undefined };
   const held = current.field === field ? current.text : undefined;
-  const at = readMoment(
-    field.value,
-    { kind: asked as Asked['kind'], usual, isOver: over !== undefined },
-    held,
-  );
+  // An hour that has passed means tomorrow; whoever then corrects it hasn't asked for tomorrow.
+  const findsDay = (!held || held === foundDay) && !namesDay(field.value, asked);
+  const at = readMoment(field.value, asked, findsDay ? '' : held);
   if (at === null) {
     field.ariaInvalid = 'true';
     return tellUnclear(field, field.value);
   }
   const text = at ? kindOf(field).textOf(at) : '';
-  if (text !== field.value) enterText(field, text);
+  if (text !== field.value) {
+    field.dataset.foundDay = findsDay ? text : '';
+    enterText(field, text);
+  }
   current = { field, text };
 }
 

@@ -56,15 +56,8 @@ function timeIn(text: string, isAlone: boolean): string | undefined {
   return hours < 24 && Number(m ?? 0) < 60 ? `${two(hours)}:${m ?? '00'}` : undefined;
 }
 
-/** When somebody means who types this in place of `held`: undefined for nothing, null where nobody can tell. */
-export function readMoment(
-  text: string,
-  { kind, usual = '09:00', isOver }: Asked,
-  held = '',
-  now = Date.now(),
-): number | null | undefined {
-  const said = text.normalize().trim().toLowerCase();
-  if (!said) return;
+/** The day and the time that are named there, or null where something else is. */
+function partsOf(said: string, { kind, isOver }: Asked, now: number) {
   const unnamed = WEEKDAYS.reduce((rest, name) => rest.replace(name, ''), said);
   const parts = unnamed
     .replace(/(?<=\d) +(?=[ap]m)/, '')
@@ -81,7 +74,27 @@ export function readMoment(
     day ??= date;
     time ??= clock;
   }
-  if (!day && (!time || unnamed !== said)) return null; // which Tuesday?
+  return day || (time && unnamed === said) ? { day, time } : null; // which Tuesday?
+}
+
+const plain = (text: string) => text.normalize().trim().toLowerCase();
+
+export const namesDay = (text: string, asked: Asked): boolean =>
+  !!partsOf(plain(text), asked, Date.now())?.day;
+
+/** When somebody means who types this in place of `held`: undefined for nothing, null where nobody can tell. */
+export function readMoment(
+  text: string,
+  asked: Asked,
+  held = '',
+  now = Date.now(),
+): number | null | undefined {
+  const { kind, usual = '09:00', isOver } = asked;
+  const said = plain(text);
+  if (!said) return;
+  const parts = partsOf(said, asked, now);
+  if (!parts) return null;
+  const { day, time } = parts;
   const before = held ? readMoment(held, { kind }, '', now) : null;
   const at = atTime(day?.getTime() ?? before, time ?? (before ? timeText(new Date(before)) : usual), now);
   return day || before || isOver || at >= now ? at : addDays(at, 1);

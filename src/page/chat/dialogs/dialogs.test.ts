@@ -142,3 +142,20 @@ test('a time that nobody can read is told of, unless the dialog was cancelled', 
   await page.locator('.toast', { hasText: '31/6' }).waitFor();
   assert.equal(await page.locator('.toast', { hasText: 'lúc nào đó' }).count(), 0);
 });
+
+test('a corrected hour keeps only a day that somebody typed', { skip: withoutBrowser }, async t => {
+  const page = await openDemo(t, ['chat/dialogs/task.ts']);
+  await page.clock.setFixedTime(new Date('2027-01-02T10:00'));
+  await page.evaluate(() => ui.openTaskModal({}, 'self'));
+  const deadline = page.locator('[name="deadline"]');
+  for (const [typed, meant] of [
+    ['2h', 'Chủ Nhật, 03/01/2027 02:00'],
+    ['14h', 'Thứ Bảy, 02/01/2027 14:00'],
+    ['3/1', 'Chủ Nhật, 03/01/2027 14:00'],
+    ['15h', 'Chủ Nhật, 03/01/2027 15:00'],
+  ] as const) {
+    await deadline.fill(typed);
+    await page.keyboard.press('Tab');
+    assert.equal(await deadline.inputValue(), meant);
+  }
+});

@@ -28,6 +28,7 @@ test('a day and a time are read in whatever way people write them', () => {
     ['9:00', '2027-01-03T09:00', MOMENT, ''],
     ['2/3', '2027-03-02T18:00', { kind: 'moment', usual: '18:00' }, ''],
     ['31/12', '2027-12-31T16:30'],
+    ['Friday, 16/01/2027 16:30', '2027-01-16T16:30'], // only the figures were changed
     ['31/12', '2026-12-31T16:30', { kind: 'moment', isOver: true }],
     ['1/1', '2027-01-01T16:30'], // yesterday
     ['2200', '2027-01-02T22:00', { kind: 'time' }, ''],
@@ -43,6 +44,8 @@ test('a day and a time are read in whatever way people write them', () => {
       '9:60',
       'Tuesday',
       'Tuesday 9:00',
+      'Wednesday 2/3', // it's a Tuesday
+      'Friday 16/1',
       'mai 9h',
       '2/3 5/3',
     ].map(unclear => [unclear, null] as const),

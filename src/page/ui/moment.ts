@@ -95,6 +95,10 @@ export function readMoment(
   const parts = partsOf(said, asked, now);
   if (!parts) return null;
   const { day, time } = parts;
+  const name = WEEKDAYS.find(one => said.includes(one));
+  // Whoever corrects only the figures of what stood there leaves its weekday as it was.
+  const isLeftover = [said, plain(held)].every(one => one.startsWith(`${name},`));
+  if (day && name && name !== WEEKDAYS[day.getDay()] && !isLeftover) return null;
   const before = held ? readMoment(held, { kind }, '', now) : null;
   const at = atTime(day?.getTime() ?? before, time ?? (before ? timeText(new Date(before)) : usual), now);
   return day || before || isOver || at >= now ? at : addDays(at, 1);

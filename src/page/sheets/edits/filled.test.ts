@@ -4,11 +4,12 @@ import '../../../../test/kit/page-texts.ts';
 import { workbook } from '../../../../test/kit/workbook.ts';
 import { fillZip } from '../../../shared/office/template.ts';
 import { openZip } from '../../../shared/office/zip.ts';
+import { cellKey } from '../reader/references.ts';
 import { patchXlsx } from '../save/patch.ts';
 
 const { numbersIn } = await import('./filled.ts');
 
-test('totals count the numbers that are filled into a template', async () => {
+test('formulas count with what is filled into a template', async () => {
   const cell = (ref: string, text: string, style = 0) =>
     `<c r="${ref}" s="${style}" t="inlineStr"><is><t>${text}</t></is></c>`;
   const cells = [
@@ -24,11 +25,14 @@ test('totals count the numbers that are filled into a template', async () => {
     cell('A13', '{{giá}}', 3),
     cell('A14', '{{tien}}'),
     cell('A15', '{{nợ}}'),
+    cell('A16', '{{ngay}}'), // no room
+    cell('A17', '{{ngay}}'),
+    cell('A18', '{{mã}}', 2),
   ];
   const template = await workbook({
     styles:
       '<cellXfs count="4"><xf/><xf numFmtId="3"/><xf numFmtId="14"/><xf numFmtId="0" fontId="1"><alignment horizontal="center"/></xf></cellXfs>',
-    sheet: `<sheetData>${cells.map((cell, i) => `<row r="${i + 1}">${cell}</row>`).join('')}</sheetData><mergeCells><mergeCell ref="A13:B13"/></mergeCells>`,
+    sheet: `<sheetData>${cells.map((cell, i) => `<row r="${i + 1}">${cell}</row>`).join('')}</sheetData><mergeCells><mergeCell ref="A13:B13"/><mergeCell ref="A17:B17"/></mergeCells>`,
   });
   const values = new Map([
     ['tien', '1.500.000'],
@@ -43,6 +47,9 @@ test('totals count the numbers that are filled into a template', async () => {
     ['nợ', '15.000.000'],
   ]);
   const { edits, names } = await numbersIn(template, values, 'vi');
+  const english = await numbersIn(template, values, 'en');
+  const day = english.edits.get(0)!.get(cellKey(4, 0))!;
+  assert.equal('v' in day && day.v, 46_115);
   const zip = openZip(await patchXlsx((await fillZip(template, values)).bytes, edits, names, null));
   const sheet = await zip.text(zip.entry('xl/worksheets/sheet1.xml')!);
   assert.deepEqual(sheet.match(/<c .*?<\/c>/g), [
@@ -50,7 +57,7 @@ test('totals count the numbers that are filled into a template', async () => {
     '<c r="A2" s="4"><v>1500000</v></c>',
     '<c r="A3" s="1" t="inlineStr"><is><t xml:space="preserve">1.500.000 đồng</t></is></c>',
     '<c r="A4" s="1" t="inlineStr"><is><t xml:space="preserve">=An</t></is></c>',
-    '<c r="A5" s="2" t="inlineStr"><is><t xml:space="preserve">03/04/2026</t></is></c>',
+    '<c r="A5" s="2"><v>46115</v></c>', // 3 April, as in the form
     '<c r="A6"><f>SUM(A1:A4)</f></c>',
     '<c r="A7"><f>"Gửi "&amp;A4</f></c>',
     '<c r="A8" s="1" t="inlineStr"><is><t xml:space="preserve">+84912345678</t></is></c>',
@@ -61,10 +68,13 @@ test('totals count the numbers that are filled into a template', async () => {
     '<c r="A13" s="5"><v>1250000.5</v></c>',
     '<c r="A14" s="4"><v>1500000</v></c>',
     '<c r="A15" s="0"><v>15000000</v></c>', // the column has no room for its points
+    '<c r="A16" s="0" t="inlineStr"><is><t xml:space="preserve">03/04/2026</t></is></c>',
+    '<c r="A17" s="6"><v>46115</v></c>',
+    '<c r="A18" s="2" t="inlineStr"><is><t xml:space="preserve">0101234567</t></is></c>',
   ]);
   // They keep their groups, and all else that their cells look like.
   assert.match(
     await zip.text(zip.entry('xl/styles.xml')!),
-    /<cellXfs count="6">.*<\/xf><xf (?=.*numFmtId="3")[^<>]*\/><xf (?=.*numFmtId="4")(?=.*fontId="1")[^<>]*><alignment horizontal="center"\/><\/xf><\/cellXfs>/,
+    /<cellXfs count="7">.*<\/xf><xf (?=.*numFmtId="3")[^<>]*\/><xf (?=.*numFmtId="4")(?=.*fontId="1")[^<>]*><alignment horizontal="center"\/><\/xf><xf numFmtId="14"[^<>]*\/><\/cellXfs>/,
   );
 });

@@ -11,14 +11,16 @@ import { CELL } from '../types.ts';
 import type { EditsBySheet } from './cell-edits.ts';
 import { type CellEdit, parseInput, readInto } from './typed.ts';
 
-/**
- * In a cell without a format, the long number of an account would be shown as 1E+11, and 03/04 is another day where months
- * come first. So these stay the texts that they are.
- */
-const isAmount = (value: string, format: string) =>
-  format === 'General'
-    ? /^[-(]?(?:\d{1,11}|\d{1,3}(?:[.,]\d{3})+)(?:[.,]\d\d?)?(?![-/\d.,e])/i.test(value.trim())
-    : !isDateFmt(format);
+/** In a cell without a format, the long number of an account would be shown as 1E+11. So it stays the text that it is. */
+const AMOUNT = /^[-(]?(?:\d{1,11}|\d{1,3}(?:[.,]\d{3})+)(?:[.,]\d\d?)?(?![-/\d.,e])/i;
+const DAY = /^\d\d?\/\d\d?\/\d{4}$/;
+/** A day or a time, where one is asked for; the number of an invoice is neither. */
+const MOMENT = /\d[/:h-]\d|\d\.\d\d?\.\d/;
+
+function isNumber(value: string, format: string): boolean {
+  if (isDateFmt(format)) return MOMENT.test(value);
+  return format !== 'General' || AMOUNT.test(value) || DAY.test(value);
+}
 
 /** Numbers that the values bring into cells made for them, by sheet. A sheet with formulas is there in any case. */
 export async function numbersIn(
@@ -28,6 +30,7 @@ export async function numbersIn(
 ): Promise<{ edits: EditsBySheet; names: string[] }> {
   const book = await openBook(template, { locale });
   const zip = openZip(template);
+  const env = { ...book.env, isDayFirst: true }; // as the form writes them in every language
   const edits: EditsBySheet = new Map();
   for (const [index, { type, path }] of book.sheets.entries()) {
     if (type !== 'sheet' || !path) continue;
@@ -42,12 +45,15 @@ export async function numbersIn(
         const c = cells.column(at);
         const key =
           cells.type(at) === CELL.text && !cells.hasFormula(at) && wholeVariable(String(cells.value(at)));
-        const value = key && values.get(key);
-        if (!value || !isAmount(value, format(r, c)) || locked.some(range => inRange(range, r, c))) continue;
-        const read = (format: string) => parseInput(value, { t: 's', format }, book.env);
-        const edit = readInto(read, value, source, { r, c }, source.style!(r, c), book.env);
+        const value = key && values.get(key)?.trim();
+        if (!value || !isNumber(value, format(r, c)) || locked.some(range => inRange(range, r, c))) continue;
+        const read = (format: string) => parseInput(value, { t: 's', format }, env);
+        const edit = readInto(read, value, source, { r, c }, source.style!(r, c), env);
         // No amount begins with a plus, but phone numbers do.
-        if (edit.t === 'n' && !value.trim().startsWith('+')) numbers.set(cellKey(r, c), edit);
+        if (edit.t !== 'n' || value.startsWith('+')) continue;
+        // Where a day without a format has no room, at least its text is seen.
+        if (!DAY.test(value) || !edit.style || source.fits!(r, c, edit.v, edit.style))
+          numbers.set(cellKey(r, c), edit);
       }
     if (numbers.size || cells.hasFormulas) edits.set(index, numbers);
   }

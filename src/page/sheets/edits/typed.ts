@@ -8,9 +8,9 @@ import { asStored, asWritten } from '../formula/texts.ts';
 import { toText } from '../formula/values.ts';
 import { builtinFmt, isDateFmt } from '../numbers/codes.ts';
 import { formatNumber } from '../numbers/format.ts';
-import { dayOrder, hasDecimalCommas, isGrouped, readTyped, typedText } from '../numbers/typed.ts';
+import { dayOrder, type Env, hasDecimalCommas, isGrouped, readTyped, typedText } from '../numbers/typed.ts';
 import { withFormat } from '../reader/styles.ts';
-import type { BookEnv, CellRef, CellSource, FontRecord } from '../types.ts';
+import type { CellRef, CellSource, FontRecord } from '../types.ts';
 
 /** What a cell is to hold; `raw` is the text as it was typed. It may get another style, or lose its own (0). */
 export type CellEdit = { raw: string; style?: number } & (
@@ -21,8 +21,6 @@ export type CellEdit = { raw: string; style?: number } & (
   | { t: 'f'; v: string }
   | { t: 'clear' }
 );
-
-type Env = Pick<BookEnv, 'date1904' | 'locale'>;
 
 /** What a typed text depends on. */
 export interface TypedInto {

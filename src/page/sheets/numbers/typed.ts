@@ -7,7 +7,7 @@ import { formatNumber } from './format.ts';
 import { asKept, MOST_DIGITS } from './rounded.ts';
 import { serialOf } from './serial.ts';
 
-type Env = Pick<BookEnv, 'date1904' | 'locale'> & {
+export type Env = Pick<BookEnv, 'date1904' | 'locale'> & {
   /** The order of days that come from elsewhere, where it's known. */
   isDayFirst?: boolean | undefined;
 };

@@ -18,17 +18,11 @@ const DEVICE_FOLDER = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])$/i;
 /** What tells one file from another stands at the end of its name, and there too what it is. */
 const TAIL_SHOWN = 14;
 
-/** A name in two parts, for a place where it may not fit: only the first part is ever shortened. */
-export function nameParts(name: string): [start: string, end: string] {
-  if (name.length <= 2 * TAIL_SHOWN) return [name, ''];
-  const start = cut(name, name.length - TAIL_SHOWN);
-  return [start, name.slice(start.length)];
-}
-
-/** A long name within a sentence. */
+/** A long name without a part of its middle. */
 export function shortName(name: string, limit: number): string {
-  const [start, end] = nameParts(name);
-  return name.length <= limit ? name : `${cut(start, limit - end.length - 1)}…${end}`;
+  if (name.length <= limit) return name;
+  const end = name.slice(cut(name, name.length - TAIL_SHOWN).length);
+  return `${cut(name, limit - end.length - 1)}…${end}`;
 }
 
 export const withoutInvisible = (text: string) => text.replace(INVISIBLE, '');

@@ -1,8 +1,12 @@
-import { nameParts } from '../../shared/file-name.ts';
+import { shortName } from '../../shared/file-name.ts';
 import { type Html, html } from './html.ts';
 
-/** The name of a file on one line. Where it is too long, its middle goes: the end tells what it really is. */
-export function fileNameHtml(name: string): Html {
-  const [start, end] = nameParts(name);
-  return html`<span class="file-name" title="${name}"><span class="ellipsis">${start}</span>${end}</span>`;
-}
+/** Some three lines of a card. */
+const MAX_SHOWN = 90;
+
+/**
+ * The name of a file in as many lines as it needs: what tells one offer from the next may stand anywhere in it. Where it
+ * is far too long its middle goes, since the end tells what it really is.
+ */
+export const fileNameHtml = (name: string): Html =>
+  html`<span class="file-name" title="${name}">${shortName(name, MAX_SHOWN)}</span>`;

@@ -161,7 +161,7 @@ test('Enter opens what was found first, and with a colleague everybody is back',
 
   await search.fill('mực in');
   await page.getByText('Only the newest 30 are shown').waitFor();
-  const nothing = page.getByText('In messages, accents count');
+  const nothing = page.getByText('accents count. Files are found in Documents');
   assert.equal(await nothing.isVisible(), false);
   await search.press('Enter');
   await page.locator('#chatHead', { hasText: 'Trang' }).waitFor();

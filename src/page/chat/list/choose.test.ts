@@ -42,3 +42,26 @@ test('whoever types a name in a list of people ticks nobody out of sight', {
   await page.getByRole('menuitem', { name: 'Add members' }).click();
   await choose('Add members');
 });
+
+test('whoever forwards a photo of several is told that the others stay', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page, tell } = await openScripted(t);
+  await page.click('#chatList [data-chat="4"]');
+  for (const id of ['gate', 'yard', 'hall'])
+    await tell('onMessageNew', {
+      id,
+      peerId: '4',
+      from: '4',
+      out: false,
+      ts: Date.now(),
+      state: 'delivered',
+      kind: 'image',
+      text: '',
+      albumId: 'store',
+      file: { fileId: id, name: `${id}.png`, size: 9, received: 9, mime: 'image/png', fstate: 'done' },
+    });
+  await page.locator('.album-tile').first().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Forward' }).click();
+  await page.locator('.dialog').getByText('Only 1 of 3 photos').waitFor();
+});

@@ -235,6 +235,9 @@ test('a deadline is typed, or picked by whoever stays in its field, and changes 
   assert.equal(await due.inputValue(), '31/6');
   assert.equal(await page.locator('#taskDue[aria-invalid]').count(), 1);
   await becomes('2027-06-06T10:00');
+  await due.fill('15h');
+  await due.blur();
+  await becomes('2027-06-06T15:00');
 });
 
 test('in a small window the details of a pressed task come into sight', { skip: withoutBrowser }, async t => {

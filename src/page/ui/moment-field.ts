@@ -52,8 +52,19 @@ const kindOf = (field: HTMLElement) => KINDS[field.dataset.asked as Asked['kind'
 const partOf = (field: HTMLElement, selector: string) =>
   field.parentElement!.querySelector<HTMLInputElement>(selector)!;
 
-/** The field that the user is in, and what it held before: the time stays for whoever types another day. */
-let current: { field?: HTMLInputElement; text?: string } = {};
+interface Understood {
+  text: string;
+  /** Only an hour was typed, and the day was found for it. */
+  isDayFound?: boolean;
+}
+/** What each field held when it was last understood. Whoever types only a day or an hour takes the rest from there. */
+const understood = new WeakMap<HTMLInputElement, Understood>();
+/** The field that the user is in, and may be typing. */
+let current: HTMLInputElement | undefined;
+
+/** The time that a field holds, or held before something unclear was typed. */
+export const lastMoment = (field: HTMLInputElement): number | null | undefined =>
+  momentOf(field.value) === null ? momentOf(understood.get(field)?.text ?? '') : momentOf(field.value);
 
 /** As long as a click on "Cancel" takes. */
 const CANCEL_MS = 300;
@@ -65,28 +76,27 @@ const tellUnclear = whenQuiet((field: HTMLInputElement, text: string) => {
 }, CANCEL_MS);
 
 function understand(field: HTMLInputElement) {
-  const { usual, over, foundDay } = field.dataset;
+  const { usual, over } = field.dataset;
   const asked: Asked = { kind: field.dataset.asked as Asked['kind'], usual, isOver: over !== undefined };
-  const held = current.field === field ? current.text : undefined;
+  const held = understood.get(field);
   // An hour that has passed means tomorrow; whoever then corrects it hasn't asked for tomorrow.
-  const findsDay = (!held || held === foundDay) && !namesDay(field.value, asked);
-  const at = readMoment(field.value, asked, findsDay ? '' : held);
+  const isDayFound = (!held?.text || held.isDayFound) && !namesDay(field.value, asked);
+  const at = readMoment(field.value, asked, isDayFound ? '' : held?.text);
   if (at === null) {
     field.ariaInvalid = 'true';
     return tellUnclear(field, field.value);
   }
   const text = at ? kindOf(field).textOf(at) : '';
-  if (text !== field.value) {
-    field.dataset.foundDay = findsDay ? text : '';
-    enterText(field, text);
-  }
-  current = { field, text };
+  if (field.value !== held?.text) understood.set(field, { text, isDayFound });
+  if (text !== field.value) enterText(field, text);
 }
 
 function moveDay(field: HTMLInputElement, days: number) {
   understand(field);
   const at = momentOf(field.value);
-  if (at !== null) enterText(field, kindOf(field).textOf(addDays(at, days)));
+  if (at === null) return;
+  enterText(field, kindOf(field).textOf(addDays(at, days)));
+  understand(field);
 }
 
 /** The browser's own calendar, below the field. */
@@ -94,7 +104,7 @@ function openPicker(field: HTMLInputElement) {
   field.focus();
   understand(field);
   const picker = partOf(field, '[type="date"]');
-  picker.defaultValue = picker.value = isoDay(momentOf(field.value) ?? Date.now());
+  picker.defaultValue = picker.value = isoDay(lastMoment(field) ?? Date.now());
   picker.showPicker();
 }
 
@@ -144,13 +154,16 @@ export function setUpMomentFields() {
   on(document, 'focusin', {
     '[data-asked]': control => {
       const field = control as HTMLInputElement;
-      if (current.field !== field) current = { field, text: field.value };
+      // Something else than the user may have filled it in meanwhile.
+      const isNew = current !== field && field.value !== understood.get(field)?.text;
+      if (isNew && momentOf(field.value) !== null) understood.set(field, { text: field.value });
+      current = field;
       isFresh = true;
     },
   });
   on(document, 'focusout', {
     '[data-asked]': field => {
-      if (isLeft(field)) current = {};
+      if (isLeft(field)) current = undefined;
     },
   });
   on(document, 'input', {

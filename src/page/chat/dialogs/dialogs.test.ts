@@ -159,3 +159,30 @@ test('a corrected hour keeps only a day that somebody typed', { skip: withoutBro
     assert.equal(await deadline.inputValue(), meant);
   }
 });
+
+test('the day and the hour outlast what nobody can read', { skip: withoutBrowser }, async t => {
+  const page = await openDemo(t);
+  await page.clock.setFixedTime(new Date('2027-01-02T10:00'));
+  await page.click('#railCalendar');
+  await page.click('[data-do="create"]');
+  const at = page.locator('[name="at"]');
+  for (const [typed, meant] of [
+    ['20/1 9h', 'Thứ Tư, 20/01/2027 09:00'],
+    ['chiều 3h', 'chiều 3h'],
+    ['15h', 'Thứ Tư, 20/01/2027 15:00'],
+    ['30/2', '30/2'],
+    ['mai', 'mai'],
+    ['21/1', 'Thứ Năm, 21/01/2027 15:00'],
+  ] as const) {
+    await at.fill(typed);
+    await page.keyboard.press('Tab');
+    assert.equal(await at.inputValue(), meant);
+  }
+  await at.press('ArrowUp');
+  await at.fill('8h');
+  await page.keyboard.press('Tab');
+  assert.equal(await at.inputValue(), 'Thứ Sáu, 22/01/2027 08:00');
+  await at.fill('chiều');
+  await page.click('[data-time="13:30"]');
+  assert.equal(await at.inputValue(), 'Thứ Sáu, 22/01/2027 13:30');
+});

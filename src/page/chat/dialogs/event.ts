@@ -5,7 +5,7 @@ import { API, activeChat, type ChatRecord, findChat } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
 import { addDays, atTime, momentOf, momentText, nextFullHour } from '../../ui/moment.ts';
-import { enterText, momentField } from '../../ui/moment-field.ts';
+import { enterText, lastMoment, momentField } from '../../ui/moment-field.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
@@ -85,11 +85,12 @@ export function openEventModal(prefill: EventPrefill = {}) {
   on(body, 'click', {
     // The day that stands there may be any, such as the one that was chosen in the calendar.
     '[data-days]'({ dataset }) {
-      const held = at();
+      const held = lastMoment(field('at'));
       const today = held ? atTime(undefined, timeText(new Date(held))) : undefined;
       enterText(field('at'), momentText(addDays(today, Number(dataset.days))));
     },
-    '[data-time]': ({ dataset }) => enterText(field('at'), momentText(atTime(at(), dataset.time!))),
+    '[data-time]': ({ dataset }) =>
+      enterText(field('at'), momentText(atTime(lastMoment(field('at')), dataset.time!))),
   });
 
   async function create() {

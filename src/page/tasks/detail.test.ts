@@ -333,3 +333,28 @@ test('a task says who no longer has it, and that cancelling it is for everybody'
   await page.click('#taskBulkCancel');
   await isForAll.waitFor();
 });
+
+test('work that was finished while the question was open is not cancelled unasked', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page } = await openScripted(t);
+  await page.click('#railTasks');
+  await page.locator('.task-row', { hasText: 'Gửi danh sách khách' }).click();
+  const taskId = await page.locator('#taskDetail [data-task]').getAttribute('data-task');
+  const status = () => page.evaluate(async id => (await talvero.getTasks([id]))[0].status, taskId);
+  const question = page.locator('#modalOverlay');
+  const cancel = () => question.getByRole('button', { name: 'Cancel task' }).click();
+
+  await page.click('#taskCancel');
+  await question.waitFor();
+  await page.evaluate(async taskId => {
+    const [{ chatId }] = await talvero.getTasks([taskId]);
+    tell('onMessageNew', await talvero.updateTask(chatId, { taskId, status: 'done' }));
+  }, taskId);
+  await page.locator('#taskDetail [data-status="done"][aria-pressed="true"]').waitFor();
+  await cancel();
+  await question.getByText('Somebody has just finished: Gửi danh sách khách').waitFor();
+  assert.equal(await status(), 'done');
+  await cancel();
+  await eventually(async () => assert.equal(await status(), 'cancelled'));
+});

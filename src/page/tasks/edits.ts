@@ -7,6 +7,7 @@ import { API, findChat, quietly } from '../state.ts';
 import { confirmModal } from '../ui/dialogs.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
+import { allTasksCache } from './all-tasks.ts';
 import type { ChatTask } from './hub-task.ts';
 
 export type TaskPatch = Omit<TaskChange, 'taskId'>;
@@ -44,14 +45,27 @@ export const confirmOverwrite = (theirs = ''): Promise<boolean> =>
   confirmModal({ title: t('jira.err.changed'), desc: theirs, act: t('fm.edit.overwrite'), destroys: true });
 
 /** Whoever only wants a finished task out of the own list would take it from everybody. */
-export function confirmCancel(title: string, tasks: readonly ChatTask[]): Promise<boolean> {
+export async function confirmCancel(
+  title: string,
+  tasks: readonly ChatTask[],
+  finished?: string,
+): Promise<boolean> {
   const isShared = tasks.some(({ chatId }) => hasColleagues(findChat(chatId)));
-  const about = [tasks.length === 1 && tasks[0]!.title, isShared && t('taskhub.cancelForAll')];
-  return confirmModal({
+  const about = [finished ?? (tasks.length === 1 && tasks[0]!.title), isShared && t('taskhub.cancelForAll')];
+  const isSure = await confirmModal({
     title,
     desc: about.filter(Boolean).join('\n'),
     act: t('taskhub.cancelTask'),
     keep: t('taskhub.keep'), // "Cancel" as the other button would mean both
     destroys: true,
   });
+  if (!isSure) return false;
+  // While the question was open, a colleague may have done the work that would be gone now.
+  const asked = new Map(tasks.map(({ taskId, status }) => [taskId, status]));
+  const now = allTasksCache.filter(({ taskId }) => asked.has(taskId));
+  const titles = now
+    .filter(({ taskId, status }) => status === 'done' && asked.get(taskId) !== 'done')
+    .map(task => task.title)
+    .join(', ');
+  return !titles || confirmCancel(title, now, t('taskhub.justFinished', { titles }));
 }

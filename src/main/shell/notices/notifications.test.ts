@@ -24,10 +24,13 @@ const EVENTS = [
   event('Ăn trưa', 24, { peerId: 'muted' }),
   event('Từ chối', 24),
   event('Chưa trả lời', 24),
+  event('Gặp riêng', 24, { peerId: 'binh' }),
+  event('Không muốn nghe', 24, { peerId: 'muted-binh' }),
   event('Hôm qua', -24),
   event('Của tôi', 24, { out: true }),
 ] as StoredMessage[];
-const ANSWERS = EVENTS.filter(({ id }) => id !== 'Chưa trả lời').map(({ id: eventId, peerId }) => {
+const UNANSWERED = ['Chưa trả lời', 'Gặp riêng', 'Không muốn nghe'];
+const ANSWERS = EVENTS.filter(({ id }) => !UNANSWERED.includes(id)).map(({ id: eventId, peerId }) => {
   const status = { 'Từ chối': 'no', 'Ăn trưa': 'maybe' }[eventId] ?? 'going';
   return { peerId, out: true, kind: 'event-rsvp', ts: 1, eventRsvp: { eventId, status } } as StoredMessage;
 });
@@ -132,6 +135,20 @@ test('who meant to come hears that an event is called off, whatever the settings
       ['Name of muted', '📅 Cancelled: Ăn trưa, 12:00 06/03/2026'],
     ],
   );
+});
+
+test('between two, whoever has not answered an event hears that it is called off, too', () => {
+  for (const [settings, now, told] of [
+    [{}, NOON, ['Gặp riêng']],
+    [{ 'notify.dnd': '22:00-07:00' }, NIGHT, []],
+  ] as const) {
+    const { notifyRecalled, shown } = office(settings, now, true);
+    for (const id of UNANSWERED) notifyRecalled(id);
+    assert.deepEqual(
+      shown.map(({ body }) => body),
+      told.map(title => `📅 Cancelled: ${title}, 12:00 06/03/2026`),
+    );
+  }
 });
 
 test('a missed call is announced unless the user wants quiet or sits in front of it', () => {

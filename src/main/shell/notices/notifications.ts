@@ -99,14 +99,17 @@ export function createNotifications(
 
   /**
    * For a message that was taken back. Whoever meant to come to an event would wait there alone, so this comes as surely as
-   * the reminder would have.
+   * the reminder would have. Between two, the one who was invited is expected also without an answer, and hears of it as of
+   * any message.
    */
   function notifyRecalled(messageId: string) {
     const message = store.getById(messageId);
     if (message?.kind !== 'event' || message.out || isOver(message.event, deps.now())) return;
     const { eventId, title, at } = message.event;
     const { myStatus } = eventStateOf(store.getOfKind(message.peerId, 'event-rsvp'), eventId);
-    if (!myStatus || myStatus === 'no') return;
+    if (myStatus === 'no') return;
+    const { peerId } = message;
+    if (!myStatus && (store.getGroup(peerId) || store.isMuted(peerId) || !notices.welcome())) return;
     const day = new Date(at);
     notices.raise({
       title: titleOf(message, false),

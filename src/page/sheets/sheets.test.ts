@@ -245,6 +245,32 @@ const WIDE = {
   ] as PackagePart[],
 };
 
+test('what is typed into the bar goes into the cell', skip, async t => {
+  const { page, press, active, cells } = await openSheet(t, { sheet: ROWS });
+  const bar = page.locator('.xr-fval');
+  const clickAt = (x: number) => page.locator('.xr-fbar').click({ position: { x, y: 18 } });
+  await page.locator('.xr-c', { hasText: 'Bình' }).click();
+  const { x } = (await bar.boundingBox())!;
+  await clickAt(x + 300);
+  await press('x');
+  assert.equal(await active(), 'A3: Bình');
+  await page.evaluate(() => handle.setEditing(true));
+  await clickAt(x + 300);
+  await page.keyboard.type(' An');
+  await clickAt(x + 13); // before the first letter
+  await page.keyboard.type('Lê ');
+  assert.equal(await active(), 'A3: Lê Bình An');
+  await bar.dblclick();
+  await page.keyboard.type('!');
+  await press('Enter');
+  assert.ok((await cells()).some(text => /^Lê Bình.*!/.test(text)));
+  assert.equal(await active(), 'A4: ');
+  await clickAt(x + 300); // an empty one
+  await page.keyboard.type('mới');
+  await press('Enter');
+  assert.ok((await cells()).includes('mới'));
+});
+
 test('cells are chosen, copied and found by mouse and keyboard', skip, async t => {
   const { page, press, active } = await openSheet(t, WIDE);
   await page.evaluate(() => {

@@ -4,6 +4,7 @@ import { type IconName, icon } from '../../ui/icons.ts';
 import { whenQuiet } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
+import { LINE_END_SHOWN } from '../../viewer/grid/edit-box.ts';
 import { editText } from '../reader/cell-info.ts';
 import { cellKey, refOf } from '../reader/references.ts';
 import type { Validation } from '../types.ts';
@@ -50,7 +51,7 @@ export class InfoBar {
 
   showValue(text: string) {
     const { value } = this.frame;
-    value.textContent = shorten(text, MOST_SHOWN).replace(/\r?\n/g, ' ↵ ');
+    value.textContent = shorten(text, MOST_SHOWN).replace(/\r?\n/g, LINE_END_SHOWN);
     value.title = text.length > TITLE_FROM ? text.slice(0, MOST_IN_TITLE) : '';
   }
 

@@ -115,6 +115,7 @@ export class SheetView {
       flash: text => this.info.flash(text),
       refusal: t('fm.xr.readOnlyCell'),
     });
+    this.box.writesFor(this.frame.value);
     this.picks = new Picks(this.box);
     this.pointer = new Pointer(this);
     new Keys(this);

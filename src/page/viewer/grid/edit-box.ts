@@ -25,6 +25,9 @@ interface Host {
   refusal?: string;
 }
 
+/** How a bar of one line shows that a text has several. */
+export const LINE_END_SHOWN = ' ↵ ';
+
 interface Step {
   dr: number;
   dc: number;
@@ -101,6 +104,27 @@ export class EditBox {
     this.resume({ edit, text: value, from: value.length, to: value.length });
     return true;
   }
+  /** A bar only shows what the active cell holds. Who goes there to type goes on in the cell, at the same letter. */
+  writesFor(value: HTMLElement, start = () => this.start()) {
+    const bar = value.parentElement!;
+    const isMeant = ({ target }: Event) => target === bar || target === value;
+    bar.addEventListener('mousedown', event => {
+      if (event.button || !isMeant(event) || !this.host.cells()) return;
+      const place = document.caretPositionFromPoint(event.clientX, event.clientY);
+      const isIn = !!place && value.contains(place.offsetNode);
+      const before = value.textContent.slice(0, isIn ? place.offset : undefined);
+      if (!this.edit && !start()) return;
+      event.preventDefault();
+      this.correct();
+      const at = before.replaceAll(LINE_END_SHOWN, '\n').length;
+      this.field.setSelectionRange(at, at);
+    });
+    // Where nothing may be typed, the cell says so.
+    bar.addEventListener('click', event => {
+      if (isMeant(event) && getSelection()!.isCollapsed) this.field.focus({ preventScroll: true });
+    });
+  }
+
   /** What is typed on a cell replaces its value. */
   private beginTyping() {
     if (this.edit || !this.host.cells()) return;

@@ -74,6 +74,7 @@ export function createGrid(model: GridModel) {
     },
     ended: () => update(),
   });
+  box.writesFor(value, () => startEdit());
   const filledRow = new FilledRow();
   let destroyed = false;
 

@@ -78,6 +78,11 @@ test('a table is edited by keyboard, and only its edited cells change', skip, as
     await page.keyboard.press('Control+z');
     assert.equal(await value.textContent(), before);
   }
+  await value.click();
+  await page.keyboard.type(' ra');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('ArrowUp');
+  assert.equal(await value.textContent(), 'được ra', 'the bar leads into the cell');
   await page.keyboard.press('Delete');
   await page.keyboard.press('Control+End');
   await page.keyboard.type('cuối');

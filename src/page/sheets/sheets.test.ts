@@ -481,6 +481,17 @@ test(
   },
 );
 
+test('a typed day is seen in a column of usual width', skip, async t => {
+  const { page, press, cells } = await openSheet(t, { sheet: '<sheetData/>' });
+  await page.evaluate(() => handle.setEditing(true));
+  await press('Control+Home');
+  for (const day of ['12/30/27', '12/29/2027']) {
+    await page.keyboard.type(day);
+    await press('Enter');
+  }
+  assert.deepEqual(await cells(), ['12/30/27', '12/29/27']);
+});
+
 test('capitals keep their accents in a low row', skip, async t => {
   const { page } = await openSheet(t, {
     styles: '<fonts><font><sz val="10"/><name val="Arial"/></font></fonts><cellXfs><xf/></cellXfs>',

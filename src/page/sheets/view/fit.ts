@@ -1,3 +1,5 @@
+import { isDateFmt } from '../numbers/codes.ts';
+import { formatNumber } from '../numbers/format.ts';
 import { fitGeneral } from '../numbers/general.ts';
 import type { CellStyle, TextRun } from '../types.ts';
 import type { Own } from './content.ts';
@@ -51,7 +53,9 @@ export function fit(
     return needed > room && room > 4 ? { ...whole, size: Math.max(1, (size * room) / needed) } : whole;
   if (value !== null) {
     if (needed <= room) return whole;
-    const short = fitting(text, value, condition?.numFmt ?? style.fmt, css, room, zoom);
+    const format = condition?.numFmt ?? style.fmt;
+    const shorter = isDateFmt(format) && formatNumber(value, format.replace(/yyyy/i, 'yy'), shown.book.env);
+    const short = fitting([text, shorter || text], value, format, css, room, zoom);
     const more = Math.max(0, measure(css, short) - room);
     // It may take the margin before it, unless an edited cell has its mark there.
     const left = shown.typed(own.r, own.c) === undefined ? Math.max(0, margin - more) : margin;
@@ -75,7 +79,7 @@ export function fit(
  * here they are up to half a pixel wider: so a number may be a little longer, and its digits move together.
  */
 function fitting(
-  text: string,
+  forms: string[],
   value: number,
   format: string,
   font: string,
@@ -87,7 +91,8 @@ function fitting(
   const exact = room + 2 * marginOf(zoom) + 2 - 5 * zoom;
   const most = exact * Math.max(1, digit / Math.max(1, Math.round(digit)));
   const fits = (form: string) => measure(font, form) <= most;
-  if (fits(text)) return text;
+  const whole = forms.find(fits);
+  if (whole) return whole;
   const shorter = !format || format === 'General' ? fitGeneral(value, fits) : null;
   return shorter ?? '#'.repeat(Math.max(1, Math.floor(room / (measure(font, '#') || room))));
 }

@@ -1,4 +1,5 @@
 import { parseA1Ref, parseStructRef, type ReferenceIdentifier } from '@borgar/fx/xlsx';
+import { isFunctionName } from '../../../shared/office/function-names.ts';
 import { inRange } from '../reader/references.ts';
 import type { Book } from '../types.ts';
 import type { Family } from './families.ts';
@@ -34,6 +35,9 @@ export class BookLanguage implements Language {
     if (ARE_OF_TODAY.has(name)) family.isOfToday = true;
     if (ARE_TOTALS.has(name)) family.isTotal = true;
     if (MAKE_DAYS.has(name) || this.functions.get(name)?.takes.includes('day')) family.hasDays = true;
+  }
+  isMisspelt(name: string): boolean {
+    return !isFunctionName(name) && !namedFormula(this.book.definedNames, name, this.sheet);
   }
   puzzled() {
     this.family.readsAnything = true;

@@ -28,6 +28,17 @@ test('what hangs on an edited cell is calculated again, and nothing else', async
   );
 });
 
+test('a misspelt function is none, but others may have some of their own', async () => {
+  assert.deepEqual(
+    await calculated(
+      { A1: '2', B1: '=summ(A1:A2)', B2: '=B1+1', B3: '=Lãi(A1)', B4: '=BAHTTEXT(A1)' },
+      { A1: 1, C1: ['DocSo(A1)', 'một'], C2: ['DocSo(A1)'] },
+      { names: '<definedName name="Lãi">_xlfn.LAMBDA(_xlpm.x,_xlpm.x*2)</definedName>' },
+    ),
+    { A1: 2, B1: '#NAME?', B2: '#NAME?', B3: '…', B4: '…', C1: '…', C2: '…' },
+  );
+});
+
 test('a formula that was copied to thousands of cells has all its results', async () => {
   const rows = Array.from({ length: 20_000 }, (_, i) => i + 1);
   const results = await calculated(

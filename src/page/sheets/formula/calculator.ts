@@ -13,7 +13,7 @@ import { Families, type Family, type Formula } from './families.ts';
 import { NOT_YET } from './long-work.ts';
 import type { Place } from './moved.ts';
 import { RangeValue, SheetValues } from './sheet-values.ts';
-import { CellError, heldAfter, isUnknown, type Scalar, UNKNOWN } from './values.ts';
+import { CellError, heldAfter, isUnknown, NO_SUCH_NAME, type Scalar, UNKNOWN } from './values.ts';
 
 /** What cells hold in place of what was read: by sheet, and by `cellKey`. */
 export type Results = Map<number, Map<number, Scalar>>;
@@ -288,6 +288,8 @@ class Calculation {
         return cell?.isTyped ? !!cell.family?.isTotal : this.families.isTotal(sheet, key);
       },
     });
+    // Some offices have functions of their own, which only the program knows that wrote the file.
+    if (value === NO_SUCH_NAME && !isTyped && !isProven) return UNKNOWN;
     results.set(key, value);
     this.valuesOf(sheet).renew(cellAt(key));
     return value;

@@ -17,7 +17,7 @@ import type { CellRef } from '../types.ts';
 import { type Fn, type Functions, takesSoMany } from './arguments.ts';
 import { FUNCTIONS } from './functions.ts';
 import { asWritten } from './texts.ts';
-import { CellError, type Scalar } from './values.ts';
+import { CellError, NO_SUCH_NAME, type Scalar } from './values.ts';
 
 /** One end of a reference, and which of its parts stay where they are when the formula is read elsewhere. */
 export interface Corner extends CellRef {
@@ -49,6 +49,8 @@ export interface Language {
   isOfCells: boolean;
   /** Told of each function, also of those that nobody knows. */
   called?(name: string): void;
+  /** Whether a function is misspelt rather than one that only other programs know. */
+  isMisspelt?(name: string): boolean;
   /** Told when the formula may read any cell. */
   puzzled?(): void;
 }
@@ -123,6 +125,7 @@ function call({ callee, arguments: given }: CallExpression, language: Language):
     const places = takesSheets && arg.type === 'ReferenceIdentifier' ? language.refer(arg) : [];
     return places.length ? places : read(arg, language);
   });
+  if (!fn && language.isMisspelt?.(name)) return { kind: 'value', value: NO_SUCH_NAME };
   if (fn?.readsMore?.(args)) language.puzzled?.();
   return fn && takesSoMany(fn, args.length) && args.every(arg => arg !== null)
     ? { kind: 'call', fn, args }

@@ -9,6 +9,7 @@ export class CellError {
 }
 export type Scalar = number | string | boolean | null | CellError;
 
+export const NO_SUCH_NAME = new CellError('#NAME?');
 export const UNKNOWN = new CellError(NO_RESULT_YET);
 /** A number that each program knows, but not the same one: the month of a blank cell. */
 export const UNSURE = new CellError(NO_RESULT_YET);

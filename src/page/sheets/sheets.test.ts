@@ -663,6 +663,7 @@ test('a copied formula counts where it is pasted', skip, async t => {
   await other.page.evaluate(() => handle.setEditing(true));
   await other.press('Control+Home', 'Control+v');
   assert.equal(await other.active(), 'A1: 14', 'another workbook knows the result alone');
+  await other.page.getByText('not the formulas').waitFor();
 });
 
 test('what is cut moves, and what is taken back can be made again', skip, async t => {

@@ -121,6 +121,8 @@ export class ManyCells {
     view.cellsChanged(move ? 0 : first.r, move ? plan.R - 1 : last.r);
     if (isRefused) view.info.flash(t('fm.xr.readOnlyCell'));
     else if (left.length) view.info.flash(t('fm.xr.leftBehind', { x: this.namesOf(left) }));
+    else if (places.some(({ cell: { origin } }) => origin?.formula && !editor.knows(origin)))
+      view.info.flash(t('fm.xr.pastedResults'));
   }
   private namesOf(places: CellPlace[]): string {
     const { book, current } = this.view;

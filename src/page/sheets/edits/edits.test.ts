@@ -497,6 +497,12 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
   assert.equal(cells.held(0, 1).style, withFormat(1, 3), 'all else looks as before');
   cells.paste(0, 3, { text: '9,000,000', number: 9_000_000, format: '#,##0' });
   assert.equal(shown(0, 3), '9,000,000');
+  for (const [r, text] of ['1.500.000', '10%', '(150.000)', '1.350.000'].entries())
+    cells.paste(r, 25, { text });
+  assert.deepEqual(
+    [0, 1, 2, 3].map(r => shown(r, 25)),
+    ['1,500,000', '10%', '-150,000', '1,350,000'],
+  );
   for (const [r, c, formula, style] of [
     [0, 10, '=H1+30', withFormat(0, 14)], // a later day
     [0, 11, '=H1-H1', undefined],

@@ -48,6 +48,12 @@ test('dialogs and menus', { skip: withoutBrowser }, async t => {
     await ask('confirmModal', { title: 'Xoá?', destroys: true });
     await page.keyboard.press('Space');
     assert.equal(await answer(), false);
+    await ask('confirmModal', { title: 'Xoá?' });
+    await page.keyboard.type('hoa don');
+    assert.equal(await page.locator('.dialog').count(), 1);
+    await page.keyboard.press('Tab');
+    await page.keyboard.press('Space');
+    assert.equal(await answer(), false);
   });
 
   await t.test('a double click answers one question, not also the next', async () => {

@@ -192,7 +192,12 @@ export const confirmModal = async (
       { text: question.act, look: question.destroys ? 'danger' : 'solid', answer: () => true },
     ],
     ({ element }) =>
-      element.addEventListener('keydown', event => event.key === 'Enter' && event.preventDefault()),
+      element.addEventListener('keydown', event => {
+        if (event.key === 'Enter') event.preventDefault();
+        // Whoever types a text means another place, and the blank after its first word would press a button.
+        if (event.key.length === 1 && event.key !== ' ')
+          element.querySelector<HTMLElement>('.dialog')!.focus();
+      }),
   ));
 
 /** Says what must not be missed; settles once it is read. */

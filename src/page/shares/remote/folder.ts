@@ -90,8 +90,8 @@ export async function searchFolder(query: string) {
 
 const nameOf = foldedOnce(({ name }: RemoteEntry) => name);
 function fits(query: string): (entry: RemoteEntry) => boolean {
-  const isWanted = soughtIn(query.trim());
-  return entry => isWanted(nameOf(entry));
+  const words = query.split(/\s+/).filter(Boolean).map(soughtIn);
+  return entry => words.every(isWordIn => isWordIn(nameOf(entry)));
 }
 
 async function load(isOther: boolean) {

@@ -150,11 +150,11 @@ test('a search reads the whole folder', async () => {
   place.openPeer(peer('An'));
   place.openShare(share);
   await next('list').answer(page(0, 200, '200'));
-  void searchFolder('tep 39');
+  void searchFolder('39 tep'); // in any order, as in one's own documents
   const second = next('list');
   assert.deepEqual(second.args, ['An', share.id, '', '200']);
   await second.answer(page(200, 200));
-  assert.deepEqual([folder.entries.length, folder.visible.length, folder.next], [400, 11, null]);
+  assert.deepEqual([folder.entries.length, folder.visible.length, folder.next], [400, 14, null]);
 
   place.enterFolder('2026');
   assert.deepEqual([folder.query, folder.entries.length], ['', 0]);

@@ -36,7 +36,9 @@ function refusalOf(error: unknown): CodedError<FileRefusal> {
  * when the file is complete and checked, and rejects with a `FileRefusal`.
  */
 export function createDownloads(
-  deps: Pick<FilesDeps, 'store' | 'chat' | 'transfer' | 'getPeer' | 'toPage' | 'onOrigins'>,
+  deps: Pick<FilesDeps, 'store' | 'chat' | 'transfer' | 'getPeer' | 'toPage' | 'onOrigins'> & {
+    onNewFile: (path: string) => void;
+  },
   folders: Pick<ChatFolders, 'followMove' | 'hold' | 'use'>,
 ) {
   const { store, chat } = deps;
@@ -153,6 +155,7 @@ export function createDownloads(
     const isTrusted = !!expectFp && chat.isColleague(deviceId) && isDocument(name);
     if (!isTrusted) await markWeb(savePath);
     const path = await finish(savePath, name).catch(error => fail(refusalOf(error), size));
+    deps.onNewFile(path);
     update({ fstate: 'done', received: size, path });
   }
 

@@ -83,6 +83,31 @@ test('a file reaches the colleague, and both see that it did', async t => {
   assert.deepEqual(contentOf(binh, offered), content);
 });
 
+test('a message never shows another file that got the name of its deleted one', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const get = async (content: string) => {
+    const sent = (await an.files.sendFile(binh.id, an.file('Hợp đồng.docx', content)))!;
+    rmSync(held(an, sent).path!); // or the next one would be called otherwise
+    const message = await binh.nextMessage();
+    await binh.files.acceptFile(message.id);
+    return message;
+  };
+  const first = await get('one');
+  const { path } = held(binh, first);
+  rmSync(path!);
+  const second = await get('the second');
+  assert.deepEqual([held(binh, second).path, held(binh, first).fstate], [path, 'offered']);
+  await binh.files.acceptFile(first.id);
+  assert.deepEqual(
+    [first, second].map(message => `${contentOf(binh, message)}`),
+    ['one', 'the second'],
+  );
+
+  rmSync(path!);
+  await binh.files.sendFile(an.id, binh.file('Hợp đồng.docx', 'an answer'));
+  assert.equal(held(binh, second).fstate, 'offered');
+});
+
 test('a chosen file that can’t be sent is answered as missing', async t => {
   const { an, binh } = await openChatDesks(t, 'an', 'binh');
   an.desktop.picked = [an.file('empty.txt', ''), an.file('list.txt', 'x')];

@@ -2,12 +2,13 @@ import { stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { ToPage } from '../../shared/bridge/index.ts';
-import { fileOf, type StoredFile } from '../../shared/messages/kinds.ts';
+import { fileOf, type StoredFile, type StoredMessage } from '../../shared/messages/kinds.ts';
 import type { PeerInfo } from '../../shared/people.ts';
 import { askFar, isThere } from '../disk/far-folder.ts';
 import { sha256Of } from '../disk/hash.ts';
 import type { Chat } from '../lan/chat.ts';
 import type { FileTransfer } from '../lan/file-channel.ts';
+import { norm } from '../library/paths.ts';
 import type { MediaFile, MediaPart } from '../platform/types.ts';
 import type { Store } from '../store/store.ts';
 import { createChatFolders } from './chat-folders.ts';
@@ -66,14 +67,29 @@ export function createFiles(deps: FilesDeps) {
     if (message.out || fileOf(message)?.fstate !== 'done') return null;
     // The whole folder may be gone with its drive, and come back.
     if (!(await isThere(dirname(dirname(path))).catch(() => false))) return null;
-    const file = fileOf(store.updateFile(messageId, { fstate: 'offered', received: 0, path: undefined }));
-    if (file) deps.toPage.onFileUpdate({ id: messageId, peerId: message.peerId, file });
+    offerAgain(message);
     return null;
   }
 
+  function offerAgain({ id, peerId }: Pick<StoredMessage, 'id' | 'peerId'>): void {
+    const file = fileOf(store.updateFile(id, { fstate: 'offered', received: 0, path: undefined }));
+    if (file) deps.toPage.onFileUpdate({ id, peerId, file });
+  }
+
+  /**
+   * A new file has got a name that was free. Where the user had deleted a received one of that name, its message would
+   * show the new one in its place.
+   */
+  function onNewFile(path: string): void {
+    const key = norm(path);
+    for (const message of store.getFileMessages())
+      if (!message.out && message.file.fstate === 'done' && norm(message.file.path ?? '') === key)
+        offerAgain(message);
+  }
+
   return {
-    ...createFileSender({ ...deps, offers }, folders),
-    ...createDownloads(deps, folders),
+    ...createFileSender({ ...deps, offers, onNewFile }, folders),
+    ...createDownloads({ ...deps, onNewFile }, folders),
     offers,
     pathOf,
 

@@ -21,6 +21,7 @@ import { makeThumbnail } from './pictures.ts';
 export function createFileSender(
   deps: Pick<FilesDeps, 'store' | 'send' | 'toPage' | 'onOrigins'> & {
     offers: Pick<Offers, 'hold' | 'register'>;
+    onNewFile: (path: string) => void;
   },
   folders: Pick<ChatFolders, 'hold' | 'use'>,
 ) {
@@ -65,6 +66,7 @@ export function createFileSender(
         const sha256 = await copyWithChecksum(original, copy);
         await utimes(copy, atime, (Math.floor(mtimeMs) - 1) / 1000).catch(() => {}); // it follows the original in lists
         await writeThrough(copy);
+        deps.onNewFile(copy);
         return { path: copy, sha256 };
       } catch (error) {
         console.warn('[file] not copied:', codeOf(error));

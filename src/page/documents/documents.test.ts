@@ -387,6 +387,14 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.click('#railFiles');
     assert.equal(await top(), 1000);
     await page.locator('.file-row[aria-current]').waitFor({ state: 'detached' });
+    await page.locator('.file-row').first().click();
+    const name = await page.locator('#filesHead h2').innerText();
+    await page.click('#filesModes [data-remote]');
+    await page.locator('#filesHead').waitFor({ state: 'hidden' });
+    await page.click('#colleaguesColumn [data-own]');
+    await page.locator('#filesHead h2', { hasText: name }).waitFor();
+    await page.focus('#filesList');
+    await page.keyboard.press('Escape');
   });
 
   await t.test('what stands in a document is found, and goes to an AI outside after a yes', async () => {

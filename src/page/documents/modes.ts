@@ -7,7 +7,7 @@ import { asTab } from '../ui/tabs.ts';
 import { t } from '../ui/texts.ts';
 import { isShown } from './library.ts';
 import { listing, listingChanged } from './listing.ts';
-import { closeFile, mayDropEdits } from './pane/pane.ts';
+import { leaveFile, mayDropEdits } from './pane/pane.ts';
 import { panels, panelsChanged } from './panels.ts';
 import './modes.css';
 
@@ -52,7 +52,7 @@ export async function showColleagues(isRemote: boolean) {
   if (isRemote === modes.isRemote) return;
   if (isRemote) {
     if (!panels.colleagues || !(await mayDropEdits())) return;
-    closeFile();
+    leaveFile();
   }
   modes.isRemote = isRemote;
   applyMode();

@@ -3,6 +3,7 @@ import type { RemoteJob } from '../../../shared/bridge/shares.ts';
 import { done } from '../../documents/answers.ts';
 import { canSend, sendFiles } from '../../documents/send.ts';
 import { API } from '../../state.ts';
+import { fileNameHtml } from '../../ui/file-name.ts';
 import { fmtBytes } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { type IconName, icon, iconButton } from '../../ui/icons.ts';
@@ -65,7 +66,7 @@ function jobRow(job: RemoteJob): Html {
   const text = stateText(job);
   return html`
     <div class="remote-job" data-key="${jobId}" data-job="${jobId}">
-      <span class="file-facts"><span class="ellipsis" title="${name}">${name}</span><span class="meta ellipsis" title="${text}">${text}</span></span>
+      <span class="file-facts">${fileNameHtml(name)}<span class="meta ellipsis" title="${text}">${text}</span></span>
       ${
         isRunning(job)
           ? act('cancel', 'circle-x', t('fmr.tray.cancel'))

@@ -339,8 +339,10 @@ test('work that was finished while the question was open is not cancelled unaske
 }, async t => {
   const { page } = await openScripted(t);
   await page.click('#railTasks');
-  await page.locator('.task-row', { hasText: 'Gửi danh sách khách' }).click();
-  const taskId = await page.locator('#taskDetail [data-task]').getAttribute('data-task');
+  const row = page.locator('.task-row', { hasText: 'Gửi danh sách khách' });
+  const taskId = await row.getAttribute('data-key');
+  await row.click();
+  await page.locator(`#taskDetail [data-task="${taskId}"]`).first().waitFor();
   const status = () => page.evaluate(async id => (await talvero.getTasks([id]))[0].status, taskId);
   const question = page.locator('#modalOverlay');
   const cancel = () => question.getByRole('button', { name: 'Cancel task' }).click();

@@ -98,6 +98,12 @@ test('an answer puts no words into the mouth of whom it quotes', () => {
   );
 });
 
+test('what was changed since is no longer from whom it was passed on', () => {
+  const passedOn = { text: 'Duyệt', forwardedFrom: 'Giám đốc' };
+  assert.match(plain(drawn([message(passedOn)])), /Giám đốc/);
+  assert.doesNotMatch(plain(drawn([message({ ...passedOn, edited: true })])), /Giám đốc/);
+});
+
 test('a task shows the newest value of each field', () => {
   const update = (ts: number, change: object) =>
     message({ ts, kind: 'task-update', taskUpdate: { taskId: 't', status: 'open', ...change } });

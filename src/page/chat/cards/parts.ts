@@ -75,6 +75,7 @@ export function introHtml(message: StoredMessage): Html {
   }${
     message.forwardedFrom &&
     !message.deleted &&
+    !message.edited && // else whoever has passed it on would write under another name
     html`<div class="msg-forwarded">${icon('forward', 14)}<span class="ellipsis">${t('forward.fromLabel', { name: message.forwardedFrom })}</span></div>`
   }${
     quote &&

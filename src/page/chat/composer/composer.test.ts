@@ -191,12 +191,12 @@ test('what is written and pasted beside the field stands in it', { skip }, async
 test('a pasted table whose corner is empty keeps its headings over their columns', { skip }, async t => {
   const { page } = await openScripted(t);
   await open(page, DAT!);
-  const table = '\tTháng 1\nThuê\t3';
+  const table = '\tTháng 1\nThuê\t3\nKho\t';
   await page.fill('#msgInput', `\n${table}\n`);
   await page.keyboard.press('Enter');
   const cells = page.locator('#messages .msg-row', { hasText: 'Thuê' }).locator('td');
   await cells.last().waitFor();
-  assert.deepEqual(await cells.allTextContents(), ['', 'Tháng 1', 'Thuê', '3']);
+  assert.deepEqual(await cells.allTextContents(), ['', 'Tháng 1', 'Thuê', '3', 'Kho', '']);
 });
 
 test('a number of a pasted table is whole, or plainly goes on', { skip }, async t => {

@@ -10,11 +10,12 @@ import { pushSentMessages } from '../sent.ts';
 import { collectMentions } from './mentions.ts';
 import { clearEdit, composerText, giveBackText, startEdit, takeText, writing } from './writing.ts';
 
-/** Without the blanks around it, but for the tab before a pasted table: its first column may have no heading. */
-const textToSend = () =>
-  composerText()
-    .trimEnd()
-    .replace(/^[^\S\t]+/, '');
+/** Without the blanks around it, but for the tabs of a pasted table, whose first and last cells may be empty. */
+function textToSend(): string {
+  const text = composerText();
+  const end = text.trimEnd();
+  return end && end.replace(/^[^\S\t]+/, '') + /^\t*/.exec(text.slice(end.length))![0];
+}
 
 /** Sends the composer's text: as a message, as the new text of an edited one, or as an announcement. */
 export async function sendMessage() {

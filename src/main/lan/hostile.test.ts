@@ -11,6 +11,7 @@ import { connect as connectSecurely } from 'node:tls';
 import { createCanvas } from '@napi-rs/canvas';
 import { type Colleague, openOffice, until } from '../../../test/kit/peers.ts';
 import { meetScriptedPeer, NOW, scriptedPeer } from '../../../test/kit/scripted-peer.ts';
+import { exceptOnWine } from '../../../test/kit/wine.ts';
 import { fileOf, type Message } from '../../shared/messages/kinds.ts';
 import { placeTs } from '../../shared/messages/log.ts';
 import { DAY_MS, MIB } from '../../shared/units.ts';
@@ -226,6 +227,8 @@ for (const way of ['has left', 'was put out', 'was put out by an older version']
     assert.ok(!JSON.stringify(peer.heard).includes('Lương'));
   });
 
+const FLOOD = exceptOnWine('a socket that is cut off while it is full never tells');
+
 /** Sends so much until it is cut off; answers how many bytes were taken. */
 async function flood(
   peer: Awaited<ReturnType<typeof scriptedPeer>>,
@@ -247,7 +250,9 @@ async function flood(
   return taken;
 }
 
-test('made-up members of a group do not fill the memory, from whatever addresses they come', async t => {
+test('made-up members of a group do not fill the memory, from whatever addresses they come', {
+  skip: FLOOD,
+}, async t => {
   const { an, peer } = await meetScriptedPeer(t);
   const madeUp = Array.from({ length: 8 }, (_, i) => `made-up ${i}`);
   const members = [an.id, peer.id, ...madeUp].map(deviceId => ({ deviceId, name: deviceId }));
@@ -260,7 +265,9 @@ test('made-up members of a group do not fill the memory, from whatever addresses
   assert.ok(taken < 520 * MIB, `${taken} bytes`);
 });
 
-test("nobody silences a colleague by using up what may come from that one's address", async t => {
+test("nobody silences a colleague by using up what may come from that one's address", {
+  skip: FLOOD,
+}, async t => {
   const { an, peer } = await meetScriptedPeer(t);
   const chi = await scriptedPeer(t, an, 'chi');
   for (const { id } of [peer, chi]) an.chat.sendRich(id, 'text', 'Chào');
@@ -436,7 +443,11 @@ test('thousands of pins slow down nothing that comes later', async t => {
   assert.ok(took < 1_000, `${took} ms`);
 });
 
-test('whoever passes calls on to a colleague who is there gives them no other name', async t => {
+const PASSED_ON = exceptOnWine('a datagram tells another sender than its socket was bound to');
+
+test('whoever passes calls on to a colleague who is there gives them no other name', {
+  skip: PASSED_ON,
+}, async t => {
   const { an, binh } = await openOffice(t, 'an', 'binh');
   binh.send(an.id, 'Chào');
   await an.nextMessage();

@@ -76,6 +76,15 @@ test('documents are found, marked and chosen in the list', { skip: withoutBrowse
   };
   const toast = (text: string) => page.locator('.toast').filter({ hasText: text }).waitFor();
 
+  const editAndSave = async () => {
+    await page.click('[data-do="edit"]');
+    await page.keyboard.type('x');
+    await page.locator('[data-do="save"]:enabled').waitFor();
+    await page.keyboard.press('Control+s');
+    await page.locator('[data-do="save"]:disabled').waitFor();
+    await page.click('[data-do="discard"]');
+  };
+
   await page.click('#railFiles');
   await lists([img, report, contract, wages, old]);
 
@@ -195,11 +204,7 @@ test('documents are found, marked and chosen in the list', { skip: withoutBrowse
     await page.click('[data-chip="all"]');
     await lists(['Mới.md', img, contract, wages]);
     await row(img).click();
-    await page.click('[data-do="edit"]');
-    await page.keyboard.type('x');
-    await page.keyboard.press('Control+s');
-    await toast('Đã lưu');
-    await page.click('[data-do="discard"]');
+    await editAndSave();
     await goDown(contract);
     await lists([img, 'Mới.md', contract, wages]);
     await page.click('[data-chip="recent"]');
@@ -210,11 +215,7 @@ test('documents are found, marked and chosen in the list', { skip: withoutBrowse
     await page.click('[data-chip="all"]');
     await lists([img, 'Mới.md', contract, wages]);
     await row(contract).click();
-    await page.click('[data-do="edit"]');
-    await page.keyboard.type('x');
-    await page.keyboard.press('Control+s');
-    await toast('Đã lưu');
-    await page.click('[data-do="discard"]');
+    await editAndSave();
     await row('Mới.md').click();
     await page.locator('#filesHead h2', { hasText: 'Mới.md' }).waitFor();
     await page.waitForTimeout(400); // without a pointer there it would have moved by now

@@ -134,11 +134,12 @@ export function createMarks(deps: { dataDir: string; check: Gate }) {
     touchRecent: (path: unknown, kind: unknown): Promise<FmResult<{ recent: FmRecent[] }>> =>
       answer(async () => {
         if (kind !== 'open' && kind !== 'edit') throw new Refusal('invalid');
+        const ts = Date.now(); // the check of a later document may be done sooner
         const { real } = await deps.check(path);
         let recent: FmRecent[] = [];
         await file.change(state => {
           const others = readRecent(state).filter(entry => norm(entry.path) !== norm(real));
-          recent = [{ path: real, ts: Date.now(), kind } as const, ...others].slice(0, MAX_RECENT);
+          recent = [{ path: real, ts, kind } as const, ...others].slice(0, MAX_RECENT);
           return { ...state, version: 1, recent };
         });
         return { recent };

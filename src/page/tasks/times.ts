@@ -1,11 +1,16 @@
 /** When tasks are due, in words, and the times that can be chosen with one press. */
 
-import { HOUR_MS, MINUTE_MS } from '../../shared/units.ts';
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '../../shared/units.ts';
 import { fmtTime, needsYear } from '../ui/format.ts';
 import { dateLocale, t } from '../ui/texts.ts';
 
 const HOUR_MINUTES = 60;
 const DAY_MINUTES = 24 * HOUR_MINUTES;
+
+const midnight = (ts: number) => new Date(ts).setHours(0, 0, 0, 0);
+/** As people count them: tomorrow evening is in one day, however early it is now. A day may have 23 or 25 hours. */
+const daysBetween = (a: number, b: number) =>
+  Math.max(1, Math.abs(Math.round((midnight(a) - midnight(b)) / DAY_MS)));
 
 /** How long it is until a deadline, or since. */
 export function taskRelTime(deadline: number, now = Date.now()): string {
@@ -15,7 +20,7 @@ export function taskRelTime(deadline: number, now = Date.now()): string {
       ? t('taskhub.unitMin', { n: minutes })
       : minutes < DAY_MINUTES
         ? t('taskhub.unitHour', { n: Math.round(minutes / HOUR_MINUTES) })
-        : t('taskhub.unitDay', { n: Math.round(minutes / DAY_MINUTES) });
+        : t('taskhub.unitDay', { n: daysBetween(deadline, now) });
   return t(deadline < now ? 'taskhub.lateBy' : 'taskhub.dueIn', { t: span });
 }
 

@@ -109,6 +109,14 @@ test('tells how long it is until a deadline', () => {
     [-59, '59 min late'],
   ] as const)
     assert.equal(taskRelTime(now + minutes * 60_000, now), text);
+  const early = at(0, 4, 30);
+  for (const [deadline, text] of [
+    [at(1, 18), '1 d left'],
+    [at(3, 18), '3 d left'],
+    [at(6, 0), '6 d left'], // the clocks are set back meanwhile, in many countries
+    [at(-2, 1), '2 d late'],
+  ] as const)
+    assert.equal(taskRelTime(deadline, early), text);
 });
 
 test('a date says the day before the month, as everywhere else', t => {

@@ -27,9 +27,13 @@ const KINDS: Record<Asked['kind'], { example: string; hint?: string; textOf: (at
   time: { example: '17:00', hint: '--:--', textOf: at => timeText(new Date(at)) },
 };
 
-const inputHtml = (attributes: Html, value: string | undefined, { kind, usual, isOver }: Asked): Html => html`
-  <input class="input" data-asked="${kind}" ${usual && html`data-usual="${usual}"`} ${isOver && html`data-over`} ${attributes}
-    value="${value}" placeholder="${KINDS[kind].hint ?? t('moment.example', { text: KINDS[kind].example })}" autocomplete="off" spellcheck="false">`;
+const inputHtml = (
+  attributes: Html,
+  value: string | undefined,
+  { kind, usual, isOver, isAhead }: Asked,
+): Html => html`
+  <input class="input" data-asked="${kind}" ${usual && html`data-usual="${usual}"`} ${isOver && html`data-over`} ${isAhead && html`data-ahead`}
+    ${attributes} value="${value}" placeholder="${KINDS[kind].hint ?? t('moment.example', { text: KINDS[kind].example })}" autocomplete="off" spellcheck="false">`;
 
 /** From 0 to 24 o'clock, as every time of the interface. */
 export const timeField = (attributes: Html, value: string | undefined): Html =>
@@ -76,11 +80,12 @@ const tellUnclear = whenQuiet((field: HTMLInputElement, text: string) => {
 }, CANCEL_MS);
 
 function understand(field: HTMLInputElement) {
-  const { usual, over } = field.dataset;
+  const { usual, over, ahead } = field.dataset;
   const asked: Asked = { kind: field.dataset.asked as Asked['kind'], usual, isOver: over !== undefined };
   const held = understood.get(field);
   // An hour that has passed means tomorrow; whoever then corrects it hasn't asked for tomorrow.
-  const isDayFound = (!held?.text || held.isDayFound) && !namesDay(field.value, asked);
+  const isFree = !held?.text || held.isDayFound || (ahead !== undefined && momentOf(held.text)! < Date.now());
+  const isDayFound = isFree && !namesDay(field.value, asked);
   const at = readMoment(field.value, asked, isDayFound ? '' : held?.text);
   if (at === null) {
     field.ariaInvalid = 'true';

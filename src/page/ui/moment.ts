@@ -24,6 +24,8 @@ export interface Asked {
   usual?: string;
   /** It has happened already; else it is still to come. */
   isOver?: boolean;
+  /** An hour alone never means a day that is over, even if that stands there. */
+  isAhead?: boolean;
 }
 
 /** The day comes before its month in every language. */

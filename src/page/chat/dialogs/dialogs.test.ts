@@ -44,6 +44,7 @@ test('a reminder of a message', { skip: withoutBrowser }, async t => {
     await set();
     assert.equal(await page.locator('.dialog [aria-invalid]').count(), 1);
   }
+  assert.equal(await page.getByText('That time is over').count(), 1);
   assert.deepEqual(await given(), []);
   await page.keyboard.type('9:30 2/3/2040');
   await page.keyboard.press('Enter');
@@ -153,6 +154,8 @@ test('a corrected hour keeps only a day that somebody typed', { skip: withoutBro
     ['14h', 'Thứ Bảy, 02/01/2027 14:00'],
     ['3/1', 'Chủ Nhật, 03/01/2027 14:00'],
     ['15h', 'Chủ Nhật, 03/01/2027 15:00'],
+    ['1/1', 'Thứ Sáu, 01/01/2027 15:00'],
+    ['16h', 'Thứ Bảy, 02/01/2027 16:00'], // nobody puts off to a day that is over
   ] as const) {
     await deadline.fill(typed);
     await page.keyboard.press('Tab');

@@ -27,7 +27,7 @@ export async function openRemindModal(message: StoredMessage) {
         ${MINUTES.map((minutes, i) => html`<button class="filter-chip" data-minutes="${minutes}" ${!i && html`autofocus`}>${t(`remind.min${minutes}`)}</button>`)}
         <button class="filter-chip" data-tomorrow>${t('remind.tomorrow')}</button>
       </div>
-      <label class="field">${t('remind.orPick')}${momentField(html``, '')}</label>
+      <label class="field">${t('remind.orPick')}${momentField(html``, '', { kind: 'moment', isAhead: true })}</label>
     `,
     actions: [
       { text: t('remind.cancel') },
@@ -37,7 +37,9 @@ export async function openRemindModal(message: StoredMessage) {
         press: () => {
           const field = body.querySelector('input')!;
           const at = momentOf(field.value);
-          return at && at > Date.now() ? setReminder(message, at) : missing(field);
+          if (at && at > Date.now()) return setReminder(message, at);
+          if (at) appToast(t('remind.isOver'));
+          return missing(field);
         },
       },
     ],

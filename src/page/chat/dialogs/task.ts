@@ -24,7 +24,7 @@ export interface TaskPrefill {
 }
 
 /** Who names only a day has until its evening. */
-export const TASK_DUE: Asked = { kind: 'moment', usual: '18:00' };
+export const TASK_DUE: Asked = { kind: 'moment', usual: '18:00', isAhead: true };
 
 const option = (value: string, text: string, chosen = false): Html =>
   html`<option value="${value}" ${chosen && html`selected`}>${text}</option>`;

@@ -134,6 +134,9 @@ test('the documents screen works with them', { skip: withoutBrowser }, async t =
   await list.getByText('<img src=x onerror=alert(1)>.docx').waitFor();
   await page.fill('#remoteSearch', 'huong');
   await list.getByRole('option').and(page.locator(':only-child')).waitFor();
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.type(' dan');
+  assert.equal(await page.inputValue('#remoteSearch'), 'huong dan');
   for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key);
   await page.locator('#remoteBody').getByRole('heading', { name: 'Bản xem thử' }).waitFor();
   await page.fill('#remoteSearch', 'thuê kho'); // which may lie in one of its folders

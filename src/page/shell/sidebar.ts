@@ -6,7 +6,7 @@ import { iconButton } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { walkRows } from '../ui/rows.ts';
-import { typed } from '../ui/typed.ts';
+import { isWritten, typed } from '../ui/typed.ts';
 import { modeChanged, type SidebarList, screenOf } from './modes.ts';
 
 /** Each list keeps its own search text. */
@@ -38,7 +38,11 @@ export function setUpSidebar() {
   });
   const sidebar = document.getElementById('sidebar')!;
   on(sidebar, 'keydown', {
-    [ROW]: (row, { key }) => key === 'ArrowUp' && row === rows()[0] && head.querySelector('input')!.focus(),
+    [ROW]: (row, event) => {
+      const field = head.querySelector('input')!;
+      const isWrittenOn = field.value && isWritten(event) && event.key !== ' ';
+      if (isWrittenOn || (event.key === 'ArrowUp' && row === rows()[0])) field.focus(); // in time for the letter
+    },
   });
   walkRows(sidebar, ROW, rows);
   on(head, 'click', {

@@ -2,6 +2,7 @@ import type { Html } from './html.ts';
 import { closePopup } from './menu.ts';
 import { whenQuiet } from './on.ts';
 import { render } from './render.ts';
+import { isWritten } from './typed.ts';
 
 export interface LayerOptions {
   id?: string;
@@ -56,13 +57,13 @@ const PAUSE_MS = 600;
  */
 function letWriteOn(field: Element | null, takeBack: () => void) {
   const takeBackSoon = whenQuiet(takeBack, PAUSE_MS);
-  return ({ target, key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean => {
+  return (event: KeyboardEvent): boolean => {
+    const { target, key } = event;
     const app = field instanceof HTMLElement && field.matches(':read-write') && field.closest('#app');
     if (!app) return false;
     if (target === field && key === 'Tab') takeBack();
-    // Some input methods take a letter back before they write it with its mark.
-    const isWritten = (key.length === 1 || key === 'Backspace') && !ctrlKey && !metaKey && !altKey;
-    const isForText = target === field ? key !== 'Tab' : isWritten && !(target as Element).closest('button');
+    const isForText =
+      target === field ? key !== 'Tab' : isWritten(event) && !(target as Element).closest('button');
     if (!isForText) return false;
     (app as HTMLElement).inert = false;
     field.focus({ preventScroll: true }); // in time for the letter

@@ -4,6 +4,10 @@
  */
 export const typed = (field: { value: string }): string => field.value.normalize();
 
+/** Whether a key writes. Some input methods take a letter back before they write it with its mark. */
+export const isWritten = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean =>
+  (key.length === 1 || key === 'Backspace') && !ctrlKey && !metaKey && !altKey;
+
 /** While the focus is elsewhere, the browser would take letters out of the field that was written in last, even unseen. */
 export function setUpUndoKeys() {
   document.addEventListener('keydown', event => {

@@ -201,7 +201,12 @@ test('whoever types finds the second one, too, and what was being written stays 
   await press('ArrowDown', 'Enter');
   await page.locator(`#chatList [data-chat="${ids[1]}"][aria-current="true"]`).waitFor();
 
-  await search.fill('quoc dat');
+  // Whoever goes on typing at a hit means the search.
+  await search.fill('quo');
+  await press('ArrowDown');
+  assert.ok(await focused());
+  await page.keyboard.type('c dat');
+  assert.equal(await search.inputValue(), 'quoc dat');
   await eventually(async () => assert.equal(await chats.count(), 1));
   await press('Enter');
   await page.locator('#chatList [data-chat="4"][aria-current="true"]').waitFor();

@@ -10,6 +10,7 @@ import { drawInView, scrollTo } from '../../ui/long-list.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
+import { isWritten } from '../../ui/typed.ts';
 import { extOf } from '../../viewer/formats.ts';
 import { onlyDocuments } from '../texts.ts';
 import { download, downloadOf, keyOf, type RemoteFile } from './downloads.ts';
@@ -50,7 +51,13 @@ export function setUpRows(column: HTMLElement) {
       open(indexOf(row));
     },
   });
-  on(column, 'keydown', { '#remoteList': (_, event) => onKey(event) && event.preventDefault() });
+  on(column, 'keydown', {
+    '#remoteList': (_, event) => {
+      if (onKey(event)) return event.preventDefault();
+      const search = column.querySelector<HTMLInputElement>('#remoteSearch')!;
+      if (search.value && isWritten(event)) search.focus(); // in time for the letter
+    },
+  });
 }
 
 /** Where the entry of a row is now, or −1: the list may have changed since the row was drawn. */

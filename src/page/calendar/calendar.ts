@@ -24,7 +24,9 @@ export function setUpCalendar() {
   const region = document.getElementById('calendarView')!;
   render(
     region,
-    html`<div id="calBar"></div><div id="calMain"><div id="calBody"></div><aside id="calSide"></aside></div>`,
+    html`
+      <div class="bar" id="calBar"></div>
+      <div id="calMain"><div id="calBody"></div><aside id="calSide"></aside></div>`,
   );
   bindCalMain(region);
   followEvents();

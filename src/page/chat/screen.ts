@@ -40,10 +40,10 @@ export function setUpChatScreen() {
   render(
     document.getElementById('chatView')!,
     html`
-      <header id="chatHead"></header>
-      <div id="aiBar" hidden></div>
-      <div id="pinBar" hidden></div>
-      <div id="msgSearch" hidden></div>
+      <header class="bar" id="chatHead"></header>
+      <div class="bar" id="aiBar" hidden></div>
+      <div class="bar" id="pinBar" hidden></div>
+      <div class="bar" id="msgSearch" hidden></div>
       <div id="messages" role="log" aria-live="off" aria-label="${t('chat.timelineLabel')}" tabindex="0"></div>
       <div class="unseen" id="newestMessage" role="status"></div>
       <div id="chatComposer"></div>

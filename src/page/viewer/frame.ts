@@ -20,7 +20,7 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
   render(
     root,
     html`
-      <div class="fv-bar">
+      <div class="bar fv-bar">
         <div class="fv-bar-l"></div>
         <span class="fv-status" role="status"></span>
       </div>

@@ -96,7 +96,7 @@ function sheetHtml(chat: ChatRecord, message: Message<'file'>): Html {
   const facts = [originOf(chat, message), fmtBytes(size), t('fm.sheet.readOnly')].join(' · ');
   return html`
     <section class="sheet" role="dialog" aria-modal="true" aria-labelledby="sheetName">
-      <header>
+      <header class="bar">
         ${fileBadge(categoryOf(name)!)}
         <div class="sheet-facts">
           <h2 class="ellipsis" id="sheetName" title="${name}">${name}</h2>

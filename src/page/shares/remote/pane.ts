@@ -31,7 +31,7 @@ export function setUpPane(view: HTMLElement) {
     view,
     html`
       <header class="document-head" id="remoteHead" hidden></header>
-      <p class="remote-note" id="remoteNote" hidden></p>
+      <p class="bar remote-note" id="remoteNote" hidden></p>
       <div id="remoteBody"><div id="remoteState"></div><div class="document-host"></div></div>`,
   );
   const onJob = (act: (job: RemoteJob) => unknown) => () => act(downloadOf(keyOf(preview.file!))!);

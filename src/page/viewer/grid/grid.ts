@@ -41,7 +41,7 @@ export function createGrid(model: GridModel) {
   render(
     el,
     html`
-      <div class="fv-fbar"><b class="fv-fref"></b><span class="fv-fval"></span></div>
+      <div class="bar fv-fbar"><b class="fv-fref"></b><span class="fv-fval"></span></div>
       <div class="fv-gv" role="grid" tabindex="-1">
         <div class="fv-gs">
           <div class="fv-gcols"></div>

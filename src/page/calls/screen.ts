@@ -7,7 +7,7 @@ import { fmtCallDur } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { type IconName, icon, iconButton } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
-import { render } from '../ui/render.ts';
+import { element, render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import type { Call, VideoMode } from './call.ts';
 import { setUpPreview } from './preview.ts';
@@ -20,8 +20,6 @@ export interface CallPresses {
   toggleVideo: (mode: Exclude<VideoMode, 'off'>) => unknown;
   hangup: () => unknown;
 }
-
-const element = <E extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as E;
 
 export function setUpCallScreen(presses: CallPresses) {
   render(

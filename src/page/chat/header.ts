@@ -4,15 +4,13 @@ import { activeChat, drawWithState } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { iconButton } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
-import { render } from '../ui/render.ts';
+import { element, render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { openChatMenu } from './menus/chat.ts';
 import { isPanelOpen, toggleRightPanel } from './panel/panel.ts';
 import { statusNow } from './standing.ts';
 import { toggleMsgSearch } from './timeline/search-in-chat.ts';
 import './header.css';
-
-const element = (id: string) => document.getElementById(id)!;
 
 export function setUpChatHeader() {
   render(

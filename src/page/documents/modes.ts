@@ -2,7 +2,7 @@
 import { modeChanged } from '../shell/modes.ts';
 import { html } from '../ui/html.ts';
 import { on } from '../ui/on.ts';
-import { append, render } from '../ui/render.ts';
+import { append, element, render } from '../ui/render.ts';
 import { asTab } from '../ui/tabs.ts';
 import { t } from '../ui/texts.ts';
 import { isShown } from './library.ts';
@@ -12,7 +12,6 @@ import { panels, panelsChanged } from './panels.ts';
 import './modes.css';
 
 const modes = { isRemote: false, isInContent: false };
-const element = (id: string) => document.getElementById(id)!;
 
 export function setUpModes() {
   // Colleagues' documents stand beside the own ones, which stay as they are meanwhile.

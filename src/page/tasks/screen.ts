@@ -8,7 +8,7 @@ import { type Html, html } from '../ui/html.ts';
 import { type IconName, icon } from '../ui/icons.ts';
 import { openMenu } from '../ui/menu.ts';
 import { everyFrame, on } from '../ui/on.ts';
-import { render } from '../ui/render.ts';
+import { element, render } from '../ui/render.ts';
 import { passFocusOn } from '../ui/rows.ts';
 import { t } from '../ui/texts.ts';
 import { typed } from '../ui/typed.ts';
@@ -47,7 +47,6 @@ const SORT_TEXTS: Record<Sort, string> = {
   newest: t('taskhub.sortNewest'),
 };
 
-const element = (id: string) => document.getElementById(id)!;
 const searchField = () => element('taskHubSearch') as HTMLInputElement;
 
 export function setUpScreen() {

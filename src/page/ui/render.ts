@@ -5,6 +5,8 @@ const drawn = new WeakMap<Element, string>();
 /** Elements that are drawn by themselves; the markup around them holds them empty. */
 const regions = new WeakSet<Element>();
 
+export const element = <E extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as E;
+
 const parse = (content: Html): DocumentFragment => {
   const template = document.createElement('template');
   template.innerHTML = content.text;

@@ -5,7 +5,7 @@ import { copyText } from '../../ui/copy.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
 import { on } from '../../ui/on.ts';
-import { render } from '../../ui/render.ts';
+import { element, render } from '../../ui/render.ts';
 import { passFocusOn } from '../../ui/rows.ts';
 import { recall, remember } from '../../ui/storage.ts';
 import { t } from '../../ui/texts.ts';
@@ -38,8 +38,6 @@ const SECTIONS: Record<string, (chat: ChatRecord) => Html | false> = {
 
 const OPEN = 'talvero-rp';
 export const isPanelOpen = (): boolean => recall(OPEN) === '1';
-
-const element = (id: string) => document.getElementById(id)!;
 
 export function setUpRightPanel() {
   const panel = element('rightPanel');

@@ -5,7 +5,7 @@ import { API, quietly } from '../../state.ts';
 import { confirmModal } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
 import { inTime } from '../../ui/in-time.ts';
-import { render } from '../../ui/render.ts';
+import { element, render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import type { ViewerHandle, ViewerOptions } from '../../viewer/contract.ts';
@@ -44,8 +44,6 @@ export function setUpPane() {
   openedEdited.on(tellEdits);
   element('filesBody').addEventListener('input', tellEdits); // an open cell is an edit, too
 }
-
-const element = (id: string) => document.getElementById(id)!;
 
 const hasEdits = () => opened.dirty || !!viewer?.isDirty();
 

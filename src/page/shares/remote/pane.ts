@@ -9,7 +9,7 @@ import { fmtBytes, fmtDate } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
 import { on } from '../../ui/on.ts';
-import { render } from '../../ui/render.ts';
+import { element, render } from '../../ui/render.ts';
 import { passFocusOn } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
 import {
@@ -48,8 +48,6 @@ export function setUpPane(view: HTMLElement) {
     change.on(() => passFocusOn('#remoteHead, #remoteBody', draw, list));
   draw();
 }
-
-const element = (id: string) => document.getElementById(id)!;
 
 function draw() {
   const { file, state } = preview;

@@ -81,10 +81,15 @@ const tellUnclear = whenQuiet((field: HTMLInputElement, text: string) => {
 
 function understand(field: HTMLInputElement) {
   const { usual, over, ahead } = field.dataset;
-  const asked: Asked = { kind: field.dataset.asked as Asked['kind'], usual, isOver: over !== undefined };
+  const asked: Asked = {
+    kind: field.dataset.asked as Asked['kind'],
+    usual,
+    isOver: over !== undefined,
+    isAhead: ahead !== undefined,
+  };
   const held = understood.get(field);
   // An hour that has passed means tomorrow; whoever then corrects it hasn't asked for tomorrow.
-  const isFree = !held?.text || held.isDayFound || (ahead !== undefined && momentOf(held.text)! < Date.now());
+  const isFree = !held?.text || held.isDayFound || (asked.isAhead && momentOf(held.text)! < Date.now());
   const isDayFound = isFree && !namesDay(field.value, asked);
   const at = readMoment(field.value, asked, isDayFound ? '' : held?.text);
   if (at === null) {

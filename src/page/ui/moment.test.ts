@@ -59,6 +59,17 @@ test('a day and a time are read in whatever way people write them', () => {
     );
 
   assert.equal(readMoment('5/1', MOMENT, held, at('2027-12-20T08:00')), at('2028-01-05T16:30'));
+
+  // Who chooses today in the evening isn't late already.
+  const due = { kind: 'moment', usual: '18:00', isAhead: true } as const;
+  for (const [now, typed, meant] of [
+    ['2026-12-31T17:20', '31/12', '2026-12-31T18:00'],
+    ['2026-12-31T19:10', '31/12', '2026-12-31T20:00'],
+    ['2026-12-31T23:30', '31/12', '2026-12-31T23:59'],
+    ['2026-12-31T23:30', '30/12', '2026-12-30T18:00'],
+    ['2026-12-31T23:30', '31/12 9h', '2026-12-31T09:00'],
+  ] as const)
+    assert.equal(readMoment(typed, due, '', at(now)), at(meant), `${typed} at ${now}`);
 });
 
 test('15.10 is a time where times are written so', { skip: withoutBrowser }, async t => {

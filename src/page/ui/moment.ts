@@ -24,7 +24,7 @@ export interface Asked {
   usual?: string;
   /** It has happened already; else it is still to come. */
   isOver?: boolean;
-  /** An hour alone never means a day that is over, even if that stands there. */
+  /** An hour alone never means a day that is over, even if that stands there, nor today's date an hour that is over. */
   isAhead?: boolean;
 }
 
@@ -91,7 +91,7 @@ export function readMoment(
   held = '',
   now = Date.now(),
 ): number | null | undefined {
-  const { kind, usual = '09:00', isOver } = asked;
+  const { kind, usual = '09:00', isOver, isAhead } = asked;
   const said = plain(text);
   if (!said) return;
   const parts = partsOf(said, asked, now);
@@ -103,6 +103,8 @@ export function readMoment(
   if (day && name && name !== WEEKDAYS[day.getDay()] && !isLeftover) return null;
   const before = held ? readMoment(held, { kind }, '', now) : null;
   const at = atTime(day?.getTime() ?? before, time ?? (before ? timeText(new Date(before)) : usual), now);
+  if (isAhead && day && !time && at < now && day.toDateString() === new Date(now).toDateString())
+    return Math.min(nextFullHour(new Date(now)), atTime(at, '23:59'));
   return day || before || isOver || at >= now ? at : addDays(at, 1);
 }
 

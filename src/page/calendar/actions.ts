@@ -7,7 +7,7 @@ import { API, findChat } from '../state.ts';
 import { askModal, confirmModal } from '../ui/dialogs.ts';
 import { openMenu, type Place } from '../ui/menu.ts';
 import { t } from '../ui/texts.ts';
-import { type Day, dayAfter, dayOf, startOf } from './days.ts';
+import { type Day, dayAfter, dayOf, isSameDay, startOf } from './days.ts';
 import { showDetails } from './details.ts';
 import { allEventsCache } from './events.ts';
 import { addPlan, CAL_PLAN_TYPES, type PlanType, planItem, renamePlan } from './plan.ts';
@@ -42,8 +42,12 @@ export function calShift(direction: -1 | 1) {
 }
 
 const MORNING = 9;
-export const calOpenCreate = (day = view.calSelected) =>
-  openEventModal({ pickChat: true, at: startOf(day).setHours(MORNING) });
+/** In the morning of that day; today, once that is over, the dialog proposes an hour to come. */
+export function calOpenCreate(day = view.calSelected) {
+  const at = startOf(day).setHours(MORNING);
+  const isMissed = at < Date.now() && isSameDay(day, dayOf(Date.now()));
+  openEventModal({ pickChat: true, at: isMissed ? undefined : at });
+}
 
 /** An event that only the user has; those of a conversation are taken back there. */
 export async function removeEvent(msgId: string) {

@@ -93,6 +93,7 @@ test('a month shows what fits into its days, and how much more there is', async 
     changeView({ calSelected: { y: 2026, m, d: 1 } });
     assert.equal(calListBodyHtml().text.match(/cal-row/g)?.length, 7, 'also what is over');
   }
+  assert.match(calListBodyHtml().text, /Su, 01\/03\/2026/); // as days are written everywhere
   changeView({ calSelected: { y: 2026, m: 3, d: 1 } });
 
   events.splice(0, events.length, { ...event(1, 8, 'b', 'Họp'), title: 'Họp '.repeat(1_000_000) });
@@ -108,4 +109,20 @@ test('the chosen day shows whether the keys are meant for it', { skip: withoutBr
   const before = await look();
   while (!(await day.evaluate(cell => cell === document.activeElement))) await page.keyboard.press('Tab');
   assert.notEqual(await look(), before);
+});
+
+test('an event is proposed for an hour to come', { skip: withoutBrowser }, async t => {
+  const page = await openDemo(t);
+  for (const [now, proposed] of [
+    ['2026-12-31T07:30', '31/12/2026 09:00'],
+    ['2026-12-31T15:10', '31/12/2026 16:00'],
+    ['2026-12-31T23:30', '01/01/2027 00:00'],
+  ] as const) {
+    await page.clock.setFixedTime(new Date(now));
+    await page.click('#railCalendar');
+    await page.click('.cal-where [data-do="today"]');
+    await page.click('[data-do="create"]');
+    assert.equal((await page.inputValue('[name="at"]')).split(', ')[1], proposed);
+    await page.keyboard.press('Escape');
+  }
 });

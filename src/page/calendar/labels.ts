@@ -1,8 +1,9 @@
 /** How days and calendars are called. */
 import type { LunarDate } from '../../shared/calendar/lunar.ts';
+import { dayText } from '../../shared/clock.ts';
 import { hashOf } from '../people.ts';
 import { t } from '../ui/texts.ts';
-import { type Day, weekdayOf } from './days.ts';
+import { type Day, startOf, weekdayOf } from './days.ts';
 
 const CAL_WEEKDAY_KEYS = [
   'calendar.weekdayMon',
@@ -24,10 +25,8 @@ export const dateLabel = (day: Day): string =>
   t('calendar.date', { weekday: weekdayName(day), day: day.d, month: monthName(day.m), year: day.y });
 export const monthLabel = ({ y, m }: Day): string =>
   t('calendar.monthOfYear', { month: monthName(m), year: y });
-/** "20/10/2026" */
-export const shortDate = ({ d, m, y }: Day): string => [d, m, y].join('/');
-/** "Thứ Ba, 20/10/2026" */
-export const dayLabel = (day: Day): string => `${weekdayName(day)}, ${shortDate(day)}`;
+/** "Thứ Ba, 05/01/2027" */
+export const dayLabel = (day: Day): string => `${weekdayName(day)}, ${dayText(startOf(day))}`;
 
 export const lunarLabel = ({ day, month, leap }: LunarDate): string =>
   t('calendar.lunarLabel', { day, month }) + (leap ? t('calendar.leapSuffix') : '');

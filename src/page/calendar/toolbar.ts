@@ -2,14 +2,16 @@ import { searchWell, segments } from '../ui/controls.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon, iconButton } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
-import { weekOf } from './days.ts';
+import { type Day, weekOf } from './days.ts';
 import { areDetailsOpen } from './details.ts';
-import { dayLabel, monthLabel, shortDate } from './labels.ts';
+import { monthLabel, weekdayName } from './labels.ts';
 import { CAL_MODES, view } from './view.ts';
+
+const shortDate = ({ d, m, y }: Day) => [d, m, y].join('/');
 
 export function calTitle(): string {
   const { calMode, calSelected } = view;
-  if (calMode === 'day') return dayLabel(calSelected);
+  if (calMode === 'day') return `${weekdayName(calSelected)}, ${shortDate(calSelected)}`;
   if (calMode !== 'week') return monthLabel(calSelected);
   const week = weekOf(calSelected);
   return `${week[0]!.d}/${week[0]!.m} – ${shortDate(week[6]!)}`;

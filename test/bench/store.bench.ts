@@ -125,12 +125,12 @@ console.log(`${MESSAGES} stored messages, ${(statSync(path).size / 1e6).toFixed(
   for (const [i, each] of vectors.entries()) {
     const message = write(i);
     store.addMessage({ ...message, kind: 'text', text: 'x' } as StoredMessage);
-    store.setEmbedding(message.id, each);
+    store.embeddings.set(message.id, each);
   }
   const query = vector();
   const dot = (each: number[]) => each.reduce((sum, value, i) => sum + value * query[i]!, 0);
   const [ours, plain] = fastest(
-    () => store.semanticSearch(query),
+    () => store.embeddings.search(query).map(({ m }) => m),
     () => vectors.map(dot),
   ) as [number, number];
   show('Search by meaning in 10,000 texts', ours, '<= 50 ms', `plain sums ${plain.toFixed()} ms`);

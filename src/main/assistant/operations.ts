@@ -160,10 +160,10 @@ export function assistantOperations(
       const words = asText(query).trim();
       if (ai.getMode() === 'off' || words.length < 2) return [];
       parts.wakeEmbedder(); // first, so that the newest message is found, too
-      await store.loadEmbeddings();
+      await store.embeddings.load();
       const answer = await ai.embed([words]);
       const vector = answer.ok ? answer.vectors[0] : undefined;
-      return vector?.length ? store.semanticSearch(vector) : [];
+      return vector?.length ? store.embeddings.search(vector).map(({ m }) => m) : [];
     },
   };
 }

@@ -83,7 +83,10 @@ export class Embeddings {
     });
   }
 
-  /** Reads what is on the disk, while everything else goes on. */
+  /**
+   * Reads what is on the disk, while everything else goes on. To be waited for before a search; whoever has turned AI
+   * off needs neither the time nor the memory.
+   */
   load(): Promise<void> {
     this.#loading ??= this.#isRead ? Promise.resolve() : inBackground(this.#read());
     return this.#loading;
@@ -105,6 +108,7 @@ export class Embeddings {
     this.#changed(id);
   }
 
+  /** An edited text waits for a new vector. */
   delete(id: string): void {
     if (this.#vectors.delete(id) || !this.#isRead) this.#changed(id);
     if (isEmbedded(this.#log.get(id))) this.#queue?.add(id);
@@ -127,7 +131,8 @@ export class Embeddings {
     if (isEmbedded(message)) this.#queue?.add(message.id);
   }
 
-  pending(recentLimit: number, batch: number): { id: string; text: string }[] {
+  /** The next texts without a vector; they are handed out again until `set` answers them. */
+  pending(recentLimit = 10_000, batch = 32): { id: string; text: string }[] {
     void this.load();
     if (!this.#isRead) return [];
     this.#queue ??= new Set(newestOf(this.#log.chats.values(), recentLimit, isEmbedded).map(({ id }) => id));
@@ -149,7 +154,7 @@ export class Embeddings {
    * The messages nearest in meaning, best first. The z-score tells whether one stands out from the crowd, which the
    * score alone doesn't: unrelated texts score 0.15 with one model and 0.45 with another.
    */
-  search(query: number[], limit: number, minScore: number): ScoredMessage[] {
+  search(query: number[], limit = 20, minScore = 0.2): ScoredMessage[] {
     void this.load();
     const { values: sought, norm } = vectorOf(query);
     if (!norm) return [];

@@ -112,11 +112,11 @@ test('the search vectors are not being read while they are replaced', {
   syncBuiltinESMExports();
   t.after(syncBuiltinESMExports);
   const store = new Store(folder);
-  void store.loadEmbeddings();
+  void store.embeddings.load();
   await until(() => isOpen(path));
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  store.deleteEmbedding('0'); // its message is gone, so it leaves the disk
-  store.setEmbedding('new', [1, 0]);
+  store.embeddings.delete('0'); // its message is gone, so it leaves the disk
+  store.embeddings.set('new', [1, 0]);
   // However long the disk takes for the new file.
   for (const end = performance.now() + PATIENCE_MS; !renamed.length && performance.now() < end; ) {
     t.mock.timers.tick(10_000);

@@ -5,8 +5,10 @@ import { test } from 'node:test';
 import { eventually } from '../../../test/kit/eventually.ts';
 import { until } from '../../../test/kit/peers.ts';
 import { message, openStore } from '../../../test/kit/store.ts';
+import type { Store } from './store.ts';
 
 const ids = (messages: { id: string }[]) => messages.map(({ id }) => id).join(' ');
+const nearest = ({ embeddings }: Store, vector: number[]) => embeddings.search(vector).map(({ m }) => m);
 
 test('words are found in any case, with their diacritics and signs, newest first', t => {
   const { store, add } = openStore(t);
@@ -32,12 +34,12 @@ test('texts wait for their vectors, the newest first and new ones last', t => {
     peerId: 'ai:x',
     text: 'hỏi',
   });
-  const batch = store.pendingEmbeddings();
+  const batch = store.embeddings.pending();
   assert.deepEqual([batch.length, batch[0]], [32, { id: 't49', text: '49' }]);
-  assert.deepEqual(store.pendingEmbeddings(), batch, 'a batch that failed comes again');
+  assert.deepEqual(store.embeddings.pending(), batch, 'a batch that failed comes again');
   const [added] = add({ text: 'sau' });
-  for (const { id } of batch) store.setEmbedding(id, [1, 0]);
-  const rest = store.pendingEmbeddings();
+  for (const { id } of batch) store.embeddings.set(id, [1, 0]);
+  const rest = store.embeddings.pending();
   assert.deepEqual([rest.length, rest.at(-1)?.id], [19, added!.id]);
 });
 
@@ -47,17 +49,17 @@ test('an edited text needs a new vector, also when the old one is still being co
   const edit = (text: string) => {
     one!.text = text;
     store.touch(one!);
-    store.deleteEmbedding(one!.id);
+    store.embeddings.delete(one!.id);
   };
-  store.pendingEmbeddings();
+  store.embeddings.pending();
   edit('mới');
-  store.setEmbedding(one!.id, [1, 0]);
-  assert.deepEqual(store.semanticSearch([1, 0]), []);
-  assert.deepEqual(store.pendingEmbeddings(), [{ id: one!.id, text: 'mới' }]);
-  store.setEmbedding(one!.id, [1, 0]);
-  assert.deepEqual(store.semanticSearch([1, 0]), [one]);
+  store.embeddings.set(one!.id, [1, 0]);
+  assert.deepEqual(nearest(store, [1, 0]), []);
+  assert.deepEqual(store.embeddings.pending(), [{ id: one!.id, text: 'mới' }]);
+  store.embeddings.set(one!.id, [1, 0]);
+  assert.deepEqual(nearest(store, [1, 0]), [one]);
   edit('khác');
-  assert.equal(store.pendingEmbeddings().length, 1);
+  assert.equal(store.embeddings.pending().length, 1);
 });
 
 test('a search by meaning ranks by angle and tells what stands out', t => {
@@ -71,29 +73,29 @@ test('a search by meaning ranks by angle and tells what stands out', t => {
   };
   for (const [id, vector] of Object.entries(vectors)) {
     add({ id, text: id });
-    store.setEmbedding(id, vector);
+    store.embeddings.set(id, vector);
   }
-  assert.equal(ids(store.semanticSearch([1, 0])), 'near edge');
-  const [best] = store.semanticSearchScored([1, 0], 1);
+  assert.equal(ids(nearest(store, [1, 0])), 'near edge');
+  const [best] = store.embeddings.search([1, 0], 1);
   assert.deepEqual([best!.m.id, best!.s, best!.n], ['near', 0.6, 3]);
   assert.equal(best!.z.toFixed(3), '1.019');
   assert.deepEqual(
-    store.semanticSearchScored([1, 0, 0]).map(({ z, n }) => [z, n]),
+    store.embeddings.search([1, 0, 0]).map(({ z, n }) => [z, n]),
     [[0, 1]],
   );
-  assert.deepEqual([store.semanticSearch([0, 0]), store.semanticSearch([1])], [[], []]);
+  assert.deepEqual([store.embeddings.search([0, 0]), store.embeddings.search([1])], [[], []]);
 });
 
 test('vectors outlive a restart, also those that change while the file is still being read', async t => {
   const desk = openStore(t);
   const texts = ['__proto__', 'edited', 'kept'].map(id => ({ id, text: id }));
   desk.add(...texts);
-  for (const { id } of texts) desk.store.setEmbedding(id, [1, 0]);
+  for (const { id } of texts) desk.store.embeddings.set(id, [1, 0]);
   desk.restart();
-  desk.store.setEmbedding('edited', [0, 1]);
-  desk.store.deleteEmbedding('__proto__');
+  desk.store.embeddings.set('edited', [0, 1]);
+  desk.store.embeddings.delete('__proto__');
   const store = desk.restart();
-  const found = () => [ids(store.semanticSearch([1, 0])), ids(store.semanticSearch([0, 1]))];
+  const found = () => [ids(nearest(store, [1, 0])), ids(nearest(store, [0, 1]))];
   await eventually(() => assert.deepEqual(found(), ['kept', 'edited']));
 });
 
@@ -102,14 +104,14 @@ test('a new vector is appended; only for one whose message is gone all are writt
   const desk = openStore(t, { 'embeddings.json': vectors });
   const saved = () => JSON.parse(readFileSync(join(desk.folder, 'embeddings.json'), 'utf8'));
   desk.add({ id: '0', text: 'cũ' }, { id: 'new', text: 'mới' }, { text: 'chờ' });
-  const isRead = () => desk.store.pendingEmbeddings().length;
+  const isRead = () => desk.store.embeddings.pending().length;
   await until(isRead);
-  desk.store.setEmbedding('new', [1, 0.1]);
+  desk.store.embeddings.set('new', [1, 0.1]);
   desk.restart();
   assert.deepEqual(saved(), vectors);
   await until(isRead);
-  assert.equal(ids(desk.store.semanticSearch([1, 0])), '0 new');
-  desk.store.setEmbedding('new', [1, 0.1]);
+  assert.equal(ids(nearest(desk.store, [1, 0])), '0 new');
+  desk.store.embeddings.set('new', [1, 0.1]);
   const journal = () => readdirSync(desk.folder).filter(name => name.startsWith('embeddings.json.'));
   assert.equal(journal().length, 1, 'there is not another one for each start');
 
@@ -127,14 +129,14 @@ test('after years only the newest texts have vectors', async t => {
   const texts = Array.from({ length: 36_001 }, (_, i) => message({ id: `${i}`, ts: i, text: 'x' }));
   const vectors = Object.fromEntries(texts.map(({ id }) => [id, [1, 0]]));
   const { store } = openStore(t, { 'data.json': { messages: { binh: texts } }, 'embeddings.json': vectors });
-  await store.loadEmbeddings();
-  const found = store.semanticSearch([1, 0], Number.POSITIVE_INFINITY).map(({ ts }) => ts);
+  await store.embeddings.load();
+  const found = store.embeddings.search([1, 0], Number.POSITIVE_INFINITY).map(({ m }) => m.ts);
   assert.deepEqual([found.length, Math.min(...found)], [30_000, 6_001]);
 });
 
 test('of a damaged file of vectors, what can be read is kept', async t => {
   const { store, add } = openStore(t, { 'embeddings.json': '{"a":[1,0],"b":null,"c":[1,' });
   add({ id: 'a', text: 'a' }, { id: 'b', text: 'b' }, { id: 'c', text: 'c' });
-  await until(() => store.pendingEmbeddings().length);
-  assert.equal(ids(store.pendingEmbeddings()), 'c b');
+  await until(() => store.embeddings.pending().length);
+  assert.equal(ids(store.embeddings.pending()), 'c b');
 });

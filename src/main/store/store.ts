@@ -32,7 +32,7 @@ import { DAY_MS } from '../../shared/units.ts';
 import type { SavedFile, SaveWatch } from '../disk/saved-file.ts';
 import { isReceived } from './chat-log.ts';
 import { type Data, openData, type PeerAvatar, pieces, type UnsentFile } from './data.ts';
-import { Embeddings, type ScoredMessage } from './embeddings.ts';
+import { Embeddings } from './embeddings.ts';
 import type { Journal } from './journal.ts';
 import { moveSavedTexts, summarizeNotes } from './notes.ts';
 import { containing, newestOf } from './search.ts';
@@ -73,11 +73,12 @@ export class Store {
   readonly thumbsDir: string;
   /** What the user has taken back or changed lately in an older version; whoever was away never heard of it. */
   readonly toldOnce: readonly StoredMessage[];
+  /** Finds messages by their meaning. */
+  readonly embeddings: Embeddings;
   readonly #data: Data;
   readonly #journal: Journal;
   readonly #file: SavedFile;
   readonly #thumbs: Thumbs;
-  readonly #embeddings: Embeddings;
   readonly #waiting: Waiting;
   readonly #now: () => number;
   readonly #onError: (error: unknown) => void;
@@ -93,7 +94,7 @@ export class Store {
     this.#journal = opened.journal;
     this.thumbsDir = join(folder, 'thumbs');
     this.#thumbs = new Thumbs(this.thumbsDir, message => this.#messages.changed(message));
-    this.#embeddings = new Embeddings(join(folder, 'embeddings.json'), this.#messages);
+    this.embeddings = new Embeddings(join(folder, 'embeddings.json'), this.#messages);
     this.#waiting = new Waiting(this.#data, this.#now, (...change) => this.#save(...change));
     this.#onError = error => {
       console.error('[store] lỗi ghi file:', error);
@@ -134,7 +135,7 @@ export class Store {
   flush(): void {
     this.#thumbs.moveOutNow();
     this.#file.flush();
-    this.#embeddings.flush();
+    this.embeddings.flush();
   }
 
   get #messages() {
@@ -229,7 +230,7 @@ export class Store {
   }
   /** With all that was written in it. */
   deleteGroup(groupId: string): void {
-    for (const { id } of this.#messages.removeChat(groupId)) this.#embeddings.delete(id);
+    for (const { id } of this.#messages.removeChat(groupId)) this.embeddings.delete(id);
     this.#save('messages', groupId, []);
     this.markSeen(groupId);
     this.#put('groups', groupId, undefined);
@@ -316,7 +317,7 @@ export class Store {
   addMessage(message: StoredMessage): PinChange | undefined {
     this.#messages.add(message);
     this.#thumbs.add(message);
-    this.#embeddings.added(message);
+    this.embeddings.added(message);
     this.#save('messages', message.id, message);
     return this.#pin(message);
   }
@@ -357,7 +358,7 @@ export class Store {
     const message = this.getById(id);
     if (!message) return false;
     this.#messages.remove(id);
-    this.#embeddings.delete(id);
+    this.embeddings.delete(id);
     this.#waiting.keep(message); // first: the program may end between the two
     this.#save('messages', id, null);
     if (!isReceived(message)) return true;
@@ -375,7 +376,7 @@ export class Store {
     ].flat();
     const authors = this.#messages.chat(chatId).newest();
     const removed = this.#messages.removeChat(chatId);
-    for (const { id } of removed) this.#embeddings.delete(id);
+    for (const { id } of removed) this.embeddings.delete(id);
     for (const message of removed) if (!notebook.includes(message)) this.#waiting.keep(message);
     this.#save('messages', chatId, []);
     if (authors.length) this.#keepDeleted(chatId, authors);
@@ -666,33 +667,6 @@ export class Store {
     const matches = containing(query);
     const notes = [...this.#messages.chats.values()].filter(chat => isNoteChat(chat.id));
     return matches ? newestOf(notes, MOST_FOUND, matches) : [];
-  }
-  /** To be waited for before the operations below; whoever has turned AI off needs neither the time nor the memory. */
-  loadEmbeddings(): Promise<void> {
-    return this.#embeddings.load();
-  }
-  /** A vector for a text that was changed since it was handed out is ignored. */
-  setEmbedding(id: string, vector: number[]): void {
-    this.#embeddings.set(id, vector);
-  }
-  /** An edited text waits for a new vector. */
-  deleteEmbedding(id: string): void {
-    this.#embeddings.delete(id);
-  }
-  /** Their texts wait for those of another model. With a length only vectors of another one go. */
-  forgetEmbeddings(length?: number): Promise<void> {
-    return this.#embeddings.forget(length);
-  }
-  /** The next texts without a vector; they are handed out again until `setEmbedding` answers them. */
-  pendingEmbeddings(recentLimit = 10_000, batch = 32): { id: string; text: string }[] {
-    return this.#embeddings.pending(recentLimit, batch);
-  }
-  /** The messages nearest in meaning, best first. */
-  semanticSearch(query: number[], limit?: number): StoredMessage[] {
-    return this.semanticSearchScored(query, limit).map(({ m }) => m);
-  }
-  semanticSearchScored(query: number[], limit = 20, minScore = 0.2): ScoredMessage[] {
-    return this.#embeddings.search(query, limit, minScore);
   }
 }
 

@@ -54,8 +54,7 @@ async function contextOf(
       store: {
         getPeers: () => [{ deviceId: 'yen', name: 'Trần Hải Yến' }] as never,
         getGroups: () => [],
-        loadEmbeddings: async () => {},
-        semanticSearchScored: () => found,
+        embeddings: { load: async () => {}, search: () => found },
         texts: () => log,
         recentTexts: (takes, limit) => log.filter(takes).slice(0, limit),
         getEvents: () => [],

@@ -4,6 +4,7 @@ import type { DocSearchHit, DocSearchResult } from '../../../shared/bridge/conte
 import { placeTs } from '../../../shared/messages/log.ts';
 import { DAY_MS } from '../../../shared/units.ts';
 import type { Names } from '../../messages/names.ts';
+import type { Embeddings } from '../../store/embeddings.ts';
 import type { Store } from '../../store/store.ts';
 import type { Ai } from '../client.ts';
 import { type AssistantFilter, hasFilter, looksLikeBrowse, parseQuery, parseTimeRange } from './filter.ts';
@@ -35,16 +36,8 @@ const WEEK_MS = 7 * DAY_MS;
 interface AssistantDeps {
   store: Pick<
     Store,
-    | 'getPeers'
-    | 'getGroups'
-    | 'loadEmbeddings'
-    | 'semanticSearchScored'
-    | 'recentTexts'
-    | 'texts'
-    | 'getEvents'
-    | 'getTasks'
-    | 'getById'
-  >;
+    'getPeers' | 'getGroups' | 'recentTexts' | 'texts' | 'getEvents' | 'getTasks' | 'getById'
+  > & { embeddings: Pick<Embeddings, 'load' | 'search'> };
   ai: Pick<Ai, 'embed' | 'getMode'>;
   /** This device's id, by which others name the user. */
   self: string;
@@ -167,11 +160,13 @@ async function find(
   now: number,
   signal?: AbortSignal,
 ) {
-  await store.loadEmbeddings();
+  await store.embeddings.load();
   const embedded = await ai.embed([text], { signal });
   if (signal?.aborted) return null;
   const vector = embedded.ok ? embedded.vectors[0] : undefined;
-  const alike = vector?.length ? matchingMessages(store, vector, filter).filter(hasCodeOf(text)) : [];
+  const alike = vector?.length
+    ? matchingMessages(store.embeddings, vector, filter).filter(hasCodeOf(text))
+    : [];
   const telling = await tellingMessages(store, parseTimeRange(text, now)?.topic ?? text, scope, names);
   const passages = docs.enabled && asksForDocs ? await passagesFor(docs, text) : [];
   if (signal?.aborted) return null;

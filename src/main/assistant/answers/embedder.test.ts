@@ -29,7 +29,7 @@ function openEmbedder(t: TestContext, embed: (texts: string[]) => AiVectors) {
     pauseMs: 1,
   });
   t.after(embedder.stop);
-  const waiting = () => opened.store.pendingEmbeddings(1000, 1000).map(({ text }) => text.slice(0, 5));
+  const waiting = () => opened.store.embeddings.pending(1000, 1000).map(({ text }) => text.slice(0, 5));
   return { ...opened, ...embedder, config, waiting };
 }
 const vectors = (texts: string[]): AiVectors => ({ ok: true, vectors: texts.map(() => [1]) });
@@ -107,7 +107,7 @@ test('a server that only writes gets a rest, another AI begins anew', async t =>
     return config.embedder === 'a' ? refusal : { ok: true, vectors: texts.map(() => [0, 1]) };
   });
   const [old] = add({ text: 'cũ' });
-  store.setEmbedding(old!.id, [1, 0]);
+  store.embeddings.set(old!.id, [1, 0]);
   add({ text: 'mới' });
   await eventually(() => {
     tick();
@@ -119,7 +119,7 @@ test('a server that only writes gets a rest, another AI begins anew', async t =>
 
   config.embedder = 'b';
   tick();
-  await eventually(() => assert.deepEqual([waiting(), store.semanticSearch([0, 1]).length], [[], 2]));
+  await eventually(() => assert.deepEqual([waiting(), store.embeddings.search([0, 1]).length], [[], 2]));
 });
 
 test('another model under the same name makes all vectors anew', async t => {
@@ -132,7 +132,7 @@ test('another model under the same name makes all vectors anew', async t => {
     vector = [...made];
     add({ text });
     tick();
-    await eventually(() => assert.deepEqual(store.pendingEmbeddings(9, 9), []));
+    await eventually(() => assert.deepEqual(store.embeddings.pending(9, 9), []));
   }
-  assert.equal(store.semanticSearch(vector).length, 2);
+  assert.equal(store.embeddings.search(vector).length, 2);
 });

@@ -27,10 +27,7 @@ interface Waiting {
 
 /** Gives each text message its vector, a few at a time, whenever something wakes it. */
 export function createEmbedder(deps: {
-  store: Pick<
-    Store,
-    'loadEmbeddings' | 'pendingEmbeddings' | 'setEmbedding' | 'forgetEmbeddings' | 'getFlag' | 'setFlag'
-  >;
+  store: Pick<Store, 'embeddings' | 'getFlag' | 'setFlag'>;
   ai: Pick<Ai, 'getMode' | 'embed' | 'embedder'>;
   pauseMs?: number;
 }) {
@@ -48,8 +45,8 @@ export function createEmbedder(deps: {
   const refused = new Set<string>();
 
   const batch = (): Waiting[] =>
-    store
-      .pendingEmbeddings(RECENT, BATCH + refused.size)
+    store.embeddings
+      .pending(RECENT, BATCH + refused.size)
       .filter(({ id }) => !refused.has(id))
       .slice(0, BATCH);
 
@@ -59,10 +56,10 @@ export function createEmbedder(deps: {
     const filled = texts.flatMap(({ id }, i) => (vectors[i]!.length ? [{ id, vector: vectors[i]! }] : []));
     const now = filled[0]?.vector.length;
     // Under the same name may stand another model by now.
-    if (now && now !== length) await store.forgetEmbeddings(now);
+    if (now && now !== length) await store.embeddings.forget(now);
     length = now ?? length;
     if (isStopped) return false;
-    for (const { id, vector } of filled) store.setEmbedding(id, vector);
+    for (const { id, vector } of filled) store.embeddings.set(id, vector);
     return filled.length > 0;
   }
 
@@ -85,7 +82,7 @@ export function createEmbedder(deps: {
     const length = await probe();
     if (!length || ai.embedder() !== embedder) return false;
     // Older versions didn't note who has made them.
-    await store.forgetEmbeddings(known ? undefined : length);
+    await store.embeddings.forget(known ? undefined : length);
     store.setFlag(MADE_BY, embedder);
     refused.clear();
     return true;
@@ -104,7 +101,7 @@ export function createEmbedder(deps: {
 
   /** Answers how long to wait before the next texts; nothing when none can follow. */
   async function embedSome(signal: AbortSignal): Promise<number | undefined> {
-    await store.loadEmbeddings();
+    await store.embeddings.load();
     if (!(await isReady())) return;
     const embedder = ai.embedder();
     const waiting = batch();

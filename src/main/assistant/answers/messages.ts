@@ -8,6 +8,7 @@ import { withMarksOf } from '../../content/search/question.ts';
 import { ENOUGH, type Held, Ranking } from '../../content/search/ranking.ts';
 import { numbersOf } from '../../content/search/words.ts';
 import type { Names } from '../../messages/names.ts';
+import type { Embeddings } from '../../store/embeddings.ts';
 import type { Store } from '../../store/store.ts';
 import { type AssistantFilter, hasFilter, matchesFilter } from './filter.ts';
 import { quoted, snippetOf } from './passages.ts';
@@ -32,13 +33,13 @@ const READ_CHARS = 5_000;
 const startOf = (text: string): string => text.slice(0, READ_CHARS);
 
 export function matchingMessages(
-  store: Pick<Store, 'semanticSearchScored'>,
+  embeddings: Pick<Embeddings, 'search'>,
   vector: number[],
   filter: AssistantFilter,
 ): StoredMessage[] {
   const isFiltered = hasFilter(filter);
   // What one colleague wrote yesterday may come far behind what everybody wrote in a year.
-  const candidates = store.semanticSearchScored(vector, isFiltered ? Infinity : CANDIDATES, LEAST_SCORE);
+  const candidates = embeddings.search(vector, isFiltered ? Infinity : CANDIDATES, LEAST_SCORE);
   const scored = candidates.filter(({ m }) => matchesFilter(m, filter));
   const [best] = scored;
   if (!best) return [];

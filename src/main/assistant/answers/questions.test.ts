@@ -98,7 +98,7 @@ async function openAssistant(t: TestContext, answer?: (call: AiServerCall) => st
   });
   const embedAll = () => {
     embedder.tick();
-    return eventually(() => assert.deepEqual(store.pendingEmbeddings(), []));
+    return eventually(() => assert.deepEqual(store.embeddings.pending(), []));
   };
   await embedAll();
   const { id } = store.createAiChat('x', 0);
@@ -129,7 +129,7 @@ test('answers from the messages that tell it, and names the chat', async t => {
     question,
     '45 triệu [1]',
   ]);
-  assert.deepEqual(assistant.store.pendingEmbeddings(), []); // It never finds its own answers.
+  assert.deepEqual(assistant.store.embeddings.pending(), []); // It never finds its own answers.
 
   await assistant.ask('Còn gì nữa?');
   assert.deepEqual(
@@ -228,7 +228,7 @@ test('what is to be done is known, and what is private stays here', async t => {
     { peerId: 'note:1', text: 'Lương của tôi là hai mươi triệu' },
   );
   const [meeting, note] = [added[0]!, added.at(-1)!];
-  store.setEmbedding(note.id, vectorOf(note.text)); // as older versions did
+  store.embeddings.set(note.id, vectorOf(note.text)); // as older versions did
   // As the AI on this device may have answered before another one was chosen.
   const own = { msgId: 'x', peerId: 'self', snippet: '' };
   add(

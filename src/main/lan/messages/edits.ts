@@ -64,7 +64,7 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
     if ('file' in message) delete message.file;
     store.touch(message);
     // Only now: the store embeds again what still has a text.
-    store.deleteEmbedding(message.id);
+    store.embeddings.delete(message.id);
     emptyPins(message.id);
     events.emit('deleted', { id: message.id, peerId: message.peerId }, file);
   }
@@ -85,7 +85,7 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
     message.edited = true;
     message.editedTs = editedTs;
     store.touch(message);
-    store.deleteEmbedding(message.id);
+    store.embeddings.delete(message.id);
     events.emit('edited', { id: message.id, peerId: message.peerId, text, editedTs });
   }
 

@@ -18,6 +18,8 @@ interface NoticeDraft {
   open?: () => void;
   /** Flashes the taskbar button until the window gets the focus. */
   flash?: boolean;
+  /** Makes no sound in quiet hours. */
+  isQuiet?: boolean;
 }
 
 const LONGEST = 300;
@@ -34,20 +36,19 @@ export function createNotices(deps: {
   now: () => number;
 }) {
   const settings = () => notifySettings(deps.flags);
+  const isQuietHour = () => inDnd(settings().dnd, new Date(deps.now()));
   return {
     settings,
     /** Notices are switched on and it isn't a quiet hour. */
-    welcome() {
-      const { enabled, dnd } = settings();
-      return enabled && !inDnd(dnd, new Date(deps.now()));
-    },
-    raise({ title, body, isPrivate, about, open, flash }: NoticeDraft) {
+    welcome: () => settings().enabled && !isQuietHour(),
+    raise({ title, body, isPrivate, about, open, flash, isQuiet }: NoticeDraft) {
       const { sound, hideContent } = settings();
       const click = open && (() => void deps.window.raise().then(open));
       try {
         const told = isPrivate && hideContent ? deps.t('notify.hiddenBody') : body;
         const texts = { title: shown(title), body: shown(told) };
-        deps.platform.notify({ ...texts, about, icon: deps.icon, silent: !sound, click });
+        const silent = !sound || (!!isQuiet && isQuietHour());
+        deps.platform.notify({ ...texts, about, icon: deps.icon, silent, click });
       } catch (error) {
         // What it tells of is in the window too, and stays marked as announced.
         console.error('[notify]', (error as Error).message);

@@ -124,17 +124,22 @@ test('what a notice says, and where a click leads', async () => {
   assert.deepEqual(events, [['raised'], ['onOpenChat', 'group-1']]);
 });
 
-test('who meant to come hears that an event is called off, whatever the settings say', () => {
-  const { notifyRecalled, shown } = office({ 'notify.enabled': '0' }, NOON, true);
-  for (const { id } of EVENTS) notifyRecalled(id);
-  notifyRecalled('not here');
-  assert.deepEqual(
-    shown.map(({ title, body }) => [title, body]),
-    [
-      ['An — Kế toán', '📅 Cancelled: Họp, 12:00 06/03/2026'],
-      ['Name of muted', '📅 Cancelled: Ăn trưa, 12:00 06/03/2026'],
-    ],
-  );
+test('who meant to come hears that an event is called off, whatever the settings say, but isn’t woken', () => {
+  for (const [settings, now, silent] of [
+    [{ 'notify.enabled': '0' }, NOON, false],
+    [{ 'notify.dnd': '22:00-07:00' }, NIGHT, true],
+  ] as const) {
+    const { notifyRecalled, shown } = office(settings, now, true);
+    for (const { id } of EVENTS) notifyRecalled(id);
+    notifyRecalled('not here');
+    assert.deepEqual(
+      shown.map(({ title, body, silent }) => [title, body, silent]),
+      [
+        ['An — Kế toán', '📅 Cancelled: Họp, 12:00 06/03/2026', silent],
+        ['Name of muted', '📅 Cancelled: Ăn trưa, 12:00 06/03/2026', silent],
+      ],
+    );
+  }
 });
 
 test('between two, whoever has not answered an event hears that it is called off, too', () => {

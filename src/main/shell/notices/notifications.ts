@@ -99,7 +99,7 @@ export function createNotifications(
 
   /**
    * For a message that was taken back. Whoever meant to come to an event would wait there alone, so this comes as surely as
-   * the reminder would have. Between two, the one who was invited is expected also without an answer, and hears of it as of
+   * the reminder would have, though nobody is woken by it. Between two, the one who was invited is expected also without an answer, and hears of it as of
    * any message.
    */
   function notifyRecalled(messageId: string) {
@@ -117,6 +117,7 @@ export function createNotifications(
       isPrivate: true,
       open: openChat(message.peerId),
       flash: true,
+      isQuiet: true,
     });
   }
 

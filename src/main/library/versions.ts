@@ -35,6 +35,8 @@ export function createVersions(dataDir: string) {
 
   /** Owner and size of each known copy: they never change, and a save needs those of all the file's copies. */
   const looked = new Map<string, { owner: string; size: number }>();
+  /** How many copies have gone along with their files. */
+  let moves = 0;
 
   /** Of old versions. A save doesn't wait for them, but the list does, which would still hold them. */
   let removals: Promise<unknown> = Promise.resolve();
@@ -56,15 +58,18 @@ export function createVersions(dataDir: string) {
 
   async function look(id: string, real: string): Promise<FmVersion | null> {
     const ts = timeOf(id);
-    const known = looked.get(id);
-    if (known) return norm(known.owner) === norm(real) ? { id, ts, size: known.size } : null;
-    const stats = await lstat(join(folder, id)).catch(() => null);
-    if (!stats?.isFile()) return null;
-    const { size } = stats;
-    const owner = await readFile(join(folder, id + OWNER), 'utf8').catch(() => null);
-    if (owner === null) return { id, ts, size, legacy: true };
-    looked.set(id, { owner: owner.trim(), size });
-    return look(id, real);
+    let known = looked.get(id);
+    if (!known) {
+      const movesBefore = moves;
+      const stats = await lstat(join(folder, id)).catch(() => null);
+      if (!stats?.isFile()) return null;
+      const { size } = stats;
+      const owner = await readFile(join(folder, id + OWNER), 'utf8').catch(() => null);
+      if (owner === null) return { id, ts, size, legacy: true };
+      known = { owner: owner.trim(), size };
+      if (movesBefore === moves) looked.set(id, known); // else it may be another's by now
+    }
+    return norm(known.owner) === norm(real) ? { id, ts, size: known.size } : null;
   }
 
   /** Keeps what a file holds now. Rejects when that can't be done, and then the file must not be replaced. */
@@ -113,7 +118,6 @@ export function createVersions(dataDir: string) {
 
   /** A version that bears the same time already keeps its name. */
   async function moveOne(id: string, real: string): Promise<void> {
-    looked.delete(id);
     let idNow = id;
     if (BK_RE.exec(id)![7] !== storedName(real))
       for (let ts = timeOf(id); idNow === id; ts += SECOND_MS) {
@@ -121,6 +125,8 @@ export function createVersions(dataDir: string) {
         if (await moveTo(join(folder, id), join(folder, wanted))) idNow = wanted;
       }
     await replaceFile(join(folder, idNow + OWNER), [Buffer.from(real)]);
+    moves++;
+    for (const each of [id, idNow]) looked.delete(each);
     if (idNow !== id) await rm(join(folder, id + OWNER), { force: true });
   }
 

@@ -7,8 +7,8 @@ import { withoutBrowser } from '../../../../test/kit/page.ts';
 declare const talvero: any;
 /** What the back end has been asked for, and how to end it: reading "a.txt", and writing. */
 declare const asked: Record<string, (() => void) | undefined>;
-/** Tells the page that "b.txt" has changed, or that its folder has another name. */
-declare const tellChange: (folder?: string) => void;
+/** Tells the page that "b.txt" has changed, or that it lies somewhere else. */
+declare const tellChange: (dir?: string, name?: string) => void;
 /** What the back end was told: whether there are unsaved edits, and that the program may end. */
 declare const told: { unsaved?: boolean; quit?: true };
 /** Whether the disk is there and takes anything, and the texts that other programs were given. */
@@ -52,9 +52,10 @@ function prepare() {
     getCached: async () => null,
     getMeta: async () => ({ stars: [], tags: {}, collections: [] }),
     onChanged(listener: (change: object) => void) {
-      const tellChange = (folder?: string) => {
-        const removed = folder ? ['b'] : [];
-        if (folder) files[1] = { ...files[1]!, id: 'b2', dir: folder, path: `${folder}/b.txt` };
+      const tellChange = (dir?: string, name = 'b.txt') => {
+        const removed = dir ? [files[1]!.id] : [];
+        const path = `${dir}/${name}`;
+        if (dir) files[1] = { ...files[1]!, id: path, dir, name, path };
         listener({ upserted: [files[1]], removed, reason: 'watch' });
       };
       Object.assign(globalThis, { tellChange });
@@ -211,12 +212,14 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     await page.getByRole('button', { name: 'Keep editing' }).click();
   });
 
-  await t.test('a document stays open under the new name of its folder', async () => {
+  await t.test('a document stays open under its new name, or that of its folder', async () => {
     await page.keyboard.press('Control+s');
     await finish('write');
     await page.locator('[data-do="save"]:disabled').waitFor();
     await page.evaluate(() => tellChange('/new'));
     await eventually(async () => assert.equal(await field.inputValue(), '/new/b.txt'));
+    await page.evaluate(() => tellChange('/new', 'c.txt'));
+    await eventually(async () => assert.equal(await field.inputValue(), '/new/c.txt'));
   });
 
   await t.test('what would take unsaved edits: a new start, or the end of the program', async () => {

@@ -195,16 +195,19 @@ const listeners = (isOpen: () => boolean): Partial<ViewerOptions> => ({
   },
 });
 
-/** Where a document's folder has got another name, it comes back at once under its own. */
-const isSameContent = (one: FmFile, other: FmFile) =>
-  one.name === other.name && one.size === other.size && one.mtimeMs === other.mtimeMs;
+/** Where another program has put the document, unless that could be any of several. */
+function findMoved(file: FmFile, come: readonly FmFile[]): FmFile | undefined {
+  const { ext, size, mtimeMs, name } = file;
+  const equal = come.filter(other => other.ext === ext && other.size === size && other.mtimeMs === mtimeMs);
+  return equal.length > 1 ? equal.find(other => other.name === name) : equal[0];
+}
 
 /** The library has news of the open document: the viewer finds out whether somebody else has changed it. */
 async function followFile(news: FilesChange) {
   const { file } = opened;
   const now = file && library.files.get(file.id);
   if (!file || now === file || (!now && news && !news.gone.includes(file.id))) return;
-  const moved = !now && !hasEdits() && news?.put.find(other => isSameContent(other, file));
+  const moved = !now && !hasEdits() && news && findMoved(file, news.put);
   if (moved) {
     const { editing } = opened;
     await showFile(moved);

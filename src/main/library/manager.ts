@@ -53,8 +53,9 @@ export function createFilesManager(deps: FmDeps) {
     await moveMarks(from, to);
     await versions.move(from, to, isFolder).catch(logged);
   }
-  async function tidyMarks({ list, absent }: Scan, before?: DocumentList): Promise<void> {
-    for (const { from, to } of before ? await movedBetween(before, list) : []) await follow(from, to);
+  async function tidyMarks(scan: Scan, before: Promise<DocumentList | undefined>): Promise<void> {
+    const { list, absent } = scan;
+    for (const { from, to } of await movedBetween(await before, scan)) await follow(from, to);
     await pruneMeta(list, absent);
   }
 

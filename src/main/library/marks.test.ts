@@ -190,6 +190,27 @@ test('… also where only a new scan finds it', async t => {
   );
 });
 
+test('… and where it has happened while the program was off', async t => {
+  const { library, path, put, open } = openLibrary(t, { 'a.txt': 'old', 'Ký/b.txt': 'of b' });
+  await library.scan();
+  const before = await library.stat(path('a.txt'));
+  assert.ok(before.ok && (await library.writeText(path('a.txt'), 'newer', before.mtimeMs)).ok);
+  for (const name of ['a.txt', 'Ký/b.txt']) await library.setStar(path(name), true);
+  await eventually(async () =>
+    assert.ok((await library.scan()).files.some(file => file.size === 'newer'.length)),
+  );
+  library.dispose();
+  renameSync(path('a.txt'), path('Hợp đồng.txt'));
+  renameSync(path('Ký'), path('Đã ký'));
+  put('c.txt', 'of b'); // somebody else's
+  const later = open();
+  await later.scan();
+  const [a, b] = [path('Hợp đồng.txt'), path('Đã ký/b.txt')];
+  await eventually(async () => assert.deepEqual((await later.getMeta()).stars, [a, b].map(metaKey)));
+  const listed = await later.listVersions(a);
+  assert.equal(listed.ok && listed.versions.length, 1);
+});
+
 test('marks that can’t be read now are not replaced by new ones', async t => {
   const { library, path, dataDir } = openLibrary(t, { 'a.txt': 'x' });
   mkdirSync(join(dataDir, 'fm-state.json'), { recursive: true });

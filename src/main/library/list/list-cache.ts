@@ -13,8 +13,8 @@ import { JsonReader } from '../../disk/json-reader.ts';
 import { SavedFile } from '../../disk/saved-file.ts';
 import { unlessLate } from '../../patience.ts';
 import { isInside, isOfficeFile } from '../paths.ts';
-import type { DocumentList } from './document-list.ts';
-import type { ToFile } from './records.ts';
+import { DocumentList } from './document-list.ts';
+import type { Records, ToFile } from './records.ts';
 
 const CACHE_VERSION = 1;
 /** Read at a time: Node.js handles longer texts several times as slowly. */
@@ -45,7 +45,14 @@ export function createListCache(dataDir: string, delayMs: number) {
     },
     /** Of each record only what a scan would read from the disk is taken. Null for none, or a damaged one. */
     read: (roots: FmRoot[], toFile: ToFile): Promise<LongAnswer<FmScan> | null> =>
-      read(path, roots, toFile).catch(() => null),
+      forPage(path, roots, toFile).catch(() => null),
+    /** The list as the program left it when it last ended. None once there was a scan since. */
+    async lastTime(roots: FmRoot[], { complete, toFile }: Records): Promise<DocumentList | undefined> {
+      if (list) return;
+      const before = new DocumentList(complete);
+      const take = (files: FmFile[]) => files.forEach(file => void before.put(file));
+      return (await read(path, roots, toFile, take).catch(() => null)) ? before : undefined;
+    },
     dispose: () => file.flush(),
   };
 }
@@ -69,27 +76,39 @@ function withoutSource(file: FmFile): FmFile {
   return record;
 }
 
-async function read(path: string, roots: FmRoot[], toFile: ToFile): Promise<LongAnswer<FmScan> | null> {
+async function forPage(path: string, roots: FmRoot[], toFile: ToFile): Promise<LongAnswer<FmScan> | null> {
+  // Written again at once: 50,000 records that wait for each other cost more than all the rest.
+  const lines: Uint8Array[] = [];
+  const head = await read(path, roots, toFile, files => lines.push(lineOf(files)));
+  if (!head) return null;
+  const rest = { scannedAt: Number(head.scannedAt) || 0, truncated: !!head.truncated, cached: true as const };
+  return new LongAnswer<FmScan>(rest, 'files', lines);
+}
+
+/** Hands out the files some at a time, and answers what else is known of the list. */
+async function read(
+  path: string,
+  roots: FmRoot[],
+  toFile: ToFile,
+  take: (files: FmFile[]) => void,
+): Promise<Record<string, unknown> | null> {
   const reader = new JsonReader(await readFile(path));
   const isListed = await membership(roots);
   const head: Record<string, unknown> = {};
-  let lines: Uint8Array[] | undefined;
+  let hasFiles = false;
   for (const key of reader.members()) {
     if (key !== 'files') {
       head[key] = reader.value();
       continue;
     }
-    lines = [];
+    hasFiles = true;
     for (const { items } of reader.runs(RUN_BYTES)) {
-      // Written again at once: 50,000 records that wait for each other cost more than all the rest.
-      lines.push(lineOf(items.flatMap(record => listed(record, isListed, toFile) ?? [])));
+      take(items.flatMap(record => listed(record, isListed, toFile) ?? []));
       await yieldNow();
     }
   }
   reader.end();
-  if (head.version !== CACHE_VERSION || !lines) return null;
-  const rest = { scannedAt: Number(head.scannedAt) || 0, truncated: !!head.truncated, cached: true as const };
-  return new LongAnswer<FmScan>(rest, 'files', lines);
+  return head.version === CACHE_VERSION && hasFiles ? head : null;
 }
 
 type IsListed = (rootId: string, path: string) => boolean;

@@ -41,7 +41,7 @@ export function createList(
     /** What the user has noted of documents goes along. */
     follow: (from: string, to: string, isFolder: boolean) => Promise<void>;
     /** A new scan is through; `before` is the list until then, of the same folders. */
-    onScanned: (scan: Scan, before?: DocumentList) => void;
+    onScanned: (scan: Scan, before: Promise<DocumentList | undefined>) => void;
   },
 ) {
   const { pollMs = 120_000, watchDebounceMs = 400, cacheSaveMs = 3_000 } = deps;
@@ -91,14 +91,15 @@ export function createList(
       });
       if (changesBefore === rootChanges) {
         scannedPaths = enabledPaths(roots);
-        await adopt(next);
+        await adopt(next, roots);
       } else stopWatching(next);
       if (changesBefore === rootChanges) return next.list;
     }
   }
 
-  async function adopt(next: Scan): Promise<void> {
-    const before = current?.list;
+  async function adopt(next: Scan, roots: FmRoot[]): Promise<void> {
+    // Read while the new one isn't written yet.
+    const before = current ? Promise.resolve(current.list) : cache.lastTime(roots, deps.records);
     if (current) stopWatching(current); // only now, so that nothing went unseen
     clearTimeout(restTimer);
     restTimer = undefined;

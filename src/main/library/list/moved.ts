@@ -3,7 +3,9 @@ import { sep } from 'node:path';
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { addTo } from '../../../shared/maps.ts';
 import { eachInSteps } from '../../../shared/rests.ts';
+import { isInside } from '../paths.ts';
 import type { DocumentList } from './document-list.ts';
+import type { Scan } from './scan.ts';
 
 /** More at a time would keep the disk busy for long. */
 const MAX_MOVED = 300;
@@ -43,12 +45,18 @@ const traceOf = (path: string, files: readonly FmFile[]): string =>
     .sort()
     .join('\n');
 
-/** What was moved between two scans where nobody watched. */
-export async function movedBetween(before: DocumentList, now: DocumentList): Promise<Moved[]> {
+/** What was moved between two scans where nobody watched, or while the program was off. */
+export async function movedBetween(
+  before: DocumentList | undefined,
+  { list: now, absent }: Pick<Scan, 'list' | 'absent'>,
+): Promise<Moved[]> {
+  if (!before) return [];
   const moves = new Moves();
   let count = 0;
   await eachInSteps(before, file => {
-    if (!now.get(file.id) && ++count <= MAX_MOVED) moves.leave(file.path, [file]);
+    if (now.get(file.id) || ++count > MAX_MOVED) return;
+    // What lies on a drive that is away may have been copied from there.
+    if (!absent.some(root => isInside(root, file.path))) moves.leave(file.path, [file]);
   });
   if (!count || count > MAX_MOVED) return [];
   await eachInSteps(now, file => {

@@ -120,10 +120,11 @@ test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
     await openHeaderMenu(an, 'Tạo sự kiện');
     await an.fill('[name=name]', 'Giao ban');
     await button(an, 'Ngày mai').click();
+    await button(an, '09:00').click(); // the next full hour may be a few minutes away
     await an.press('[name=name]', 'Enter');
     // Who makes an event is reminded like those who come, whatever else they want to be reminded of there.
     const meeting = { text: 'In tài liệu', msgId: (await row(binh, 'Giao ban').getAttribute('data-id'))! };
-    await binh.evaluate(meeting => talvero.addReminder({ ...meeting, at: Date.now() + 60_000 }), meeting);
+    await binh.evaluate(meeting => talvero.addReminder({ ...meeting, at: Date.now() + 3_600_000 }), meeting);
     await button(row(binh, 'Giao ban'), 'Tham gia').click();
     await button(row(an, 'Giao ban'), 'Tham gia (1)').waitFor();
     for (const [page, texts] of [

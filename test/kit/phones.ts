@@ -17,6 +17,8 @@ export interface Watched {
    * may take longer for what a test does meanwhile, so that time doesn't run out unless the test wants it to.
    */
   isPatient: boolean;
+  /** The row of the last call that has ended. */
+  ended?: string;
   before?: Promise<void>;
   after?: Promise<void>;
   release: () => void;
@@ -94,7 +96,12 @@ export const until = (page: Page, wanted: Partial<ReturnType<typeof CallUI._debu
 export async function ended(pages: Page[], ...logs: string[]) {
   for (const [i, page] of pages.entries()) {
     await page.waitForFunction(() => !CallUI.active());
-    await page.locator('#messages .service-line').last().filter({ hasText: logs[i] }).waitFor();
+    await page.waitForFunction(log => {
+      const { id, textContent } = [...document.querySelectorAll('#messages .msg-row.service')].at(-1) ?? {};
+      if (id === watched.ended || !textContent!.includes(log!)) return false;
+      watched.ended = id;
+      return true;
+    }, logs[i]);
     await page.waitForFunction(() => watched.tracks.every(track => track.readyState === 'ended'));
     await page.evaluate(() => void watched.tracks.splice(0));
     for (const id of ['call', 'callStage', 'localPreview'])

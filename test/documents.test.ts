@@ -7,6 +7,7 @@ import { eventually } from './kit/eventually.ts';
 import { NO_LIBRE_OFFICE } from './kit/libre-office.ts';
 import { openNetwork, withoutNetwork } from './kit/network.ts';
 import { openDesk, withoutBrowser } from './kit/page.ts';
+import { toast } from './kit/toasts.ts';
 
 declare const talvero: import('../src/shared/bridge/index.ts').Talvero;
 
@@ -74,10 +75,10 @@ test('documents are found, marked and chosen in the list', { skip: withoutBrowse
     await page.click(button);
     await page.locator('.menu-item').filter({ hasText: item }).first().click();
   };
-  const toast = (text: string) => page.locator('.toast').filter({ hasText: text }).waitFor();
 
   const editAndSave = async () => {
     await page.click('[data-do="edit"]');
+    await page.locator('#filesBody textarea:focus').waitFor();
     await page.keyboard.type('x');
     await page.locator('[data-do="save"]:enabled').waitFor();
     await page.keyboard.press('Control+s');
@@ -160,7 +161,7 @@ test('documents are found, marked and chosen in the list', { skip: withoutBrowse
     await page.keyboard.press('Enter');
     await page.locator('.dialog', { hasText: report }).waitFor();
     await page.click('.dialog-actions > .solid');
-    await toast('Đã chuyển 1 tệp vào Thùng rác');
+    await toast(page, 'Đã chuyển 1 tệp vào Thùng rác');
     await lists([img, contract, wages, old]);
     await page.locator('#filesSelection').waitFor({ state: 'hidden' });
   });

@@ -5,7 +5,9 @@ import { test } from 'node:test';
 import type { Locator, Page } from 'playwright-core';
 import { button, chat, choose, openDesks } from './kit/desks.ts';
 import { eventually } from './kit/eventually.ts';
+import { withoutNetwork } from './kit/network.ts';
 import { withoutBrowser } from './kit/page.ts';
+import { toast } from './kit/toasts.ts';
 
 const NAME = 'Hợp đồng thuê văn phòng tầng 7.md';
 const IMG = `<img src=x onerror=alert(1)>"'&.txt`;
@@ -24,10 +26,9 @@ async function pickUp(page: Page, what: Locator) {
   await page.mouse.down();
   await hold(page, what, page.locator('[data-dragging]'));
 }
-const toast = (page: Page, text: string) => page.locator('.toast', { hasText: text }).waitFor();
 
 test('documents go from the library to a colleague, and from the chat into the library', {
-  skip: withoutBrowser,
+  skip: withoutBrowser || withoutNetwork,
 }, async t => {
   const [an, binh] = await openDesks(t, 'An', 'Bình');
   const documents = join(an!.home, 'Documents');

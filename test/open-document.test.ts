@@ -6,6 +6,7 @@ import { openZip } from '../src/shared/office/zip.ts';
 import { eventually } from './kit/eventually.ts';
 import { NO_LIBRE_OFFICE } from './kit/libre-office.ts';
 import { openDesk, withoutBrowser } from './kit/page.ts';
+import { toast } from './kit/toasts.ts';
 
 /** A name that would do harm if it were taken for markup. */
 const NAME = `<img src=x onerror=alert(1)>"'&.txt`;
@@ -21,7 +22,6 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
 
   const row = (name: string) => page.locator('.file-row').filter({ hasText: name });
   const press = (what: string) => page.click(`#filesHead [data-do="${what}"]`);
-  const toast = (text: string) => page.locator('.toast').filter({ hasText: text }).waitFor();
   const answer = (which: 'first' | 'last') => page.locator('.dialog-actions > .button')[which]().click();
   const field = page.locator('#filesBody textarea');
   const holds = (text: string) => eventually(async () => assert.equal(await field.inputValue(), text));
@@ -42,7 +42,7 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
     await holds('một\nhai rưỡi\nba');
     await field.focus();
     await page.keyboard.press('Control+s');
-    await toast('Đã lưu');
+    await toast(page, 'Đã lưu');
     assert.equal(read(NAME), 'một\nhai rưỡi\nba');
     await page.locator('.head-meta').getByText('20 B').waitFor();
   });
@@ -74,12 +74,12 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
     writeFileSync(path(NAME), 'một\nhai\nbốn');
     await page.click('[data-restore]');
     await answer('last');
-    await toast('vừa bị thay đổi');
+    await toast(page, 'vừa bị thay đổi');
     await page.locator('.diff-line', { hasText: 'bốn' }).waitFor();
     await removes('−\nba');
     await page.click('[data-restore]');
     await answer('last');
-    await toast('Đã khôi phục');
+    await toast(page, 'Đã khôi phục');
     assert.equal(read(NAME), 'một\nhai\nba');
     await press('edit');
     await holds('một\nhai\nba');
@@ -131,7 +131,7 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
     await page.click('[data-do="trash"]');
     await page.locator('.dialog', { hasText: '“Báo cáo' }).waitFor();
     await answer('last');
-    await toast('Đã chuyển 1 tệp');
+    await toast(page, 'Đã chuyển 1 tệp');
     await eventually(async () => assert.equal(await row('Báo cáo').count(), 1));
     await page.click('#filesCleanup [data-do="close"]');
   });
@@ -166,7 +166,7 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
     await page.locator('.converter', { hasText: 'LibreOffice' }).getByText('Đang dùng').waitFor();
     await page.keyboard.press('Escape');
     await press('edit');
-    await toast('Đã tạo “Cũ (đã chuyển).docx”');
+    await toast(page, 'Đã tạo “Cũ (đã chuyển).docx”');
     await page.locator('#filesHead h2', { hasText: 'Cũ (đã chuyển).docx' }).waitFor();
     await page.locator('[data-do="save"]').waitFor();
   });

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openDemo, openScripted } from '../../test/kit/demo.ts';
 import { withoutBrowser } from '../../test/kit/page.ts';
+import { toast } from '../../test/kit/toasts.ts';
 
 declare const talvero: any;
 declare const ui: typeof import('./state.ts');
@@ -16,11 +17,7 @@ test('whatever fails is told, and what was there stays', { skip: withoutBrowser 
     const { getMe } = talvero;
     talvero.getMe = async () => ({ ...(await getMe()), lacks: [] });
   });
-  const isTold = async () => {
-    const toast = page.locator('.toast', { hasText: "That didn't work" });
-    await toast.waitFor();
-    await page.evaluate(() => document.querySelector('#toasts')!.replaceChildren());
-  };
+  const isTold = () => toast(page, "That didn't work");
   await page.locator('#chatList [data-chat="3"]').click();
   await page.click('#panelToggle');
 
@@ -47,5 +44,5 @@ test('whatever fails is told, and what was there stays', { skip: withoutBrowser 
 test('the demo says what only the program can do', { skip: withoutBrowser }, async t => {
   const page = await openDemo(t, ['state.ts']);
   assert.equal(await page.evaluate(() => ui.answerOf(ui.API.installUpdate())), null);
-  await page.locator('.toast', { hasText: 'chỉ dùng được trong ứng dụng' }).waitFor();
+  await toast(page, 'chỉ dùng được trong ứng dụng');
 });

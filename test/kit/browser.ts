@@ -4,6 +4,7 @@ import { createRequire } from 'node:module';
 import type { TestContext } from 'node:test';
 import type { Browser, BrowserContextOptions } from 'playwright-core';
 import { findBrowser } from '../../src/main/platform/browser/chrome.ts';
+import { keepToasts } from './toasts.ts';
 
 /** Without a window to draw it starts three times as fast. */
 const SMALL = '/usr/bin/chromium-headless-shell';
@@ -34,6 +35,7 @@ export async function openPage(
   // Without motion, since a click waits until nothing moves.
   const page = await browser.newPage({ locale: 'vi', reducedMotion: 'reduce', ...options });
   page.context().setDefaultTimeout(PATIENCE_MS);
+  await page.addInitScript(keepToasts);
   page.on('pageerror', error => errors.push(error.stack ?? error.message));
   page.on('console', message => {
     if (message.type() === 'warning') warnings.push(message.text());

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openScripted } from '../../../test/kit/demo.ts';
 import { withoutBrowser } from '../../../test/kit/page.ts';
+import { toast } from '../../../test/kit/toasts.ts';
 import type { FmFile } from '../../shared/bridge/library.ts';
 
 declare const talvero: any;
@@ -290,7 +291,7 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.focus('#filesList');
     await page.keyboard.press('Shift+F10');
     await page.locator('.menu-item').first().click();
-    await page.locator('.toast', { hasText: 'Only 5,000' }).waitFor();
+    await toast(page, 'Only 5,000');
     assert.deepEqual(await page.evaluate(() => calls), [['setStar', 599, true]]);
   });
 
@@ -299,7 +300,7 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.keyboard.press('Shift+F10');
     await page.locator('.menu-item', { hasText: 'collection' }).click();
     await page.locator('.menu-item', { hasText: 'Audit' }).click();
-    await page.locator('.toast', { hasText: 'Audit' }).waitFor();
+    await toast(page, 'Audit');
     const expected = [
       ['c', 500],
       ['c', 100],
@@ -331,7 +332,7 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await leave();
     assert.equal(await menu.count(), 1);
     await page.keyboard.press('Enter');
-    await page.locator('.toast', { hasText: 'Whole drives' }).waitFor();
+    await toast(page, 'Whole drives');
     await page.keyboard.press('Escape');
   });
 
@@ -353,7 +354,7 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
   await t.test('a scan that fails says so, and takes nothing away', async () => {
     await page.click('#filesMore');
     await page.locator('.menu-item').first().click();
-    await page.locator('.toast', { hasText: 'try again' }).waitFor();
+    await toast(page, 'try again');
     await page.locator('#filesStatus', { hasText: /^600 files/ }).waitFor();
     assert.ok((await page.locator('.file-row').count()) > 5);
   });
@@ -454,6 +455,6 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.keyboard.press('Delete');
     assert.equal(await page.locator('.dialog').count(), 0);
     await page.evaluate('goOn()');
-    await page.locator('.toast', { hasText: 'Moved 600 files' }).waitFor();
+    await toast(page, 'Moved 600 files');
   });
 });

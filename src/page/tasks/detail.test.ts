@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { openScripted } from '../../../test/kit/demo.ts';
 import { eventually } from '../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../test/kit/page.ts';
+import { toast } from '../../../test/kit/toasts.ts';
 
 declare const talvero: any;
 declare const sent: string[];
@@ -202,7 +203,7 @@ test('a deadline is typed, or picked by whoever stays in its field, and changes 
   await page.keyboard.type('5/5/2027 9:10');
   await page.keyboard.press('Enter');
   await becomes('2027-05-05T09:10');
-  await page.locator('.toast', { hasText: 'Task updated' }).waitFor();
+  await toast(page, 'Task updated');
   assert.equal(await due.inputValue(), 'Wednesday, 05/05/2027 09:10');
   await due.focus();
   for (const key of ['ArrowUp', 'ArrowUp', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
@@ -231,7 +232,7 @@ test('a deadline is typed, or picked by whoever stays in its field, and changes 
 
   await due.fill('31/6'); // which June doesn't have
   await due.blur();
-  await page.locator('.toast', { hasText: "“31/6” isn't clear" }).waitFor();
+  await toast(page, "“31/6” isn't clear");
   assert.equal(await due.inputValue(), '31/6');
   assert.equal(await page.locator('#taskDue[aria-invalid]').count(), 1);
   await becomes('2027-06-06T10:00');

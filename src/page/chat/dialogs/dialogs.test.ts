@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openDemo, openScripted } from '../../../../test/kit/demo.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
+import { toast } from '../../../../test/kit/toasts.ts';
 import type { Reminder } from '../../../shared/bridge/shell.ts';
 
 declare const talvero: any;
@@ -140,7 +141,7 @@ test('a time that nobody can read is told of, unless the dialog was cancelled', 
   await page.getByRole('button', { name: 'Huỷ' }).click();
   await say('31/6');
   await page.keyboard.press('Enter');
-  await page.locator('.toast', { hasText: '31/6' }).waitFor();
+  await toast(page, '31/6');
   assert.equal(await page.locator('.toast', { hasText: 'lúc nào đó' }).count(), 0);
 });
 

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openScripted } from '../../../../test/kit/demo.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
+import { toast } from '../../../../test/kit/toasts.ts';
 
 declare const talvero: any;
 
@@ -68,7 +69,7 @@ test('a document beside the conversation', { skip: withoutBrowser }, async t => 
     await card(names.gone).click();
     await sheet.getByText('File not found').waitFor();
     await sheet.locator('[data-do="open"]').click();
-    await page.locator('.toast', { hasText: /^This file couldn't be opened/ }).waitFor();
+    await toast(page, "This file couldn't be opened");
     await page.keyboard.press('Escape');
     assert.equal(await sheet.count(), 0);
     assert.ok(await card(names.gone).evaluate(button => button === document.activeElement));

@@ -4,6 +4,7 @@ import type { Locator } from 'playwright-core';
 import { beUnhurried, openScripted } from '../../../../test/kit/demo.ts';
 import { eventually } from '../../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
+import { toast } from '../../../../test/kit/toasts.ts';
 
 declare const talvero: any;
 declare const sent: unknown[][];
@@ -27,7 +28,6 @@ function prepare() {
 test('dragging documents out of the library', { skip: withoutBrowser }, async t => {
   const { page } = await openScripted(t, prepare, beUnhurried);
   const rows = page.locator('.file-row');
-  const toast = (text: string) => page.locator('.toast', { hasText: text }).waitFor();
   const isDragging = () => page.locator('[data-dragging]').count();
   async function dragTo(target: Locator) {
     await rows.nth(1).hover();
@@ -55,7 +55,7 @@ test('dragging documents out of the library', { skip: withoutBrowser }, async t 
       await page.mouse.up();
       for (const id of chats) await page.check(`.dialog [value="${id}"]`);
       await page.click('.dialog-actions > .solid');
-      await toast(told);
+      await toast(page, told);
       assert.deepEqual(await page.evaluate(() => sent.splice(0)), expected);
     }
     assert.equal(await page.locator('.dialog').count(), 0);
@@ -74,7 +74,7 @@ test('dragging documents out of the library', { skip: withoutBrowser }, async t 
     await page.mouse.up();
     await page.check('.dialog [value="2"]');
     await page.click('.dialog-actions > .solid');
-    await toast('Preparing to send');
+    await toast(page, 'Preparing to send');
     await page.evaluate(() => copied());
     await page.locator('.toast', { hasText: 'Preparing' }).waitFor({ state: 'detached' });
     await page.evaluate(() => sent.splice(0));

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { openScripted, stopClock } from '../../../../test/kit/demo.ts';
 import { eventually } from '../../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
+import { toast } from '../../../../test/kit/toasts.ts';
 
 declare const talvero: any;
 /** What the back end has been asked for, and how to end it: reading "a.txt", and writing. */
@@ -113,7 +114,7 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     await page.evaluate(() => tellChange());
     await page.waitForTimeout(300);
     await finish('write');
-    await page.locator('.toast', { hasText: 'Saved' }).waitFor();
+    await toast(page, 'Saved');
     assert.equal(await page.locator('.fv-banner:visible').count(), 0);
     assert.equal(await field.inputValue(), 'mine');
     await page.locator('[data-do="save"]:disabled').waitFor();

@@ -3,26 +3,14 @@ import { test } from 'node:test';
 import { openScripted } from '../../../../test/kit/demo.ts';
 import { eventually } from '../../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
+import { toast } from '../../../../test/kit/toasts.ts';
 
 declare const talvero: any;
-declare const told: string[];
-
-/** Keeps what toasts have said: on a busy machine they may be gone before the test looks. */
-function keepToasts() {
-  const told: string[] = [];
-  Object.assign(globalThis, { told });
-  new MutationObserver(changes => {
-    for (const { addedNodes } of changes)
-      for (const node of addedNodes)
-        if (node instanceof Element && node.matches('.toast')) told.push(node.textContent);
-  }).observe(document, { childList: true, subtree: true });
-}
 
 test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, async t => {
-  const { page, tell } = await openScripted(t, keepToasts);
+  const { page, tell } = await openScripted(t);
   const row = (key: string) => page.locator('.task-row', { hasText: key });
   const sheet = (key: string) => page.locator(`[data-issue="${key}"]`);
-  const toast = (text: string) => page.waitForFunction(text => told.includes(text), text);
   const dialog = page.getByRole('dialog', { name: 'Connect Jira' });
 
   await t.test('what Jira refuses stays in its field, also while another issue is looked at', async () => {
@@ -40,11 +28,11 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
     });
     await page.fill('#jiraCommentText', '<b>Sáng mai</b>');
     await page.click('#jiraCommentSend');
-    await toast('Jira refused the change: No jiraComment today');
+    await toast(page, 'Jira refused the change: No jiraComment today');
     await page.fill('#jiraText', 'Cả thang hàng');
     await row('HCN-103').click();
     await sheet('HCN-103').waitFor();
-    await toast('Jira refused the change: No jiraUpdateIssue today');
+    await toast(page, 'Jira refused the change: No jiraUpdateIssue today');
     assert.equal(await page.inputValue('#jiraCommentText'), '');
     await row('HCN-102').click();
     await sheet('HCN-102').waitFor();
@@ -120,7 +108,7 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
       await page.locator('#jiraText').blur();
     }
     await page.evaluate('answer()');
-    await toast('Jira refused the change: Too short');
+    await toast(page, 'Jira refused the change: Too short');
     const described = () =>
       page.evaluate(async () => (await talvero.jiraDetail('HCN-102')).issue.description);
     await eventually(async () => assert.equal(await described(), 'Ba bốn'));
@@ -142,7 +130,7 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
       await page.locator('#jiraText').blur();
       await question.getByText('Của Bình').waitFor();
       await question.getByRole('button', { name: answer }).click();
-      await toast(answer === 'Cancel' ? 'This text has been changed meanwhile.' : 'Task updated');
+      await toast(page, answer === 'Cancel' ? 'This text has been changed meanwhile.' : 'Task updated');
       assert.equal(await page.inputValue('#jiraText'), 'Của An');
     }
     await page.getByRole('button', { name: 'Discard changes' }).waitFor({ state: 'detached' });
@@ -150,7 +138,7 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
 
   await t.test('a finished issue leaves the list, and stays in sight', async () => {
     await sheet('HCN-102').getByRole('button', { name: 'Done' }).click();
-    await toast('Moved to: Done');
+    await toast(page, 'Moved to: Done');
     await tell('onJiraUpdated', { issues: [], total: 0 });
     await row('HCN-102').waitFor({ state: 'detached' });
     await sheet('HCN-102').getByRole('button', { name: 'In Progress' }).waitFor();
@@ -222,7 +210,7 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
       );
     }, key);
     await card.dragTo(lane('In Progress'));
-    await toast(`Somebody has just moved ${key} to: Done`);
+    await toast(page, `Somebody has just moved ${key} to: Done`);
     await lane('Done').locator('.sprint-card', { hasText: key }).waitFor();
   });
 
@@ -289,7 +277,7 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
       await dialog.getByText('Unencrypted http address').waitFor();
       await dialog.getByRole('button', { name: 'Connect', exact: true }).click();
       await question.getByRole('button', { name: 'Connect' }).click();
-      await toast('Jira connected: Demo');
+      await toast(page, 'Jira connected: Demo');
 
       await page.getByRole('button', { name: 'Jira settings' }).click();
       await dialog.getByRole('button', { name: 'Disconnect' }).click();

@@ -1,0 +1,27 @@
+import assert from 'node:assert/strict';
+import type { Page } from 'playwright-core';
+import { eventually } from './eventually.ts';
+
+declare const toasted: string[];
+
+/** On the page: keeps what toasts say, since they may be gone before a busy machine looks. */
+export function keepToasts() {
+  Object.assign(globalThis, { toasted: [] });
+  const keep = new MutationObserver(changes => {
+    for (const { addedNodes } of changes) for (const node of addedNodes) toasted.push(node.textContent!);
+  });
+  addEventListener('DOMContentLoaded', () => {
+    const place = document.getElementById('toasts');
+    if (place) keep.observe(place, { childList: true });
+  });
+}
+
+/** Waits for a toast that says this. One that came before the last one waited for doesn't count. */
+export const toast = (page: Page, text: string) =>
+  eventually(async () => {
+    const others = await page.evaluate(text => {
+      const at = toasted.findIndex(told => told.includes(text));
+      return at < 0 ? toasted : void toasted.splice(0, at + 1);
+    }, text);
+    assert.equal(others, undefined, `no toast says “${text}”`);
+  });

@@ -108,6 +108,27 @@ test('a message never shows another file that got the name of its deleted one', 
   assert.equal(held(binh, second).fstate, 'offered');
 });
 
+test('nor does the message of whoever sent both, and the colleague gets each as it was sent', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const send = async (content: string) =>
+    (await an.files.sendFile(binh.id, an.file('Báo giá.docx', content)))!;
+  const first = await send('one');
+  const { path } = held(an, first);
+  rmSync(path!);
+  const second = await send('the second');
+  assert.equal(held(an, second).path, path);
+  await assert.rejects(async () => an.operations.openFile(first.id), { message: 'notFound' });
+  assert.ok(
+    an.events.some(([name, update]) => name === 'onFileUpdate' && (update as StoredMessage).id === first.id),
+  );
+  await an.files.offers.tidy();
+  for (const content of ['one', 'the second']) {
+    const offer = await binh.nextMessage();
+    await binh.files.acceptFile(offer.id);
+    assert.equal(`${contentOf(binh, offer)}`, content);
+  }
+});
+
 test('a chosen file that can’t be sent is answered as missing', async t => {
   const { an, binh } = await openChatDesks(t, 'an', 'binh');
   an.desktop.picked = [an.file('empty.txt', ''), an.file('list.txt', 'x')];

@@ -76,15 +76,25 @@ export function createFiles(deps: FilesDeps) {
     if (file) deps.toPage.onFileUpdate({ id, peerId, file });
   }
 
+  /** Colleagues still get what is held for them. */
+  function forgetPlace({ id, peerId }: StoredMessage): void {
+    const file = fileOf(store.updateFile(id, { path: undefined }));
+    if (!file) return;
+    offers.register(file);
+    deps.toPage.onFileUpdate({ id, peerId, file });
+  }
+
   /**
-   * A new file has got a name that was free. Where the user had deleted a received one of that name, its message would
-   * show the new one in its place.
+   * A new file has got a name that was free. Where the user had deleted another one of that name, its message would show
+   * the new one in its place.
    */
   function onNewFile(path: string): void {
     const key = norm(path);
-    for (const message of store.getFileMessages())
-      if (!message.out && message.file.fstate === 'done' && norm(message.file.path ?? '') === key)
-        offerAgain(message);
+    for (const message of store.getFileMessages()) {
+      if (message.file.fstate !== 'done' || norm(message.file.path ?? '') !== key) continue;
+      if (message.out) forgetPlace(message);
+      else offerAgain(message);
+    }
   }
 
   return {
@@ -118,7 +128,8 @@ export function createFiles(deps: FilesDeps) {
       const file = fileOf(message);
       if (!message || !file) return null;
       if (part === 'thumb') return thumbnail(file);
-      if (!file.path || file.fstate !== 'done') return null;
+      if (file.fstate !== 'done') return null;
+      if (!file.path) return thumbnail(file);
       // The user has tidied up, or the file server is down.
       if (!(await isThere(file.path).catch(() => false))) {
         if (part === 'file') await pathOf(messageId); // whoever looks closely may want to have it again

@@ -36,7 +36,8 @@ export function createOffers({
   const offers = {
     /** From now on the file is served. */
     register({ fileId, path, size, offer }: StoredFile): void {
-      if (path) transfer.register(fileId, offer ?? path, size, path);
+      const served = offer ?? path;
+      if (served) transfer.register(fileId, served, size, path);
     },
 
     /** To be called when a message was taken back. Another one may have the same file. */

@@ -40,7 +40,7 @@ import type { List, Table } from './sections.ts';
 import { Thumbs } from './thumbs.ts';
 import { upgradeGroups, upgradePins } from './upgrade.ts';
 import { activityOf, recentTexts, textsOf } from './views.ts';
-import { advance, type News, Waiting } from './waiting.ts';
+import { advance, isServed, type News, Waiting } from './waiting.ts';
 
 type FileMessage = StoredMessage & { file: StoredFile };
 
@@ -531,10 +531,10 @@ export class Store {
       (message): message is typeof message & FileMessage => !!fileOf(message),
     );
   }
-  /** Own files with a place on this computer that colleagues may fetch, also of messages that the user removed here. */
+  /** Own files on this computer that colleagues may fetch, also of messages that the user removed here. */
   getSentFiles(): FileMessage[] {
     return [...this.#data.outbox.ofKind('file', 'image', 'voice'), ...this.getFileMessages()].filter(
-      (message): message is FileMessage => message.out && !!fileOf(message)?.path,
+      (message): message is FileMessage => message.out && isServed(fileOf(message)),
     );
   }
   /** Whether somebody may still fetch the file of a message. */

@@ -1,5 +1,10 @@
 import { isLocalChat } from '../../shared/messages/chats.ts';
-import { type DeliveryState, fileOf, type StoredMessage } from '../../shared/messages/kinds.ts';
+import {
+  type DeliveryState,
+  fileOf,
+  type StoredFile,
+  type StoredMessage,
+} from '../../shared/messages/kinds.ts';
 import { DAY_MS } from '../../shared/units.ts';
 import type { Data } from './data.ts';
 import type { MessageLog } from './message-log.ts';
@@ -23,6 +28,9 @@ const MAX_READERS = 5_000;
 const GONE_MS = 180 * DAY_MS;
 /** So long a sent file is kept as it was sent. Whoever comes later gets the chat's own, if that is still the same. */
 export const FETCHED_WITHIN_MS = 30 * DAY_MS;
+
+/** Whether the user's own file lies here, or at least what is held of it for colleagues. */
+export const isServed = (file: StoredFile | undefined): file is StoredFile => !!(file?.path ?? file?.offer);
 
 /** Whether a message between two is still to arrive. Nobody needs one that was recalled. */
 export const isUnsent = ({ out, deleted, state }: StoredMessage): boolean =>
@@ -83,7 +91,7 @@ export class Waiting {
   isForFile(message: StoredMessage): boolean {
     const { peerId, out, ts, delivery } = message;
     const file = fileOf(message);
-    if (!out || !file?.path || isLocalChat(peerId)) return false;
+    if (!out || !isServed(file) || isLocalChat(peerId)) return false;
     return this.#now() - ts < FETCHED_WITHIN_MS && (!!delivery || !file.remoteDone);
   }
 

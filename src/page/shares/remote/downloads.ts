@@ -1,6 +1,7 @@
 /** What is being fetched from colleagues, and what was. The back end does it; the page follows, and tells. */
 import type { RemoteJob } from '../../../shared/bridge/shares.ts';
 import { shortName } from '../../../shared/file-name.ts';
+import { addTo } from '../../../shared/maps.ts';
 import { changeFiles } from '../../documents/library.ts';
 import { API, quietly } from '../../state.ts';
 import { answered } from '../../ui/answered.ts';
@@ -28,15 +29,19 @@ export const downloadsChanged = signal();
 /** More has arrived of some. */
 export const downloadsGrown = signal();
 
-/** The last download of each file that was started on this page. */
-const started = new Map<string, string>();
+/** The downloads of each file that were started on this page. */
+const started = new Map<string, string[]>();
 /** Once the colleague has saved it again, it is another file. */
 export const keyOf = ({ peerId, shareId, path, size, mtimeMs }: RemoteFile): string =>
   [peerId, shareId, path, size, mtimeMs].join('|');
-export const downloadOf = (key: string): RemoteJob | undefined => downloads.get(started.get(key) ?? '');
-
 export const isRunning = ({ state }: RemoteJob): boolean =>
   state === 'queued' || state === 'downloading' || state === 'verifying';
+
+/** The last download of a file. One that failed takes nothing from whoever has it already. */
+export function downloadOf(key: string): RemoteJob | undefined {
+  const jobs = (started.get(key) ?? []).flatMap(jobId => downloads.get(jobId) ?? []);
+  return jobs.findLast(job => isRunning(job) || job.state === 'done') ?? jobs.at(-1);
+}
 
 /** Downloads go on while the page is loaded anew. */
 export async function followDownloads() {
@@ -80,7 +85,7 @@ export async function download(file: RemoteFile) {
       t('fmr.dlFail', { name: shortName(name, 50), msg: refusalText(ofFile(answer), nameOf(peerId)) }),
     );
   const { jobId, existing } = answer;
-  started.set(keyOf(file), jobId);
+  addTo(started, keyOf(file), jobId);
   // The first news of it may have come before the answer.
   if (!downloads.has(jobId))
     downloads.set(jobId, {

@@ -229,6 +229,13 @@ test('a download is followed from whichever news comes first, and ends in the li
   assert.equal(downloadOf(keyOf(file))?.state, 'done');
   assert.equal(downloadOf(keyOf({ ...file, mtimeMs: 1 })), undefined, 'what was saved since can be fetched');
 
+  // Who presses again while the colleague is away still has it.
+  void download(file);
+  await next('download').answer({ ok: true, jobId: 'dl2' });
+  assert.equal(downloadOf(keyOf(file))?.state, 'queued');
+  tell({ ...job, jobId: 'dl2', state: 'failed', received: 0, error: 'offline' });
+  assert.deepEqual(downloadOf(keyOf(file))?.file, saved);
+
   void download({ ...file, name: 'c.txt', path: 'c.txt' });
   await next('download').answer(refused('noSpace'));
   assert.equal(

@@ -1,3 +1,4 @@
+import { firstNames } from '../../ui/format.ts';
 import { t } from '../../ui/texts.ts';
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import { emptied, followersOf } from '../edits/cut.ts';
@@ -12,7 +13,6 @@ import { wholeCell } from './shown.ts';
 
 /** Whole price lists are pasted. */
 const MOST_CHANGED = 200_000;
-const MOST_NAMED = 3;
 
 /** Edits of several cells at once. As with copying, those in rows that a filter hides are none of them, but other hidden ones are. */
 export class ManyCells {
@@ -126,9 +126,9 @@ export class ManyCells {
   }
   private namesOf(places: CellPlace[]): string {
     const { book, current } = this.view;
-    const names = places
-      .slice(0, MOST_NAMED)
-      .map(({ sheet, r, c }) => (sheet === current ? '' : `${book.sheets[sheet]!.name}!`) + refOf(r, c));
-    return names.join(', ') + (places.length > MOST_NAMED ? ', …' : '');
+    const named = places.map(({ sheet, r, c }) => ({
+      name: (sheet === current ? '' : `${book.sheets[sheet]!.name}!`) + refOf(r, c),
+    }));
+    return firstNames(named, ', ');
   }
 }

@@ -214,6 +214,25 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.click('#filesChooseNone');
   });
 
+  await t.test('of two with one name, the folder tells which is meant', async () => {
+    await page.evaluate(() => {
+      const twin = { id: 'twin', name: 'Sheet 599.csv', dir: '/other', path: '/other/Sheet 599.csv' };
+      const facts = { ext: 'csv', cat: 'sheet', rootId: 'r', size: 8, mtimeMs: 1 };
+      tellChange({ upserted: [{ ...twin, ...facts }], removed: [] });
+    });
+    await page.fill('#filesSearch', 'sheet 599');
+    const asked = async (text: string) => {
+      await page.keyboard.press('Delete');
+      await page.locator('#modalOverlay', { hasText: text }).waitFor();
+      await page.locator('#modalOverlay button').first().click();
+    };
+    const [first, second] = [page.locator('.file-row').first(), page.locator('.file-row').nth(1)];
+    await second.click({ modifiers: ['Control'] });
+    await asked('Sheet 599.csv (/other)');
+    await first.click({ modifiers: ['Control'] });
+    await asked('Sheet 599.csv (/d)\nSheet 599.csv (/other)');
+  });
+
   await t.test('a refused name can be put right', async () => {
     await page.evaluate(() => {
       talvero.fm.rename = async (_: string, name: string) => {

@@ -1,11 +1,20 @@
 /** What is said about a document, wherever it is listed or shown. */
 import type { FmFile, FmRoot, FmSource } from '../../shared/bridge/library.ts';
 import { DAY_MS } from '../../shared/units.ts';
-import { fmtDate, relTime } from '../ui/format.ts';
+import { firstNames, fmtDate, relTime } from '../ui/format.ts';
 import { t, textOf } from '../ui/texts.ts';
+import { library } from './library.ts';
 
 /** "Word docs · .docx" */
 export const typeLabel = ({ cat, ext }: FmFile): string => `${t(`fm.cat.${cat}`)} · .${ext}`;
+
+/** What is about to be done with these: where a name isn't the only one of its kind, the folder stands beside it. */
+export function namedApart(files: readonly FmFile[]): string {
+  const names = new Set<string>();
+  const shared = new Set<string>();
+  for (const { name } of library.files.values()) (names.has(name) ? shared : names).add(name);
+  return firstNames(files.map(({ name, dir }) => ({ name: shared.has(name) ? `${name} (${dir})` : name })));
+}
 
 /** How long ago something was; after a month its date. Another clock may be ahead, but not by days. */
 export function ageOf(ts: number): string {

@@ -5,9 +5,10 @@ import { pushSentMessages, tellSentTo } from '../chat/sent.ts';
 import { nameWithCode, takesWork } from '../people.ts';
 import { API, type ChatRecord, isDemo, quietly } from '../state.ts';
 import { confirmModal } from '../ui/dialogs.ts';
-import { firstNames, fmtCount } from '../ui/format.ts';
+import { fmtCount } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
 import { appToast, toastWhile } from '../ui/toast.ts';
+import { namedApart } from './facts.ts';
 import { saveBefore } from './pane/pane.ts';
 
 /** The demo has nobody to send to. */
@@ -24,7 +25,7 @@ export async function sendFiles(files: readonly FmFile[]) {
     title: t('fm.action.sendToChat'),
     hint: [
       files.length > 1 && t('fm.drag.nFiles', { n: fmtCount(files.length) }),
-      firstNames(files),
+      namedApart(files),
       t('forward.selectChats'),
     ]
       .filter(Boolean)
@@ -39,7 +40,7 @@ export async function sendFiles(files: readonly FmFile[]) {
 export async function sendToChat(chat: ChatRecord, files: readonly FmFile[]) {
   const isSure = await confirmModal({
     title: t('fm.drag.confirmSend', { n: fmtCount(files.length), name: nameWithCode(chat) }),
-    desc: firstNames(files),
+    desc: namedApart(files),
     act: t('forward.send'),
   });
   if (isSure && (await saveBefore(files))) await send([chat.id], files);

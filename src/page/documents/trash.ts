@@ -4,12 +4,13 @@ import { runsOf } from '../../shared/runs.ts';
 import { DAY_MS } from '../../shared/units.ts';
 import { API } from '../state.ts';
 import { confirmModal } from '../ui/dialogs.ts';
-import { firstNames, fmtBytes, fmtCount } from '../ui/format.ts';
+import { fmtBytes, fmtCount } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 import { refusalText } from '../viewer/refusals.ts';
 import { done } from './answers.ts';
 import { equalFiles, keepLastCopies } from './cleanup/candidates.ts';
+import { namedApart } from './facts.ts';
 import { changeFiles, library } from './library.ts';
 import { isMarked, loadMarks } from './marks.ts';
 import { opened } from './opened.ts';
@@ -57,8 +58,9 @@ function isSure(files: readonly FmFile[], isOneKept: boolean): Promise<boolean> 
   const isOne = files.length === 1;
   const size = fmtBytes(files.reduce((sum, file) => sum + file.size, 0));
   const isRecent = files.some(({ mtimeMs }) => Date.now() - mtimeMs < DAY_MS);
+  const named = namedApart(files);
   const lines = [
-    !isOne && firstNames(files),
+    named !== files[0]!.name && named,
     t('fm.confirm.trashHint'),
     !isOne && t('fm.clean.willFree', { size }),
     isOneKept && t('fm.clean.keepOneNote'),

@@ -233,6 +233,21 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await asked('Sheet 599.csv (/d)\nSheet 599.csv (/other)');
   });
 
+  await t.test('what was sent is no longer ticked when something else goes to others', async () => {
+    await page.evaluate(() => {
+      talvero.sendFiles = async (_: string, paths: string[]) => paths.map(() => null);
+    });
+    await page.locator('.file-row').first().click(); // opens it beside the ticked ones
+    await page.locator('#filesHead [data-do="send"]', { hasText: 'Send this document' }).waitFor();
+    await page.click('#filesSend');
+    await page.locator('.chat-choice').first().click();
+    await page.locator('.dialog-actions button').last().click();
+    await page.locator('#filesSelection').waitFor({ state: 'hidden' });
+    await page.locator('#filesHead [data-do="send"]', { hasText: 'Send to chat' }).waitFor();
+    await page.fill('#filesSearch', '');
+    await page.evaluate(() => tellChange({ upserted: [], removed: ['twin'] }));
+  });
+
   await t.test('a refused name can be put right', async () => {
     await page.evaluate(() => {
       talvero.fm.rename = async (_: string, name: string) => {

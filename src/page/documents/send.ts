@@ -9,6 +9,7 @@ import { fmtCount } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
 import { appToast, toastWhile } from '../ui/toast.ts';
 import { namedApart } from './facts.ts';
+import { selected, selectionChanged } from './listing.ts';
 import { saveBefore } from './pane/pane.ts';
 
 /** The demo has nobody to send to. */
@@ -53,6 +54,9 @@ async function send(chatIds: readonly string[], files: readonly FmFile[]) {
   if (!count) return appToast(t('fm.drag.sendFail'));
   if (count < chatIds.length * paths.length) return appToast(t('composer.filesFailed'));
   tellSentTo(chatIds); // they lie behind another screen
+  // What is ticked next may be for somebody else.
+  for (const { id } of files) selected.delete(id);
+  selectionChanged();
 }
 
 /** One chat after the other. */

@@ -94,7 +94,7 @@ test('dragging documents out of the library', { skip: withoutBrowser }, async t 
   });
 
   await t.test('whatever comes meanwhile, the document that was grabbed goes', async () => {
-    await page.click('#filesChooseNone');
+    await page.locator('#filesSelection').waitFor({ state: 'hidden' }); // they were sent
     const name = await rows.nth(1).locator('.ellipsis').first().innerText();
     await rows.nth(1).hover();
     await page.evaluate(async () => {

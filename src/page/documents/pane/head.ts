@@ -15,8 +15,9 @@ import { FileViewer } from '../../viewer/viewer.ts';
 import { askName, done } from '../answers.ts';
 import { originText, typeLabel } from '../facts.ts';
 import { changeFiles, drawWith } from '../library.ts';
+import { arrangedChanged, selectedFiles } from '../list/arrange.ts';
 import { openCollectionMenu } from '../list/menus.ts';
-import { selected } from '../listing.ts';
+import { selected, selectionChanged } from '../listing.ts';
 import { editTags, toggleStar } from '../mark-actions.ts';
 import { collectionsOf, isStarred, loadMarks, marksChanged, tagsOf } from '../marks.ts';
 import { opened, openedChanged, openedEdited } from '../opened.ts';
@@ -49,7 +50,8 @@ export function setUpPaneHead() {
   // Whoever saves with the mouse writes on where they were; the button couldn't keep the focus either.
   on(head, 'mousedown', { '[data-do="save"]': (_, event) => event.preventDefault() });
   openedChanged.on(() => panels.assistant?.fileChanged(opened.file));
-  drawWith(draw, openedChanged, openedEdited, marksChanged, historyChanged, panelsChanged);
+  const all = [openedChanged, openedEdited, marksChanged, historyChanged, panelsChanged];
+  drawWith(draw, ...all, selectionChanged, arrangedChanged);
 }
 
 const copyPath = ({ path }: FmFile) => copyText(path, t('fm.action.pathCopied'));
@@ -148,7 +150,13 @@ function actions(file: FmFile): Html[] {
     ),
     isAsShown &&
       canSend &&
-      action('send', 'send-horizontal', t('fm.action.sendToChat'), editing ? '' : 'solid'),
+      action(
+        'send',
+        'send-horizontal',
+        // Those that are ticked have a button of their own.
+        t(selectedFiles().length ? 'fm.action.sendThis' : 'fm.action.sendToChat'),
+        editing ? '' : 'solid',
+      ),
     iconButton('ellipsis', t('fm.menu.more'), html`data-key="more" data-do="more" aria-haspopup="menu"`),
   ];
   return shown.filter(part => !!part) as Html[];

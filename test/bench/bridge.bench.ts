@@ -1,14 +1,11 @@
 /** The bridge between page and back end beside the bare ways that it is made of, in one browser. */
 import { once } from 'node:events';
-import { readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 import { WebSocketServer } from 'ws';
 import { findBrowser } from '../../src/main/platform/browser/chrome.ts';
-import { openLink } from '../../src/main/platform/browser/link.ts';
-import { temporaryFolder } from '../kit/temporary-folder.ts';
+import { openBarePage } from '../kit/bare-page.ts';
 
 const EVENTS = 10_000;
 const BYTES = Buffer.alloc(50e6, 7);
@@ -21,27 +18,12 @@ const MESSAGE = {
   text: 'Nhờ anh chị kiểm tra giúp em báo cáo doanh thu tháng mười',
 };
 
-const root = temporaryFolder();
-writeFileSync(join(root, 'index.html'), '<html><head></head></html>');
-const link = await openLink({
-  window: async () => ({
-    icon: '',
-    root,
-    localeData: () => ({ locale: 'vi', dicts: {} }),
-    media: () => null,
-  }),
-  script: readFileSync(join(process.env.TALVERO_BUILD!, 'bridge/socket.js')),
-  handlers: {
-    setName: name => name,
-    getMyFingerprint: () => BYTES,
-    getPeers() {
-      for (let i = 0; i < EVENTS; i++) link.send('onMessageNew', MESSAGE);
-    },
+const link = await openBarePage({
+  setName: name => name,
+  getMyFingerprint: () => BYTES,
+  getPeers() {
+    for (let i = 0; i < EVENTS; i++) link.send('onMessageNew', MESSAGE);
   },
-  upload: async () => '',
-  connected: () => {},
-  disconnected: () => {},
-  port: 0,
 });
 
 const text = JSON.stringify(MESSAGE);

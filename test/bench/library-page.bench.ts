@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { libraryOperations } from '../../src/main/library/operations.ts';
 import { Chrome, findBrowser } from '../../src/main/platform/browser/chrome.ts';
-import { openLink } from '../../src/main/platform/browser/link.ts';
+import { openBarePage } from '../kit/bare-page.ts';
 import { openLibrary } from '../kit/library.ts';
 import { compare, show } from '../kit/measure.ts';
 import { temporaryFolder } from '../kit/temporary-folder.ts';
@@ -28,27 +28,12 @@ const cache = join(desk.dataDir, 'fm-cache.json');
 mkdirSync(desk.dataDir);
 writeFileSync(cache, JSON.stringify({ version: 1, scannedAt: 1, truncated: false, files }));
 
-const root = temporaryFolder();
-writeFileSync(join(root, 'index.html'), '<html><head></head></html>');
 const operations = libraryOperations({
   library: desk.library,
   store: { getById: () => undefined },
   chatFiles: { pathOf: async () => null, editedTs: async () => null },
 });
-const link = await openLink({
-  window: async () => ({
-    icon: '',
-    root,
-    localeData: () => ({ locale: 'vi', dicts: {} }),
-    media: () => null,
-  }),
-  script: await readFile(join(process.env.TALVERO_BUILD!, 'bridge/socket.js')),
-  handlers: { 'fm.getCached': operations.getCached },
-  upload: async () => '',
-  connected: () => {},
-  disconnected: () => {},
-  port: 0,
-});
+const link = await openBarePage({ 'fm.getCached': operations.getCached });
 // Not Playwright, which has the browser repeat everything that comes in from the network.
 const browser = new Chrome(findBrowser()!, temporaryFolder(), ['--headless=new', 'about:blank']);
 const { targetId } = await browser.send('Target.createTarget', {

@@ -6,14 +6,13 @@ import type { StoredMessage } from '../src/shared/messages/kinds.ts';
 import { openAiServer } from './kit/ai-server.ts';
 import { openBackEnd, peerNamed } from './kit/back-end.ts';
 import { eventually } from './kit/eventually.ts';
-import { openNetwork, withoutNetwork } from './kit/network.ts';
+import { openTwoComputers, withoutNetwork } from './kit/network.ts';
 import { dataOf } from './kit/program.ts';
 
 test('messages and documents are found by their meaning, and the assistant answers from them', {
   skip: withoutNetwork,
 }, async t => {
-  const network = await openNetwork(t);
-  const computers = [await network.addComputer(), await network.addComputer()] as const;
+  const computers = await openTwoComputers(t);
   const server = await openAiServer(
     t,
     ({ body }) => `Theo Bình: ${body.messages.at(-1).content}`,

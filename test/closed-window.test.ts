@@ -9,7 +9,7 @@ import { findBrowser } from '../src/main/platform/browser/chrome.ts';
 import { openBackEnd, openTwoBackEnds, peerNamed } from './kit/back-end.ts';
 import { chat, picture, row } from './kit/desks.ts';
 import { eventually } from './kit/eventually.ts';
-import { openNetwork, withoutNetwork } from './kit/network.ts';
+import { openNetwork, openTwoComputers, withoutNetwork } from './kit/network.ts';
 import { openDesk, withoutBrowser } from './kit/page.ts';
 import { environment } from './kit/program.ts';
 import { temporaryFolder } from './kit/temporary-folder.ts';
@@ -17,8 +17,7 @@ import { temporaryFolder } from './kit/temporary-folder.ts';
 test('what came while the window was closed waits in it, with its pictures', {
   skip: withoutBrowser || withoutNetwork,
 }, async t => {
-  const network = await openNetwork(t);
-  const computers = [await network.addComputer(), await network.addComputer()] as const;
+  const computers = await openTwoComputers(t);
   const [an, binh] = await Promise.all([
     openBackEnd(t, 'An', computers[0]),
     openDesk(t, { name: 'Bình', computer: computers[1] }),

@@ -4,12 +4,11 @@ import { test } from 'node:test';
 import { openBackEnd } from './kit/back-end.ts';
 import { button, chat, pick, picture, write } from './kit/desks.ts';
 import { eventually } from './kit/eventually.ts';
-import { openNetwork, withoutNetwork } from './kit/network.ts';
+import { openTwoComputers, withoutNetwork } from './kit/network.ts';
 import { openDesk, withoutBrowser } from './kit/page.ts';
 
 test('notes of one colleague', { skip: withoutBrowser || withoutNetwork }, async t => {
-  const network = await openNetwork(t);
-  const computers = [await network.addComputer(), await network.addComputer()] as const;
+  const computers = await openTwoComputers(t);
   const [{ page: an, home }, binh] = await Promise.all([
     openDesk(t, { name: 'An', computer: computers[0] }),
     openBackEnd(t, 'Bình', computers[1]),

@@ -6,7 +6,7 @@ import type { Page } from 'playwright-core';
 import { openBackEnd, peerNamed } from './kit/back-end.ts';
 import { button, chat, pick, picture, write } from './kit/desks.ts';
 import { eventually } from './kit/eventually.ts';
-import { openNetwork, withoutNetwork } from './kit/network.ts';
+import { openTwoComputers, withoutNetwork } from './kit/network.ts';
 import { type Desk, openDesk, withoutBrowser } from './kit/page.ts';
 import { dataOf } from './kit/program.ts';
 
@@ -184,8 +184,7 @@ async function endSuccessor({ home, log }: Desk) {
 test('a colleague with a new key is heard again once the old key is forgotten', {
   skip: withoutBrowser || withoutNetwork,
 }, async t => {
-  const network = await openNetwork(t);
-  const computers = [await network.addComputer(), await network.addComputer()] as const;
+  const computers = await openTwoComputers(t);
   const [an, binh] = await Promise.all([
     openDesk(t, { name: 'An', computer: computers[0] }),
     openBackEnd(t, 'Bình', computers[1]),

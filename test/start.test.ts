@@ -7,7 +7,7 @@ import { createInterface } from 'node:readline';
 import { type TestContext, test } from 'node:test';
 import { openBackEnd, peerNamed } from './kit/back-end.ts';
 import { colleague } from './kit/desks.ts';
-import { type Computer, openNetwork, withoutNetwork } from './kit/network.ts';
+import { type Computer, openNetwork, openTwoComputers, withoutNetwork } from './kit/network.ts';
 import { openDesk, withoutBrowser } from './kit/page.ts';
 import { createProgram, dataOf, environment } from './kit/program.ts';
 import { temporaryFolder } from './kit/temporary-folder.ts';
@@ -42,8 +42,7 @@ function lookAway() {
 }
 
 test('two colleagues meet, write, and part', { skip: withoutBrowser || withoutNetwork }, async t => {
-  const network = await openNetwork(t);
-  const computers = [await network.addComputer(), await network.addComputer()] as const;
+  const computers = await openTwoComputers(t);
   const profile = '--profile=b';
   const [an, binh] = await Promise.all([
     openBackEnd(t, 'An', computers[0]),

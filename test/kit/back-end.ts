@@ -8,7 +8,7 @@ import { bridgeObject } from '../../src/bridge/object.ts';
 import { createFrameReader, toFrames } from '../../src/bridge/wire.ts';
 import type { Talvero } from '../../src/shared/bridge/index.ts';
 import { eventually } from './eventually.ts';
-import { type Computer, openNetwork } from './network.ts';
+import { type Computer, openTwoComputers } from './network.ts';
 import { createProgram } from './program.ts';
 import { openTunnel } from './tunnel.ts';
 
@@ -28,8 +28,7 @@ export const peerNamed = (
 
 /** Two colleagues without windows, in a network of their own, who see each other. */
 export async function openTwoBackEnds(t: TestContext): Promise<[an: BackEnd, binh: BackEnd]> {
-  const network = await openNetwork(t);
-  const computers = [await network.addComputer(), await network.addComputer()] as const;
+  const computers = await openTwoComputers(t);
   const [an, binh] = await Promise.all([
     openBackEnd(t, 'An', computers[0]),
     openBackEnd(t, 'Bình', computers[1]),

@@ -121,3 +121,8 @@ export async function openNetwork(t: TestContext) {
     },
   };
 }
+
+export async function openTwoComputers(t: TestContext): Promise<[Computer, Computer]> {
+  const network = await openNetwork(t);
+  return [await network.addComputer(), await network.addComputer()];
+}

@@ -186,6 +186,7 @@ test('a deadline is typed, or picked by whoever stays in its field, and changes 
   skip: withoutBrowser,
 }, async t => {
   const { page } = await openScripted(t);
+  await page.clock.setFixedTime(new Date('2027-01-02T10:00'));
   await page.click('#railTasks');
   await page.click('[data-source="chat"]');
   await page.locator('.task-row').first().click();

@@ -60,6 +60,9 @@ export function createGrid(model: GridModel) {
   const places = new Places(model, vp, part('fv-gs'));
   const selected: CellRef = { r: 0, c: 0 };
   const changes = new Changes();
+  /** Stays until it's pasted. */
+  let cut: (CellRef & { text: string; value: string }) | null = null;
+  field.addEventListener('paste', moveCut, true); // before the box takes it for a copy
   const box = new EditBox(field, {
     cells: () => model,
     change: (cells, change) => changes.make(model, cells, change),
@@ -139,7 +142,8 @@ export function createGrid(model: GridModel) {
     if (!place.width || !place.height) return html``;
     const text = shorten(model.text(r, c), MAX_TEXT);
     const isSelected = r === selected.r && c === selected.c;
-    const classes = `fv-gc ${model.cls(r, c)}${isSelected ? ' fv-sel' : ''}${rowSpan ? ' fv-merged' : ''}`;
+    const isCut = r === cut?.r && c === cut.c;
+    const classes = `fv-gc ${model.cls(r, c)}${isSelected ? ' fv-sel' : ''}${isCut ? ' fv-cut' : ''}${rowSpan ? ' fv-merged' : ''}`;
     const title = text.length > TOOLTIP_FROM && html` title="${text}"`;
     return html`<div class="${classes}" role="gridcell" data-r="${r}" data-c="${c}" style="${styleOf(place)}"${title}>${text}</div>`;
   }
@@ -228,6 +232,9 @@ export function createGrid(model: GridModel) {
       const isAgain = event.shiftKey || event.key.toLowerCase() === 'y';
       const [first] = (canEdit() && changes.takeBack(model, isAgain)) || [];
       if (first) select(first.r, first.c);
+    } else if (event.key === 'Escape' && cut) {
+      cut = null;
+      update();
     } else if (far || event.key !== ' ' || !event.shiftKey) return; // it chooses rows elsewhere, and would empty the cell
     event.preventDefault();
   }
@@ -242,10 +249,29 @@ export function createGrid(model: GridModel) {
     event.preventDefault();
     const { r, c } = selected;
     const cell = model.copied?.(r, c);
-    event.clipboardData?.setData('text/plain', cell?.text ?? model.editValue(r, c));
+    const value = model.editValue(r, c);
+    const text = cell?.text ?? value;
+    event.clipboardData?.setData('text/plain', text);
     if (cell) event.clipboardData?.setData('text/html', copiedTable(`<tr>${copiedCell(cell)}</tr>`));
-    if (event.type === 'cut' && canEdit()) change([{ r, c, text: '' }]);
+    cut = event.type === 'cut' && value && canEdit() ? { r, c, text, value } : null;
+    update();
   };
+  /** Unless something else was copied since, or the cell has changed. */
+  function moveCut(event: ClipboardEvent) {
+    const from = cut;
+    if (box.cell || !from || !canEdit()) return;
+    cut = null;
+    update();
+    const isThere = model.editValue(from.r, from.c) === from.value;
+    if (!isThere || event.clipboardData?.getData('text/plain').replaceAll('\r\n', '\n') !== from.text) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    if (from.r !== selected.r || from.c !== selected.c)
+      change([
+        { ...selected, text: from.text },
+        { ...from, text: '' },
+      ]);
+  }
   field.addEventListener('copy', copy);
   field.addEventListener('cut', copy);
 

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { withoutBrowser } from '../../../../test/kit/browser.ts';
+import { eventually } from '../../../../test/kit/eventually.ts';
 import { compose, interrupt, type OpenViewer, openViewer, saved } from '../../../../test/kit/viewer.ts';
 
 const skip = { skip: withoutBrowser };
@@ -91,6 +92,30 @@ test('a table is edited by keyboard, and only its edited cells change', skip, as
   assert.equal(await page.locator('.fv-text').inputValue(), 'Tên,Ghi chú\n"An","hai\ndòng"\n,"x"\n,,cuối\n');
   await page.getByRole('button', { name: 'Spreadsheets' }).click();
   assert.equal(await page.evaluate(() => handle.isDirty()), true);
+});
+
+test('what is cut from a table stays until it is pasted', skip, async t => {
+  const viewer = await openViewer(t);
+  const { page } = viewer;
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await edit(viewer, 'a.csv', 'a,"b\nb"\nc,d\n');
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  const holds = (text: string) =>
+    eventually(async () =>
+      assert.equal((await page.locator('.fv-gc:not(:empty)').allInnerTexts()).join(' '), text),
+    );
+  await page.locator('.fv-gc').getByText('d').click();
+  await press('ArrowUp', 'Control+x');
+  await page.locator('.fv-cut').waitFor();
+  assert.equal(await page.evaluate(() => handle.isDirty()), false);
+  await press('ArrowDown', 'Control+v');
+  await holds('a c b ↵ b');
+  await press('Control+z');
+  await holds('a b ↵ b c d');
+  await press('Control+x', 'Escape', 'ArrowLeft', 'Control+v', 'Enter');
+  await holds('a b ↵ b d d');
 });
 
 test("a long text takes every key as the browser's own field does", skip, async t => {

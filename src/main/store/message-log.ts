@@ -93,13 +93,14 @@ export class MessageLog implements Section {
       for (const kind of kinds) for (const message of chat.ofKind(kind)) if (!message.deleted) yield message;
   }
 
-  /** What is there about a task, or pins a message. */
+  /** What is there about a task, or pins or answers a message. */
   about(subject: string) {
     if (!this.#subjects) {
       this.#subjects = new SubjectIndex();
       for (const message of this.ofKind('task')) this.#subjects.add(message);
       for (const message of this.ofKind('task-update')) this.#subjects.add(message);
       for (const message of this.ofKind('pin')) this.#subjects.add(message);
+      for (const message of this.ofKind('text')) this.#subjects.add(message);
     }
     return this.#subjects.about(subject);
   }

@@ -571,6 +571,9 @@ export class Store {
   getPinsOf(refId: string): Message<'pin'>[] {
     return this.#messages.about(refId).ofKind('pin');
   }
+  getAnswersTo(refId: string): Message<'text'>[] {
+    return this.#messages.about(refId).ofKind('text');
+  }
   getPinned(chatId: string): StoredMessage[] {
     return this.#messages.chat(chatId).marked('pinned');
   }

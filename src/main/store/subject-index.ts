@@ -1,9 +1,10 @@
 import { keptAt } from '../../shared/maps.ts';
 import type { Message, MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
+import { quotedIn } from '../../shared/messages/quotes.ts';
 
 /**
- * What was written of each task, and what pins each message, in whatever chat it stands: every change looks its task up
- * among thousands, and every message the pin that was waiting for it.
+ * What was written of each task, and what pins or answers each message, in whatever chat it stands: every change looks its
+ * task up among thousands, and every message the pin that was waiting for it.
  */
 export class SubjectIndex {
   readonly #messages = new Map<string, Set<StoredMessage>>();
@@ -29,6 +30,5 @@ export class SubjectIndex {
 /** Another version may have stored less than the kind promises. */
 function subjectOf(message: StoredMessage): string | undefined {
   if (message.kind === 'task') return message.task?.taskId;
-  if (message.kind === 'pin') return message.pin?.refId;
-  return message.kind === 'task-update' ? message.taskUpdate?.taskId : undefined;
+  return message.kind === 'task-update' ? message.taskUpdate?.taskId : quotedIn(message);
 }

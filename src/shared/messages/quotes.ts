@@ -5,6 +5,9 @@ import type { StoredMessage } from './kinds.ts';
 export const quotedIn = (message: StoredMessage): string | undefined =>
   message.kind === 'pin' ? message.pin?.refId : message.replyTo?.id;
 
+export const quoteOf = (message: StoredMessage): unknown =>
+  message.kind === 'pin' ? message.pin.refText : message.replyTo?.text;
+
 /** Empty for one that was taken back. */
 export function setQuote(message: StoredMessage, text: string): void {
   if (message.kind === 'pin') message.pin.refText = text;

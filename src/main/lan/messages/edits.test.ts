@@ -39,6 +39,32 @@ test('what was recalled is gone from the pins that quote it, also where the mess
   await until(() => `${quotes()}` === ',,');
 });
 
+test('whoever was away reads nothing recalled in the answer of somebody who hasn’t heard of it', async t => {
+  for (const isHeardFirst of [false, true]) {
+    const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
+    const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);
+    await until(() => chi.store.getGroup(groupId));
+    await chi.stop();
+    const { id, text } = an.chat.sendGroupRich(groupId, 'text', 'Mật khẩu là 1234');
+    await binh.nextMessage();
+    binh.chat.sendGroupRich(groupId, 'text', 'Đã nhận', { replyTo: { id, text, senderName: 'an' } });
+    await an.nextMessage();
+    await binh.stop();
+    an.chat.recall(id);
+    if (isHeardFirst) {
+      await chi.start();
+      await until(() => !an.store.getUntold(chi.id).length);
+    }
+    await an.stop();
+    if (!isHeardFirst) await chi.start();
+    await binh.start();
+    const answer = await chi.nextMessage();
+    assert.equal(answer.replyTo?.text, isHeardFirst ? '' : text);
+    await an.start();
+    await until(() => !chi.store.getById(answer.id)?.replyTo?.text);
+  }
+});
+
 test('whoever joins later reads nothing in answers that was recalled before', async t => {
   const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
   const { groupId } = an.chat.createGroup('Kế toán', [binh.id]);

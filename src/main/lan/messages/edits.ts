@@ -4,7 +4,7 @@ import { keep } from '../../../shared/maps.ts';
 import { isWithOthers } from '../../../shared/messages/chats.ts';
 import { fileOf, type StoredMessage } from '../../../shared/messages/kinds.ts';
 import { authorOf } from '../../../shared/messages/log.ts';
-import { setQuote } from '../../../shared/messages/quotes.ts';
+import { quotedIn, quoteOf, setQuote } from '../../../shared/messages/quotes.ts';
 import { othersIn } from '../../../shared/people.ts';
 import { isPutOut, lists } from '../groups/records.ts';
 import type { Channel, Receiver } from '../packets.ts';
@@ -12,6 +12,7 @@ import { idBeside } from './messages.ts';
 import type { Newsroom, Speaker } from './news.ts';
 
 const MAX_REFUSED = 100;
+const MAX_UNSEEN = 1_000;
 
 export function createEdits({ store, events, getSelf, now, pack }: Channel, news: Newsroom) {
   /** Whoever has the message, also if they aren't in its group any more. */
@@ -43,17 +44,24 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
   };
 
   /**
-   * Others may have pinned it, also where it isn't held: who joins later gets the pins, and not what was recalled. Answers in
-   * which chats.
+   * Others may have pinned or answered it, also where it isn't held: who joins or comes later gets that, and not what was
+   * recalled. Answers in which chats.
    */
-  function emptyPins(refId: string): Set<string> {
-    const pins = store.getPinsOf(refId).filter(({ pin }) => pin.refText);
-    for (const pin of pins) {
-      setQuote(pin, '');
-      store.touch(pin);
+  function emptyQuotes(refId: string): Set<string> {
+    const quoting = [...store.getPinsOf(refId), ...store.getAnswersTo(refId)].filter(quoteOf);
+    for (const message of quoting) {
+      setQuote(message, '');
+      store.touch(message);
     }
-    return new Set(pins.map(({ peerId }) => peerId));
+    return new Set(quoting.map(({ peerId }) => peerId));
   }
+
+  /** Recalled before they came here. Somebody who hasn't heard of it may still bring their words. */
+  const unseen = new Map<string, true>();
+  events.on('message', message => {
+    const refId = quotedIn(message);
+    if (refId && unseen.has(refId)) emptyQuotes(refId);
+  });
 
   /** The message keeps its place without its text and file; a downloaded file stays on disk. */
   function erase(message: StoredMessage): void {
@@ -65,7 +73,7 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
     store.touch(message);
     // Only now: the store embeds again what still has a text.
     store.embeddings.delete(message.id);
-    emptyPins(message.id);
+    emptyQuotes(message.id);
     events.emit('deleted', { id: message.id, peerId: message.peerId }, file);
   }
 
@@ -136,7 +144,8 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
         const message = writtenBy(id, from);
         if (message && !message.deleted) erase(message);
         if (!isId(id) || store.getById(id)) return;
-        for (const peerId of emptyPins(id)) events.emit('deleted', { id, peerId });
+        keep(unseen, id, true, MAX_UNSEEN);
+        for (const peerId of emptyQuotes(id)) events.emit('deleted', { id, peerId });
       },
       EDIT: ({ id, text, ts }, from) => takeEdit(id, text, ts, from),
     } satisfies Record<string, Receiver>,

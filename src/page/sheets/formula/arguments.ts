@@ -29,6 +29,8 @@ export interface Kinds {
   cells: RangeValue;
   /** Also what operators and functions make of each value of ranges. */
   each: Value;
+  /** The same, and nothing else than a range. Errors are values like any other. */
+  values: RangeValue;
 }
 export type Kind = keyof Kinds;
 type Taken = Kind | `${Kind}?`;
@@ -116,6 +118,7 @@ const loosely: Read = {
   list: asItIs,
   cells: value => (value instanceof RangeValue ? value : new RangeValue([[value]], 1)),
   each: asItIs,
+  values: value => (value instanceof RangeValue ? value : new RangeValue([[value]], 1)),
 };
 
 const single = (value: Value): Scalar => (value instanceof RangeValue ? refuse() : value);
@@ -176,6 +179,7 @@ const exactly: Read = {
   list: value => (value instanceof RangeValue && !value.place.sheet && hasUnsure(value) ? refuse() : value),
   cells: value => (value instanceof RangeValue ? value : refuse()),
   each: value => checked(value, item => item !== true, UNSURE),
+  values: value => (value instanceof RangeValue ? value : refuse()),
 };
 
 /** What a function gives for these values. */

@@ -50,7 +50,9 @@ export function evalAst(ast: Ast, context: Context): Value {
 }
 
 /** Kinds of arguments for which a place is more than what it holds. */
-const ARE_PLACES = new Set<Kind>(['numbers', 'answers', 'list', 'cells', 'each']);
+const ARE_PLACES = new Set<Kind>(['numbers', 'answers', 'list', 'cells', 'each', 'values']);
+/** Kinds for which ranges are calculated value by value. */
+const ARE_EACH = new Set<Kind>(['each', 'values']);
 
 const isRange = (value: unknown): value is RangeValue => value instanceof RangeValue;
 
@@ -59,7 +61,7 @@ function call({ fn, args }: Extract<Ast, { kind: 'call' }>, context: Context): V
   const given = args.map((arg, i): unknown => {
     if (kinds[i] === 'later' && !context.isEach) return () => oneOf(evalAst(arg, context), context);
     if (arg.kind === 'ref' && ARE_PLACES.has(kinds[i]!)) return cellsOf(arg, context);
-    return evalAst(arg, kinds[i] === 'each' ? { ...context, isEach: true } : context);
+    return evalAst(arg, ARE_EACH.has(kinds[i]!) ? { ...context, isEach: true } : context);
   });
   const calculate = (values: readonly unknown[]) => {
     const ready = values.map((value, i) =>

@@ -53,6 +53,10 @@ const FORMULAS: readonly Case[] = [
   ['IF(J1="","",VLOOKUP(J1,D1:E3,2,0))', ''],
   ['HLOOKUP(0,F1:G3,3,0)', 10_000_000],
   ['LOOKUP(6000000,F1:F3,G1:G3)', 10],
+  // The last amount of a column, and the last one for an account, in whatever order they are.
+  ['LOOKUP(9^9,B1:B20)+LOOKUP(9^9,B:B,C:C)', 46_142],
+  ['INDEX(C:C,MATCH(9.99E307,B:B))+VLOOKUP(9^9,B1:C9,2)', 92_224],
+  ['LOOKUP(2,1/(A1:A9="111"),B1:B9)&LOOKUP(2,1/(A1:A99<>""),A1:A99)', '300kho'],
   ['INDEX(E1:E3,MATCH("tủ",D1:D3,0))', 3_400_000],
   ['INDEX(D1:E3,2,2)', 850_000],
   ['MATCH(5000000,F1:F3,1)', 2],

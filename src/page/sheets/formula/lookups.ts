@@ -2,11 +2,12 @@
 import { fn } from './arguments.ts';
 import { isNumeric, refuse } from './exact.ts';
 import type { RangeValue } from './sheet-values.ts';
-import { CellError, type Scalar } from './values.ts';
+import { CellError, isUnknown, type Scalar } from './values.ts';
 
 /** A row or a column of a range. */
 interface Line {
   length: number;
+  isAcross?: boolean;
   at(index: number): Scalar;
 }
 const columnOf = (range: RangeValue, column = 0): Line => ({
@@ -15,6 +16,7 @@ const columnOf = (range: RangeValue, column = 0): Line => ({
 });
 const rowOf = (range: RangeValue, row = 0): Line => ({
   length: range.width,
+  isAcross: true,
   at: column => range.cell(row, column),
 });
 function lineOf(range: RangeValue): Line {
@@ -42,22 +44,30 @@ function placeOf(wanted: Scalar, line: Line): number {
   return -1;
 }
 
-/** The last number that isn't more than what is wanted, where all of them ascend. A heading may stand before them. */
+/**
+ * The last number that isn't more than what is wanted, where all of them ascend. A heading may stand before them. Whoever
+ * asks for more than there is means the last one, in whatever order they are.
+ */
 function placeUpTo(wanted: Scalar, line: Line): number {
   if (typeof wanted !== 'number') return refuse();
-  let [place, last, isOver] = [-1, -Infinity, false];
+  let [place, last, most, isSorted] = [-1, -Infinity, -Infinity, true];
+  // Behind the first number.
+  let [hasGap, hasText] = [false, false];
   for (let i = 0; i < line.length; i++) {
     const value = line.at(i);
-    if (typeof value !== 'number') {
-      isOver = last > -Infinity;
-      if (isOver && value !== null) return refuse();
-    } else if (isOver || value < last) return refuse();
-    else {
+    if (value instanceof CellError) return refuse();
+    if (typeof value === 'number') {
+      if (hasText || (hasGap && line.isAcross)) return refuse(); // not all programs pass them over
+      isSorted &&= value >= last && !hasGap;
       last = value;
+      most = Math.max(most, value);
       if (value <= wanted) place = i;
+    } else if (last > -Infinity) {
+      hasGap ||= value === null;
+      hasText ||= value !== null;
     }
   }
-  return place;
+  return (isSorted && !hasText) || most < wanted ? place : refuse();
 }
 
 const find = (wanted: Scalar, line: Line, isSorted: boolean) =>
@@ -66,6 +76,15 @@ const notFound = () => new CellError('#N/A');
 /** Programs have several errors for a place outside of a range. */
 const inside = (line: Line, index: number): Scalar =>
   index >= 0 && index < line.length ? line.at(Math.trunc(index)) : refuse();
+
+/** Where it was calculated for each place whether something holds, as 1/(…), errors stand for those where it doesn't. */
+function withoutErrors(range: RangeValue): Line {
+  const line = lineOf(range);
+  if (range.place.sheet) return line;
+  if (typeof range.behind === 'number') return refuse();
+  const known = (value: Scalar) => (value instanceof CellError && !isUnknown(value) ? null : value);
+  return { ...line, at: index => known(line.at(index)) };
+}
 
 type LineOf = typeof columnOf;
 /** Finds a value in the first line of a table, and answers what stands beside it in another one. */
@@ -79,8 +98,8 @@ const lookup = (first: LineOf, beside: LineOf) =>
 export const LOOKUPS = {
   VLOOKUP: lookup(columnOf, rowOf),
   HLOOKUP: lookup(rowOf, columnOf),
-  LOOKUP: fn(['value', 'cells', 'cells?'], (wanted, range, results = range) => {
-    const place = placeUpTo(wanted, lineOf(range));
+  LOOKUP: fn(['value', 'values', 'cells?'], (wanted, range, results = range) => {
+    const place = placeUpTo(wanted, withoutErrors(range));
     return place < 0 ? notFound() : inside(lineOf(results), place);
   }),
   XLOOKUP: fn(['value', 'cells', 'cells', 'later?'], (wanted, range, results, other = notFound) => {

@@ -38,24 +38,35 @@ function holidaysIn(given?: Value): ReadonlySet<Scalar> {
   // Other programs take no heading among them.
   return [...holidays].some(day => typeof day === 'string') ? refuse() : holidays;
 }
-/** From Monday to Friday. */
-const isWorkday = (day: number, holidays: ReadonlySet<Scalar>) => day % 7 > 1 && !holidays.has(day);
+/** Monday to Sunday, each "1" where nobody works. */
+const WEEKEND = '0000011';
+/** Written so, or by the number of a pair of days, or of a single one. */
+function weekendOf(given: Scalar = 1): string {
+  if (typeof given === 'string') return /^(?!1{7})[01]{7}$/.test(given) ? given : refuse();
+  const isSingle = Number(given) > 10;
+  const last = Number(given) - (isSingle ? 11 : 1);
+  if (!(Number.isInteger(last) && last >= 0 && last < 7)) return refuse();
+  const isFree = (day: number) => day === (last + 6) % 7 || (!isSingle && day === (last + 5) % 7);
+  return Array.from(WEEKEND, (_, day) => Number(isFree(day))).join('');
+}
+const isWorkday = (day: number, weekend: string, holidays: ReadonlySet<Scalar>) =>
+  weekend[(day + 5) % 7] === '0' && !holidays.has(day);
 const MOST_DAYS = 100_000;
-function workdaysBetween(from: number, to: number, given?: Value): number {
+function workdaysBetween(from: number, to: number, weekend: string, given?: Value): number {
   const holidays = holidaysIn(given);
   const [first, last] = [Math.floor(Math.min(from, to)), Math.floor(Math.max(from, to))];
   if (last - first > MOST_DAYS) return refuse();
   let count = 0;
-  for (let day = first; day <= last; day++) if (isWorkday(day, holidays)) count++;
+  for (let day = first; day <= last; day++) if (isWorkday(day, weekend, holidays)) count++;
   return from > to ? -count : count;
 }
-function workdayAfter(from: number, count: number, given?: Value): number {
+function workdayAfter(from: number, count: number, weekend: string, given?: Value): number {
   const holidays = holidaysIn(given);
   const step = Math.sign(count);
   let day = Math.floor(from);
   for (let left = Math.trunc(Math.abs(count)); left > 0; ) {
     day += step;
-    if (isWorkday(day, holidays)) left--;
+    if (isWorkday(day, weekend, holidays)) left--;
     if (Math.abs(day - from) > MOST_DAYS) return refuse();
   }
   return day;
@@ -63,7 +74,7 @@ function workdayAfter(from: number, count: number, given?: Value): number {
 
 const secondsOf = (time: number) => Math.round((time % 1) * 86_400);
 /** In the last half second of a minute, it's over already for some programs. */
-const isNoTime = (time: number) => {
+export const isNoTime = (time: number) => {
   const seconds = secondsOf(time);
   return time < 0 || (seconds % 60 === 0 && seconds - (time % 1) * 86_400 > 1e-3);
 };
@@ -97,6 +108,14 @@ export const DAYS = {
     (to, from) => to - from,
     (to, from) => !Number.isInteger(to) || !Number.isInteger(from),
   ),
-  NETWORKDAYS: fn(['day', 'day', 'numbers?'], workdaysBetween),
-  WORKDAY: fn(['day', 'number', 'numbers?'], workdayAfter),
+  NETWORKDAYS: fn(['day', 'day', 'numbers?'], (from, to, given) => workdaysBetween(from, to, WEEKEND, given)),
+  'NETWORKDAYS.INTL': fn(['day', 'day', 'value?', 'numbers?'], (from, to, weekend, given) =>
+    workdaysBetween(from, to, weekendOf(weekend), given),
+  ),
+  WORKDAY: fn(['day', 'number', 'numbers?'], (from, count, given) =>
+    workdayAfter(from, count, WEEKEND, given),
+  ),
+  'WORKDAY.INTL': fn(['day', 'number', 'value?', 'numbers?'], (from, count, weekend, given) =>
+    workdayAfter(from, count, weekendOf(weekend), given),
+  ),
 };

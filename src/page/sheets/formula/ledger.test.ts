@@ -81,6 +81,7 @@ const FORMULAS: readonly Case[] = [
   ['PROPER("NGUYỄN văn an")', 'Nguyễn Văn An'],
   ['TRIM("  Kho  "&D1&" ")', 'Kho Bàn '],
   ['TEXT(C1,"dd/mm/yyyy")&TEXT(7,"000")', '01/12/2025007'],
+  ['TEXT(17.5/24-8/24,"h:mm")&TEXT(1.5,"[h]:mm")', '9:3036:00'],
 
   ['DATE(2026,2,30)', 46_083],
   ['EDATE(DATE(2026,1,31),1)', 46_081],
@@ -88,11 +89,14 @@ const FORMULAS: readonly Case[] = [
   ['DATEDIF(C1,C5,"m")&DATEDIF(C1,C5+400,"y")&DATEDIF(C1,C5,"d")', '31120'],
   ['NETWORKDAYS(C1,C5,C2:C3)', 86],
   ['WORKDAY(C1,-10,C1:C3)', 45_978],
+  // Where only Sunday is free, or Sunday and Monday.
+  ['NETWORKDAYS.INTL(C1,C5,11,C2:C3)&NETWORKDAYS.INTL(C1,C5,2)&NETWORKDAYS.INTL(C1,C5,"1000001")', '1038686'],
+  ['WORKDAY.INTL(C1,30,11)', 46_027],
   ['ROUND(TIME(8,30,0)+DAYS(C2,C1),2)', 31.35],
   ['HOUR(B2)+MINUTE(0.51)', 26],
 
   ['LARGE(B1:B5,2)+SMALL(B1:B5,2)', 570],
-  ['RANK(B1,B1:B5)*10+RANK(B1,B1:B5,1)', 24],
+  ['RANK(B1,B1:B5)*10+RANK.EQ(B1,B1:B5,1)', 24],
   ['MEDIAN(B1:B5)+PERCENTILE(B1:B5,0.3)+QUARTILE(B1:B5,1)', 486],
   ['ROUND(STDEV(B1:B5)+STDEVP(B1:B5),2)', 939.9],
   ['ROUND(VAR(B1:B5)+VARP(B1:B5),2)', 443079.09],

@@ -7,7 +7,7 @@ import { isFiltered } from '../reader/attached.ts';
 import type { Sheet } from '../types.ts';
 import { apply, type Fn, type Functions, fn, many, repeating } from './arguments.ts';
 import { countWhere, valuesWhere } from './criteria.ts';
-import { DAYS } from './days.ts';
+import { DAYS, isNoTime } from './days.ts';
 import type { Context, Value } from './evaluate.ts';
 import { isNearlyEven, isNearWhole, isSureDay, isUnclear, refuse } from './exact.ts';
 import { average, BASICS, FUNCTIONS, fold, hasBlank, whereAlike } from './functions.ts';
@@ -67,12 +67,14 @@ function sumOfProducts(lists: Value[]): number {
 
 /** Words, and signs that other languages write otherwise. */
 const IS_LOCAL = /[.,]|mmm|ddd|am\/pm/i;
+const IS_TIME = /^(?:h+|\[h+\]):mm$/i;
 function shownAs(value: Scalar, code: string, { isProven }: Context): Scalar {
   if (!code || /general|@/i.test(code) || (!isProven && IS_LOCAL.test(code))) return refuse();
   // A text that says a number or a day is shown as one.
   if (typeof value === 'string') return isUnclear(value) ? refuse() : value;
   const number = toNumber(value);
-  return isDateFmt(code) && !isSureDay(number) ? refuse() : formatNumber(number, code, { date1904: false });
+  const isSure = IS_TIME.test(code) ? !isNoTime(number) : !isDateFmt(code) || isSureDay(number);
+  return !isSure ? refuse() : formatNumber(number, code, { date1904: false });
 }
 
 const toDigits = (round: (value: number) => number) =>

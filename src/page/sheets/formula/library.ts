@@ -42,7 +42,7 @@ function rankOf(value: number, list: Value, isUp = 0): number {
   if (!all.includes(value)) return refuse();
   return all.filter(other => (isUp ? other < value : other > value)).length + 1;
 }
-export const LIBRARY = {
+const STATISTICS = {
   LARGE: ofLibrary(['numbers', 'number'], library.LARGE, isNoPlace),
   SMALL: ofLibrary(['numbers', 'number'], library.SMALL, isNoPlace),
   RANK: fn(['number', 'numbers', 'number?'], rankOf),
@@ -57,6 +57,17 @@ export const LIBRARY = {
     library.QUARTILE.INC,
     (_, part) => ![0, 1, 2, 3, 4].includes(part),
   ),
+};
+export const LIBRARY = {
+  ...STATISTICS,
+  // Their newer names.
+  'RANK.EQ': STATISTICS.RANK,
+  'STDEV.S': STATISTICS.STDEV,
+  'STDEV.P': STATISTICS.STDEVP,
+  'VAR.S': STATISTICS.VAR,
+  'VAR.P': STATISTICS.VARP,
+  'PERCENTILE.INC': STATISTICS.PERCENTILE,
+  'QUARTILE.INC': STATISTICS.QUARTILE,
 
   PMT: ofLibrary(PAYMENTS, library.PMT),
   PV: ofLibrary(PAYMENTS, library.PV),

@@ -30,7 +30,7 @@ async function drawn(dataUrl: string | null, ...places: [number, number][]) {
   const context = canvas.getContext('2d');
   context.drawImage(image, 0, 0);
   const colour = ([x, y]: [number, number]) =>
-    [...context.getImageData(x, y, 1, 1).data.subarray(0, 3)].map(part => (part > 127 ? 1 : 0)).join('');
+    [...context.getImageData(x, y, 1, 1).data.subarray(0, 3)].map(part => Math.round(part / 51)).join('');
   return [image.width, image.height, ...places.map(colour)];
 }
 
@@ -64,20 +64,20 @@ test('every format tells its size before it is decoded', async () => {
     assert.equal(pictureSize(Buffer.from(bytes, 'latin1')), null, bytes);
 });
 
-test('a preview is 320 wide, an avatar the centre square; what is transparent turns white', async () => {
+test('a preview is 320 wide, an avatar the centre square; what is transparent turns light grey', async () => {
   const path = onDisk(picture(800, 400).toBuffer('image/png'));
   assert.deepEqual(await drawn(await makeThumbnail(path), [10, 100], [310, 100], [10, 10]), [
     320,
     160,
-    '100',
-    '001',
-    '111',
+    '500',
+    '005',
+    '444',
   ]);
   assert.deepEqual(await drawn(await cropToAvatarDataUrl(path), [2, 100], [126, 100]), [
     128,
     128,
-    '100',
-    '001',
+    '500',
+    '005',
   ]);
 });
 

@@ -15,6 +15,8 @@ const THUMB_WIDTH = 320;
 /** A long screenshot is taller than a message can carry. */
 const MAX_THUMB_HEIGHT = 10_000;
 const AVATAR_SIDE = 128;
+/** Behind pictures without a ground of their own: the page's `--bg-clear`, on which it shows the large ones. */
+const GROUND = '#d4d9d7';
 
 /** The small picture that travels with the message, as a data URL; null when the file can't be drawn. */
 export const makeThumbnail = async (path: string): Promise<string | null> =>
@@ -65,7 +67,7 @@ async function draw(path: string, quality: number, plan: (image: Image) => Plan)
     const canvas = createCanvas(width, height);
     const context = canvas.getContext('2d');
     // JPEG knows no transparency, and what is transparent would turn black.
-    context.fillStyle = '#fff';
+    context.fillStyle = GROUND;
     context.fillRect(0, 0, width, height);
     context.imageSmoothingQuality = 'high';
     context.drawImage(image, ...from, 0, 0, width, height);

@@ -708,6 +708,9 @@ test('the page is served nothing but pictures, clips and previews', async t => {
   assert(existsSync(preview.path));
   rmSync(held(an, photo).path!);
   assert.deepEqual(await an.files.media(photo.id, 'file'), preview, 'in place of a deleted picture');
+  const next = (await an.files.sendFile('self', an.file('a.png', createCanvas(9, 9).toBuffer('image/png'))))!;
+  assert.equal(basename(held(an, next).path!), 'a.png');
+  assert.deepEqual(await an.files.media(photo.id, 'file'), preview, 'also once another has its name');
   for (const thumb of ['data:image/png;base64,AA==', pathToFileURL('/etc/passwd').href, 'https://x/y']) {
     an.store.updateFile(photo.id, { thumb });
     assert.equal(await an.files.media(photo.id, 'thumb'), null, thumb);

@@ -1,9 +1,9 @@
 import { t } from '../ui/texts.ts';
+import { appToast } from '../ui/toast.ts';
 import type { FormatHandle } from './contract.ts';
 import type { Frame } from './frame.ts';
 
 const SAVED_SHOWN_MS = 2500;
-const CHANGE_SHOWN_MS = 5000;
 const CHECK_EVERY_MS = 1000;
 
 /** Warnings that were answered with yes since the page was loaded: the text's key, "|" and the file's path. */
@@ -192,7 +192,7 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
       if (!frame.hasEdits()) {
         frame.file = { ...frame.file, size: found.size, mtimeMs: found.mtimeMs };
         await load();
-        banners.notice('info', t('fm.edit.externalChanged'), CHANGE_SHOWN_MS);
+        appToast(t('fm.edit.externalChanged')); // a banner would push away the cell that somebody aims at
         return;
       }
       const answer = await askConflict();

@@ -127,9 +127,15 @@ test('whoever comes back to the window sees what others have written', skip, asy
   await show('a.txt');
   const comeBack = () => page.evaluate(() => void dispatchEvent(new Event('focus')));
   await page.evaluate(() => touch('a.txt', 'mới'));
+  const before = await page.locator('.fv-text').boundingBox();
   await comeBack();
   await page.getByText('just updated by another app').waitFor();
   assert.equal(await page.locator('.fv-text').inputValue(), 'mới');
+  assert.deepEqual(
+    await page.locator('.fv-text').boundingBox(),
+    before,
+    'nothing moves from under the pointer',
+  );
 
   await page.evaluate(() => handle.setEditing(true));
   await page.locator('.fv-text').fill('của tôi');
@@ -182,7 +188,7 @@ test('a file that others save stays where it is read', skip, async t => {
       shelf.get(name)!.mtimeMs += 5000;
       return handle.checkChanged();
     }, name);
-    await page.getByText('just updated by another app').waitFor();
+    await page.getByText('just updated by another app').last().waitFor();
     await eventually(async () => assert.equal(await read(selector), before));
   }
 

@@ -60,7 +60,7 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
   const unseen = new Map<string, true>();
   events.on('message', message => {
     const refId = quotedIn(message);
-    if (refId && unseen.has(refId)) emptyQuotes(refId);
+    if (refId && unseen.has(refId) && !store.getById(refId)) emptyQuotes(refId);
   });
 
   /** The message keeps its place without its text and file; a downloaded file stays on disk. */

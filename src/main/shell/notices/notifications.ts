@@ -99,8 +99,8 @@ export function createNotifications(
 
   /**
    * For a message that was taken back. Whoever meant to come to an event would wait there alone, so this comes as surely as
-   * the reminder would have, though nobody is woken by it. Between two, the one who was invited is expected also without an answer, and hears of it as of
-   * any message.
+   * the reminder would have, though nobody is woken by it. Between two, the one who was invited is expected also without an
+   * answer, and hears of it as of any message.
    */
   function notifyRecalled(messageId: string) {
     const message = store.getById(messageId);

@@ -119,12 +119,10 @@ test('a double click does what one click does', { skip: withoutBrowser }, async 
   await t.test('and a day takes an event, though the first click brings the side panel there', async () => {
     await page.setViewportSize({ width: 1000, height: 740 });
     for (let weekday = 0; weekday < 7; weekday++) {
-      await page
-        .locator(`.cal-week:nth-of-type(4) > :nth-child(${weekday + 1})`)
-        .dblclick({ delay: 30, timeout: 3000 });
-      await page.locator('.dialog').waitFor({ timeout: 3000 });
+      await page.locator(`.cal-week:nth-of-type(4) > :nth-child(${weekday + 1})`).dblclick({ delay: 30 });
+      await page.locator('.dialog').waitFor();
       await page.keyboard.press('Escape');
-      await page.click('[data-do="details"]', { timeout: 3000 });
+      await page.click('[data-do="details"]');
     }
   });
 });

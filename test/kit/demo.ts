@@ -61,6 +61,7 @@ export async function borrowPage(t: TestContext): Promise<Page> {
   });
   const opened = await lent;
   opened.warnings.length = 0;
+  await opened.page.setViewportSize(VIEWPORT);
   t.after(() => checkReports(t, opened));
   return opened.page;
 }
@@ -87,6 +88,8 @@ async function loadScripted(page: Page, ...prepare: (() => void)[]) {
 /** Browsers take it for as safe as the address of the real program: else there is no clipboard, and no random id. */
 const ADDRESS = 'http://talvero.localhost/';
 
+const VIEWPORT = { width: 1280, height: 800 };
+
 /** One for all tests of a file; each has a context of its own in it. */
 let browser: Promise<Browser> | undefined;
 after(async () => (await browser)?.close());
@@ -102,7 +105,7 @@ async function newPage(t: TestContext, options?: BrowserContextOptions): Promise
 
 async function load(options?: BrowserContextOptions) {
   browser ??= launchBrowser(testBrowser!);
-  const opened = await openPage(await browser, { viewport: { width: 1280, height: 800 }, ...options });
+  const opened = await openPage(await browser, { viewport: VIEWPORT, ...options });
   const root = join(process.env.TALVERO_BUILD!, 'page');
   await opened.page.route('**', async route => {
     const { status, headers, body } = await readAsset(root, new URL(route.request().url()).pathname);

@@ -36,7 +36,8 @@ export const show = (page: Page, bytes: Uint8Array): Promise<number> =>
         writeBinary: async (_: string, data: Uint8Array) => ({ ok: written.push(data) > 0, mtimeMs: 2 }),
       });
       const start = performance.now();
-      await showFile('Hợp đồng.docx');
+      // Another file each time: the viewer asks only once for each whether it may be saved.
+      await showFile('Hợp đồng.docx', { file: { name: 'Hợp đồng.docx', path: crypto.randomUUID() } });
       return performance.now() - start;
     },
     [...bytes],

@@ -31,6 +31,7 @@ test('a double click does what one click does', { skip: withoutBrowser }, async 
   });
   const called = () => page.evaluate(() => calls.splice(0));
   const dblclick = (selector: string, delay = 30) => page.dblclick(selector, { delay });
+  const days = page.locator('[data-day] > .cal-head'); // below it may stand an event
   await page.click('#chatList [data-chat="4"]');
 
   await t.test('on "Send": nothing is recorded, and writing goes on', async () => {
@@ -97,7 +98,7 @@ test('a double click does what one click does', { skip: withoutBrowser }, async 
 
   await t.test('on what closes a layer: what lay below hears nothing of it', async () => {
     await page.click('#railCalendar');
-    await page.locator('[data-day]').nth(10).dblclick();
+    await days.nth(10).dblclick();
     await dblclick('.dialog-actions button >> nth=0');
     await page.waitForTimeout(100);
     assert.equal(await page.locator('.dialog').count(), 0);
@@ -119,7 +120,7 @@ test('a double click does what one click does', { skip: withoutBrowser }, async 
   await t.test('and a day takes an event, though the first click brings the side panel there', async () => {
     await page.setViewportSize({ width: 1000, height: 740 });
     for (let weekday = 0; weekday < 7; weekday++) {
-      await page.locator(`.cal-week:nth-of-type(4) > :nth-child(${weekday + 1})`).dblclick({ delay: 30 });
+      await days.nth(14 + weekday).dblclick({ delay: 30 });
       await page.locator('.dialog').waitFor();
       await page.keyboard.press('Escape');
       await page.click('[data-do="details"]');

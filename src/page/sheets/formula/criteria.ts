@@ -56,7 +56,8 @@ function exactTest(criterion: Scalar): Test {
         : isBlank;
   return operator === '=' ? isEqual : value => !isEqual(value);
 }
-function equalText(wanted: string): Test {
+/** Whether a value is such a text, which may hold "*" and "?". */
+export function equalText(wanted: string): Test {
   if (wanted.includes('~') || isUnclear(wanted)) return refuse();
   const test = textTest(wanted);
   // Some programs find the text of a number by "1*".

@@ -48,6 +48,8 @@ const FORMULAS: readonly Case[] = [
   ['MAX(F3*{5;10;15}%-{0;250;750}*1000,0)', 750_000],
 
   ['VLOOKUP("ghế",D1:E3,2,FALSE)', 850_000],
+  ['VLOOKUP("*"&"hế",D1:E3,2,0)+MATCH("t?",D1:D3,0)', 850_003],
+  ['IFNA(VLOOKUP("bàn ?",D1:E3,2,0),0)', 0],
   ['VLOOKUP(7000000,F1:G3,2)', 10],
   ['IFERROR(VLOOKUP("Giường",D1:E3,2,0),0)', 0],
   ['IF(J1="","",VLOOKUP(J1,D1:E3,2,0))', ''],

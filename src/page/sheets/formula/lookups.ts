@@ -1,5 +1,6 @@
 /** Functions that find values in tables. */
 import { fn } from './arguments.ts';
+import { equalText } from './criteria.ts';
 import { isNumeric, refuse } from './exact.ts';
 import type { RangeValue } from './sheet-values.ts';
 import { CellError, isUnknown, type Scalar } from './values.ts';
@@ -70,8 +71,17 @@ function placeUpTo(wanted: Scalar, line: Line): number {
   return (isSorted && !hasText) || most < wanted ? place : refuse();
 }
 
-const find = (wanted: Scalar, line: Line, isSorted: boolean) =>
-  (isSorted ? placeUpTo : placeOf)(wanted, line);
+/** Where a line holds a text that is like "*Bích". */
+function placeLike(wanted: string, line: Line): number {
+  const isLike = equalText(wanted.toLowerCase());
+  for (let i = 0; i < line.length; i++) if (isLike(line.at(i))) return i;
+  return -1;
+}
+
+function find(wanted: Scalar, line: Line, isSorted: boolean): number {
+  if (isSorted) return placeUpTo(wanted, line);
+  return typeof wanted === 'string' && /[*?]/.test(wanted) ? placeLike(wanted, line) : placeOf(wanted, line);
+}
 const notFound = () => new CellError('#N/A');
 /** Programs have several errors for a place outside of a range. */
 const inside = (line: Line, index: number): Scalar =>

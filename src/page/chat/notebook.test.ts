@@ -49,6 +49,7 @@ test('a group notebook', { skip: withoutBrowser }, async t => {
     await open();
     await text.fill('Wifi: AnPhu-T7');
     await page.keyboard.press('Escape');
+    await page.getByRole('button', { name: 'Keep editing' }).click();
     await page.getByRole('button', { name: 'Save' }).click();
     await page.getByText('Your text is still here').waitFor();
     assert.equal(await text.inputValue(), 'Wifi: AnPhu-T7');

@@ -407,7 +407,7 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.getByRole('button', { name: 'Keep editing' }).click();
     assert.equal(await fields.first().inputValue(), 'Kho 2');
     await back.click();
-    await page.getByRole('button', { name: 'Discard changes' }).click();
+    await page.getByRole('button', { name: 'Discard' }).click();
     await page.locator('.template').first().waitFor();
     await page.keyboard.press('Escape');
     await page.locator('.dialog').waitFor({ state: 'detached' });

@@ -104,28 +104,56 @@ test('dialogs and menus', { skip: withoutBrowser }, async t => {
     assert.equal(await page.locator('.veil').count(), 0);
   });
 
-  await t.test('Enter in a line is the main button, and Escape throws no longer text away', async () => {
-    await page.evaluate(() => {
+  const openForm = () =>
+    page.evaluate(() => {
       Object.assign(globalThis, { answers: 0 });
       const press = () => Object.assign(globalThis, { answers: 'saved' }) && undefined;
-      const body = new ui.Html('<input><input><textarea></textarea>');
+      const check = '<input type="checkbox">';
+      const body = new ui.Html(`<input><input><textarea></textarea>${check}${check}`);
       ui.openDialog({
         title: 'Việc',
         body,
         actions: [{ text: 'Huỷ' }, { text: 'Lưu', look: 'solid', press }],
       });
     });
-    const [first, second] = [page.locator('.dialog input').first(), page.locator('.dialog input').last()];
+  const dialogs = page.locator('.dialog');
+
+  await t.test('Enter in a line is the main button, but not in a longer text', async () => {
+    await openForm();
     await page.fill('.dialog textarea', 'Mô tả dài');
     await page.keyboard.press('Enter');
-    await page.keyboard.press('Escape');
-    await page.fill('.dialog textarea', '');
-    for (const field of [first, second]) await field.fill('Kho số 2');
-    await page.keyboard.press('Escape');
-    assert.equal(await page.locator('.dialog').count(), 1);
-    await first.press('Enter');
+    assert.equal(await dialogs.count(), 1);
+    await page.locator('.dialog input').first().press('Enter');
     assert.equal(await answer(), 'saved');
-    assert.equal(await page.locator('.dialog').count(), 0);
+    assert.equal(await dialogs.count(), 0);
+  });
+
+  await t.test('Escape loses nothing that was entered without a question', async () => {
+    const [first, cancel] = [
+      page.locator('.dialog input').first(),
+      page.getByRole('button', { name: 'Huỷ' }),
+    ];
+    await openForm();
+    await page.locator('.dialog [type="checkbox"]').first().check();
+    await page.keyboard.press('Escape');
+    await dialogs.waitFor({ state: 'detached' });
+
+    await openForm();
+    for (const box of await page.locator('.dialog [type="checkbox"]').all()) await box.check();
+    await page.keyboard.press('Escape');
+    await page.click('text=Nhập tiếp');
+    for (const box of await page.locator('.dialog [type="checkbox"]').all()) await box.uncheck();
+    await first.fill('Gửi báo giá');
+    for (const place of [first, cancel]) {
+      await place.focus();
+      await page.keyboard.press('Escape');
+      await page.click('text=Nhập tiếp');
+      assert.equal(await first.inputValue(), 'Gửi báo giá');
+      assert.ok(await place.evaluate(element => element === document.activeElement));
+    }
+    await page.keyboard.press('Escape');
+    await page.getByRole('button', { name: 'Bỏ', exact: true }).click();
+    await dialogs.waitFor({ state: 'detached' });
   });
 
   await t.test('a long name is cut where the dialog ends', async () => {

@@ -30,9 +30,11 @@ export interface Dialog extends Layer {
 
 let titles = 0;
 
+/** What a key closes loses no input unasked. Where there is nothing to cancel, each change has counted at once. */
 export function openDialog(options: DialogOptions): Dialog {
   const { actions = [] } = options;
   const titleId = `dialogTitle${++titles}`;
+  const isForm = actions.length > 1 && actions.at(-1)!.look === 'solid';
   const { element, close } = openLayer(
     html`<div class="dialog" role="dialog" aria-modal="true" aria-labelledby="${titleId}" tabindex="-1"
       style="width: ${options.width ?? 420}px">
@@ -46,7 +48,7 @@ export function openDialog(options: DialogOptions): Dialog {
         )}</div>`
       }
     </div>`,
-    options,
+    isForm ? { mayLeave: () => !pressed && mayDropInput(element), ...options } : options,
   );
 
   let pressed = false;
@@ -72,6 +74,17 @@ export function openDialog(options: DialogOptions): Dialog {
     },
   });
   return { element, body: element.querySelector<HTMLElement>('.dialog-body')!, close };
+}
+
+/** Asks whether it may be lost, if something was typed there, or more than one thing was ticked. */
+export async function mayDropInput(dialog: HTMLElement): Promise<boolean> {
+  const fields = [...dialog.querySelectorAll<HTMLInputElement>(':is(input, textarea):read-write')];
+  const boxes = [...dialog.querySelectorAll<HTMLInputElement>('[type="checkbox"]')];
+  const holdsInput =
+    fields.some(({ value, defaultValue }) => value !== defaultValue) ||
+    boxes.filter(({ checked, defaultChecked }) => checked !== defaultChecked).length > 1;
+  const question = { title: t('modal.dropInput'), act: t('modal.drop'), keep: t('modal.goOn') };
+  return !holdsInput || confirmModal({ ...question, destroys: true });
 }
 
 const UNREAD_MS = 600;
@@ -158,6 +171,7 @@ export const askModal = (
         <input class="input" id="modalInput" value="${question.value}" placeholder="${question.placeholder}"
           aria-label="${question.title}" aria-describedby="modalDesc" aria-invalid="${String(!!question.invalid)}">
       `,
+      mayLeave: () => true, // a line is soon typed again
     },
     [
       { text: t('modal.cancel') },

@@ -51,6 +51,7 @@ test('a double click does what one click does', { skip: withoutBrowser }, async 
       assert.equal(await page.locator('.dialog input').first().inputValue(), 'Báo giá');
       await page.mouse.click(5, 400);
       await page.keyboard.press('Escape');
+      await page.getByRole('button', { name: 'Discard' }).click();
       await page.locator('.dialog').waitFor({ state: 'detached' });
     },
   );

@@ -8,12 +8,12 @@ export interface LayerOptions {
   id?: string;
   /** 0, unless somebody else waits for the answer: more urgent layers stay above whatever is opened later. */
   urgency?: number;
-  /** Escape closes the layer, unless this is false or more than a line of text would be lost. */
+  /** Escape closes the layer, unless this is false. */
   escape?: boolean;
   /** A click beside the content closes the layer. Not for those in which something is typed. */
   clickOutside?: boolean;
   /** While this answers false, neither a key nor a click beside the content closes it. */
-  mayLeave?: () => boolean;
+  mayLeave?: () => boolean | Promise<boolean>;
   /** Runs once, however the layer was closed. */
   closed?: () => void;
 }
@@ -98,8 +98,8 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
     arrange();
     if (veil.isConnected && !veil.inert) focusFirst(veil);
   });
-  const leave = () => {
-    if (options.mayLeave?.() === false) return;
+  const leave = async () => {
+    if (options.mayLeave && !(await options.mayLeave())) return;
     // Where each change counts at once, the last one does, too.
     veil.querySelector<HTMLElement>(':focus')?.blur();
     close();
@@ -109,7 +109,7 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
     if (event.key === 'Tab') keepInside(event);
     if (event.key !== 'Escape' || event.isComposing) return;
     event.stopPropagation();
-    if (options.escape !== false && !holdsText(veil)) leave();
+    if (options.escape !== false) void leave();
   }
   veil.addEventListener('keydown', keys);
   document.addEventListener('keydown', strayKeys); // stays one, however often it is added
@@ -117,7 +117,7 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
   veil.addEventListener('mousedown', event => {
     if (event.target !== veil) return;
     event.preventDefault(); // one beside them, too, and in the field where it was
-    if (options.clickOutside) leave();
+    if (options.clickOutside) void leave();
   });
 
   document.getElementById('overlays')!.append(veil);
@@ -125,15 +125,6 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
   arrange();
   if (!veil.inert) focusFirst(veil);
   return { element: veil, close };
-}
-
-/** A longer text, or several lines, aren't thrown away by a key; the dialog has a button for that. */
-export function holdsText(veil: HTMLElement): boolean {
-  const fields = veil.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>(
-    ':is(input, textarea):read-write',
-  );
-  const changed = [...fields].filter(field => field.value !== field.defaultValue);
-  return changed.length > 1 || changed.some(field => field instanceof HTMLTextAreaElement);
 }
 
 /** The field to fill in, else the main button unless it destroys something, else the content itself. */

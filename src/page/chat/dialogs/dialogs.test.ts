@@ -90,7 +90,7 @@ test('tasks and events that are made elsewhere choose their chat', { skip: witho
   await page.selectOption('[name="assignee"]', 'binh');
   await page.selectOption('[name="chat"]', 'group');
   assert.equal(await page.inputValue('[name="assignee"]'), 'binh', 'the same person in another line');
-  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'Huỷ' }).click();
   await page.evaluate(() => ui.openTaskModal({}, null));
   await page.selectOption('[name="chat"]', 'binh');
   await page.fill('[name="title"]', 'Gửi báo giá');

@@ -71,7 +71,7 @@ export async function mayDropEdits(question?: string): Promise<boolean> {
   return !hasEdits() || confirmDiscard(question);
 }
 
-export const confirmDiscard = (title = t('fm.edit.unsavedConfirm')): Promise<boolean> =>
+const confirmDiscard = (title = t('fm.edit.unsavedConfirm')): Promise<boolean> =>
   confirmModal({ title, act: t('fm.action.discard'), keep: t('fm.edit.keep'), destroys: true });
 
 /** Shows a document, if need be at a place. The one that is open already stays as it is, unless it is to be read again. */

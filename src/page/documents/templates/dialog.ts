@@ -1,11 +1,9 @@
 /** What both steps of making a document from a template have in common. */
 import { TemplateError } from '../../../shared/office/template.ts';
-import type { Dialog } from '../../ui/dialogs.ts';
+import { type Dialog, mayDropInput } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
-import { holdsText } from '../../ui/layers.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
-import { confirmDiscard } from '../pane/pane.ts';
 
 let shown: Dialog | null = null;
 
@@ -15,7 +13,7 @@ export function holdDialog(dialog: Dialog) {
 }
 /** Asks whether what was filled in may be lost. A click on a notice leads away from an open dialog, too. */
 export const mayCloseTemplates = async (): Promise<boolean> =>
-  !shown?.element.isConnected || !holdsText(shown.element) || confirmDiscard();
+  !shown?.element.isConnected || mayDropInput(shown.element);
 
 /** What a dialog has begun is finished all the same. */
 export const closeTemplates = () => shown?.close();

@@ -206,6 +206,14 @@ test('a deadline is typed, or picked by whoever stays in its field, and changes 
   await becomes('2027-05-05T09:10');
   await toast(page, 'Task updated');
   assert.equal(await due.inputValue(), 'Wednesday, 05/05/2027 09:10');
+  for (const time of ['9:20', '9:10']) {
+    await due.click(); // so does each one
+    for (const text of ['chiều', time]) {
+      await page.keyboard.type(text); // whoever wasn't understood goes on at once
+      await page.keyboard.press('Enter');
+    }
+    await becomes(`2027-05-05T0${time}`);
+  }
   await due.focus();
   for (const key of ['ArrowUp', 'ArrowUp', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
   await becomes('2027-05-06T09:10');

@@ -62,7 +62,8 @@ export function setUpDetail() {
     '[data-draft]': field => keepDraft(field as Field),
   });
   on(panel, 'keydown', {
-    '#taskTitle, #jiraTitle, #taskDue': (field, event) => onEnter(event, () => field.blur()),
+    '#taskTitle, #jiraTitle, #taskDue': (field, event) =>
+      onEnter(event, () => (field.ariaInvalid ? (field as Field).select() : field.blur())),
     ...CHECKLIST_KEYS,
   });
   on(panel, 'focusout', { [TEXT_FIELDS]: whenLeft(saveText) });

@@ -182,7 +182,13 @@ export function setUpMomentFields() {
       field.ariaInvalid = null;
     },
   });
-  on(document, 'mousedown', { '[data-pick-day]': (_, event) => event.preventDefault() });
+  on(document, 'mousedown', {
+    '[data-pick-day]': (_, event) => event.preventDefault(),
+    '[data-asked]': field => {
+      // Where all was chosen when it was left, the browser would end that after the click.
+      if (field !== document.activeElement) getSelection()?.empty();
+    },
+  });
   on(document, 'click', {
     '[data-pick-day]': (sign, event) => {
       event.preventDefault(); // of the label around it

@@ -19,6 +19,26 @@ export function enterAt(row: Element, { clientX, clientY }: MouseEvent) {
   getSelection()!.collapse(place!.offsetNode, place!.offset);
 }
 
+/** The next text in `page`, or the one before. */
+function textBeside(page: Element, text: HTMLElement, isForward: boolean): HTMLElement | null {
+  const { FILTER_ACCEPT, FILTER_SKIP } = NodeFilter;
+  const walker = document.createTreeWalker(page, NodeFilter.SHOW_ELEMENT, node =>
+    (node as Element).matches(TEXT) ? FILTER_ACCEPT : FILTER_SKIP,
+  );
+  walker.currentNode = text;
+  return (isForward ? walker.nextNode() : walker.previousNode()) as HTMLElement | null;
+}
+
+/** Leads to the next paragraph, or the one before. What is typed there replaces a cell's text, as in Word. */
+export function changeRow(page: Element, text: HTMLElement, isForward: boolean) {
+  const row = text.closest('.fv-dx-p')!;
+  let next = textBeside(page, text, isForward);
+  while (next && row.contains(next)) next = textBeside(page, next, isForward);
+  if (!next) return;
+  enter(next.closest('.fv-dx-p')!, true);
+  if (next.matches('.fv-dx-cell .fv-dx-t:only-child')) getSelection()!.selectAllChildren(next);
+}
+
 /** Where an arrow key has no further place for the caret in this text, the next one in `page` gets it. */
 export function moveOn(page: Element, text: HTMLElement, key: string) {
   const isForward =
@@ -32,12 +52,7 @@ export function moveOn(page: Element, text: HTMLElement, key: string) {
   const before = place();
   setTimeout(() => {
     if (!text.isConnected || place().some((value, i) => value !== before[i])) return;
-    const { FILTER_ACCEPT, FILTER_SKIP } = NodeFilter;
-    const walker = document.createTreeWalker(page, NodeFilter.SHOW_ELEMENT, node =>
-      (node as Element).matches(TEXT) ? FILTER_ACCEPT : FILTER_SKIP,
-    );
-    walker.currentNode = text;
-    const next = isForward ? walker.nextNode() : walker.previousNode();
-    if (next) placeCaret(next as HTMLElement, !isForward);
+    const next = textBeside(page, text, isForward);
+    if (next) placeCaret(next, !isForward);
   });
 }

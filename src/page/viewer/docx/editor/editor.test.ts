@@ -171,6 +171,27 @@ test(
   },
 );
 
+test('the Tab key leads from cell to cell, and past the buttons beside them', options, async t => {
+  const cells = ['10', '', '5.000'].map(text => `<w:tc>${p(text)}</w:tc>`);
+  const page = await openFile(
+    t,
+    await docx(`${p('Ngày')}<w:tbl><w:tr>${cells.join('')}</w:tr></w:tbl>${p('Hết')}`),
+  );
+  await page.evaluate(() => handle.setEditing(true));
+  const type = async (...words: string[]) => {
+    for (const word of words)
+      await (/Tab|F6|Enter/.test(word) ? page.keyboard.press(word) : page.keyboard.type(word));
+    return page.locator('.fv-dx-t').allTextContents();
+  };
+  await page.locator('.fv-dx-t').first().click();
+  const filled = await type('Tab', '100', 'Tab', '185000', 'Tab', '18500000', 'Tab', ' So 12');
+  assert.deepEqual(filled, ['Ngày', '100', '185000', '18500000', 'Hết So 12']);
+  // There is no further one, and nothing is lost.
+  const back = await type('Tab', '!', 'Shift+Tab', '7', 'Shift+Tab', '8');
+  assert.deepEqual(back, ['Ngày', '100', '8', '7', 'Hết So 12!']);
+  assert.deepEqual(await type('Shift+F6', 'Enter', 'x'), ['Ngày', '100', '8', 'x', '7', 'Hết So 12!']);
+});
+
 test('editing begins where the document was read', options, async t => {
   const page = await openFile(t, await docx(p('dòng').repeat(400)));
   await page

@@ -5,7 +5,7 @@ import { everyFrame, on } from '../../../ui/on.ts';
 import { render } from '../../../ui/render.ts';
 import { t } from '../../../ui/texts.ts';
 import { addRows } from '../rows.ts';
-import { enter, enterAt, moveOn } from './caret-way.ts';
+import { changeRow, enter, enterAt, moveOn } from './caret-way.ts';
 import { type EditedPara, rowOf } from './paragraph-row.ts';
 import { createParagraphs } from './paragraphs.ts';
 import { caretOffset, readSpan } from './span-text.ts';
@@ -91,6 +91,16 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
         return key === 'y' || event.shiftKey ? history.redo() : history.undo();
       }
       if (event.key.startsWith('Arrow') && !event.shiftKey) moveOn(page, span, event.key);
+      if (event.key === 'Tab') {
+        event.preventDefault();
+        changeRow(page, span, !event.shiftKey);
+      }
+      if (event.key === 'F6' && event.shiftKey) {
+        event.stopPropagation(); // without Shift it leaves the text
+        event.preventDefault();
+        showTools(span.closest<HTMLElement>('.fv-dx-p')!);
+        tools.querySelector('button')?.focus();
+      }
       if (event.key === 'Enter' && !event.shiftKey) {
         event.preventDefault();
         split(span);
@@ -119,14 +129,14 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
       enterAt(box, event);
     },
   });
-  /** One set of buttons serves the paragraph that is pointed at or written in. */
+  /** One set of buttons serves the paragraph that is pointed at or written in. The Tab key passes them over. */
   const showTools = (row: HTMLElement) => {
     if (tools.parentElement === row) return;
     const { para, src } = entryAt(row);
     render(
       tools,
-      html`${para.canInsertAfter && iconButton('plus', t('fm.edit.addPara'), html`data-add`, SMALL)}
-        ${(src === null || para.deletable) && iconButton('trash-2', t('fm.edit.delPara'), html`data-delete`, SMALL)}`,
+      html`${para.canInsertAfter && iconButton('plus', t('fm.edit.addPara'), html`data-add ${KEYS}`, SMALL)}
+        ${(src === null || para.deletable) && iconButton('trash-2', t('fm.edit.delPara'), html`data-delete ${KEYS}`, SMALL)}`,
     );
     row.append(tools);
   };
@@ -170,4 +180,5 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
   };
 }
 
+const KEYS = html`aria-keyshortcuts="Shift+F6"`;
 const SMALL = { look: 'small', size: 16 as const };

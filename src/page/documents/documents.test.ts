@@ -239,7 +239,9 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     });
     await page.locator('.file-row').first().click(); // opens it beside the ticked ones
     await page.locator('#filesHead [data-do="send"]', { hasText: 'Send this document' }).waitFor();
-    await page.click('#filesSend');
+    // In a narrow window there are only signs, and the main one sends those that are ticked.
+    assert.equal(await page.locator('#filesHead .solid').count(), 0);
+    await page.click('#filesSend.solid');
     await page.locator('.chat-choice').first().click();
     await page.locator('.dialog-actions button').last().click();
     await page.locator('#filesSelection').waitFor({ state: 'hidden' });

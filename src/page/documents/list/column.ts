@@ -155,7 +155,7 @@ function drawSelection() {
       <span class="files-chosen">${t('fm.select.count', { n: fmtCount(length) })}</span>
       <button class="button text small" id="filesChooseAll">${t('fm.select.all')}</button>
       <button class="button text small" id="filesChooseNone">${t('fm.select.clear')}</button>
-      ${canSend && iconButton('send-horizontal', t('fm.action.sendToChat'), html`id="filesSend"`, { size: 18 })}
+      ${canSend && iconButton('send-horizontal', t('fm.action.sendToChat'), html`id="filesSend"`, { look: 'solid', size: 18 })}
       ${iconButton('trash-2', t('fm.action.trash'), html`id="filesTrash"`, { look: 'danger', size: 18 })}`,
   );
 }

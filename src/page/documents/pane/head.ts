@@ -104,6 +104,7 @@ function actions(file: FmFile): Html[] {
   const { editing, dirty } = opened;
   const target = FileViewer.editAs(file);
   const isStar = isStarred(file);
+  const isChoosing = selectedFiles().length > 0;
   /** Neither a colleague nor an AI gets another version than the user sees. */
   const isAsShown = !history.picked;
   const pressed = (on: boolean) => html`aria-pressed="${String(on)}"`;
@@ -153,9 +154,9 @@ function actions(file: FmFile): Html[] {
       action(
         'send',
         'send-horizontal',
-        // Those that are ticked have a button of their own.
-        t(selectedFiles().length ? 'fm.action.sendThis' : 'fm.action.sendToChat'),
-        editing ? '' : 'solid',
+        // Those that are ticked have a button of their own, which is the main one then.
+        t(isChoosing ? 'fm.action.sendThis' : 'fm.action.sendToChat'),
+        editing || isChoosing ? '' : 'solid',
       ),
     iconButton('ellipsis', t('fm.menu.more'), html`data-key="more" data-do="more" aria-haspopup="menu"`),
   ];

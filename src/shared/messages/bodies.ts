@@ -73,10 +73,11 @@ export function messageFromBody(
 
 /** The quoted message, as the field that holds it in a record. */
 export function readReply(received: unknown): { replyTo?: Reply } {
-  const { id, text, senderName } = fields(received);
+  const { id, text, senderName, edited } = fields(received);
   if (!isId(id)) return {};
   const name = plainText(senderName, MAX_NAME) || undefined;
-  return { replyTo: { id, text: excerptOf(plainText(text)), senderName: name } };
+  const reply = { id, text: excerptOf(plainText(text)), senderName: name };
+  return { replyTo: edited === true ? { ...reply, edited } : reply };
 }
 
 /** What is sent of a message; a recalled one has neither text nor file left. */

@@ -248,6 +248,8 @@ export interface Reply {
   id: string;
   text: string;
   senderName?: unknown;
+  /** It was written for other words than the quoted ones. */
+  edited?: boolean;
 }
 
 interface MessageBase {

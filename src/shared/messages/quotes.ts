@@ -1,4 +1,5 @@
 /** Some messages carry words of another one along: an answer, and the line of a pin. */
+import { excerptOf } from './excerpt.ts';
 import type { StoredMessage } from './kinds.ts';
 
 /** The id of the message that one quotes. */
@@ -12,4 +13,10 @@ export const quoteOf = (message: StoredMessage): unknown =>
 export function setQuote(message: StoredMessage, text: string): void {
   if (message.kind === 'pin') message.pin.refText = text;
   else if (message.replyTo) message.replyTo.text = text;
+}
+
+/** The quoted message says something else now. Whoever has answered it may not have agreed to that. */
+export function changeQuote(message: StoredMessage, text: string): void {
+  setQuote(message, excerptOf(text));
+  if (message.replyTo) message.replyTo.edited = true;
 }

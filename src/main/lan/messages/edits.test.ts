@@ -77,6 +77,29 @@ test('whoever joins later reads nothing in answers that was recalled before', as
   assert.deepEqual((await chi.nextMessage()).replyTo, { id, text: '', senderName: 'an' });
 });
 
+test('an answer tells that what it quotes was changed, unless the new words were answered', async t => {
+  const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id]);
+  const { id } = an.chat.sendGroupRich(groupId, 'text', '**Gạch**\n265.000');
+  const answer = (text: string) =>
+    binh.chat.sendGroupRich(groupId, 'text', 'Chốt', { replyTo: { id, text, senderName: 'an' } }).id;
+  await binh.nextMessage();
+  const before = answer('Gạch 265.000');
+  await an.nextMessage();
+  an.chat.editMessage(id, '**Gạch**\n295.000');
+  await until(() => binh.store.getById(id)?.edited);
+  const [meanwhile, after] = [answer('Gạch 265.000'), answer('Gạch 295.000')];
+  an.chat.addMembers(groupId, [chi.id]); // who gets the answers alone
+  for (const { store } of [an, binh, chi]) {
+    await until(() => store.getById(after));
+    const quotes = [before, meanwhile, after].map(each => store.getById(each)!.replyTo!);
+    assert.deepEqual(
+      quotes.map(({ text, edited = false }) => [text, edited]),
+      [true, true, false].map(edited => ['**Gạch**\n295.000', edited]),
+    );
+  }
+});
+
 test('what is taken back while a connection is still being made is not sent', async t => {
   const { an, peer } = await meetScriptedPeer(t);
   peer.announce();

@@ -4,7 +4,7 @@ import { keep } from '../../../shared/maps.ts';
 import { isWithOthers } from '../../../shared/messages/chats.ts';
 import { fileOf, type StoredMessage } from '../../../shared/messages/kinds.ts';
 import { authorOf } from '../../../shared/messages/log.ts';
-import { quotedIn, quoteOf, setQuote } from '../../../shared/messages/quotes.ts';
+import { changeQuote, quotedIn, quoteOf, setQuote } from '../../../shared/messages/quotes.ts';
 import { othersIn } from '../../../shared/people.ts';
 import { isPutOut, lists } from '../groups/records.ts';
 import type { Channel, Receiver } from '../packets.ts';
@@ -43,12 +43,17 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
     };
   };
 
+  const quotesOf = (refId: string): StoredMessage[] => [
+    ...store.getPinsOf(refId),
+    ...store.getAnswersTo(refId),
+  ];
+
   /**
    * Others may have pinned or answered it, also where it isn't held: who joins or comes later gets that, and not what was
    * recalled. Answers in which chats.
    */
   function emptyQuotes(refId: string): Set<string> {
-    const quoting = [...store.getPinsOf(refId), ...store.getAnswersTo(refId)].filter(quoteOf);
+    const quoting = quotesOf(refId).filter(quoteOf);
     for (const message of quoting) {
       setQuote(message, '');
       store.touch(message);
@@ -93,6 +98,11 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
     message.edited = true;
     message.editedTs = editedTs;
     store.touch(message);
+    for (const quoting of quotesOf(message.id)) {
+      if (quoting.peerId !== message.peerId) continue; // others read there
+      changeQuote(quoting, text);
+      store.touch(quoting);
+    }
     store.embeddings.delete(message.id);
     events.emit('edited', { id: message.id, peerId: message.peerId, text, editedTs });
   }

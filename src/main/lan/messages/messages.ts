@@ -69,6 +69,7 @@ export function createMessages(channel: Channel, { heard }: Newsroom) {
     const message = { ...common, ...extras } as StoredMessage;
     // A change of what came from a clock that is ahead is later yet.
     if (isOtherTime(message)) message.heardTs = now();
+    correctQuote(message, channel);
     add(message);
     return message;
   }

@@ -1,7 +1,7 @@
 import { excerptOf } from '../../../shared/messages/excerpt.ts';
 import { fileOf, type StoredMessage } from '../../../shared/messages/kinds.ts';
 import { authorOf, ME } from '../../../shared/messages/log.ts';
-import { quotedIn, setQuote } from '../../../shared/messages/quotes.ts';
+import { quotedIn, quoteOf, setQuote } from '../../../shared/messages/quotes.ts';
 import type { Store } from '../../store/store.ts';
 
 /** In every language. */
@@ -9,6 +9,9 @@ const SIGNS: { [kind: string]: string } = { image: '🖼', voice: '🎤' };
 
 const textOf = (message: StoredMessage): string =>
   excerptOf(message.text) || SIGNS[message.kind] || `📎 ${fileOf(message)?.name ?? ''}`;
+
+/** The page quotes without line breaks and bold marks. */
+const lettersOf = (text: unknown): string => String(text).replace(/[\s*]/g, '');
 
 /**
  * An answer or pin brings along what it is about, in whatever words its author likes. Where that message is here, it
@@ -20,8 +23,12 @@ export function correctQuote(
 ): void {
   const original = store.getById(quotedIn(message) ?? '');
   if (!original || original.peerId !== message.peerId) return;
-  setQuote(message, original.deleted ? '' : textOf(original));
+  const text = original.deleted ? '' : textOf(original);
+  // Who answers may not have heard of the change yet, and would agree to what they never read.
+  const isOther = original.edited && lettersOf(quoteOf(message)) !== lettersOf(text);
+  setQuote(message, text);
   if (!message.replyTo) return;
+  if (isOther) message.replyTo.edited = true;
   const author = authorOf(original);
   const name = author === ME ? getSelf().name : store.getPeer(author)?.name;
   message.replyTo.senderName = name ?? original.senderName;

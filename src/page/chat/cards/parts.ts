@@ -57,11 +57,16 @@ const authorHtml = (message: StoredMessage): Html => {
 /** What a message answers. Its writer says so, but where the other one is here, that one speaks for itself. */
 function quoteOf({ peerId, replyTo }: StoredMessage): { id: string; name: string; text: string } | undefined {
   if (!replyTo) return undefined;
-  const { id, text, senderName } = replyTo;
+  const { id, text, senderName, edited } = replyTo;
   const chat = findChat(peerId);
   const original = messageById(chat, id);
-  if (original) return { id, name: writerOf(original, chat), text: previewText(original) };
-  return { id, name: plainText(senderName) || '...', text: excerptOf(text) || t('preview.recalled') };
+  const isRecalled = original ? original.deleted : !text;
+  const quoted = isRecalled ? t('preview.recalled') : original ? previewText(original) : excerptOf(text);
+  return {
+    id,
+    name: original ? writerOf(original, chat) : plainText(senderName) || '...',
+    text: edited && !isRecalled ? `${t('msg.editedTag')} ${quoted}` : quoted,
+  };
 }
 
 /** What stands above the content: who wrote it, where it came from, what it answers. */

@@ -373,6 +373,21 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     },
   );
 
+  await t.test(
+    'an answer says that what it quotes was changed, also when that stands further up',
+    async () => {
+      for (const id of ['price', 'far price']) {
+        if (id === 'price') await tell('onMessageNew', message('4', id, { text: 'Gạch 265.000' }));
+        const replyTo = { id, text: 'Gạch 265.000', senderName: 'An' };
+        await tell('onMessageNew', message('4', `to ${id}`, { text: 'Chốt', replyTo }));
+        const quote = timeline.locator(`[data-id="to ${id}"] .msg-quote`);
+        await quote.getByText('Gạch 265.000', { exact: true }).waitFor();
+        await tell('onMessageEdited', { id, peerId: '4', text: 'Gạch 295.000', editedTs: 2 });
+        await quote.getByText('(edited) Gạch 295.000', { exact: true }).waitFor();
+      }
+    },
+  );
+
   await t.test('a vote changes its poll and adds no row', async () => {
     const poll = { pollId: 'p', question: 'Ăn gì?', options: ['Phở', 'Bún'] };
     await tell('onMessageNew', message('4', 'poll', { kind: 'poll', poll }));

@@ -1,6 +1,6 @@
 /** Keeps messages current: new ones, what becomes of the others, and the files that come with them. */
 import { fileOf, type StoredMessage } from '../../../shared/messages/kinds.ts';
-import { setQuote } from '../../../shared/messages/quotes.ts';
+import { changeQuote, setQuote } from '../../../shared/messages/quotes.ts';
 import type { Unread } from '../../../shared/messages/views.ts';
 import { senderOf } from '../../people.ts';
 import { listen } from '../../shell/events.ts';
@@ -35,9 +35,10 @@ export function followMessages() {
     leaveMessage({ peerId, id });
     silenceVoice(id);
   });
-  listen(API.onMessageEdited, ({ peerId, id, text, editedTs }) =>
-    rewriteMessage(peerId, id, { text, editedTs, edited: true }, 'text'),
-  );
+  listen(API.onMessageEdited, ({ peerId, id, text, editedTs }) => {
+    for (const quoting of messagesQuoting(findChat(peerId), id)) changeQuote(quoting, text);
+    rewriteMessage(peerId, id, { text, editedTs, edited: true }, 'text');
+  });
   listen(API.onFileProgress, ({ peerId, id, received }) => {
     const file = fileOf(messageById(findChat(peerId), id));
     if (!file) return;

@@ -66,14 +66,18 @@ const MOST_RECENT = 40;
 
 function holdRecent(recent: readonly FmRecent[]) {
   marks.recent = recent.slice(0, MOST_RECENT);
-  marks.used = new Map(marks.recent.map(({ path, ts }) => [pathKey(path), ts]));
+  const known = marks.used;
+  marks.used = new Map(
+    marks.recent.map(({ path, ts }) => [pathKey(path), Math.max(ts, known.get(pathKey(path)) ?? 0)]),
+  );
   marksChanged();
 }
 
 export const loadRecent = async () => holdRecent((await quietly(API.fm.getRecent())) ?? []);
 
-/** The document was opened or edited here. */
+/** The document was opened or edited here. On a slow disk the user may look at the recent ones before that is noted. */
 export async function touchRecent({ path }: FmFile, kind: FmRecent['kind']) {
+  marks.used = new Map(marks.used).set(pathKey(path), Date.now());
   const answer = await quietly(API.fm.touchRecent(path, kind));
   if (answer?.ok) holdRecent(answer.recent);
 }

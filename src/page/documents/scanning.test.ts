@@ -154,7 +154,8 @@ test('copies on other computers are looked for once somebody cleans up, also whi
   clean({ tab: null });
 });
 
-test('what is opened while the screen still asks for the recent documents is one of them', async () => {
+test('what is opened while the screen still asks for the recent documents is one of them', async t => {
+  t.mock.timers.enable({ apis: ['Date'], now: 1 });
   Object.assign((globalThis as any).talvero.fm, {
     getRecent: ask('getRecent'),
     touchRecent: ask('touchRecent'),
@@ -164,4 +165,16 @@ test('what is opened while the screen still asks for the recent documents is one
   await next('getRecent').answer([]);
   await next('touchRecent').answer({ ok: true, recent: [{ path: '/d/a.txt', ts: 1, kind: 'open' }] });
   assert.deepEqual([...marks.used.values()], [1]);
+
+  // The answer to what was done before it takes nothing back.
+  t.mock.timers.setTime(2);
+  void touchRecent(file('b'), 'edit');
+  t.mock.timers.setTime(3);
+  void touchRecent(file('a'), 'open');
+  const recent = [
+    { path: '/d/b.txt', ts: 2, kind: 'edit' },
+    { path: '/d/a.txt', ts: 1, kind: 'open' },
+  ];
+  await next('touchRecent').answer({ ok: true, recent });
+  assert.deepEqual([...marks.used.values()], [2, 3]);
 });

@@ -2,6 +2,7 @@ import { type Html, html } from '../ui/html.ts';
 import { type IconName, icon, iconButton } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { append } from '../ui/render.ts';
+import { ringAround } from '../ui/ring.ts';
 import { t } from '../ui/texts.ts';
 import type { BannerAction, BannerKind, FormatCtx } from './contract.ts';
 
@@ -113,7 +114,12 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
     notice,
     ask,
     /** Whoever saves again, since nothing seems to happen, wants the answer that lets it go on. */
-    reachQuestion: () => area.querySelector<HTMLElement>('[role="alertdialog"] .solid')?.focus(),
+    reachQuestion() {
+      const answer = area.querySelector<HTMLElement>('[role="alertdialog"] .solid');
+      if (!answer) return;
+      answer.focus();
+      ringAround(answer.closest('.fv-banner')!, 'inset'); // after a click the focus isn't seen
+    },
     /** Settles as soon as a question is open. */
     asked: () => new Promise<void>(tell => void (questions.size ? tell() : waiting.add(tell))),
     /** Says something about the view itself; it can't be closed. */

@@ -40,6 +40,14 @@ test('edits are written, and never over what others wrote without asking', skip,
   await page.evaluate(() => touch('Biên bản.txt', 'của người khác'));
   await text.press('Control+s');
   const question = page.getByRole('alertdialog');
+  // It waits where nobody may be looking: whoever presses "Send" now sees it.
+  const rings = await question.evaluate(banner => {
+    const count = () => banner.getAnimations().length;
+    const before = count();
+    void handle.save();
+    return [before, count()];
+  });
+  assert.deepEqual(rings, [0, 1]);
   await question.getByRole('button', { name: 'Close' }).click();
   assert.equal(await read('Biên bản.txt'), 'của người khác');
   assert.equal(await text.inputValue(), 'đã sửa thêm');

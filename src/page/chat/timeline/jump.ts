@@ -1,6 +1,7 @@
 /** Goes to a message of the open chat, and back to where somebody was reading. */
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { activeChat, type ChatRecord } from '../../state.ts';
+import { ringAround } from '../../ui/ring.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { messageById } from '../log.ts';
@@ -46,8 +47,6 @@ export function jumpToMsg(messageId: string, words = ''): boolean {
   const row = reveal(chat, message);
   if (!row) return false;
   bringToMiddle(message, row, isFar, words);
-  const ring = (color: string) => ({ boxShadow: `0 0 0 2px ${color}` });
-  const surface = row.querySelector('.bubble, .service-line') ?? row;
-  surface.animate([ring('var(--accent)'), ring('transparent')], { duration: 1600, easing: 'ease-in' });
+  ringAround(row.querySelector('.bubble, .service-line') ?? row);
   return true;
 }

@@ -80,6 +80,7 @@ test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork 
     await an.keyboard.press('Enter');
     await ended(both, 'Cuộc gọi đi ·', 'Cuộc gọi đến ·');
     await an.keyboard.press('Escape');
+    await an.getByRole('button', { name: 'Bỏ', exact: true }).click();
     await title.waitFor({ state: 'detached' });
   });
 

@@ -211,6 +211,8 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     assert.equal(await field.inputValue(), 'mine!');
     await page.getByRole('button', { name: 'Discard changes' }).click();
     await page.getByRole('button', { name: 'Keep editing' }).click();
+    await page.keyboard.type('?');
+    assert.equal(await field.inputValue(), 'mine!?');
   });
 
   await t.test('a document stays open under its new name, or that of its folder', async () => {

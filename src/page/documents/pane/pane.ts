@@ -43,6 +43,9 @@ export function setUpPane() {
   openedChanged.on(tellEdits);
   openedEdited.on(tellEdits);
   element('filesBody').addEventListener('input', tellEdits); // an open cell is an edit, too
+  element('filesBody').addEventListener('focusin', ({ target }) => {
+    if ((target as HTMLElement).matches(WRITTEN_IN)) lastField = target as HTMLElement;
+  });
 }
 
 const hasEdits = () => opened.dirty || !!viewer?.isDirty();
@@ -71,8 +74,15 @@ export async function mayDropEdits(question?: string): Promise<boolean> {
   return !hasEdits() || confirmDiscard(question);
 }
 
-const confirmDiscard = (title = t('fm.edit.unsavedConfirm')): Promise<boolean> =>
-  confirmModal({ title, act: t('fm.action.discard'), keep: t('fm.edit.keep'), destroys: true });
+const WRITTEN_IN = 'textarea, [contenteditable]';
+let lastField: HTMLElement | undefined;
+/** Whoever keeps the document writes on where they were. */
+async function confirmDiscard(title = t('fm.edit.unsavedConfirm')): Promise<boolean> {
+  const question = { title, act: t('fm.action.discard'), keep: t('fm.edit.keep') };
+  const isMeant = await confirmModal({ ...question, destroys: true });
+  if (!isMeant) lastField?.focus({ preventScroll: true });
+  return isMeant;
+}
 
 /** Shows a document, if need be at a place. The one that is open already stays as it is, unless it is to be read again. */
 export async function openFile(
@@ -233,7 +243,7 @@ export async function editFile() {
   if (turn !== opened.turn) return;
   setEditing(true);
   // Whoever edits wants to type.
-  const field = element('filesBody').querySelector<HTMLElement>('textarea, [contenteditable]');
+  const field = element('filesBody').querySelector<HTMLElement>(WRITTEN_IN);
   field?.focus({ preventScroll: true });
 }
 

@@ -113,10 +113,10 @@ test('cells are edited by keyboard and input method, and only they are written',
     'Ngày vào',
     'Lương',
     'Hai\ndòng',
-    '1/5/2024',
+    '05/01/24',
     '3.00',
     'được !',
-    '6/1/2024',
+    '06/01/24',
     '6.00',
   ]);
   assert.equal(await active(), 'C2: =SUM(1,2)');
@@ -131,7 +131,7 @@ test('cells are edited by keyboard and input method, and only they are written',
   const xml = await part('xl/worksheets/sheet1.xml');
   const kept = ROWS.split('\n').filter((_, i) => i === 1 || i === 2);
   assert.ok(xml.includes(kept[0]!.trim()), 'the first row is as it was');
-  assert.ok(xml.includes('<c r="B3" s="1"><v>45444</v></c>'), 'a date lies where a date belongs');
+  assert.ok(xml.includes('<c r="B3" s="1"><v>45297</v></c>'), 'a date lies where a date belongs');
   assert.ok(xml.includes('<c r="C2" s="2"><f>SUM(1,2)</f><v>3</v></c>'));
   assert.ok(xml.includes('<c r="C3" s="2"><f>C2*2</f><v>6</v></c>'), 'and what hangs on it');
 
@@ -485,11 +485,11 @@ test('a typed day is seen in a column of usual width', skip, async t => {
   const { page, press, cells } = await openSheet(t, { sheet: '<sheetData/>' });
   await page.evaluate(() => handle.setEditing(true));
   await press('Control+Home');
-  for (const day of ['12/30/27', '12/29/2027']) {
+  for (const day of ['30/12/27', '29/12/2027']) {
     await page.keyboard.type(day);
     await press('Enter');
   }
-  assert.deepEqual(await cells(), ['12/30/27', '12/29/27']);
+  assert.deepEqual(await cells(), ['30/12/27', '29/12/27']);
 });
 
 test('capitals keep their accents in a low row', skip, async t => {
@@ -987,13 +987,13 @@ test('a row that is typed right below a table is its own, and looks and counts a
   await press('Enter');
   await has('2,000', '200', '5000'); // with its tax
   await press('ArrowLeft', 'ArrowUp');
-  await page.keyboard.type('1/15/2027');
+  await page.keyboard.type('15/1/2027');
   await press('ArrowDown');
-  await page.keyboard.type('1/16/2027');
+  await page.keyboard.type('16/1/2027');
   await press('ArrowRight');
   await page.keyboard.type('500');
   await press('Enter');
-  await has('1/16/2027', '5500');
+  await has('16/01/27', '5500');
   await press('Control+z');
   await has('5000');
   await press('ArrowDown');
@@ -1111,10 +1111,10 @@ test('a workbook that others have saved is read on where one was', skip, async t
 test('without a sheet to show, the plain cells are there, and can be edited', skip, async t => {
   const hidden = `<workbook xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"><sheets><sheet name="Một" sheetId="1" state="hidden" r:id="r1"/></sheets></workbook>`;
   const far = '<row r="90"><c r="AZ90"><v>7</v></c></row></sheetData>';
-  const sheet = `<cols><col min="2" max="2" width="9" customWidth="1"/></cols>${ROWS.replace('</sheetData>', far)}`;
+  const sheet = `<cols><col min="2" max="2" width="10" customWidth="1"/></cols>${ROWS.replace('</sheetData>', far)}`;
   const { page, press, part } = await openSheet(t, { sheet, parts: [['xl/workbook.xml', hidden]] });
   await page.getByText('Quick preview').waitFor();
-  const date = page.locator('.fv-gc', { hasText: '1/5/2024' });
+  const date = page.locator('.fv-gc', { hasText: '05/01/2024' });
   assert.ok(await date.evaluate(cell => cell.scrollWidth <= cell.clientWidth), 'seen whole');
   await date.click();
   await press('Control+End');
@@ -1132,7 +1132,7 @@ test('without a sheet to show, the plain cells are there, and can be edited', sk
   assert.match(copied, / sdval="3001"/, 'the result of a formula, and not its text');
   await page.evaluate(() => handle.setEditing(true));
   await date.click();
-  await page.keyboard.type('12/31/2024');
+  await page.keyboard.type('31/12/2024');
   for (const value of '12') {
     await press('Enter', 'Control+End'); // there is always room behind what was typed
     await page.keyboard.type(value);

@@ -189,16 +189,16 @@ interface Place {
   top: number;
 }
 
-/** The library names the two formats that follow the user's language as Americans write them. */
-const LOCAL_FORMATS = new Map([
-  ['m/d/yy', builtinFmt(14, currentLocale)],
-  ['m/d/yy h:mm', builtinFmt(22, currentLocale)],
+/** The library names the usual dates as Americans write them. */
+const USUAL_DATES = new Map([
+  ['m/d/yy', builtinFmt(14)],
+  ['m/d/yy h:mm', builtinFmt(22)],
 ]);
 
 /** Some files bring their texts with them; the library's own are rounded wrongly. */
 function shownText(book: LibraryBook, sheet: number, r: number, c: number, hasTexts: boolean): string {
   const { format = '', v, w } = book.cell(sheet, r, c) ?? {};
-  const own = LOCAL_FORMATS.get(format) ?? (hasTexts ? '' : format);
+  const own = USUAL_DATES.get(format) ?? (hasTexts ? '' : format);
   if (own && typeof v === 'number') return formatNumber(v, own, book);
   return w ?? String(v ?? '');
 }
@@ -212,7 +212,7 @@ function sourceOf(book: LibraryBook, sheet: number): CellSource {
     formula: (r, c) => asWritten(book.cell(sheet, r, c)?.f ?? ''),
     format(r, c) {
       const format = book.cell(sheet, r, c)?.format ?? 'General';
-      return LOCAL_FORMATS.get(format) ?? format;
+      return USUAL_DATES.get(format) ?? format;
     },
     arrayRange(r, c) {
       const area = book.cell(sheet, r, c)?.array;

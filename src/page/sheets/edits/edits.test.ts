@@ -148,6 +148,8 @@ test('a typed text means what the cell is made for', () => {
     ['en', '500.000 đ', 500_000, '#,##0'],
     ['th', 'Rp 500.000', 500_000, '#,##0.00'],
     ['vi', '$500.000', 500_000, '#,##0'],
+    ['en', '5/1/2024', 45_296, 'yyyy-mm-dd'],
+    ['en', '5/1/2024', 45_413, 'm/d/yyyy'],
   ] as const) {
     const edit = parseInput(raw, { t: 'z', format }, { date1904: false, locale });
     assert.equal('v' in edit && edit.v, expected, `${raw} in ${locale}`);

@@ -111,7 +111,7 @@ export function readInto(
   const edit = read(format);
   if (!source.fits || !['General', WHOLE, WITH_DECIMALS].includes(format)) return edit;
   const id = formatIdOf(text.trim());
-  const brought = id === undefined ? edit : read(builtinFmt(id, env.locale));
+  const brought = id === undefined ? edit : read(builtinFmt(id));
   if (id !== undefined && brought.t === 'n') return { ...brought, style: withFormat(style, id) };
   if (edit.t !== 'n') return edit;
   // Where 2,250 may be two and a quarter, nobody should take 2250 for that.

@@ -4,6 +4,9 @@ import { type Comparison, compare } from './compare.ts';
 
 const ACCOUNT = (unit: string, decimals: string, dash: string) =>
   `_(${unit}* #,##0${decimals}_);_(${unit}* \\(#,##0${decimals}\\);_(${unit}* "-"${dash}_);_(@_)`;
+/** A day that has no code of its own stands before its month, as everywhere else in the window, in every language. */
+export const DAY_FMT = 'dd/mm/yyyy';
+
 const BUILTIN_FMT = new Map<number, string>([
   [1, '0'],
   [2, '0.00'],
@@ -18,7 +21,7 @@ const BUILTIN_FMT = new Map<number, string>([
   [11, '0.00E+00'],
   [12, '# ?/?'],
   [13, '# ??/??'],
-  [14, 'm/d/yyyy'],
+  [14, DAY_FMT],
   [15, 'd-mmm-yy'],
   [16, 'd-mmm'],
   [17, 'mmm-yy'],
@@ -26,7 +29,7 @@ const BUILTIN_FMT = new Map<number, string>([
   [19, 'h:mm:ss AM/PM'],
   [20, 'h:mm'],
   [21, 'h:mm:ss'],
-  [22, 'm/d/yyyy h:mm'],
+  [22, `${DAY_FMT} h:mm`],
   [37, '#,##0 ;(#,##0)'],
   [38, '#,##0 ;[Red](#,##0)'],
   [39, '#,##0.00;(#,##0.00)'],
@@ -46,20 +49,13 @@ for (const [first, last] of [
   [27, 36],
   [50, 58],
 ] as const)
-  for (let id = first; id <= last; id++) BUILTIN_FMT.set(id, 'm/d/yyyy');
+  for (let id = first; id <= last; id++) BUILTIN_FMT.set(id, DAY_FMT);
 
-/** The day stands first everywhere but in English. */
-export const dateFmt = (locale: string): string => (locale && locale !== 'en' ? 'dd/mm/yyyy' : 'm/d/yyyy');
+/** What an id means that the workbook itself doesn't define. */
+export const builtinFmt = (id: number): string => BUILTIN_FMT.get(id) ?? 'General';
 
-/** What an id means that the workbook itself doesn't define. The usual dates follow the language of the interface. */
-export function builtinFmt(id: number, locale = ''): string {
-  if (id === 14) return dateFmt(locale);
-  return id === 22 ? `${dateFmt(locale)} h:mm` : (BUILTIN_FMT.get(id) ?? 'General');
-}
-
-/** Charts store the two formats that follow the user's language as Americans write them. */
-export const chartFmt = (code: string, locale: string): string =>
-  code.replace(/^m\/d\/yy(?:yy)?(?=$| h:mm$)/, dateFmt(locale));
+/** Charts store the usual dates, which have no code of their own, as Americans write them. */
+export const chartFmt = (code: string): string => code.replace(/^m\/d\/yy(?:yy)?(?=$| h:mm$)/, DAY_FMT);
 
 /** Quoted texts, escaped characters, and what stands in brackets. */
 const LITERAL = /"[^"]*"?|\\.?|\[[^\]]*\]?/gs;

@@ -5,10 +5,10 @@ import { builtinFmt, fmtColor, isDateFmt, splitFmt } from './codes.ts';
 import { formatNumber, formatText } from './format.ts';
 import { fitGeneral, fmtGeneral } from './general.ts';
 
-test('usual dates follow the language of the interface', () => {
+test('a day without a code of its own stands before the month', () => {
   assert.deepEqual(
-    [builtinFmt(14, 'vi'), builtinFmt(14, 'en'), builtinFmt(22, 'pt'), builtinFmt(30, 'vi'), builtinFmt(25)],
-    ['dd/mm/yyyy', 'm/d/yyyy', 'dd/mm/yyyy h:mm', 'm/d/yyyy', 'General'],
+    [14, 22, 30, 25].map(id => builtinFmt(id)),
+    ['dd/mm/yyyy', 'dd/mm/yyyy h:mm', 'dd/mm/yyyy', 'General'],
   );
 });
 

@@ -2,7 +2,7 @@
 import { commonYear } from '../../../shared/clock.ts';
 import { DAY_MS } from '../../../shared/units.ts';
 import type { BookEnv } from '../types.ts';
-import { dateFmt, isDateFmt, splitFmt, withoutLiterals } from './codes.ts';
+import { DAY_FMT, isDateFmt, splitFmt, withoutLiterals } from './codes.ts';
 import { formatNumber } from './format.ts';
 import { asKept, MOST_DIGITS } from './rounded.ts';
 import { serialOf } from './serial.ts';
@@ -139,8 +139,7 @@ function readDay(text: string, format: string, env: Env): number | null {
   if (lengths === '2 4' || (lengths === '2 2' && !hasDays(format)))
     return dateSerial(fullYear(second!), first!, 1, date1904);
   if (!/^2 2(?: [24])?$/.test(lengths)) return null;
-  const [day, month] =
-    (env.isDayFirst ?? isDayFirst(format, env.locale)) ? [first!, second!] : [second!, first!];
+  const [day, month] = (env.isDayFirst ?? isDayFirst(format)) ? [first!, second!] : [second!, first!];
   return dateSerial(fullYear(third ?? new Date().getFullYear()), month, day, date1904);
 }
 
@@ -169,9 +168,7 @@ export function dayOrder(format: string): boolean | undefined {
   const order = /d+[^a-z]*m+|(?<!m)m{1,2}[^a-z]*d+[^a-z]*y/.exec(lettersOf(format))?.[0];
   return order?.startsWith('d');
 }
-/** Where a code has no order, that of the window's language holds. */
-const isDayFirst = (format: string, locale: string): boolean =>
-  dayOrder(format) ?? dateFmt(locale).startsWith('d');
+const isDayFirst = (format: string): boolean => dayOrder(format) ?? true;
 
 /** Days as spreadsheets count them; null for a date that doesn't exist. */
 export function dateSerial(y: number, m: number, d: number, date1904 = false): number | null {
@@ -193,7 +190,7 @@ function momentText(value: number, format: string, env: Env): string {
   const isTime = (/[hs]/i.test(format) && !/[dy]/.test(lettersOf(format))) || (value >= 0 && value < 1);
   const isExact = !/h/i.test(format) && /s/i.test(format); // else hours would be read as minutes
   const seconds = isExact || Math.abs(value * 86_400 - Math.round(value * 1440) * 60) > 0.001 ? ':ss' : '';
-  const date = isDayFirst(format, env.locale) ? 'dd/mm/yyyy' : 'm/d/yyyy';
+  const date = isDayFirst(format) ? DAY_FMT : 'm/d/yyyy';
   const isWhole = Math.abs(value - Math.round(value)) < 1e-9;
   const code = isTime ? `[h]:mm${seconds}` : isWhole ? date : `${date} h:mm${seconds}`;
   return formatNumber(value, code, env);

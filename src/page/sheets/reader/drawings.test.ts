@@ -149,7 +149,7 @@ test('charts are the values stored with them', async () => {
         name: 'Hai',
         color: null,
         pts: [],
-        cat: ['1/1/2007', null, null],
+        cat: ['01/01/2007', null, null],
         val: [null, null, null, null, 1.5],
       },
     ],

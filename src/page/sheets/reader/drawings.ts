@@ -149,7 +149,7 @@ async function chartOf(chart: XmlElement, rels: Relationships, book: OpenBook) {
   // A frame without its chart still shows where one is.
   const part = await book.pkg.tree(path, LIM.chart).catch(() => undefined);
   const { env } = book;
-  const asText = (value: number, code: string) => formatNumber(value, chartFmt(code, env.locale), env);
+  const asText = (value: number, code: string) => formatNumber(value, chartFmt(code), env);
   return part ? readChart(part, env.theme, asText) : NO_CHART;
 }
 

@@ -211,7 +211,7 @@ export function compileXf(styles: Styles, env: BookEnv, index: number): CellStyl
   const fill = styles.fills[xf?.fillId ?? 0] ?? null;
   const border = styles.borders[xf?.borderId ?? 0] ?? null;
   const numFmtId = own.numFmtId ?? xf?.numFmtId ?? 0;
-  const fmt = styles.numFmts.get(numFmtId) ?? builtinFmt(numFmtId, env.locale);
+  const fmt = styles.numFmts.get(numFmtId) ?? builtinFmt(numFmtId);
   const al = xf?.al;
   return {
     font: {

@@ -4,7 +4,6 @@ import { readLook } from '../../../../../shared/office/chart/look.ts';
 import { parseTheme } from '../../../../../shared/office/theme.ts';
 import { find, isSet, parseTree } from '../../../../../shared/office/xml-tree.ts';
 import type { Html } from '../../../../ui/html.ts';
-import { currentLocale } from '../../../../ui/texts.ts';
 import { chartPicture } from '../../../chart-picture.ts';
 import type { Box } from './shape.ts';
 
@@ -37,5 +36,5 @@ async function numberTexts(xml: string, date1904: boolean): Promise<AsText> {
     import('../../../../sheets/numbers/format.ts'),
     import('../../../../sheets/numbers/codes.ts'),
   ]);
-  return (value, format) => formatNumber(value, chartFmt(format, currentLocale), { date1904 });
+  return (value, format) => formatNumber(value, chartFmt(format), { date1904 });
 }

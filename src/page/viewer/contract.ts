@@ -45,6 +45,8 @@ export interface ViewerHandle {
   reload(): Promise<void>;
   /** To be called when the host hears that the file has changed; whoever comes back to the window is looked after. */
   checkChanged(): Promise<void>;
+  /** The same file lies somewhere else now, and that's where it is saved. */
+  moveTo(file: FmFile): void;
   destroy(): void;
   /** Shows a page, slide or sheet, where the view has such. */
   goTo(place: DocLoc): void;

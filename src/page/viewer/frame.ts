@@ -162,7 +162,9 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
         stale() ? document.createElement('div') : banners.notice(...about);
       let refusal: HTMLElement | undefined;
       ctx = {
-        file: frame.file,
+        get file() {
+          return frame.file;
+        },
         body,
         barLeft: viewOnly ? document.createElement('div') : barLeft,
         stale,

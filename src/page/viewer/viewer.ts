@@ -135,6 +135,9 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
     isDirty: frame.hasEdits,
     reload: load,
     checkChanged: () => checkExternal({ isKnown: true }),
+    moveTo(file) {
+      frame.file = file;
+    },
     destroy() {
       removeEventListener('focus', onFocus);
       frame.destroy();

@@ -13,7 +13,7 @@ declare const tellChange: (dir?: string, name?: string) => void;
 /** What the back end was told: whether there are unsaved edits, and that the program may end. */
 declare const told: { unsaved?: boolean; quit?: true };
 /** Whether the disk is there and takes anything, and the texts that other programs were given. */
-declare const disk: { isAway: boolean; isFull: boolean; text: string; opened: string[] };
+declare const disk: { isAway: boolean; isFull: boolean; path: string; text: string; opened: string[] };
 
 /** Runs in the page: two texts, of which the first takes long to read and everything to write. */
 function prepare() {
@@ -35,7 +35,7 @@ function prepare() {
       asked[what] = done;
     });
   const told: { unsaved?: boolean; quit?: true } = {};
-  const disk = { isAway: false, isFull: false, text: '', opened: [] as string[] };
+  const disk = { isAway: false, isFull: false, path: '', text: '', opened: [] as string[] };
   Object.assign(globalThis, { asked, told, disk });
   Object.assign(talvero, {
     async setUnsaved(isUnsaved: boolean) {
@@ -71,10 +71,10 @@ function prepare() {
       disk.opened.push(disk.text);
       return { ok: true };
     },
-    async writeText(_: string, text: string) {
+    async writeText(path: string, text: string) {
       if (disk.isAway) return { ok: false, error: 'notFound' };
       if (disk.isFull) return { ok: false, error: 'busy' };
-      disk.text = text;
+      Object.assign(disk, { path, text });
       files[1] = { ...files[1]!, mtimeMs: 2.1e12 };
       await wait('write');
       return { ok: true, mtimeMs: 2.1e12 };
@@ -219,10 +219,18 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     await page.keyboard.press('Control+s');
     await finish('write');
     await page.locator('[data-do="save"]:disabled').waitFor();
+    const path = page.locator('.head-path');
     await page.evaluate(() => tellChange('/new'));
-    await eventually(async () => assert.equal(await field.inputValue(), '/new/b.txt'));
+    await path.getByText('/new/b.txt').waitFor();
+    // What is being typed stays, and is saved there.
+    await field.fill('mine');
     await page.evaluate(() => tellChange('/new', 'c.txt'));
-    await eventually(async () => assert.equal(await field.inputValue(), '/new/c.txt'));
+    await path.getByText('/new/c.txt').waitFor();
+    assert.equal(await field.inputValue(), 'mine');
+    await page.keyboard.press('Control+s');
+    await finish('write');
+    await page.locator('[data-do="save"]:disabled').waitFor();
+    assert.deepEqual(await page.evaluate(() => [disk.path, disk.text]), ['/new/c.txt', 'mine']);
   });
 
   await t.test('what would take unsaved edits: a new start, or the end of the program', async () => {

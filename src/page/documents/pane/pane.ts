@@ -217,12 +217,13 @@ async function followFile(news: FilesChange) {
   const { file } = opened;
   const now = file && library.files.get(file.id);
   if (!file || now === file || (!now && news && !news.gone.includes(file.id))) return;
-  const moved = !now && !hasEdits() && news && findMoved(file, news.put);
-  if (moved) {
-    const { editing } = opened;
-    await showFile(moved);
-    return editing ? editFile() : undefined;
+  const moved = !now && news && findMoved(file, news.put);
+  if (moved && opened.editing) {
+    viewer?.moveTo(moved);
+    opened.file = moved;
+    return openedEdited();
   }
+  if (moved) return showFile(moved);
   if (now) {
     opened.file = now;
     openedEdited();

@@ -185,9 +185,30 @@ export const askModal = (
   );
 
 /**
- * Asks for a yes or no. Neither Enter nor Escape answers it, so that a key meant for what was there a moment before
- * decides nothing; the buttons answer to the space bar.
+ * Asks for a decision. Neither Enter nor Escape answers it, so that a key meant for what was there a moment before decides
+ * nothing; the buttons answer to the space bar.
  */
+export const decideModal = <T>({ title, desc }: Notice, choices: Choice<T>[]): Promise<T | null> =>
+  askInTurn(
+    {
+      title,
+      body: desc ? html`<p class="dialog-text">${desc}</p>` : undefined,
+      escape: false,
+      width: choices.length > 2 ? 480 : undefined, // so that three stand in one line
+    },
+    choices,
+    ({ element }) => {
+      element.querySelector<HTMLElement>('.dialog-actions > :has(+ .danger)')?.focus(); // it changes nothing
+      element.addEventListener('keydown', event => {
+        if (event.key === 'Enter') event.preventDefault();
+        // Whoever types a text means another place, and the blank after its first word would press a button.
+        if (event.key.length === 1 && event.key !== ' ')
+          element.querySelector<HTMLElement>('.dialog')!.focus();
+      });
+    },
+  );
+
+/** Asks for a yes or no. */
 export const confirmModal = async (
   question: Question & {
     destroys?: boolean;
@@ -195,24 +216,10 @@ export const confirmModal = async (
     keep?: string;
   },
 ): Promise<boolean> =>
-  !!(await askInTurn(
-    {
-      title: question.title,
-      body: question.desc ? html`<p class="dialog-text">${question.desc}</p>` : undefined,
-      escape: false,
-    },
-    [
-      { text: question.keep ?? t('modal.cancel') },
-      { text: question.act, look: question.destroys ? 'danger' : 'solid', answer: () => true },
-    ],
-    ({ element }) =>
-      element.addEventListener('keydown', event => {
-        if (event.key === 'Enter') event.preventDefault();
-        // Whoever types a text means another place, and the blank after its first word would press a button.
-        if (event.key.length === 1 && event.key !== ' ')
-          element.querySelector<HTMLElement>('.dialog')!.focus();
-      }),
-  ));
+  !!(await decideModal(question, [
+    { text: question.keep ?? t('modal.cancel') },
+    { text: question.act, look: question.destroys ? 'danger' : 'solid', answer: () => true },
+  ]));
 
 /** Says what must not be missed; settles once it is read. */
 export const tellModal = (notice: Notice): Promise<unknown> =>

@@ -34,7 +34,7 @@ export function setUpPaneHead() {
   const onFile = (act: (file: FmFile) => unknown) => () => act(opened.file!);
   on(head, 'click', {
     '[data-do="save"]': saveFile,
-    '[data-do="discard"]': () => discardEdits(),
+    '[data-do="discard"]': () => discardEdits({ maySave: false }),
     '[data-do="edit"]': editFile,
     '[data-do="history"]': toggleHistory,
     '[data-do="chat"]': onFile(({ source }) => openChatAtMessage(source!.chatId, source!.msgId)),

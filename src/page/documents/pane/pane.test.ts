@@ -202,6 +202,33 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     });
   });
 
+  await t.test('whoever leaves can save first, and stays with what nothing takes', async () => {
+    const save = page.locator('#modalOverlay').getByRole('button', { name: 'Save', exact: true });
+    await field.fill('to be kept');
+    await page.click('#railChat');
+    await save.waitFor();
+    await page.keyboard.press('Space'); // it may be meant for the text
+    await save.waitFor({ state: 'detached' });
+    assert.equal(await field.inputValue(), 'to be kept');
+    await page.evaluate(() => {
+      disk.isFull = true;
+    });
+    await page.click('#railChat');
+    await save.click();
+    await page.locator('.fv-banner', { hasText: 'another app is using it' }).waitFor();
+    assert.equal(await field.inputValue(), 'to be kept');
+    await page.evaluate(() => {
+      disk.isFull = false;
+    });
+    await page.click('#railChat');
+    await save.click();
+    await finish('write');
+    await page.locator('#filesBody').waitFor({ state: 'hidden' });
+    assert.equal(await page.evaluate(() => disk.text), 'to be kept');
+    await page.click('#railFiles');
+    assert.equal(await field.inputValue(), 'to be kept');
+  });
+
   await t.test('a click on Save leaves the caret where it was, and nothing to discard', async () => {
     await field.fill('mine');
     await page.click('#filesHead [data-do="save"]');
@@ -210,6 +237,7 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     await page.keyboard.type('!');
     assert.equal(await field.inputValue(), 'mine!');
     await page.getByRole('button', { name: 'Discard changes' }).click();
+    assert.equal(await page.locator('#modalOverlay .dialog-actions button').count(), 2);
     await page.getByRole('button', { name: 'Keep editing' }).click();
     await page.keyboard.type('?');
     assert.equal(await field.inputValue(), 'mine!?');

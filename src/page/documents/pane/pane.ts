@@ -2,7 +2,7 @@
 import type { DocLoc } from '../../../shared/assistant.ts';
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { API, quietly } from '../../state.ts';
-import { confirmModal } from '../../ui/dialogs.ts';
+import { decideModal } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
 import { inTime } from '../../ui/in-time.ts';
 import { element, render } from '../../ui/render.ts';
@@ -61,27 +61,41 @@ function tellEdits() {
 /** A drive that is silent for longer keeps nobody at a document. */
 const PATIENCE_MS = 10_000;
 let newestWish = 0;
+const WRITTEN_IN = 'textarea, [contenteditable]';
+let lastField: HTMLElement | undefined;
 
 /**
- * Asks whether unsaved edits may be lost, unless they are just being saved; every caller that would lose them asks this
- * first.
+ * Asks whether unsaved edits may be lost or are to be saved, unless they are just being saved; every caller that would lose
+ * them asks this first.
  */
-export async function mayDropEdits(question?: string): Promise<boolean> {
+export async function mayDropEdits({
+  question = t('fm.edit.unsavedConfirm'),
+  /** False for who has just pressed "Discard". */
+  maySave = true,
+} = {}): Promise<boolean> {
   if (!hasEdits()) return true;
   const own = ++newestWish;
   if (viewer) await inTime(PATIENCE_MS, viewer.whenSaved()).catch(() => {}); // then the user decides
   if (own !== newestWish) return false; // they have clicked on something else meanwhile
-  return !hasEdits() || confirmDiscard(question);
+  if (!hasEdits()) return true;
+  const save = t(opened.file?.ext === 'doc' ? 'fm.doc.saveAsDocx' : 'fm.action.save');
+  const answer = await decideModal<'drop' | 'save'>({ title: question }, [
+    { text: t('fm.edit.keep') },
+    { text: t('fm.action.discard'), look: 'danger', answer: () => 'drop' },
+    ...(maySave ? [{ text: save, look: 'solid' as const, answer: () => 'save' as const }] : []),
+  ]);
+  if (!answer) lastField?.focus({ preventScroll: true }); // whoever keeps the document writes on where they were
+  return answer === 'save' ? saveToLeave() : answer === 'drop';
 }
 
-const WRITTEN_IN = 'textarea, [contenteditable]';
-let lastField: HTMLElement | undefined;
-/** Whoever keeps the document writes on where they were. */
-async function confirmDiscard(title = t('fm.edit.unsavedConfirm')): Promise<boolean> {
-  const question = { title, act: t('fm.action.discard'), keep: t('fm.edit.keep') };
-  const isMeant = await confirmModal({ ...question, destroys: true });
-  if (!isMeant) lastField?.focus({ preventScroll: true });
-  return isMeant;
+/** The save may ask something itself. Whoever writes on before they answer stays. */
+async function saveToLeave(): Promise<boolean> {
+  const own = ++newestWish;
+  const writing = new AbortController();
+  element('filesBody').addEventListener('input', () => newestWish++, writing);
+  const isSaved = await viewer?.save();
+  writing.abort();
+  return !!isSaved && own === newestWish && !hasEdits();
 }
 
 /** Shows a document, if need be at a place. The one that is open already stays as it is, unless it is to be read again. */
@@ -268,8 +282,8 @@ export async function saveBefore(files: readonly FmFile[]): Promise<boolean> {
 }
 
 /** Leaves edit mode, with the document as it lies on the disk. */
-export async function discardEdits(question?: string): Promise<boolean> {
-  if (!(await mayDropEdits(question))) return false;
+export async function discardEdits(asking: Parameters<typeof mayDropEdits>[0]): Promise<boolean> {
+  if (!(await mayDropEdits(asking))) return false;
   const isEdited = hasEdits();
   if (opened.editing) setEditing(false);
   if (isEdited) await viewer?.reload();

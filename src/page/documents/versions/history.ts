@@ -45,7 +45,7 @@ openedChanged.on(() => history.file && change(CLOSED));
 export async function toggleHistory() {
   if (history.file) return closeHistory();
   const { file } = opened;
-  if (!file || !(await discardEdits(t('fm.hist.dirtyConfirm')))) return;
+  if (!file || !(await discardEdits({ question: t('fm.hist.dirtyConfirm') }))) return;
   change({ ...CLOSED, file });
   await loadVersions(file);
 }

@@ -114,7 +114,8 @@ function openPicker(field: HTMLInputElement) {
   field.focus();
   understand(field);
   const picker = partOf(field, '[type="date"]');
-  picker.defaultValue = picker.value = isoDay(lastMoment(field) ?? Date.now());
+  const at = momentOf(field.value);
+  picker.defaultValue = picker.value = at ? isoDay(at) : ''; // picking the day that is chosen there tells nobody
   picker.showPicker();
 }
 

@@ -150,6 +150,10 @@ test('a corrected hour keeps only a day that somebody typed', { skip: withoutBro
   await page.clock.setFixedTime(new Date('2027-01-02T10:00'));
   await page.evaluate(() => ui.openTaskModal({}, 'self'));
   const deadline = page.locator('[name="deadline"]');
+  // The browser tells of a day that is picked only where another one was chosen.
+  await page.locator('[data-pick-day]').click();
+  assert.equal(await page.inputValue('[type="date"]'), '');
+  await page.keyboard.press('Escape');
   for (const [typed, meant] of [
     ['2h', 'Chủ Nhật, 03/01/2027 02:00'],
     ['14h', 'Thứ Bảy, 02/01/2027 14:00'],

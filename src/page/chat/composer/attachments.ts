@@ -4,6 +4,7 @@ import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import type { TextKey } from '../../../shared/texts.ts';
 import { takesFiles } from '../../people.ts';
 import { API, activeChat, type ChatRecord, quietly } from '../../state.ts';
+import { firstNames } from '../../ui/format.ts';
 import { html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { render } from '../../ui/render.ts';
@@ -60,7 +61,8 @@ export async function pasteFiles(event: ClipboardEvent) {
   event.preventDefault();
   if (!takesFiles(chat)) return appToast(whyNoFiles());
   const pictures = files.filter(({ type }) => type.startsWith('image/'));
-  if (pictures.length < files.length) appToast(t('composer.pasteFiles'));
+  const others = files.filter(file => !pictures.includes(file));
+  if (others.length) appToast(t('composer.pasteFiles', { names: firstNames(others, ', ') }));
   if (pictures.length) await sendPictures(chat.id, pictures);
 }
 

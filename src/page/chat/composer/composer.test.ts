@@ -387,7 +387,7 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
       await page.waitForFunction(() => calls.length === 1);
       assert.equal(await paste('', 'sân.jpg', 'báo giá.pdf', 'cổng.png'), false);
       await page.waitForFunction(() => calls.length === 2);
-      await page.getByText('press the paperclip').waitFor();
+      await page.getByText('Not sent: báo giá.pdf. To send').waitFor();
       const together = [DAT, ['/home/an/sân.jpg', '/home/an/cổng.png']];
       assert.deepEqual(await page.evaluate(() => calls.splice(0)), ['picture', together]);
 

@@ -28,6 +28,18 @@ test('words are found in any case, with their diacritics and signs, newest first
   assert.ok(found.every((m, i) => i === 0 || found[i - 1]!.ts > m.ts));
 });
 
+test('a tone is found on whichever of two vowels a keyboard program puts it', t => {
+  const { store, add } = openStore(t);
+  add(
+    { id: 'new', ts: 2, text: 'Chìa KHOÁ thuỷ cung' },
+    { id: 'old', ts: 1, text: 'chìa khóa thủy cung (hoà)' },
+    { text: 'chìa khoa' },
+  );
+  for (const words of ['chìa khóa', 'Chìa khoá', 'khóa thuỷ', 'KHOÁ THỦY'])
+    assert.equal(ids(store.searchMessages(words)), 'new old', words);
+  assert.equal(ids(store.searchMessages('(hòa)')), 'old');
+});
+
 test('texts wait for their vectors, the newest first and new ones last', t => {
   const { store, add } = openStore(t);
   add(...Array.from({ length: 50 }, (_, i) => ({ id: `t${i}`, text: `${i}` })), {

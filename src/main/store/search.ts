@@ -24,11 +24,20 @@ export function newestOf(chats: Iterable<ChatLog>, limit: number, takes: Test): 
   return best().sort((a, b) => placeTs(b) - placeTs(a));
 }
 
+/** A tone on the first or the second of two vowels. */
+const TWO_VOWELS = /([ou])([\u0300\u0301\u0303\u0309\u0323]?)([aey])([\u0300\u0301\u0303\u0309\u0323]?)/giu;
+
 /** Whether a message's text contains the words, in any case; null when there are none. */
 export function containing(query: string): Test | null {
   const words = query.trim();
   if (!words) return null;
+  const escaped = words.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
+  // "khoá" and "khóa" are one word: the keyboard program decides which of them is written.
+  const bothWays = escaped.normalize('NFD').replace(TWO_VOWELS, (all, first, early, second, late) => {
+    const tone = early || late;
+    return tone ? `(?:${first}${tone}${second}|${first}${second}${tone})` : all;
+  });
   // A pattern looks without making a lower-case copy of every text.
-  const pattern = new RegExp(words.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&'), 'iu');
+  const pattern = new RegExp(bothWays.normalize('NFC'), 'iu');
   return message => !message.deleted && pattern.test(message.text);
 }

@@ -616,6 +616,21 @@ test('copied cells keep their numbers, wherever they come from and go to', skip,
   const days = (await cells()).filter(text => text.endsWith('/2027'));
   assert.deepEqual(days, ['01/02/2027', '15/02/2027', '03/04/2027', '04/05/2027', '06/05/2027']);
 
+  // One number that can be read in one way only tells how the others are meant.
+  await press('Control+Home', ...Array(7).fill('ArrowRight'));
+  for (const [list, expected] of [
+    ['Taxi\t385.125\nĂn trưa\t1.250.000', ['385,125', '1,250,000']],
+    ['12,5\t385.125', ['12.5', '385,125']],
+    ['1.1\t385.125', ['1.1', '385.125']],
+    ['0.500\t350.000\n1.500\t45.000', ['0.5', '350,000', '1.5', '45,000']],
+  ] as const) {
+    const before = await cells();
+    await paste(list);
+    const isNew = (text: string) => /\d/.test(text) && !before.includes(text);
+    assert.deepEqual((await cells()).filter(isNew).sort(), [...expected].sort(), list);
+    await press('Control+z');
+  }
+
   // The sheet grows with what is put in.
   await press('Control+Home', 'ArrowRight', 'ArrowRight', 'ArrowRight');
   await paste(Array.from({ length: 300 }, (_, i) => `${i}\r\n`).join(''));

@@ -139,8 +139,16 @@ test('a typed text means what the cell is made for', () => {
   }
   for (const [locale, raw, expected, format = general] of [
     ['en', '500,000', 500_000],
-    ['en', '1.500', 1.5],
-    ['en', '1,2', '1,2'],
+    ['en', '350.000', 350_000],
+    ['en', '-1.250.000', -1_250_000],
+    ['en', '1.125', 1.125],
+    ['en', '0.500', 0.5],
+    ['en', '12,5', 12.5],
+    ['en', '385.125', 385_125, '#,##0'],
+    ['en', '385.125', 385.125, '#,##0.00'],
+    ['en', '350.000', 350_000, '#,##0.00'],
+    ['en', '1.500', 1.5, '0.000'],
+    ['th', '12,34,5', '12,34,5'],
     ['en', '$500', '$500'],
     ['th', '1,500.5 บาท', 1500.5],
     ['id', 'Rp 500.000', 500_000],
@@ -187,7 +195,8 @@ test('what other programs would not take is refused while it is typed', () => {
     ['x'.repeat(32_768), 'long'],
   ] as const)
     assert.equal(typedFault(raw, { format: 'General' }, env), fault, raw);
-  assert.equal(typedFault('=E4*1.250', { format: 'General' }, { ...env, locale: 'en' }), null);
+  const english = (raw: string) => typedFault(raw, { format: 'General' }, { ...env, locale: 'en' });
+  assert.deepEqual(['=500.000+200.000', '=1.125+2.375'].map(english), ['groups', null]);
 });
 
 test('a copied cell means the same in another one', () => {
@@ -198,12 +207,16 @@ test('a copied cell means the same in another one', () => {
     [{ text: '8.000.000 ₫', isNumber: true }, 'General', 8_000_000],
     [{ text: '(1,234)', isNumber: true }, 'General', -1234],
     [{ text: '12,5', isNumber: true }, 'General', 12.5],
-    [{ text: '1,234', isNumber: true, decimal: ',' }, 'General', 1.234],
-    [{ text: '1.234,5', isNumber: true, decimal: ',' }, '#,##0', 1234.5],
-    [{ text: '1.234', isNumber: true, decimal: '.' }, '#,##0', 1.234],
-    [{ text: '1,234', isNumber: true, decimal: '.' }, '0.000', 1234],
+    [{ text: '1,234', isNumber: true, decimal: ',', hasThousandths: true }, 'General', 1.234],
+    [{ text: '1.234,5', isNumber: true, decimal: ',', hasThousandths: true }, '#,##0', 1234.5],
+    [{ text: '1.234', isNumber: true, decimal: '.', hasThousandths: true }, '#,##0', 1.234],
+    [{ text: '1,234', isNumber: true, decimal: '.', hasThousandths: true }, '0.000', 1234],
     [{ text: '500.000' }, 'General', 500_000],
-    [{ text: '1.234', decimal: '.' }, 'General', 1.234],
+    [{ text: '1.234', decimal: '.', hasThousandths: true }, 'General', 1.234],
+    // As other numbers of the list tell.
+    [{ text: '1,125', decimal: '.' }, 'General', 1125],
+    [{ text: '1.125', decimal: '.' }, 'General', 1.125],
+    [{ text: '350.000', decimal: '.' }, 'General', 350_000],
     [{ text: '8000' }, 'General', 8000],
     [{ text: '007', format: '@' }, '0', '007'],
     [{ text: '8,000', number: 8000 }, '@', '8,000'],

@@ -148,16 +148,16 @@ export function pasted(copied: CopiedCell, format: string, env: Env): CellEdit {
 
 /** 9.000 and 2/1 mean what they meant where they come from, whatever the language of the window. */
 function readCopied(copied: CopiedCell, format: string, env: Env): number | null {
-  const { decimal, isNumber } = copied;
+  const { decimal, hasThousandths, isNumber } = copied;
   const text = copied.text.trim();
   if (isDateFmt(format)) {
     const isDayFirst = dayOrder(copied.format ?? '') ?? copied.isDayFirst;
     return readTyped(text, format, { ...env, isDayFirst });
   }
   const looks = isNumber && format === 'General' ? '#,##0' : format;
-  if (!decimal) return readTyped(text, looks, env);
-  const plain = text.replace(decimal === ',' ? /\.(?=\d{3}(?!\d))/g : /,(?=\d{3}(?!\d))/g, '');
-  return readTyped(plain.replace(decimal, '.'), looks, { ...env, locale: 'en' });
+  // Cells have points before decimals.
+  const plain = decimal === ',' ? text.replace(/[.,]/g, sign => (sign === ',' ? '.' : ',')) : text;
+  return readTyped(plain, looks, { ...env, hasDecimalPoints: !!decimal, hasThousandths });
 }
 
 /** The text that an edit of a stored cell begins with. */

@@ -10,6 +10,10 @@ import { serialOf } from './serial.ts';
 export type Env = Pick<BookEnv, 'date1904' | 'locale'> & {
   /** The order of days that come from elsewhere, where it's known. */
   isDayFirst?: boolean | undefined;
+  /** Decimals stand behind a point there, in whatever language. */
+  hasDecimalPoints?: boolean;
+  /** And that even where there are three of them. */
+  hasThousandths?: boolean | undefined;
 };
 
 /** Null for a text that isn't such a number. */
@@ -33,19 +37,26 @@ export function readTyped(text: string, format: string, env: Env): number | null
 const isTooLong = (text: string): boolean =>
   text.replace(/(?:\.\d*|,(?:\d\d?|\d{4,}))\s*%?$|e.*$/i, '').replace(/\D/g, '').length > MOST_DIGITS;
 
-export const hasDecimalCommas = ({ locale }: Env) => ['vi', 'pt', 'id'].includes(locale);
+export const hasDecimalCommas = ({ locale, hasDecimalPoints }: Env) =>
+  !hasDecimalPoints && ['vi', 'pt', 'id'].includes(locale);
 const showsThousandths = (format: string, env: Env) =>
   isPercent(format) || /\d\.\d{3}/.test(formatNumber(1, format, env));
+const hasDecimals = (format: string) =>
+  format === 'General' || withoutLiterals(splitFmt(format)[0]!).includes('.');
 
 /** Whether all points or commas of a number stand between thousands. */
 export function isGrouped(text: string, format: string, env: Env): boolean {
   const [, sign, more] = /^[-+]?[1-9]\d{0,2}([.,])\d{3}((?:\1\d{3})*)$/.exec(text) ?? [];
   if (!sign || more) return !!more;
-  if (!hasDecimalCommas(env)) return sign === ',';
-  // Hardly an amount ends so, but weights do: 1,125 is one and an eighth.
-  if (sign === ',' && format === 'General' && !text.endsWith('0')) return false;
-  // Cells have commas there in every language. Only where one shows thousandths, 1.500 means one and a half.
-  return !showsThousandths(format, env) || (sign === ',' && /[#0],[#0]/.test(format));
+  const isBeforeDecimals = (sign === ',') === hasDecimalCommas(env);
+  if (isBeforeDecimals && env.hasThousandths) return false;
+  // Cells have commas there in every language.
+  if (sign === ',' && (!isBeforeDecimals || /[#0],[#0]/.test(format))) return true;
+  // Only where one shows thousandths, 1.500 means one and a half.
+  if (showsThousandths(format, env)) return false;
+  if (!isBeforeDecimals || !hasDecimals(format)) return true;
+  // Amounts end so, but hardly a weight does: 1.125 is one and an eighth.
+  return text.endsWith('0');
 }
 
 const beside = (words: string) => new RegExp(`(?<=^[-+(]?)(?:${words})\\s*|\\s*(?:${words})(?=\\)?$)`, 'iu');
@@ -65,9 +76,7 @@ const IN_BRACKETS = /^\(((?:\d{4,}|\d{1,3}(?:[.,]\d{3})+)(?:[.,]\d\d?)?)\)$/;
 function isOwnAmount(text: string, env: Env): boolean {
   const money = MONEY.get(env.locale);
   const amount = (money ? text.replace(money, '') : text).replace(IN_BRACKETS, '$1');
-  return hasDecimalCommas(env)
-    ? /^[-+]?[\d.,]+(?:e[-+]?\d+)?$/i.test(amount)
-    : /^[-+]?(?:\d*|\d{1,3}(?:,\d{3})+)(?:\.\d*)?(?:e[-+]?\d+)?$/i.test(amount);
+  return /^[-+]?[\d.,]+(?:e[-+]?\d+)?$/i.test(amount);
 }
 
 /** The units that a format writes. */

@@ -9,8 +9,10 @@ export interface CopiedCell {
   format?: string;
   /** Its program takes the text for a number, but doesn't say for which one. */
   isNumber?: boolean;
-  /** What that program writes before decimals. */
+  /** What that program writes before decimals, or else the copied numbers tell it. */
   decimal?: string;
+  /** Whether three digits behind that are decimals, too. */
+  hasThousandths?: boolean;
   /** Whether it writes 1 February as 1/2, as far as the copied days tell. */
   isDayFirst?: boolean;
   origin?: CellOrigin | undefined;
@@ -40,12 +42,21 @@ export function copiedCells(data: DataTransfer | null): CopiedCell[][] | null {
   const texts = table ? textsIn(table, text) : rowsIn(text);
   const cells = texts.map(row => row.map((text): CopiedCell => ({ text })));
   const [, decimal] = DECIMAL.exec(markup) ?? [];
-  const shared = { decimal, isDayFirst: isDayFirst(cells.flat(), markup) };
+  const all = cells.flat();
+  const shared = { decimal: decimal ?? toldDecimal(all), isDayFirst: isDayFirst(all, markup) };
+  const inThousandths = new Set(
+    cells.flatMap(row => [...row.keys()].filter(c => /^0[.,]\d{3}$/.test(row[c]!.text))),
+  );
   const formats = formatsIn(markup);
   for (const [r, row] of cells.entries())
     for (const [c, cell] of row.entries()) {
       const own = table?.[r]?.[c];
-      Object.assign(cell, shared, own && numberIn(own));
+      Object.assign(
+        cell,
+        shared,
+        { hasThousandths: !!decimal || inThousandths.has(c) },
+        own && numberIn(own),
+      );
       cell.format ??= own ? formats.get(own.className) : undefined;
       const { book, from, style, formula, cut } = own?.dataset ?? {};
       if (book && from)
@@ -67,6 +78,21 @@ function textsIn(table: TableCell[][], text: string): string[][] {
   const isAlike = table.length === rows.length && table.every((row, r) => row.length === rows[r]!.length);
   // Between the paragraphs of a cell stands what also parts rows.
   return isAlike ? rows : table.map(row => row.map(cell => (cell ? linesOf(cell) : '')));
+}
+
+/** What stands before decimals, if there are numbers that can be read in one way only, and they agree. */
+function toldDecimal(cells: CopiedCell[]): string | undefined {
+  const [sure, likely, unsure] = [new Set<string>(), new Set<string>(), new Set<string>()];
+  for (const { text } of cells) {
+    const [, number = ''] = /^[-+(]?\p{Sc}?([\d.,]+)\D{0,5}$/u.exec(text.trim()) ?? [];
+    // 1.250.000 and 1.250,5, then 12,5 and 12.34; but 1.1 may be a section.
+    const [, group] = /^\d{1,3}([.,])\d{3}(?:\1\d{3}|(?!\1)[.,]\d+$)/.exec(number) ?? [];
+    const [, point] = /^\d+(,|\.(?!\d$))\d+$/.exec(number) ?? [];
+    if (group) sure.add(group === ',' ? '.' : ',');
+    else if (point) (/^[1-9]\d{0,2}[.,]\d{3}$/.test(number) ? unsure : likely).add(point);
+  }
+  const [told, ...others] = sure.size ? sure : likely;
+  return others.length || (!sure.size && unsure.has(told!)) ? undefined : told;
 }
 
 /** The one that fits all days. */

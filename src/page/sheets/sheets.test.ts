@@ -48,9 +48,20 @@ async function openSheet(t: Parameters<typeof openViewer>[0], content: Parameter
   const press = async (...keys: string[]) => {
     for (const key of keys) await page.keyboard.press(key);
   };
+  /** A text, and a table that comes with it. */
+  const paste = (...copied: string[]) =>
+    page.evaluate(copied => {
+      const clipboardData = new DataTransfer();
+      for (const [i, type] of ['text/plain', 'text/html'].entries())
+        clipboardData.setData(type, copied[i] ?? '');
+      document.activeElement!.dispatchEvent(
+        new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
+      );
+    }, copied);
   return {
     ...viewer,
     press,
+    paste,
     /** The active cell, and what the bar says of it. */
     active: () =>
       page.evaluate(() =>
@@ -481,6 +492,21 @@ test(
   },
 );
 
+test('a pasted text stays, and a formula that was mended is blamed no longer', skip, async t => {
+  const { page, press, paste, cells } = await openSheet(t, { sheet: '<sheetData/>' });
+  await page.evaluate(() => handle.setEditing(true));
+  await press('Control+Home');
+  await paste('880.000');
+  await press('Escape', 'ArrowDown');
+  assert.deepEqual(await cells(), ['880,000']);
+  const blame = page.getByText('not 500.000');
+  await paste('=A1+500.000');
+  await blame.waitFor();
+  await press('Backspace', 'Backspace', 'Backspace', 'Backspace', 'Enter');
+  assert.equal(await blame.count(), 0);
+  await page.locator('.xr-x', { hasText: '880,500' }).waitFor();
+});
+
 test('a typed day is seen in a column of usual width', skip, async t => {
   const { page, press, cells } = await openSheet(t, { sheet: '<sheetData/>' });
   await page.evaluate(() => handle.setEditing(true));
@@ -530,7 +556,7 @@ test('many cells are copied as few are', skip, async t => {
 
 test('copied cells keep their numbers, wherever they come from and go to', skip, async t => {
   const amounts = `<sheetData><row r="1"><c r="A1" s="1"><v>8000</v></c>${text('B1', '5" ống')}<c r="C1"/></row><row r="2">${text('A2', '007')}</row><row r="9"><c r="A9" s="1"/><c r="B9" s="1"/></row></sheetData>`;
-  const { page, press, active, cells, part } = await openSheet(t, {
+  const { page, press, paste, active, cells, part } = await openSheet(t, {
     styles:
       '<numFmts><numFmt numFmtId="170" formatCode="dd/mm/yyyy"/></numFmts><cellXfs><xf/><xf numFmtId="3"/><xf numFmtId="170"/></cellXfs>',
     sheet: `<cols><col min="7" max="7" width="12" style="2"/></cols>${amounts}`,
@@ -544,15 +570,6 @@ test('copied cells keep their numbers, wherever they come from and go to', skip,
       });
     });
   });
-  const paste = (...copied: string[]) =>
-    page.evaluate(copied => {
-      const clipboardData = new DataTransfer();
-      for (const [i, type] of ['text/plain', 'text/html'].entries())
-        clipboardData.setData(type, copied[i] ?? '');
-      document.activeElement!.dispatchEvent(
-        new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
-      );
-    }, copied);
   await page.locator('.xr-c', { hasText: '8,000' }).click();
   await press('Shift+ArrowRight', 'Shift+ArrowDown', 'Control+c');
   const copied: string[] = await page.evaluate(() => (globalThis as any).copied);

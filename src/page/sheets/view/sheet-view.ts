@@ -113,6 +113,7 @@ export class SheetView {
         return fault ? t(`fm.xr.fault.${fault}`) : null;
       },
       flash: text => this.info.flash(text),
+      endFlash: text => this.info.endFlash(text),
       refusal: t('fm.xr.readOnlyCell'),
     });
     this.box.writesFor(this.frame.value);

@@ -22,6 +22,8 @@ interface Host {
   faultOf?(cell: CellRef, text: string): string | null;
   /** Says why something isn't done. */
   flash?(text: string): void;
+  /** Ends that, unless something else was said since. */
+  endFlash?(text: string): void;
   refusal?: string;
 }
 
@@ -54,6 +56,8 @@ interface Draft {
  */
 export class EditBox {
   private edit: Edit | null = null;
+  /** What was said last against a text. */
+  private fault = '';
   constructor(
     readonly field: HTMLTextAreaElement,
     private readonly host: Host,
@@ -136,14 +140,16 @@ export class EditBox {
     this.host.place();
   }
 
-  /** Copied cells go into cells. While one of them is being typed into, a single one becomes part of its text. */
+  /** What is copied goes into cells. While one of them is being typed into, a single one becomes part of its text. */
   private onPaste(event: ClipboardEvent) {
     const cells = copiedCells(event.clipboardData);
-    if (!cells || !this.host.cells()) return;
+    const text = event.clipboardData?.getData('text/plain');
+    if (!this.host.cells() || !(cells ?? text)) return;
     if (!this.edit) {
       event.preventDefault();
-      this.host.paste(cells);
-    } else if (cells.length === 1 && cells[0]!.length === 1) {
+      if (cells) this.host.paste(cells);
+      else if (this.start(text)) this.leave();
+    } else if (cells?.length === 1 && cells[0]!.length === 1) {
       event.preventDefault();
       this.write(cells[0]![0]!.text);
     }
@@ -187,11 +193,19 @@ export class EditBox {
 
   /** Ends the edit unless its text can't stay so; says why then. */
   leave(): boolean {
-    const { edit, field, host } = this;
-    const fault = edit && this.isTyping() && host.faultOf?.(edit, field.value);
-    if (fault) host.flash?.(fault);
-    else this.commit();
-    return !fault;
+    const { edit, field } = this;
+    const isRefused = edit && this.isTyping() && this.refuse(edit, field.value);
+    if (!isRefused) this.commit();
+    return !isRefused;
+  }
+  private refuse(cell: CellRef, text: string): boolean {
+    this.blame(this.host.faultOf?.(cell, text) ?? '');
+    return !!this.fault;
+  }
+  private blame(fault: string) {
+    if (fault) this.host.flash?.(fault);
+    else if (this.fault) this.host.endFlash?.(this.fault);
+    this.fault = fault;
   }
   /** Ends the edit. A value that was merely looked at is no edit. */
   commit() {
@@ -201,14 +215,14 @@ export class EditBox {
     this.close();
     if (text !== null) {
       this.hand(edit, text);
-      const fault = host.faultOf?.(edit, text);
-      if (fault) host.flash?.(fault);
+      this.refuse(edit, text);
     }
     host.ended(edit.r);
   }
   private close() {
     this.edit = null;
     this.field.value = '';
+    this.blame('');
   }
 
   /**

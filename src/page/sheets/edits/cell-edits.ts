@@ -193,13 +193,16 @@ export class SheetEdits implements EditableCells<CellEdit> {
   }
 
   /** Typing the old text again takes an edit back. */
-  commit(r: number, c: number, raw: string) {
+  commit(r: number, c: number, typed: string) {
     const base = this.base(r, c);
     const held = this.held(r, c);
+    const into = this.typedInto(r, c);
+    // Who changes a 0 to an amount often types behind it. Elsewhere codes and phone numbers begin so.
+    const isAmount = (held.t === 'n' && !held.v && into.format !== '@') || /[#0][.,][#0]/.test(into.format);
+    const raw = isAmount ? typed.replace(/^0+(?=\d)/, '') : typed;
     // Who has begun a formula and looks elsewhere for its cells hasn't replaced anything yet.
     if (raw === '=' && held.t !== 'clear') return;
     if (raw === base.raw) return this.hold(r, c, base);
-    const into = this.typedInto(r, c);
     // 12.345 is shown with a point there, so 12.355 is no more than it looks like, either.
     const isExact = into.format === 'General' && held.t === 'n' && /\.\d{3}$/.test(String(held.v));
     this.enter(r, c, raw, format =>

@@ -359,6 +359,8 @@ test('what a cell holds tells what is typed over it', () => {
   assert.equal(typed('=12345/1000', '='), '12345/1000', 'a formula that has only begun replaces nothing');
   assert.equal(typed('12.3450', '12.355'), 12.355, 'thousandths stay such');
   assert.equal(typed('12', '12.355'), 12_355);
+  assert.equal(typed('0', '05000000'), 5_000_000, 'typed behind the 0');
+  assert.equal(typed('', '0912345678'), '0912345678');
 });
 
 test('a new row of a list counts and looks as the one above', () => {
@@ -469,6 +471,7 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [2, 0, '2,5', '2.50'],
     [3, 0, '20.000.000 đ', '20000000'],
     [0, 1, '500.000', '500,000'],
+    [0, 1, '0700000', '700,000'], // no code stands in a cell of amounts
     [0, 2, '500.000', '500000'], // as somebody has chosen for it
     [0, 5, '8%', '8%'],
     [1, 5, '1.000.000', '1,000,000'],

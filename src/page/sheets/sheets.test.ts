@@ -107,11 +107,11 @@ test('cells are edited by keyboard and input method, and only they are written',
   await page.locator('.xr-c', { hasText: 'Lương' }).dblclick();
   await page.keyboard.type(' (đ)');
   await press('Escape', 'ArrowDown');
-  await page.keyboard.type('=SUM(1;2)');
+  await page.keyboard.type('=SUM(1×2)');
   await page.evaluate(() => document.activeElement!.dispatchEvent(new FocusEvent('blur'))); // another window is used
   await press('Enter');
-  await page.getByText('not a semicolon').waitFor();
-  assert.equal(await active(), 'C2: =SUM(1;2)');
+  await page.getByText("can't be read").waitFor();
+  assert.equal(await active(), 'C2: =SUM(1×2)');
   await press('ArrowLeft', 'ArrowLeft', 'Backspace');
   await page.keyboard.type(',');
   await press('Control+s');

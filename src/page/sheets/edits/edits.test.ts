@@ -199,6 +199,64 @@ test('what other programs would not take is refused while it is typed', () => {
   assert.deepEqual(['=500.000+200.000', '=1.125+2.375'].map(english), ['groups', null]);
 });
 
+test('a formula has commas before decimals where semicolons part its values', () => {
+  /** What is stored, or why it's refused. */
+  const typed = (formula: string, locale: string) => {
+    const own = { ...env, locale };
+    const edit = parseInput(`=${formula}`, { t: 'z', format: 'General' }, own);
+    const read = parseInput(edit.raw, { t: 'z', format: 'General' }, own);
+    assert.deepEqual(read, edit, 'edited again, it means the same');
+    return typedFault(edit.raw, { format: 'General' }, own) ?? (edit.t === 'f' && edit.v);
+  };
+  for (const [formula, expected] of [
+    ['ROUND(E15*1,08;0)', 'ROUND(E15*1.08,0)'],
+    ['IF(A1=";";-0,5%;"0,5")+SUM({1,2;3,4};1,5', 'IF(A1=";",-0.5%,"0,5")+SUM({1,2;3,4},1.5)'],
+    ["MAX('Lô 1,5;2'!A1;MAX(D7*0.95;B1))", "MAX('Lô 1,5;2'!A1,MAX(D7*0.95,B1))"],
+    ['ROUND(D7*(1-0,05),-3)', 'ROUND(D7*(1-0.05),-3)'],
+    ['MAX(D7*0.95,150000)', 'MAX(D7*0.95,150000)'],
+    ['SUM({1,2;3,4})', 'SUM({1,2;3,4})'],
+    ['SUM(A1,B1;C1)', 'semicolon'],
+    ['SUM(A1;B1*)', 'signs'],
+    ['A1;B1', 'signs'],
+    ['MAX(D7;1,5,5)', 'signs'],
+  ] as const)
+    for (const locale of ['vi', 'en', 'id', 'pt', 'th'])
+      assert.equal(typed(formula, locale), expected, `${formula} in ${locale}`);
+  assert.equal(typed('MAX(D7;150,000)', 'vi'), 'groups');
+  assert.deepEqual(parseInput('+ROUND(E4*1,5;0)', { t: 'z', format: 'General' }, env), {
+    t: 'f',
+    v: '+ROUND(E4*1.5,0)',
+    raw: '+ROUND(E4*1,5;0)',
+  });
+
+  // Without them, a comma that may stand before decimals is not passed over.
+  for (const formula of [
+    'MAX(D7*0,95,150000)',
+    'SUM(D2*1,05)',
+    'SUM(1,05*D2)',
+    'ROUND(D4*1,05)',
+    'ROUND(E15*1,08,0)',
+    'ROUND(E15*2,5,0)',
+    'ROUND(C5*10,5%)',
+    'IF(A1>0,5,B1,C1)',
+  ])
+    for (const locale of ['vi', 'th']) assert.equal(typed(formula, locale), 'semicolon', formula);
+  assert.equal(typed('SUM(D2 * 2,5)', 'vi'), 'semicolon');
+  assert.equal(typed('SUM(D2 * 2,5)', 'en'), 'SUM(D2 * 2,5)');
+  for (const formula of [
+    'ROUND(A1/3,2)',
+    'ROUND(A1*1,0)',
+    'IF(A1>0,5,0)',
+    'IF(A1>0,A1*10,5)',
+    'MIN(A1*2,500000)',
+    'MAX(A1*2, 5)',
+    'PMT(8%/12,36,-B1)',
+    'DATE(2024,01,05)',
+    'SUM({1,2,3}*2)',
+  ])
+    assert.equal(typed(formula, 'vi'), formula);
+});
+
 test('a copied cell means the same in another one', () => {
   for (const [copied, format, expected] of [
     [{ text: '8,000', number: 8000 }, 'General', 8000],
@@ -275,6 +333,7 @@ test('a formula that other programs would take for damage is known', () => {
     ['IF(A1,,-1%)+SUM((A1,B1),C:C D1:D2,$1:$3)', null],
     ["'Quý (1)'!A1+[1]Một!B2+'[1]Hai ba'!B2+Tổng.2", null],
     ['A1*1,1', 'decimal'],
+    ['SUM(A1*(1,1))', 'decimal'],
     ['Quý 2!A1', 'sheet'],
     ['2024!A1', 'sheet'],
     ['SOMA(A1:A2)', 'function'],

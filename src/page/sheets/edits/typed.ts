@@ -2,9 +2,9 @@
 import { isFunction, isRange, tokenTypes } from '@borgar/fx/xlsx';
 import { LONGEST_TEXT } from '../../../shared/office/limits.ts';
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
-import { type FormulaFault, formulaFault, righted } from '../formula/fault.ts';
+import { type FormulaFault, formulaFault, hasUnclearComma, righted } from '../formula/fault.ts';
 import { tokensOf } from '../formula/parse.ts';
-import { asStored, asWritten } from '../formula/texts.ts';
+import { asStored, asWritten, hasSemicolons } from '../formula/texts.ts';
 import { toText } from '../formula/values.ts';
 import { builtinFmt, isDateFmt } from '../numbers/codes.ts';
 import { formatNumber } from '../numbers/format.ts';
@@ -56,7 +56,9 @@ function isSum(raw: string): boolean {
   const isCalculated = tokens.some(
     (token, i) => isRange(token) || isFunction(token) || (i > 0 && /^[+*/]$/.test(token.value)),
   );
-  return isCalculated && !tokens.some(({ type }) => type === tokenTypes.REF_NAMED) && !formulaFault(raw);
+  return (
+    isCalculated && !tokens.some(({ type }) => type === tokenTypes.REF_NAMED) && !formulaFault(asStored(raw))
+  );
 }
 
 /** Why other programs would take a workbook with this cell for damaged. */
@@ -74,14 +76,16 @@ export function typedFault(
   const formula = formulaIn(raw, format);
   if (!formula) return raw.length > LONGEST_TEXT ? 'long' : null;
   // Formulas have points before decimals in every language, but nobody ends one and a half by a zero, or adds only thousandths.
-  const tokens = tokensOf(formula);
+  const stored = asStored(formula, table);
+  const tokens = tokensOf(stored);
   const grouped = tokens.filter(
     ({ type, value }) => type === tokenTypes.NUMBER && isGrouped(value, 'General', env),
   );
   const isSumOfThem = tokens.every(token => grouped.includes(token) || /^[-+\s]+$/.test(token.value));
-  return grouped.some(({ value }) => value.endsWith('0')) || isSumOfThem
-    ? 'groups'
-    : formulaFault(righted(asStored(formula, table)));
+  if (grouped.some(({ value }) => value.endsWith('0')) || isSumOfThem) return 'groups';
+  const meant = righted(stored);
+  const isUnclear = !hasSemicolons(tokensOf(formula)) && hasUnclearComma(meant, hasDecimalCommas(env));
+  return formulaFault(meant) ?? (isUnclear ? 'semicolon' : null);
 }
 
 /** The formats that amounts bring with them. They also go again with what is typed. */

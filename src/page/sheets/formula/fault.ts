@@ -1,5 +1,7 @@
 import { isWhitespace, parse, type Token, tokenTypes } from '@borgar/fx/xlsx';
+import { LEDGER } from './ledger.ts';
 import { tokensOf } from './parse.ts';
+import { asWritten, isInList } from './texts.ts';
 
 export type FormulaFault =
   'blank' | 'long' | 'open' | 'semicolon' | 'decimal' | 'sheet' | 'function' | 'signs';
@@ -42,7 +44,7 @@ export function formulaFault(formula: string): FormulaFault | null {
   }
 }
 
-/** What can mean only one thing is put right: the brackets that are missing at the end, and 1,5 between no brackets. */
+/** What can mean only one thing is put right: the brackets that are missing at the end, and 1,5 outside of functions. */
 export function righted(formula: string): string {
   const tokens = tokensOf(formula);
   const signs = tokens.map((token, i) => {
@@ -52,6 +54,47 @@ export function righted(formula: string): string {
   });
   const whole = signs.join('') + ')'.repeat(Math.max(0, openIn(tokens, '(', ')')));
   return formulaFault(whole) ? formula : whole;
+}
+
+/** The bracket that was opened last, and the name of the function whose values stand in it. */
+function openedLast(before: Token[]): { at: number; name: string } {
+  let open = 0;
+  const at = before.findLastIndex(({ value }) => {
+    open += Number(value === '(') - Number(value === ')');
+    return open > 0;
+  });
+  const last = before.slice(0, Math.max(0, at)).findLast(token => !isWhitespace(token));
+  const isCalled = last?.type === tokenTypes.FUNCTION || last?.type === tokenTypes.REF_NAMED;
+  return { at, name: isCalled ? asWritten(last.value).toUpperCase() : '' };
+}
+
+/**
+ * Whether a comma between values may stand before decimals: in MAX(A1*0,95,5) it does, but not in ROUND(A1/3,2). In
+ * MAX(A1*2,5) it does for whoever writes all numbers so.
+ */
+export function hasUnclearComma(formula: string, hasDecimalCommas: boolean): boolean {
+  // A blank behind a comma tells.
+  const tokens = tokensOf(formula).filter(
+    (token, i, all) => !isWhitespace(token) || all[i - 1]!.value === ',',
+  );
+  const openedAt = (i: number) => openedLast(tokens.slice(0, i));
+  return tokens.some(({ value }, i) => {
+    const around = tokens.slice(Math.max(0, i - 2), i + 3).map(token => token.value);
+    const [sign = '', whole = '', , decimals = '', next = ''] = around;
+    if (value !== ',' || !/^-?\d+$/.test(whole) || !/^\d+$/.test(decimals) || decimals === '0') return false;
+    const { at, name } = openedAt(i);
+    const fn = LEDGER.get(name);
+    const takesAll = !!fn?.repeats;
+    if (fn && !takesAll && /[-+*/^%<>=]/.test(sign + next)) {
+      const commas = tokens.filter((other, k) => other.value === ',' && openedAt(k).at === at);
+      if (commas.length >= fn.takes.length) return true;
+    }
+    const isFactor = /^[*/]$/.test(sign);
+    if (!isFactor && !/^[*/]$/.test(next)) return false;
+    // Nobody multiplies by 1, or writes 05 for 5.
+    const isPart = isFactor && (/^-?[01]$/.test(whole) || next === '%');
+    return isPart || decimals.startsWith('0') || (hasDecimalCommas && takesAll && !decimals.endsWith('0'));
+  });
 }
 
 const openIn = (tokens: Token[], opening: string, closing: string): number =>
@@ -78,8 +121,11 @@ function faultOf({ type, value, unterminated }: Token, before: Token[], next?: T
     case tokenTypes.REF_STRUCT:
       return value.startsWith('[') ? 'signs' : null;
   }
-  if (value === ';' && !openIn(before, '{', '}')) return 'semicolon';
-  if (value === ',' && !openIn(before, '(', ')') && !openIn(before, '{', '}'))
-    return [last, next].every(side => side?.type === tokenTypes.NUMBER) ? 'decimal' : 'signs';
+  if (/^[,;]$/.test(value) && !isInList(before)) {
+    if (value === ';') return 'semicolon';
+    const { at, name } = openedLast(before);
+    const isDecimal = !name && [last, next].every(side => side?.type === tokenTypes.NUMBER);
+    if (isDecimal || at < 0) return isDecimal ? 'decimal' : 'signs';
+  }
   return /^[@#]$/.test(value) ? 'signs' : null;
 }

@@ -24,11 +24,26 @@ function stored({ type, value }: Token, table: string): string {
     : value;
 }
 
+/** Whether a list like {1,2;3,4} goes on behind these. */
+export const isInList = (before: Token[]): boolean =>
+  before.findLast(({ value }) => /^[{}]$/.test(value))?.value === '{';
+/** So write the languages whose decimals have commas. */
+export const hasSemicolons = (tokens: Token[]): boolean =>
+  tokens.some(({ value }, i) => value === ';' && !isInList(tokens.slice(0, i)));
+/** Files have commas between values, and points before decimals. Any other comma stands for nothing there. */
+function storedSign(tokens: Token[], i: number): string {
+  if (tokens[i]!.value === ';') return ',';
+  return [tokens[i - 1], tokens[i + 1]].every(side => side?.type === tokenTypes.NUMBER) ? '.' : ';';
+}
+
 /** What was typed as a formula, for the file. Its cell may lie in a table. */
 export function asStored(formula: string, table = ''): string {
   const tokens = tokenize(formula);
+  const isLocal = hasSemicolons(tokens);
   return tokens
     .map((token, i) => {
+      if (isLocal && /^[,;]$/.test(token.value) && !isInList(tokens.slice(0, i)))
+        return storedSign(tokens, i);
       // People may leave a blank between a function and its bracket.
       const isCalled =
         token.type === tokenTypes.REF_NAMED && isWhitespace(tokens[i + 1]) && tokens[i + 2]?.value === '(';

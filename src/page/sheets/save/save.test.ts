@@ -232,6 +232,17 @@ test('what would damage the workbook is refused by the name of the cell', async 
   assert.match((await partOf(await save(table, { B3: 'x' })))!, /B3/);
 });
 
+test('a formula counts in other programs as it was typed', { skip: NO_LIBRE_OFFICE }, async () => {
+  const bytes = await save(await workbook({ sheet: data('<row r="1"><c r="A1"><v>185000</v></c></row>') }), {
+    A2: '=A1*0,95',
+    A3: '=MAX(A1*0,95;150000)',
+    A4: '=ROUND(A1*(1+0,085);-3)',
+    A5: '=ROUND(SUM(A1;{1,2;3,4})*1,08;0)',
+  });
+  const [csv] = await officeConverts('csv:Text - txt - csv (StarCalc):9,34,76', { 'a.xlsx': bytes });
+  assert.equal(csv!.toString(), '185000\n175750\n175750\n201000\n199811\n');
+});
+
 test('any text comes back as it was typed', { skip: NO_LIBRE_OFFICE }, async () => {
   const texts = { A1: 'dòng một\ndòng hai', A2: '_x0041_', A3: 'a\u000bb', A4: '  Đặng & Trần <"x">  ' };
   const bytes = await save(await workbook({ sheet: data('<row r="5"><c r="A5"><v>5</v></c></row>') }), texts);

@@ -1,7 +1,7 @@
 /** What is said about a document, wherever it is listed or shown. */
 import type { FmFile, FmRoot, FmSource } from '../../shared/bridge/library.ts';
 import { DAY_MS } from '../../shared/units.ts';
-import { firstNames, fmtDate, relTime } from '../ui/format.ts';
+import { firstNames, fmtDate, fmtReadAt, relTime } from '../ui/format.ts';
 import { t, textOf } from '../ui/texts.ts';
 import { library } from './library.ts';
 
@@ -32,6 +32,13 @@ export function originText({ source }: FmFile): string {
   if (source.direction === 'out') return t('fm.src.sentTo', { chat });
   if (isFromGroup(source)) return t('fm.src.fromGroup', { name: source.peerName || '?', chat });
   return t('fm.src.from', { name: source.peerName || chat });
+}
+
+/** One would take it for what the sender wrote, or for what the others have. */
+export function changedText({ direction, peerName, chatName }: FmSource, ts: number): string {
+  const time = fmtReadAt(ts);
+  if (direction === 'out') return t('fm.sheet.editedSent', { time });
+  return t('fm.sheet.editedReceived', { time, name: peerName || chatName || '?' });
 }
 
 const partsOf = (folder: string) => folder.split(/[\\/]+/).filter(part => part);

@@ -11,6 +11,8 @@ export const opened = {
   failed: false,
   /** It has edits that aren't saved. */
   dirty: false,
+  /** When it was changed here after it was sent or received; a colleague has another version then. */
+  changedTs: null as number | null,
 };
 
 /** Another document is open, or the same one anew, or none. */

@@ -1,5 +1,5 @@
 /** What is said above the open document, and what can be done with it. */
-import type { FmFile } from '../../../shared/bridge/library.ts';
+import type { FmFile, FmSource } from '../../../shared/bridge/library.ts';
 import { openChatAtMessage } from '../../chat/open.ts';
 import { API, isDemo } from '../../state.ts';
 import { copyText } from '../../ui/copy.ts';
@@ -13,7 +13,7 @@ import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { FileViewer } from '../../viewer/viewer.ts';
 import { askName, done } from '../answers.ts';
-import { originText, typeLabel } from '../facts.ts';
+import { changedText, originText, typeLabel } from '../facts.ts';
 import { changeFiles, drawWith } from '../library.ts';
 import { arrangedChanged, selectedFiles } from '../list/arrange.ts';
 import { openCollectionMenu } from '../list/menus.ts';
@@ -82,11 +82,19 @@ function facts(file: FmFile): Html {
         <span class="ellipsis">${path}</span>${icon('copy', 14)}</button>
       <div class="head-meta">
         <span>${about.join(' · ')}</span>
-        ${source && html`<span class="head-origin">${icon('inbox', 14)}<span class="ellipsis">${originText(file)} · ${fmtDate(source.ts)}</span></span>`}
+        ${source && origin(file, source)}
         ${tagsOf(file).map(tag => mark('tag', tag))}
         ${collectionsOf(file).map(collection => mark('library', collection.name))}
       </div>
     </div>`;
+}
+
+function origin(file: FmFile, source: FmSource): Html {
+  const { changedTs } = opened;
+  const known = `${originText(file)} · ${fmtDate(source.ts)}`;
+  const text = changedTs ? t('fm.src.changed', { origin: known }) : known;
+  return html`<span class="head-origin" title="${changedTs ? changedText(source, changedTs) : text}">
+    ${icon('inbox', 14)}<span class="ellipsis">${text}</span></span>`;
 }
 
 /** Where there is little room only the sign is seen. */

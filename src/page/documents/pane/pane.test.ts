@@ -21,10 +21,10 @@ function prepare() {
     const source = {
       chatId: '4',
       chatName: 'Đạt',
-      msgId: 'gone',
+      msgId: name,
       peerId: '4',
       peerName: 'Đạt',
-      direction: 'in',
+      direction: name === 'a' ? 'in' : 'out',
     };
     const facts = { name: `${name}.txt`, ext: 'txt', cat: 'text', dir: '/d', rootId: 'r', source };
     return { id: name, path: `/d/${name}.txt`, size: 1, mtimeMs: 2e12 - i, ...facts };
@@ -80,6 +80,7 @@ function prepare() {
       return { ok: true, mtimeMs: 2.1e12 };
     },
     stat: async (path: string) => ({ ok: true, ...files.find(file => file.path === path) }),
+    recv: { ...talvero.fm.recv, editedTs: async (id: string) => (id === 'b' && disk.text ? 2.1e12 : null) },
   });
 }
 
@@ -115,6 +116,11 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     await page.waitForTimeout(300);
     await finish('write');
     await toast(page, 'Saved');
+    await toast(page, 'The others still have the earlier version');
+    await page
+      .locator('.head-origin', { hasText: 'Sent to Đạt' })
+      .filter({ hasText: 'changed since' })
+      .waitFor();
     assert.equal(await page.locator('.fv-banner:visible').count(), 0);
     assert.equal(await field.inputValue(), 'mine');
     await page.locator('[data-do="save"]:disabled').waitFor();

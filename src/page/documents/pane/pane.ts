@@ -1,6 +1,7 @@
 /** The document in the right pane: opening, editing, saving and closing it. */
 import type { DocLoc } from '../../../shared/assistant.ts';
 import type { FmFile } from '../../../shared/bridge/library.ts';
+import { isLocalChat } from '../../../shared/messages/chats.ts';
 import { API, quietly } from '../../state.ts';
 import { decideModal } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
@@ -12,6 +13,7 @@ import type { ViewerHandle, ViewerOptions } from '../../viewer/contract.ts';
 import { FileViewer } from '../../viewer/viewer.ts';
 import { done } from '../answers.ts';
 import { cleaning, closeCleanup } from '../cleanup/cleaning.ts';
+import { changedText } from '../facts.ts';
 import { changeFiles, type FilesChange, filesChanged, keepKeyboard, library } from '../library.ts';
 import { touchRecent } from '../marks.ts';
 import { opened, openedChanged, openedEdited } from '../opened.ts';
@@ -115,6 +117,7 @@ export async function showFile(file: FmFile) {
   change(file);
   closeCleanup();
   void touchRecent(file, 'open');
+  void compareSent(whileOpen());
   shown = mount(file);
   await shown;
 }
@@ -125,7 +128,14 @@ export const closeFile = () => change(null);
 export const leaveFile = () => void (hasEdits() && closeFile());
 
 function change(file: FmFile | null) {
-  Object.assign(opened, { file, turn: opened.turn + 1, editing: false, failed: false, dirty: false });
+  Object.assign(opened, {
+    file,
+    turn: opened.turn + 1,
+    editing: false,
+    failed: false,
+    dirty: false,
+    changedTs: null,
+  });
   keepKeyboard(() => {
     vacate();
     element('filesBody').hidden = !file;
@@ -185,6 +195,18 @@ export async function look(path: string) {
   return found;
 }
 
+/** "Sent to Mai" would else stand above what she has never got. */
+async function compareSent(isOpen: () => boolean, isSaved = false) {
+  const { source } = opened.file!;
+  if (!source || isLocalChat(source.chatId)) return;
+  const changedTs = await quietly(API.fm.recv.editedTs(source.msgId));
+  if (!changedTs || !isOpen()) return;
+  const isNews = !opened.changedTs;
+  opened.changedTs = changedTs;
+  openedEdited();
+  if (isSaved && isNews && source.direction === 'out') appToast(changedText(source, changedTs));
+}
+
 /** As the list knows it by now. */
 const listed = (file: FmFile) => library.files.get(file.id) ?? file;
 
@@ -206,6 +228,7 @@ const listeners = (isOpen: () => boolean): Partial<ViewerOptions> => ({
     void touchRecent(opened.file!, 'edit');
     appToast(t('fm.action.saved'));
     void quietly(look(opened.file!.path));
+    void compareSent(isOpen, true);
   },
   onRequestOpenExternal: () => void openOutside(),
   onCreated: file => void changeFiles({ put: [listed(file)] }),

@@ -91,8 +91,8 @@ function facts(file: FmFile): Html {
 
 function origin(file: FmFile, source: FmSource): Html {
   const { changedTs } = opened;
-  const known = `${originText(file)} · ${fmtDate(source.ts)}`;
-  const text = changedTs ? t('fm.src.changed', { origin: known }) : known;
+  const known = [originText(file), fmtDate(source.ts)];
+  const text = (changedTs ? [t('fm.src.changed'), ...known] : known).join(' · ');
   return html`<span class="head-origin" title="${changedTs ? changedText(source, changedTs) : text}">
     ${icon('inbox', 14)}<span class="ellipsis">${text}</span></span>`;
 }

@@ -119,7 +119,7 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     await toast(page, 'The others still have the earlier version');
     await page
       .locator('.head-origin', { hasText: 'Sent to Đạt' })
-      .filter({ hasText: 'changed since' })
+      .filter({ hasText: 'Changed since' })
       .waitFor();
     assert.equal(await page.locator('.fv-banner:visible').count(), 0);
     assert.equal(await field.inputValue(), 'mine');

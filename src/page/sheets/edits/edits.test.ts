@@ -215,7 +215,11 @@ test('a formula has commas before decimals where semicolons part its values', ()
     ['ROUND(D7*(1-0,05),-3)', 'ROUND(D7*(1-0.05),-3)'],
     ['MAX(D7*0.95,150000)', 'MAX(D7*0.95,150000)'],
     ['SUM({1,2;3,4})', 'SUM({1,2;3,4})'],
+    ['ROUND(SUM(D2*1,05);0)+INT(A1*2,5)', 'ROUND(SUM(D2*1.05),0)+INT(A1*2.5)'],
     ['SUM(A1,B1;C1)', 'semicolon'],
+    // Whoever goes on with semicolons where commas part the values hasn't changed those.
+    ['ROUND(A1*10,0)+SUM(B1;B2)', 'semicolon'],
+    ['MIN(A1*2,500000)+SUM(B1;B2)', 'semicolon'],
     ['SUM(A1;B1*)', 'signs'],
     ['A1;B1', 'signs'],
     ['MAX(D7;1,5,5)', 'signs'],

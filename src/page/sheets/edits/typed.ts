@@ -4,7 +4,7 @@ import { LONGEST_TEXT } from '../../../shared/office/limits.ts';
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import { type FormulaFault, formulaFault, hasUnclearComma, righted } from '../formula/fault.ts';
 import { tokensOf } from '../formula/parse.ts';
-import { asStored, asWritten, hasSemicolons } from '../formula/texts.ts';
+import { asStored, asWritten } from '../formula/texts.ts';
 import { toText } from '../formula/values.ts';
 import { builtinFmt, isDateFmt } from '../numbers/codes.ts';
 import { formatNumber } from '../numbers/format.ts';
@@ -75,17 +75,17 @@ export function typedFault(
 ): FormulaFault | 'groups' | null {
   const formula = formulaIn(raw, format);
   if (!formula) return raw.length > LONGEST_TEXT ? 'long' : null;
-  // Formulas have points before decimals in every language, but nobody ends one and a half by a zero, or adds only thousandths.
   const stored = asStored(formula, table);
   const tokens = tokensOf(stored);
+  // Files have points before decimals, but nobody ends one and a half by a zero, or adds only thousandths.
   const grouped = tokens.filter(
     ({ type, value }) => type === tokenTypes.NUMBER && isGrouped(value, 'General', env),
   );
   const isSumOfThem = tokens.every(token => grouped.includes(token) || /^[-+\s]+$/.test(token.value));
   if (grouped.some(({ value }) => value.endsWith('0')) || isSumOfThem) return 'groups';
-  const meant = righted(stored);
-  const isUnclear = !hasSemicolons(tokensOf(formula)) && hasUnclearComma(meant, hasDecimalCommas(env));
-  return formulaFault(meant) ?? (isUnclear ? 'semicolon' : null);
+  return (
+    formulaFault(righted(stored)) ?? (hasUnclearComma(formula, hasDecimalCommas(env)) ? 'semicolon' : null)
+  );
 }
 
 /** The formats that amounts bring with them. They also go again with what is typed. */

@@ -1,7 +1,7 @@
 import { isWhitespace, parse, type Token, tokenTypes } from '@borgar/fx/xlsx';
 import { LEDGER } from './ledger.ts';
 import { tokensOf } from './parse.ts';
-import { asWritten, isInList } from './texts.ts';
+import { asWritten, hasSemicolons, isInList } from './texts.ts';
 
 export type FormulaFault =
   'blank' | 'long' | 'open' | 'semicolon' | 'decimal' | 'sheet' | 'function' | 'signs';
@@ -69,31 +69,33 @@ function openedLast(before: Token[]): { at: number; name: string } {
 }
 
 /**
- * Whether a comma between values may stand before decimals: in MAX(A1*0,95,5) it does, but not in ROUND(A1/3,2). In
- * MAX(A1*2,5) it does for whoever writes all numbers so.
+ * Whether a comma in a typed formula may not mean what it's taken for. In MAX(A1*0,95,5) it stands before decimals, and in
+ * MAX(A1*2,5) for whoever writes all numbers so, but not in ROUND(A1/3,2), even if somebody goes on there with semicolons.
  */
 export function hasUnclearComma(formula: string, hasDecimalCommas: boolean): boolean {
   // A blank behind a comma tells.
   const tokens = tokensOf(formula).filter(
     (token, i, all) => !isWhitespace(token) || all[i - 1]!.value === ',',
   );
+  const isLocal = hasSemicolons(tokens);
   const openedAt = (i: number) => openedLast(tokens.slice(0, i));
   return tokens.some(({ value }, i) => {
     const around = tokens.slice(Math.max(0, i - 2), i + 3).map(token => token.value);
-    const [sign = '', whole = '', , decimals = '', next = ''] = around;
-    if (value !== ',' || !/^-?\d+$/.test(whole) || !/^\d+$/.test(decimals) || decimals === '0') return false;
+    const [before = '', whole = '', , decimals = '', next = ''] = around;
     const { at, name } = openedAt(i);
-    const fn = LEDGER.get(name);
-    const takesAll = !!fn?.repeats;
-    if (fn && !takesAll && /[-+*/^%<>=]/.test(sign + next)) {
-      const commas = tokens.filter((other, k) => other.value === ',' && openedAt(k).at === at);
-      if (commas.length >= fn.takes.length) return true;
-    }
-    const isFactor = /^[*/]$/.test(sign);
+    if (value !== ',' || !name || !/^-?\d+$/.test(whole) || !/^\d+$/.test(decimals)) return false;
+    const { repeats = 0, takes = [] } = LEDGER.get(name) ?? {};
+    const most = repeats ? 0 : takes.length; // 0 where that isn't known
+    const count = (sign: string) =>
+      tokens.filter((token, k) => token.value === sign && openedAt(k).at === at).length;
+    if (isLocal) return decimals.endsWith('000') || (most > 1 && !count(';'));
+    if (decimals === '0') return false;
+    if (most && count(',') >= most && /[-+*/^%<>=]/.test(before + next)) return true;
+    const isFactor = /^[*/]$/.test(before);
     if (!isFactor && !/^[*/]$/.test(next)) return false;
     // Nobody multiplies by 1, or writes 05 for 5.
     const isPart = isFactor && (/^-?[01]$/.test(whole) || next === '%');
-    return isPart || decimals.startsWith('0') || (hasDecimalCommas && takesAll && !decimals.endsWith('0'));
+    return isPart || decimals.startsWith('0') || (hasDecimalCommas && !!repeats && !decimals.endsWith('0'));
   });
 }
 

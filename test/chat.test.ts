@@ -95,7 +95,7 @@ test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
     await an.keyboard.press('Enter');
     await button(row(binh, 'Đặt phòng'), 'Nhận việc').click();
     await row(an, 'Đặt phòng').getByText('Bình').waitFor(); // has it now
-    await button(row(binh, 'Đặt phòng'), 'Hoàn thành ✓').press('Enter');
+    await button(row(binh, 'Đặt phòng'), 'Đánh dấu xong').press('Enter');
     await row(binh, 'Đặt phòng').and(binh.locator(':focus')).waitFor(); // and the arrow keys go on from there
 
     await binh.click('#railTasks');

@@ -120,7 +120,7 @@ test('a task shows the newest value of each field', () => {
     update(9, { title: 'Trước cả việc' }),
     message({ ts: 99, deleted: true, kind: 'task-update', taskUpdate: { taskId: 't', status: 'cancelled' } }),
   ];
-  assert.match(plain(drawn(log)), /Gửi lại báo giá\|in progress\|Complete ✓/);
+  assert.match(plain(drawn(log)), /Gửi lại báo giá\|in progress\|Mark done/);
   const { status, deadline, description } = taskStateOf(task as never);
   assert.deepEqual(
     { status, deadline, description },

@@ -50,9 +50,9 @@ export function taskCardHtml(message: Message<'task'>, meta: Html): Html {
     html`<span class="${isOverdue(task) && 'overdue'}">${icon('clock', 14)}${fmtDateTime(task.deadline)}</span>`
   }${!isOpen && meta}`;
   return html`${slipHead(tile, task.title, facts, statusChip(task.status))}${
-    task.status === 'open' &&
+    isOpen &&
     slipFoot(
-      html`${!isGiven && act('doing', t('task.receive'), 'soft')}${act('done', t('task.doneNow'), '')}${meta}`,
+      html`${task.status === 'open' && !isGiven && act('doing', t('task.receive'), 'soft')}${act('done', t('task.doneNow'), '')}${meta}`,
     )
-  }${task.status === 'doing' && slipFoot(html`${act('done', t('task.complete'), 'soft')}${meta}`)}`;
+  }`;
 }

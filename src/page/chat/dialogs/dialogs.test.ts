@@ -119,6 +119,8 @@ test('tasks and events that are made elsewhere choose their chat', { skip: witho
   await page.getByText('Chỉ mình bạn thấy').waitFor();
   await page.selectOption('[name="chat"]', 'group');
   await page.getByText('để mọi người cùng theo dõi').waitFor();
+  await page.selectOption('[name="chat"]', 'binh');
+  await page.getByText('Chỉ bạn và Bình thấy').waitFor();
   await page.fill('[name="at"]', '9/3/2040 14:30');
   await page.getByRole('button', { name: 'Ngày mai' }).click();
   const tomorrow = new Date(new Date().setDate(new Date().getDate() + 1));

@@ -1,6 +1,6 @@
 import { timeText } from '../../../shared/clock.ts';
 import { SELF_CHAT_ID } from '../../../shared/messages/chats.ts';
-import { codesOfNamesakes, hasColleagues, nameWithCode, takesWork } from '../../people.ts';
+import { codesOfNamesakes, hasColleagues, isPerson, nameWithCode, takesWork } from '../../people.ts';
 import { API, activeChat, type ChatRecord, findChat } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
@@ -36,8 +36,11 @@ function destinations() {
   ];
 }
 
-const whoSeesIt = (chatId?: string): string =>
-  t(hasColleagues(findChat(chatId)) ? 'event.modalHint' : 'event.modalHintOwn');
+function whoSeesIt(chatId?: string): string {
+  const chat = findChat(chatId);
+  if (chat && isPerson(chat)) return t('event.modalHintPair', { name: chat.name });
+  return t(hasColleagues(chat) ? 'event.modalHint' : 'event.modalHintOwn');
+}
 
 export function openEventModal(prefill: EventPrefill = {}) {
   const open = activeChat();

@@ -15,13 +15,17 @@ export async function answerEvent(event: AnyEvent, status: string) {
   const answer = await answerOf(API.rsvpEvent(event.chatId, event.eventId, status));
   if (!answer) return;
   pushSentMessages([answer]); // the calendar is read anew with it
-  if (status === 'going' && event.answers.myStatus !== 'going') void remindOfEvent(event);
+  const isSoon = event.at - REMIND_BEFORE_MS <= Date.now(); // whoever says so now needs no reminder
+  if (status === 'going' && event.answers.myStatus !== 'going' && !isSoon) void remindOfEvent(event);
 }
 
 /** One after the other, so that two quick answers set one reminder. */
 const inTurn = createTurns(1);
 
-/** Whoever comes is reminded before it begins, once per event, whatever else they want to be reminded of there. */
+/**
+ * Whoever comes is reminded before it begins, or then where that is too near, once per event, whatever else they want to be
+ * reminded of there.
+ */
 export const remindOfEvent = ({
   chatId,
   msgId,
@@ -30,8 +34,8 @@ export const remindOfEvent = ({
   place,
 }: Omit<AnyEvent, 'answers'>): Promise<void> =>
   inTurn(async () => {
-    const remindAt = at - REMIND_BEFORE_MS;
-    if (remindAt <= Date.now()) return;
+    const remindAt = [at - REMIND_BEFORE_MS, at].find(time => time > Date.now());
+    if (!remindAt) return;
     const reminders = await answerOf(API.listReminders());
     if (!reminders || reminders.some(known => known.msgId === msgId && known.at === remindAt)) return;
     const what = `${fmtTime(at)} ${title.replace(/\n/g, ' ')}`;

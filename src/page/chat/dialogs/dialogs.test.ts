@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openDemo, openScripted } from '../../../../test/kit/demo.ts';
+import { eventually } from '../../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
 import { toast } from '../../../../test/kit/toasts.ts';
 import type { Reminder } from '../../../shared/bridge/shell.ts';
@@ -129,6 +130,21 @@ test('tasks and events that are made elsewhere choose their chat', { skip: witho
   await page.press('[name="name"]', 'Enter');
   await page.getByText('Hãy nhập tên sự kiện').waitFor();
   assert.equal(await page.evaluate(() => document.activeElement?.getAttribute('name')), 'name');
+});
+
+test('whoever makes an event is reminded of it, at its beginning when that is near', {
+  skip: withoutBrowser,
+}, async t => {
+  const page = await openDemo(t, ['state.ts', 'chat/dialogs/event.ts']);
+  const inMinutes = (minutes: number) => (Math.floor(Date.now() / 60_000) + minutes) * 60_000;
+  const [later, soon] = [inMinutes(60), inMinutes(10)];
+  for (const at of [later, soon]) {
+    await page.evaluate(at => ui.openEventModal({ title: 'Họp', at, pickChat: true }), at);
+    await page.press('[name="name"]', 'Enter');
+    await page.locator('.dialog').waitFor({ state: 'detached' });
+  }
+  const reminded = () => page.evaluate(async () => (await ui.API.listReminders()).map(({ at }) => at));
+  await eventually(async () => assert.deepEqual(await reminded(), [later - 15 * 60_000, soon]));
 });
 
 test('a time that nobody can read is told of, unless the dialog was cancelled', {

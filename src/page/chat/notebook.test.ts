@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { openScripted } from '../../../test/kit/demo.ts';
+import { openScripted, stopClock } from '../../../test/kit/demo.ts';
+import { eventually } from '../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../test/kit/page.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 
@@ -8,28 +9,12 @@ declare const talvero: any;
 declare const calls: string[];
 
 const GROUP = '3';
-const LOCKED_AT = 1e12;
-/** A colleague opens the notebook to write in it. */
-const lock = (ts: number): StoredMessage => ({
-  id: `lock ${ts}`,
-  peerId: GROUP,
-  out: false,
-  ts,
-  kind: 'note-lock',
-  text: '',
-  state: 'delivered',
-  from: '4',
-  senderName: 'Đạt',
-  noteLock: { on: true },
-});
+const SAVED_AT = 1e12;
 
 test('a group notebook', { skip: withoutBrowser }, async t => {
   const { page, tell } = await openScripted(t, () => {
     Object.assign(globalThis, { calls: [] });
-    talvero.lockNote = async (_: string, on: boolean) => {
-      calls.push(on ? 'lock' : 'unlock');
-      return on ? { ts: 1e12 } : null;
-    };
+    talvero.lockNote = async (_: string, on: boolean) => void calls.push(on ? 'lock' : 'unlock');
     talvero.updateNote = async () => {
       calls.push('save');
       return null;
@@ -37,33 +22,59 @@ test('a group notebook', { skip: withoutBrowser }, async t => {
   });
   const called = () => page.evaluate(() => calls.splice(0));
   const text = page.locator('#noteText');
+  const button = (name: string) => page.getByRole('dialog').getByRole('button', { name });
   const open = async () => {
     await page.click('#rpNoteRow');
-    await page.waitForFunction(() => calls.includes('lock'));
-    await called();
+    await text.waitFor();
   };
+  /** The notebook as it is from now on; the message only tells that something has changed. */
+  const change = async (now: { text: string; updatedTs?: number; lockedBy?: string }) => {
+    await page.evaluate(
+      note => {
+        talvero.getNote = async () => note;
+      },
+      { updatedTs: SAVED_AT, updatedBy: '4', lockedByName: 'Đạt', ...now },
+    );
+    await tell('onMessageNew', {
+      id: crypto.randomUUID(),
+      peerId: GROUP,
+      out: false,
+      ts: SAVED_AT,
+      kind: 'note-lock',
+      text: '',
+      state: 'delivered',
+      from: '4',
+      noteLock: { on: true },
+    } satisfies StoredMessage);
+  };
+  const present = (online: boolean) =>
+    tell('onPeerUpdated', { deviceId: '4', name: 'Đạt', online, ip: '10.0.0.4', chatPort: 1, lastSeen: 1 });
   await page.click(`#chatList [data-chat="${GROUP}"]`);
   await page.click('#panelToggle');
+  await present(true);
+
+  await t.test('is read without a word to the others', async () => {
+    await open();
+    await button('Save').click();
+    await text.waitFor({ state: 'detached' });
+    await open();
+    await page.keyboard.press('Escape');
+    await text.waitFor({ state: 'detached' });
+    assert.deepEqual(await called(), []);
+  });
 
   await t.test('keeps a text that could not be saved, and lets the others write', async () => {
     await open();
     await text.fill('Wifi: AnPhu-T7');
     await page.keyboard.press('Escape');
     await page.getByRole('button', { name: 'Keep editing' }).click();
-    await page.getByRole('button', { name: 'Save' }).click();
+    await button('Save').click();
     await page.getByText('Your text is still here').waitFor();
     assert.equal(await text.inputValue(), 'Wifi: AnPhu-T7');
     assert.ok(await text.isEditable());
-    assert.deepEqual(await called(), ['save', 'unlock']);
-    await page.getByRole('button', { name: 'Cancel' }).click();
+    assert.deepEqual(await called(), ['lock', 'save', 'unlock']);
+    await button('Cancel').click();
     assert.deepEqual(await called(), []);
-  });
-
-  await t.test('tells nobody when nothing was changed', async () => {
-    await open();
-    await page.getByRole('button', { name: 'Save' }).click();
-    await text.waitFor({ state: 'detached' });
-    assert.deepEqual(await called(), ['unlock']);
   });
 
   await t.test('takes no more than everyone will get', async () => {
@@ -74,19 +85,8 @@ test('a group notebook', { skip: withoutBrowser }, async t => {
       document.execCommand('insertText', false, 'x'.repeat(50_001));
     });
     assert.equal((await text.inputValue()).length, 50_000);
-    await page.getByRole('button', { name: 'Cancel' }).click();
-    assert.deepEqual(await called(), ['unlock']);
-  });
-
-  await t.test('goes to whoever locked it last', async () => {
-    await open();
-    await tell('onMessageNew', lock(LOCKED_AT - 1));
-    assert.ok(await text.isEditable());
-    await tell('onMessageNew', lock(LOCKED_AT));
-    await page.getByText('Đạt also just opened the notebook').waitFor();
-    assert.equal(await text.isEditable(), false);
-    await page.getByRole('dialog').getByRole('button', { name: 'Close' }).click();
-    assert.deepEqual(await called(), [], 'an unlock would free the lock of the other one');
+    await button('Cancel').click();
+    assert.deepEqual(await called(), ['lock', 'unlock']);
   });
 
   await t.test('keeps what was being written when the window was closed', async () => {
@@ -94,36 +94,82 @@ test('a group notebook', { skip: withoutBrowser }, async t => {
     await text.fill('Wifi: AnPhu-T7');
     await page.reload();
     await page.click(`#chatList [data-chat="${GROUP}"]`);
+    await present(true);
     await open();
     assert.equal(await text.inputValue(), 'Wifi: AnPhu-T7');
-    await page.getByRole('button', { name: 'Cancel' }).click();
+    await button('Cancel').click();
     await open();
     assert.notEqual(await text.inputValue(), 'Wifi: AnPhu-T7');
-    await page.getByRole('button', { name: 'Cancel' }).click();
+    await button('Cancel').click();
     await called();
   });
 
-  await t.test('shows what a colleague saves meanwhile', async () => {
-    const note = (text: string, lockedBy?: string) =>
-      page.evaluate(
-        note => {
-          talvero.getNote = async () => note;
-        },
-        { text, updatedTs: 1e12, lockedBy, lockedByName: 'Đạt' },
-      );
-    await note('Wifi: cũ', '4');
-    await page.click('#rpNoteRow');
+  await t.test('shows what a colleague saves meanwhile, and can be written in afterwards', async () => {
+    await change({ text: 'Wifi: cũ', lockedBy: '4' });
+    await open();
     await page.getByText('Đạt is editing').last().waitFor();
-    await note('Wifi: mới');
-    await tell('onMessageNew', {
-      ...lock(LOCKED_AT),
-      id: 'saved',
-      kind: 'note-update',
-      note: { text: 'Wifi: mới' },
-    } as StoredMessage);
+    assert.equal(await text.isEditable(), false);
+    await change({ text: 'Wifi: mới', updatedTs: SAVED_AT + 1 });
     await page.locator('#noteHint', { hasText: 'updated' }).waitFor();
     assert.equal(await text.inputValue(), 'Wifi: mới');
-    await page.getByRole('dialog').getByRole('button', { name: 'Close' }).click();
+    assert.ok(await text.isEditable());
+    await button('Cancel').click();
+  });
+
+  await t.test('is free again when its writer has gone', async () => {
+    await change({ text: 'Wifi: cũ', lockedBy: '4' });
+    await open();
+    await button('Close').waitFor();
+    await present(false);
+    await button('Save').waitFor();
+    assert.ok(await text.isEditable());
+    await present(true);
+    await button('Close').click();
+    assert.deepEqual(await called(), []);
+  });
+
+  await t.test('goes to whoever locked it last, and loses neither text', async () => {
+    await change({ text: 'Wifi: cũ' });
+    await open();
+    await text.fill('Wifi: của mình');
+    await change({ text: 'Wifi: cũ', lockedBy: '4' });
+    await page.getByText('Đạt also just opened the notebook').waitFor();
+    assert.equal(await text.isEditable(), false);
+    await button('Close').click();
+    assert.deepEqual(await called(), ['lock'], 'an unlock would free the lock of the other one');
+
+    await change({ text: 'Wifi: của Đạt', updatedTs: SAVED_AT + 1 });
+    await open();
+    await page.getByText('Đạt changed the notebook meanwhile').waitFor();
+    assert.equal(await text.inputValue(), 'Wifi: của Đạt\n\nWifi: của mình');
+    // Somebody saves although this one is being written.
+    await text.fill('Wifi: của cả hai');
+    await change({ text: 'Wifi: mới', updatedTs: SAVED_AT + 2 });
+    await button('Save').click();
+    await eventually(async () => assert.equal(await text.inputValue(), 'Wifi: mới\n\nWifi: của cả hai'));
+    assert.deepEqual(await called(), ['lock']);
+    await button('Save').click();
+    await page.getByText('Your text is still here').waitFor();
+    assert.deepEqual(await called(), ['save', 'unlock']);
+    await button('Cancel').click();
+  });
+
+  await t.test('is locked as long as somebody writes, and no longer', async () => {
+    await stopClock(page);
+    await open();
+    await text.fill('1');
+    for (const more of ['2', '3', '4']) {
+      await page.clock.runFor(120_000);
+      await text.press(more);
+    }
+    assert.deepEqual(await called(), ['lock', 'lock'], 'the first one ends after ten minutes');
+    await page.clock.runFor(180_000);
+    assert.deepEqual(await called(), ['unlock']);
+    await text.press('5');
+    assert.deepEqual(await called(), ['lock']);
+    await button('Cancel').click();
+    assert.deepEqual(await called(), ['unlock']);
+    await page.clock.resume();
   });
 
   await t.test('stays readable for who was removed', async () => {

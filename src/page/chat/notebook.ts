@@ -1,27 +1,30 @@
 /**
- * A group's notebook: one text that every member may replace. Whoever opens it to write holds a soft lock, so that two
- * people don't overwrite each other without knowing.
+ * A group's notebook: one text that every member may replace. Whoever writes in it holds a soft lock, so that two people
+ * don't overwrite each other without knowing.
  */
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { ME } from '../../shared/messages/log.ts';
-import { MAX_NOTEBOOK } from '../../shared/messages/notebook.ts';
+import { MAX_NOTEBOOK, NOTE_LOCK_TIMEOUT_MS } from '../../shared/messages/notebook.ts';
 import type { NotebookView } from '../../shared/messages/views.ts';
-import { nameNow, senderOf } from '../people.ts';
-import { listen } from '../shell/events.ts';
-import { API, type ChatRecord, quietly } from '../state.ts';
+import { nameNow } from '../people.ts';
+import { API, type ChatRecord, changeChat, drawWithState, findChat, quietly } from '../state.ts';
 import { type Dialog, openDialog } from '../ui/dialogs.ts';
 import { fmtSince } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
+import { whenQuiet } from '../ui/on.ts';
+import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { typed } from '../ui/typed.ts';
 import { drafts } from './composer/drafts.ts';
+import { readDetails } from './details.ts';
 import { line, panelRow } from './panel/rows.ts';
 import { pushSentMessages } from './sent.ts';
 import './notebook.css';
 
 const PREVIEW = 60;
 
-const isLocked = (note: NotebookView) => !!note.lockedBy && note.lockedBy !== ME;
+/** By somebody who is there: a computer that was shut down can't give its lock back. */
+const isLocked = ({ lockedBy }: NotebookView) =>
+  !!lockedBy && lockedBy !== ME && findChat(lockedBy)?.online !== false;
 const lockerOf = (note: NotebookView) => nameNow(note.lockedBy, note.lockedByName);
 
 /** The notebook's row in the right panel. */
@@ -42,123 +45,139 @@ function hintOf(chat: ChatRecord, note: NotebookView): string {
     : t('note.clickToCreate');
 }
 
-let open: { chatId: string; dialog: Dialog } | null = null;
-/** While its text can be changed here. */
-let editing: { since: number; isLocked: boolean } | null = null;
+/** The notebook on the screen. */
+interface Open {
+  chatId: string;
+  dialog: Dialog;
+  /** When the text was saved that the one being written goes out from. */
+  since: number;
+  isSaving: boolean;
+  /** What stands above the text while it can be changed. */
+  hint: string;
+}
+let open: Open | null = null;
+/** When the own lock was last sent; 0 without one. */
+let lockedAt = 0;
+
+/** Who writes for longer locks it again before the lock ends by itself. */
+const RENEW_MS = NOTE_LOCK_TIMEOUT_MS / 2;
+/** Who has stopped writing keeps nobody waiting. */
+const PAUSE_MS = 180_000;
 
 export function setUpNotebook() {
-  listen(API.onMessageNew, message => {
-    yieldTo(message);
-    void readOn(message);
-  });
+  drawWithState(show);
   addEventListener('pagehide', unlock);
 }
 
 /** What is being written is kept like an unsent message, behind the time of the text that it goes out from. */
 const draftOf = (chatId: string) => `notebook:${chatId}`;
 
-/** What was written when the window was closed. If the notebook was changed meanwhile, both stand there. */
-function unsavedText(chatId: string, { text, updatedTs }: NotebookView): string {
-  const [, since, unsaved] = /^(\d+) (.*)$/s.exec(drafts.get(draftOf(chatId)) ?? '') ?? [];
-  if (!unsaved) return text;
-  return Number(since) === updatedTs || !text ? unsaved : `${text}\n\n${unsaved}`;
-}
-
 export async function openNoteEditor(chat: ChatRecord) {
-  const note = await API.getNote(chat.id);
+  const notebook = await API.getNote(chat.id);
   if (document.getElementById('noteOverlay')) return; // pressed again while it was read
-  const isReadOnly = chat.left || isLocked(note);
-  const name = lockerOf(note) ?? t('note.otherPersonDefault');
   const label = t('note.placeholder');
   const dialog = openDialog({
     id: 'noteOverlay',
     width: 560,
     title: t('note.title'),
     body: html`
-      <p class="dialog-text" id="noteHint" role="status">${
-        chat.left
-          ? t('note.leftGroupHint')
-          : isReadOnly
-            ? t('note.lockedByOtherFull', { name })
-            : t('note.hintDefault')
-      }</p>
+      <p class="dialog-text" id="noteHint" role="status"></p>
       <textarea class="input" id="noteText" rows="12" maxlength="${MAX_NOTEBOOK}" placeholder="${label}" aria-label="${label}"></textarea>
     `,
-    actions: isReadOnly
-      ? [{ text: t('note.cancel') }]
-      : [{ text: t('modal.cancel') }, { text: t('note.save'), look: 'solid', press: save }],
-    closed: () => {
+    actions: [{ text: t('modal.cancel') }, { text: t('note.save'), look: 'solid', press: save }],
+    closed() {
       unlock();
-      editing = open = null;
-      if (!isReadOnly) drafts.delete(draftOf(chat.id));
+      // What somebody else's lock has kept out waits for the next time.
+      if (!textOf(dialog).readOnly) drafts.delete(draftOf(chat.id));
+      open = null;
     },
   });
-  open = { chatId: chat.id, dialog };
-  textOf(dialog).defaultValue = note.text;
-  textOf(dialog).readOnly = isReadOnly;
-  if (isReadOnly) return;
-  textOf(dialog).value = unsavedText(chat.id, note);
-  textOf(dialog).addEventListener('input', () =>
-    drafts.set(draftOf(chat.id), `${note.updatedTs} ${typed(textOf(dialog))}`),
-  );
-  // The lock reaches everyone before it is answered, which takes a while when somebody is away.
-  const own = { since: Date.now(), isLocked: true };
-  editing = own;
-  const lock = await quietly(API.lockNote(chat.id, true));
-  if (lock) own.since = lock.ts;
+  open = { chatId: chat.id, dialog, since: 0, isSaving: false, hint: t('note.hintDefault') };
+  changeChat(chat.id, { notebook });
+  show();
+  textOf(dialog).addEventListener('input', () => {
+    drafts.set(draftOf(chat.id), `${open!.since} ${typed(textOf(dialog))}`);
+    lock();
+    unlockSoon();
+  });
 }
 
 const textOf = ({ body }: Dialog) => body.querySelector('textarea')!;
-const say = ({ body }: Dialog, hint: string) => {
-  body.querySelector('#noteHint')!.textContent = hint;
-};
 
-function unlock() {
-  if (!editing?.isLocked) return;
-  editing.isLocked = false;
-  void quietly(API.lockNote(open!.chatId, false)); // one that gets lost ends by itself
+/** Follows the notebook: whoever only reads it sees what the others save, and can write once they have finished. */
+function show() {
+  const chat = findChat(open?.chatId);
+  if (!open || !chat?.notebook) return;
+  const { notebook } = chat;
+  const { dialog } = open;
+  const field = textOf(dialog);
+  const isReadOnly = !!chat.left || isLocked(notebook);
+  const isWritten = field.value !== field.defaultValue;
+  if (!isWritten) {
+    if (open.since && open.since !== notebook.updatedTs)
+      open.hint = fmtSince(notebook.updatedTs, 'note.updatedAgo', 'note.updatedNow');
+    startFrom(notebook, isReadOnly);
+  }
+  if (isReadOnly) lockedAt = 0; // an unlock would free the lock that now belongs to somebody else
+  field.readOnly = isReadOnly || open.isSaving;
+  const [cancel, saveButton] = dialog.element.querySelectorAll<HTMLElement>('.dialog-actions > button');
+  cancel!.textContent = t(isReadOnly ? 'note.cancel' : 'modal.cancel');
+  saveButton!.hidden = isReadOnly;
+  const name = lockerOf(notebook) ?? t('note.otherPersonDefault');
+  const lockHint = isWritten ? 'note.reconcileHint' : 'note.lockedByOtherFull';
+  const hint = chat.left ? t('note.leftGroupHint') : isReadOnly ? t(lockHint, { name }) : open.hint;
+  render(dialog.body.querySelector('#noteHint')!, html`${hint}`);
 }
 
-/** Whatever comes of it, the others can write again; a text that wasn't saved stays in sight. */
-async function save(): Promise<boolean> {
+/** What was written for an earlier text stands below the one that somebody has saved since. */
+function startFrom({ text, updatedTs, updatedBy, updatedByName }: NotebookView, isReadOnly = false) {
   const { chatId, dialog } = open!;
+  const [, since, unsaved] = (!isReadOnly && /^(\d+) (.*)$/s.exec(drafts.get(draftOf(chatId)) ?? '')) || [];
+  const isLate = !!unsaved && !!text && Number(since) !== updatedTs;
+  const field = textOf(dialog);
+  field.defaultValue = text;
+  field.value = isLate ? `${text}\n\n${unsaved}` : unsaved || text;
+  open!.since = updatedTs;
+  const name = nameNow(updatedBy, updatedByName) ?? t('note.otherPersonDefault');
+  if (isLate) open!.hint = t('note.changedMeanwhile', { name });
+}
+
+/** The times of all locks are compared, and the latest one counts. */
+function lock() {
+  if (isHeld(RENEW_MS)) return;
+  lockedAt = Date.now();
+  void quietly(API.lockNote(open!.chatId, true)); // answered late when somebody is away
+  void readDetails(findChat(open!.chatId));
+}
+function unlock() {
+  if (isHeld(NOTE_LOCK_TIMEOUT_MS)) void quietly(API.lockNote(open!.chatId, false)); // one that gets lost ends by itself
+  lockedAt = 0;
+}
+const unlockSoon = whenQuiet(unlock, PAUSE_MS);
+const isHeld = (ms: number) => Math.abs(Date.now() - lockedAt) < ms;
+
+/** Nothing that somebody else has saved is overwritten unseen; a text that wasn't saved stays in sight. */
+async function save(): Promise<boolean> {
+  const own = open!;
+  const { chatId, dialog } = own;
   const text = typed(textOf(dialog));
   if (text === textOf(dialog).defaultValue) return true; // nobody need hear of it
-  textOf(dialog).readOnly = true;
-  const saved = await quietly(API.updateNote(chatId, text));
-  pushSentMessages([saved]);
-  if (saved) return true;
-  unlock();
-  textOf(dialog).readOnly = !editing;
-  if (editing) say(dialog, t('note.saveFailed'));
+  own.isSaving = true;
+  show();
+  const notebook = await quietly(API.getNote(chatId));
+  const isLate = !!notebook && notebook.updatedTs !== own.since;
+  if (open !== own) return true; // cancelled
+  if (notebook && !isLate && !isLocked(notebook)) {
+    const saved = await quietly(API.updateNote(chatId, text));
+    pushSentMessages([saved]);
+    if (saved) drafts.delete(draftOf(chatId));
+    if (saved || open !== own) return true;
+  }
+  own.isSaving = false;
+  own.hint = t('note.saveFailed');
+  if (isLate) startFrom(notebook);
+  else unlock(); // the others can write again
+  changeChat(chatId, notebook ? { notebook } : {});
+  show();
   return false;
-}
-
-/** Who only reads the notebook sees what the others save, and that they have finished. */
-async function readOn(message: StoredMessage) {
-  const isUnlocked = message.kind === 'note-lock' && !message.noteLock.on;
-  if (message.peerId !== open?.chatId || editing || !(isUnlocked || message.kind === 'note-update')) return;
-  const { dialog } = open;
-  const note = await quietly(API.getNote(message.peerId));
-  const field = textOf(dialog);
-  if (!note || field.value !== field.defaultValue) return; // words of one's own that somebody else's lock has kept out
-  field.value = field.defaultValue = note.text;
-  if (!isLocked(note)) say(dialog, fmtSince(note.updatedTs, 'note.updatedAgo', 'note.updatedNow'));
-}
-
-/**
- * Two members may open the notebook at the same moment; the one who locked it later goes on. The other one sends no
- * unlock, which would free the lock that now belongs to somebody else.
- */
-function yieldTo(message: StoredMessage) {
-  if (message.kind !== 'note-lock' || !message.noteLock.on || message.out) return;
-  if (!editing || message.peerId !== open?.chatId || message.ts < editing.since) return;
-  const { dialog } = open;
-  editing = null;
-  const name = senderOf(message) ?? t('note.otherPersonDefault');
-  say(dialog, t('note.reconcileHint', { name }));
-  textOf(dialog).readOnly = true;
-  const [cancel, saveButton] = dialog.element.querySelectorAll<HTMLElement>('.dialog-actions > button');
-  cancel!.textContent = t('note.cancel');
-  saveButton!.hidden = true;
 }

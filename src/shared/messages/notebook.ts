@@ -4,8 +4,8 @@ import type { NotebookView } from './views.ts';
 
 /** Characters. */
 export const MAX_NOTEBOOK = 50_000;
-/** A lock that its holder never released ends by itself. */
-const NOTE_LOCK_TIMEOUT_MS = 600_000;
+/** A lock that its holder never released ends by itself, on every colleague's computer. */
+export const NOTE_LOCK_TIMEOUT_MS = 600_000;
 
 /** The group notebook that a chat's messages add up to; an own change or lock is by "me", without a name. */
 export function notebookOf(chatId: string, log: Iterable<StoredMessage>, now: number): NotebookView {

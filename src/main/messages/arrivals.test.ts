@@ -46,6 +46,28 @@ test('whatever arrives is counted until its chat was seen, also over a restart',
   assert.deepEqual(waiting('binh'), [0, undefined]);
 });
 
+test('steps are counted only where the task is an own one', t => {
+  const desk = openStore(t);
+  const parts = shellParts();
+  const files = { acceptFile: async () => {} };
+  const { arrived } = createArrivals({ ...parts, chat, store: desk.store, files });
+  const checklist = [{ id: 'a', text: 'Quét', done: true }];
+  for (const assignee of ['binh', 'me', undefined]) {
+    const taskId = `of ${assignee}`;
+    const about = { peerId: taskId, kind: 'task-update' } as const;
+    desk.add({ peerId: taskId, kind: 'task', task: { taskId, title: 'Dọn kho', assignee } });
+    arrived(message({ ...about, taskUpdate: { taskId, status: 'open', checklist } }));
+    arrived(message({ ...about, taskUpdate: { taskId, status: 'done', keepsStatus: false, checklist } }));
+  }
+  const counted = parts.events.map(([, count]) => count);
+  assert.deepEqual(counted, [
+    { peerId: 'of binh', unread: 1 },
+    { peerId: 'of me', unread: 1 },
+    { peerId: 'of me', unread: 2 },
+    { peerId: 'of undefined', unread: 1 },
+  ]);
+});
+
 const file = (name: string, size: number, fstate = 'offered') =>
   ({ file: { fileId: 'f', name, size, mime: '', fstate, received: 0 } }) as Fields;
 

@@ -3,6 +3,7 @@ import { keptAt } from '../../shared/maps.ts';
 import { ENDINGS } from '../../shared/messages/bodies.ts';
 import { fileOf, type MessageKind, type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
 import { authorOf, placeTs } from '../../shared/messages/log.ts';
+import { changesOnlySteps } from '../../shared/messages/tasks.ts';
 import { createTurnsOfEach } from '../../shared/turns.ts';
 import { DAY_MS, MIB } from '../../shared/units.ts';
 import type { Chat } from '../lan/chat.ts';
@@ -42,7 +43,7 @@ const missingOf = (message: StoredMessage): number => {
 
 /** What becomes of a message as soon as it is here, whether a page is open or not. */
 export function createArrivals(deps: {
-  store: Pick<Store, 'addUnread' | 'getById' | 'getFileMessages' | 'markSeen'>;
+  store: Pick<Store, 'addUnread' | 'getById' | 'getFileMessages' | 'getTask' | 'markSeen'>;
   chat: Pick<Chat, 'isColleague'>;
   files: Pick<Files, 'acceptFile'>;
   getSelf: () => { deviceId: string };
@@ -64,6 +65,12 @@ export function createArrivals(deps: {
   const isKept = (message: StoredMessage) => deps.now() - placeTs(message) < FETCHED_WITHIN_MS;
   for (const message of store.getFileMessages())
     if (!message.out && isFetchedAtOnce(message) && isKept(message)) lackingOf(message).add(message.id);
+
+  /** Whoever does a task ticks one step after the other. Only in an own task they are news. */
+  const isNoted = (message: StoredMessage): boolean =>
+    message.kind === 'task-update' &&
+    changesOnlySteps(message.taskUpdate) &&
+    store.getTask(message.taskUpdate.taskId)?.assignee !== deps.getSelf().deviceId;
 
   const inTurn = createTurnsOfEach(AT_ONCE);
   async function fetch(message: StoredMessage, isAgain = false): Promise<void> {
@@ -96,7 +103,7 @@ export function createArrivals(deps: {
       for (const message of [...ids].map(store.getById, store)) if (message) void fetch(message);
     },
     arrived(message: StoredMessage): void {
-      if (traitsOf(message).isDrawn) {
+      if (traitsOf(message).isDrawn && !isNoted(message)) {
         const isMention = !!message.mentions?.includes(deps.getSelf().deviceId);
         toPage.onUnread({ peerId: message.peerId, ...store.addUnread(message.peerId, isMention) });
       }

@@ -146,6 +146,12 @@ export const isOverdue = (task: Pick<TaskState, 'status' | 'deadline'>, now = Da
 export const changesStatus = (update: TaskUpdate): boolean =>
   !(update.keepsStatus ?? FIELD_NAMES.some(name => update[name] !== undefined));
 
+/** It only ticks steps, or adds or drops some. */
+export const changesOnlySteps = (update: TaskUpdate): boolean =>
+  !changesStatus(update) &&
+  !!update.checklist &&
+  FIELD_NAMES.every(name => name === 'checklist' || update[name] === undefined);
+
 /** The task as it stands after its updates: the newest value of each field counts. */
 export function taskAfter(
   task: TaskBody,

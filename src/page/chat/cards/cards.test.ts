@@ -197,6 +197,12 @@ test('service lines tell who did what', () => {
     update(12, 'doing', { checklist: [] }, { out: true }),
     update(13, 'doing', { assignee: 'binh', assigneeName: 'Bình' }),
     update(14, 'doing', { deadline: new Date('2031-03-15T17:00').getTime() }),
+    update(14, 'doing', {
+      checklist: [
+        { id: 'a', text: 'Quét', done: true },
+        { id: 'b', text: 'Lau', done: false },
+      ],
+    }),
     update(15, 'open'),
     update(16, 'doing'),
     message({ kind: 'task-update', senderName: 'An', taskUpdate: { taskId: 'old', status: 'done' } }),
@@ -212,6 +218,7 @@ test('service lines tell who did what', () => {
       'You updated the task: “Dọn kho”',
       'An gave the task to Bình: “Dọn kho”',
       'An set the due date to 15/03/2031 17:00: “Dọn kho”',
+      'An updated the checklist (1/2 done): “Dọn kho”',
       'An reopened the task: “Dọn kho”',
       'An set the task to in progress: “Dọn kho”',
       'An completed the task: “Việc năm ngoái”',

@@ -2,7 +2,7 @@
 import { plainText } from '../../../shared/fields.ts';
 import { excerptOf } from '../../../shared/messages/excerpt.ts';
 import { isMissedCall, type Message } from '../../../shared/messages/kinds.ts';
-import { changesStatus } from '../../../shared/messages/tasks.ts';
+import { changesOnlySteps, changesStatus } from '../../../shared/messages/tasks.ts';
 import { nameNow, senderOf } from '../../people.ts';
 import { findChat, state } from '../../state.ts';
 import { fmtCallDur, fmtDateTime, fmtTime } from '../../ui/format.ts';
@@ -35,10 +35,14 @@ const VERBS = {
 
 /** What a change means for the others. Of one that leaves the status alone they want to know whose the task is, and till when. */
 function verbOf({ taskUpdate, out, from, peerId }: Message<'task-update'>, isSame: boolean): string {
-  const { status, assignee, assigneeName, deadline } = taskUpdate;
+  const { status, assignee, assigneeName, deadline, checklist } = taskUpdate;
   const author = out ? state.me?.deviceId : (from ?? peerId);
   if (assignee && assignee === author && (isSame || status === 'doing')) return t('service.taskVerbDoing');
   if (!isSame) return t(VERBS[status] ?? 'service.taskVerbDefault');
+  if (checklist?.length && changesOnlySteps(taskUpdate)) {
+    const done = checklist.filter(step => step.done).length;
+    return t('service.taskVerbSteps', { done, total: checklist.length });
+  }
   const name = assignee && nameNow(assignee, assigneeName ?? undefined);
   if (name) return t('service.taskVerbGiven', { name });
   return deadline ? t('service.taskVerbDue', { time: fmtDateTime(deadline) }) : t('service.taskVerbEdited');

@@ -131,6 +131,28 @@ async function isInView(page: Page, id: string) {
   assert.ok(top > 80 && bottom < 750, `${id} stands at ${top} to ${bottom}`);
 }
 
+test('steps that somebody ticks in a row have one line', { skip: withoutBrowser }, async t => {
+  const { page, tell } = await openScripted(t);
+  await page.click('#chatList [data-chat="4"]');
+  const lines = page.locator('#messages .service', { hasText: 'checklist' });
+  const tick = (done: number, more = {}) => {
+    const checklist = [0, 1, 2].map(i => ({ id: `s${i}`, text: 'Quét', done: i < done }));
+    const message = { peerId: '4', ts: Date.now(), text: '', out: false, state: 'delivered' } as const;
+    const taskUpdate = { taskId: 't', status: 'doing', checklist } as const;
+    return tell('onMessageNew', { ...message, id: `u${done}`, kind: 'task-update', taskUpdate, ...more });
+  };
+  for (const done of [0, 1, 2]) await tick(done);
+  await lines.getByText('2/3').waitFor();
+  assert.equal(await lines.count(), 1);
+  await tick(3, { out: true });
+  await lines.getByText('3/3').waitFor();
+  assert.equal(await lines.count(), 2);
+  await page.click('#chatList [data-chat="5"]');
+  await page.click('#chatList [data-chat="4"]');
+  await lines.getByText('3/3').waitFor();
+  assert.equal(await lines.count(), 2);
+});
+
 test('messages are reached and answered by keys', { skip: withoutBrowser }, async t => {
   const { page } = await openScripted(t, longLog);
   const press = async (...keys: string[]) => {

@@ -24,7 +24,7 @@ import { unfoldText } from './format.ts';
 import { BLOCK, stayAhead, takeAbove } from './history.ts';
 import { keysChanged } from './issue-keys.ts';
 import { followEnd, keepView, root, stayHere, watchScrolling } from './scroll.ts';
-import { albumOf, isShown, unitHtml } from './units.ts';
+import { albumOf, isOutdone, isShown, unitHtml } from './units.ts';
 import './timeline.css';
 
 export function setUpTimeline() {
@@ -137,8 +137,8 @@ function appendRow(chat: ChatRecord, message: StoredMessage) {
   if (messagesOf(block).length >= BLOCK) block = openBlock([], 'end');
   messagesOf(block).push(message);
   // The first message after midnight also turns "today" above it into "yesterday".
-  if (albumOf(chat, message) || !above || dayLabel(placeTs(above)) !== dayLabel(placeTs(message)))
-    return redrawAround(chat, [message]);
+  const isNewDay = !above || dayLabel(placeTs(above)) !== dayLabel(placeTs(message));
+  if (isNewDay || albumOf(chat, message) || isOutdone(above, message)) return redrawAround(chat, [message]);
   if (last?.classList.contains('out') === message.out && last.dataset.from === (message.from ?? ''))
     last.classList.remove('tail');
   append(block, unitHtml(message, true));

@@ -1,6 +1,7 @@
 /** What stands in the timeline: messages, albums and the days between them. */
 import { type Message, type StoredMessage, traitsOf } from '../../../shared/messages/kinds.ts';
 import { placeTs } from '../../../shared/messages/log.ts';
+import { changesOnlySteps } from '../../../shared/messages/tasks.ts';
 import { senderOf } from '../../people.ts';
 import type { ChatRecord } from '../../state.ts';
 import { dayLabel } from '../../ui/format.ts';
@@ -23,11 +24,23 @@ export function albumOf(chat: ChatRecord, message: StoredMessage): Album | null 
 
 export const isShown = (message: StoredMessage): boolean => traitsOf(message).isDrawn;
 
+const isSameSender = (one: StoredMessage, other: StoredMessage): boolean =>
+  one.out === other.out && senderOf(one) === senderOf(other);
+
+/** Of all the steps of a task that somebody ticks in a row, the last line tells how far it is. */
+export const isOutdone = (message: StoredMessage, next: StoredMessage | undefined): boolean =>
+  message.kind === 'task-update' &&
+  next?.kind === 'task-update' &&
+  message.taskUpdate.taskId === next.taskUpdate.taskId &&
+  isSameSender(message, next) &&
+  [message, next].every(({ taskUpdate }) => changesOnlySteps(taskUpdate));
+
 /** The units of some of a chat's messages; an album stands where its first picture does. */
 export function buildRenderUnits(chat: ChatRecord, messages: readonly StoredMessage[]): Unit[] {
   const units: Unit[] = [];
-  for (const message of messages) {
-    if (!isShown(message)) continue;
+  const shown = messages.filter(isShown);
+  for (const [i, message] of shown.entries()) {
+    if (isOutdone(message, shown[i + 1])) continue;
     const album = albumOf(chat, message);
     if (!album) units.push(message);
     else if (albumPhotos(chat, message.albumId)[0] === message) units.push(album);
@@ -41,8 +54,7 @@ const speaker = (unit: Unit): StoredMessage => (isAlbum(unit) ? unit.at(-1)! : u
 /** The last of a run by one sender. */
 const isTail = (unit: Unit, next: Unit | undefined): boolean => {
   if (!next) return true;
-  const [one, other] = [speaker(unit), speaker(next)];
-  return one.out !== other.out || senderOf(one) !== senderOf(other);
+  return !isSameSender(speaker(unit), speaker(next));
 };
 
 export const dayHtml = (ts: number): Html => html`<div class="day"><span>${dayLabel(ts)}</span></div>`;

@@ -225,7 +225,25 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     assert.equal(await field.inputValue(), 'to be kept');
     await page.evaluate(() => {
       disk.isFull = false;
+      const { writeText } = talvero.fm;
+      talvero.fm.writeText = async () => {
+        talvero.fm.writeText = writeText;
+        return { ok: false, error: 'conflict' };
+      };
     });
+    // The save has a question of its own; who writes on before they answer is no longer about to leave.
+    await page.click('#railChat');
+    await save.click();
+    const overwrite = page.getByRole('button', { name: 'Overwrite' });
+    await overwrite.waitFor();
+    await field.fill('to be kept, too');
+    await overwrite.click();
+    await finish('write');
+    await page.locator('[data-do="save"]:disabled').waitFor();
+    await page.waitForTimeout(50);
+    assert.equal(await field.isVisible(), true);
+
+    await field.fill('to be kept');
     await page.click('#railChat');
     await save.click();
     await finish('write');

@@ -1,6 +1,9 @@
 /** References such as "B3" or "'Bảng lương'!$A$1:$C$9". */
 import { colName } from '../../../shared/office/column-name.ts';
+import { inRange, spanned } from '../../viewer/grid/cells.ts';
 import type { CellRef, Range } from '../types.ts';
+
+export { inRange, spanned };
 
 export const ROWS = 1_048_576;
 export const COLS = 16_384;
@@ -52,13 +55,6 @@ function splitOnce(text: string): [string, string | undefined, boolean] {
   return colon < 0 ? [text, undefined, false] : [text.slice(0, colon), text.slice(colon + 1), true];
 }
 
-export const spanned = (a: CellRef, b: CellRef): Range => ({
-  r0: Math.min(a.r, b.r),
-  c0: Math.min(a.c, b.c),
-  r1: Math.max(a.r, b.r),
-  c1: Math.max(a.c, b.c),
-});
-
 /** Far more than anybody selects at once. */
 const MOST_RANGES = 10_000;
 
@@ -69,8 +65,6 @@ export const sqrefRanges = (text: string | undefined): Range[] =>
     .map(decodeRange)
     .filter(range => range !== null);
 
-export const inRange = (g: Range, r: number, c: number): boolean =>
-  r >= g.r0 && r <= g.r1 && c >= g.c0 && c <= g.c1;
 export const isSame = (a: Range, b: Range): boolean =>
   a.r0 === b.r0 && a.c0 === b.c0 && a.r1 === b.r1 && a.c1 === b.c1;
 export const cellCount = ({ r0, c0, r1, c1 }: Range): number => (r1 - r0 + 1) * (c1 - c0 + 1);

@@ -1,5 +1,4 @@
-import { html } from '../../ui/html.ts';
-import { type CopiedCell, copiedCell, copiedTable } from '../../viewer/grid/copied-cells.ts';
+import { COPIED_ROW, type CopiedCell, copiedTable } from '../../viewer/grid/copied-cells.ts';
 import { isFiltered } from '../reader/attached.ts';
 import { cellInfo } from '../reader/cell-info.ts';
 import { makeCtl } from '../reader/pace.ts';
@@ -27,24 +26,7 @@ export function copiedCount(shown: Shown, range: Range): number {
   return count;
 }
 
-type Copied = CellInfo & Pick<CopiedCell, 'origin'>;
-
-/** How spreadsheets exchange a row: with tabs between its cells, and in a table. */
-const ROWS = {
-  'text/plain'(cells: Copied[]): string {
-    const texts = cells.map(({ text }) =>
-      /[\t\n\r"]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text,
-    );
-    return `${texts.join('\t')}\r\n`;
-  },
-  'text/html'(cells: Copied[]): string {
-    const copied = cells.map(({ v, text, style, origin }) =>
-      copiedCell({ text, origin, ...(typeof v === 'number' && { number: v, format: style.fmt }) }),
-    );
-    return html`<tr>${copied}</tr>`.text;
-  },
-};
-type Type = keyof typeof ROWS;
+type Type = keyof typeof COPIED_ROW;
 
 const shownAt = ({ book, sheet, changed, looks }: Shown, r: number, c: number): CellInfo =>
   cellInfo(book, sheet, r, c, changed().get(cellKey(r, c)), looks.style(r, c));
@@ -53,14 +35,14 @@ function rowsOf(shown: Shown, { r0, c0, r1, c1 }: Range, type: Type, isCut = fal
   let rows = '';
   for (let r = r0; r <= r1; r++) {
     if (isLeftOut(shown, r)) continue;
-    const cells: Copied[] = [];
+    const cells: CopiedCell[] = [];
     for (let c = c0; c <= c1; c++) {
-      const cell = shownAt(shown, r, c);
+      const { text, v, style } = shownAt(shown, r, c);
       const origin = type === 'text/plain' ? undefined : shown.edits.originOf(r, c, isCut);
-      if (origin && cell.style.hiddenF) origin.formula = undefined;
-      cells.push({ ...cell, origin });
+      if (origin && style.hiddenF) origin.formula = undefined;
+      cells.push({ text, origin, ...(typeof v === 'number' && { number: v, format: style.fmt }) });
     }
-    rows += ROWS[type](cells);
+    rows += COPIED_ROW[type](cells);
   }
   return rows;
 }

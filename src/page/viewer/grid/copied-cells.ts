@@ -121,7 +121,7 @@ const LINE_END = html`<br style="mso-data-placement:same-cell">`;
  * A cell for the clipboard's table, which tells the numbers themselves: 8,000 is 8 where decimals have a comma. Two
  * programs each have their own names for that. Texts that look like numbers are said to be texts.
  */
-export function copiedCell({ text, number, format, origin }: CopiedCell): Html {
+function copiedCell({ text, number, format, origin }: CopiedCell): Html {
   const lines = text.split(/\r?\n/).map((line, i) => html`${i > 0 && LINE_END}${line}`);
   const own = origin && originOf(origin);
   if (number !== undefined)
@@ -130,6 +130,16 @@ export function copiedCell({ text, number, format, origin }: CopiedCell): Html {
     ? html`<td sdnum="1033;0;@" x:str style="mso-number-format:'\\@'"${own}>${lines}</td>`
     : html`<td${own}>${lines}</td>`;
 }
+/** How spreadsheets exchange a row: with tabs between its cells, and in a table. */
+export const COPIED_ROW = {
+  'text/plain'(cells: CopiedCell[]): string {
+    const texts = cells.map(({ text }) =>
+      /[\t\n\r"]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text,
+    );
+    return `${texts.join('\t')}\r\n`;
+  },
+  'text/html': (cells: CopiedCell[]): string => html`<tr>${cells.map(copiedCell)}</tr>`.text,
+};
 const originOf = ({ book, from, style, formula, isCut }: CellOrigin): Html =>
   html` data-book="${book}" data-from="${from}"${!!style && html` data-style="${style}"`}${!!formula && html` data-formula="${formula}"`}${isCut && html` data-cut`}`;
 export const copiedTable = (rows: string): string =>

@@ -3,9 +3,9 @@ import { colName } from '../../../shared/office/column-name.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
-import type { CellRef, Range } from './cells.ts';
+import { type CellRef, inRange, type Range, spanned } from './cells.ts';
 import { Changes, type EditableCells } from './changes.ts';
-import { type CopiedCell, copiedCell, copiedTable } from './copied-cells.ts';
+import { COPIED_ROW, type CopiedCell, copiedTable } from './copied-cells.ts';
 import { EditBox } from './edit-box.ts';
 import { FilledRow } from './filled-row.ts';
 import { HDR_H, Places } from './places.ts';
@@ -30,11 +30,22 @@ const TOOLTIP_FROM = 14;
 const MAX_TEXT = 2000;
 const MAX_BAR = 5000;
 
+/** The browser looks through a table that is copied, and the page stands still meanwhile. */
+const MOST_IN_TABLE = 100_000;
+
+/** What a cell held when it was cut, and the text that it brings elsewhere. */
+type CutCell = CellRef & { text: string; value: string };
+
+const rowsIn = ({ r0, c0, r1, c1 }: Range): CellRef[][] =>
+  Array.from({ length: r1 - r0 + 1 }, (_, i) =>
+    Array.from({ length: c1 - c0 + 1 }, (_, k) => ({ r: r0 + i, c: c0 + k })),
+  );
+
 const clamp = (value: number, count: number) => Math.max(0, Math.min(count - 1, value));
 
 export type Grid = ReturnType<typeof createGrid>;
 
-/** A table that draws only what is in view, with one selected cell and a box to edit it in. */
+/** A table that draws only what is in view, with a selected cell, a box to edit it in, and others that are chosen with it. */
 export function createGrid(model: GridModel) {
   const el = document.createElement('div');
   el.className = 'fv-grid';
@@ -59,9 +70,12 @@ export function createGrid(model: GridModel) {
 
   const places = new Places(model, vp, part('fv-gs'));
   const selected: CellRef = { r: 0, c: 0 };
+  /** The corner opposite to it of all that are chosen. */
+  let end: CellRef = selected;
+  const chosen = () => spanned(selected, end);
   const changes = new Changes();
   /** Stays until it's pasted. */
-  let cut: (CellRef & { text: string; value: string }) | null = null;
+  let cut: (Range & { cells: CutCell[]; text: string }) | null = null;
   field.addEventListener('paste', moveCut, true); // before the box takes it for a copy
   const box = new EditBox(field, {
     cells: () => model,
@@ -71,8 +85,8 @@ export function createGrid(model: GridModel) {
     place: () => placeBox(),
     typing: () => fillBar(),
     paste(copied) {
-      const { r, c } = selected;
-      const cells = copied.flatMap((row, i) => row.map(({ text }, k) => ({ r: r + i, c: c + k, text })));
+      const { r0, c0 } = chosen();
+      const cells = copied.flatMap((row, i) => row.map(({ text }, k) => ({ r: r0 + i, c: c0 + k, text })));
       change(cells.filter(({ r, c }) => model.canEdit(r, c)));
     },
     ended: () => update(),
@@ -89,12 +103,13 @@ export function createGrid(model: GridModel) {
     if (destroyed) return;
     const [shownRows, shownColumns] = places.shown();
     const { columns, headWidth } = places;
+    const { r0, c0, r1, c1 } = chosen();
     drawRows(shownRows, shownColumns);
 
     render(
       columnHeads,
       html`<div class="fv-gh fv-corner" style="width:${headWidth}px"></div>${shownColumns.map(
-        c => html`<div class="fv-gh ${c === selected.c && 'fv-hsel'}"
+        c => html`<div class="fv-gh ${c >= c0 && c <= c1 && 'fv-hsel'}" data-c="${c}"
           style="left:${headWidth + columns.start(c)}px;width:${columns.size(c)}px">${colName(c)}</div>`,
       )}`,
     );
@@ -102,7 +117,7 @@ export function createGrid(model: GridModel) {
       rowHeads,
       html`${shownRows.map(r => {
         const { top, height } = places.boxOf(r, 0);
-        return html`<div class="fv-gh ${r === selected.r && 'fv-hsel'}"
+        return html`<div class="fv-gh ${r >= r0 && r <= r1 && 'fv-hsel'}" data-r="${r}"
           style="top:${top - HDR_H}px;width:${headWidth}px;height:${height}px">${r + 1}</div>`;
       })}`,
     );
@@ -142,8 +157,9 @@ export function createGrid(model: GridModel) {
     if (!place.width || !place.height) return html``;
     const text = shorten(model.text(r, c), MAX_TEXT);
     const isSelected = r === selected.r && c === selected.c;
-    const isCut = r === cut?.r && c === cut.c;
-    const classes = `fv-gc ${model.cls(r, c)}${isSelected ? ' fv-sel' : ''}${isCut ? ' fv-cut' : ''}${rowSpan ? ' fv-merged' : ''}`;
+    const isCut = !!cut && inRange(cut, r, c);
+    const isChosen = !isSelected && inRange(chosen(), r, c);
+    const classes = `fv-gc ${model.cls(r, c)}${isSelected ? ' fv-sel' : ''}${isChosen ? ' fv-chosen' : ''}${isCut ? ' fv-cut' : ''}${rowSpan ? ' fv-merged' : ''}`;
     const title = text.length > TOOLTIP_FROM && html` title="${text}"`;
     return html`<div class="${classes}" role="gridcell" data-r="${r}" data-c="${c}" style="${styleOf(place)}"${title}>${text}</div>`;
   }
@@ -183,8 +199,46 @@ export function createGrid(model: GridModel) {
     if (!rowCount || !colCount) return;
     selected.r = clamp(r, rowCount);
     selected.c = clamp(c, colCount);
+    end = { ...selected };
     if (ensure) places.scrollTo(selected);
     update();
+  }
+  /** Chooses all from the selected cell to this one. */
+  function extend(r: number, c: number, ensure = true) {
+    const next = { r: clamp(r, model.rowCount()), c: clamp(c, model.colCount()) };
+    if (next.r === end.r && next.c === end.c) return;
+    end = next;
+    if (ensure) places.scrollTo(end);
+    update();
+  }
+  /** What the pointer is on: a cell, or the head of a row or a column, which stands for all of it. */
+  function point({ r, c }: DOMStringMap, isExtending: boolean) {
+    const first = { r: Number(r ?? 0), c: Number(c ?? 0) };
+    if (isExtending) Object.assign(selected, !r && { r: 0 }, !c && { c: 0 });
+    else select(first.r, first.c, false);
+    extend(Number(r ?? model.rowCount()), Number(c ?? model.colCount()), false);
+  }
+  /** Behind the content there is room to go on, which nobody means who chooses whole rows. */
+  function withoutRoom({ r0, c0, r1, c1 }: Range): Range {
+    const isBlank = (range: Range) => rowsIn(range).every(row => row.every(({ r, c }) => !model.text(r, c)));
+    let [row, column] = [r1, c1];
+    if (c1 === model.colCount() - 1)
+      while (column > c0 && isBlank({ r0, c0: column, r1, c1: column })) column--;
+    if (r1 === model.rowCount() - 1) while (row > r0 && isBlank({ r0: row, c0, r1: row, c1 })) row--;
+    return { r0, c0, r1: row, c1: column };
+  }
+  /** Until the button is let go, wherever that is. Who began with a row or a column chooses only such. */
+  function followPointer(start: DOMStringMap) {
+    const listening = new AbortController();
+    const { signal } = listening;
+    const move = ({ buttons, target }: MouseEvent) => {
+      if (!(buttons & 1)) return listening.abort();
+      const { r, c } = (target as HTMLElement).dataset ?? {};
+      const isHit = vp.contains(target as Node) && (r || !start.r) && (c || !start.c);
+      if (isHit) point({ ...(start.r && { r }), ...(start.c && { c }) }, true);
+    };
+    addEventListener('mousemove', move, { signal });
+    addEventListener('mouseup', () => listening.abort(), { signal });
   }
 
   /** Opens the box on the selected cell, with all that it holds selected. */
@@ -207,7 +261,8 @@ export function createGrid(model: GridModel) {
   }
 
   function onMoveKey(event: KeyboardEvent) {
-    const { r, c } = selected;
+    const isExtending = event.shiftKey && event.key !== 'Tab';
+    const { r, c } = isExtending ? end : selected;
     const far = event.ctrlKey || event.metaKey;
     const [lastRow, lastColumn] = [model.rowCount() - 1, model.colCount() - 1];
     const goals: Record<string, [r: number, c: number]> = {
@@ -223,11 +278,16 @@ export function createGrid(model: GridModel) {
     };
     const goal = goals[event.key];
     if (event.key === 'Tab') filledRow.next('Tab', { r, c }, { r, c: goal![1] });
-    if (goal) select(...goal);
+    if (goal) (isExtending ? extend : select)(...goal);
     else if (event.key === 'Enter' || event.key === 'F2') {
       if (!startEdit()) return;
     } else if ((event.key === 'Delete' || event.key === 'Backspace') && !far) {
-      if (canEdit() && model.editValue(r, c)) change([{ r, c, text: '' }]);
+      change(
+        rowsIn(chosen())
+          .flat()
+          .filter(isFilled)
+          .map(cell => ({ ...cell, text: '' })),
+      );
     } else if (far && /^[yz]$/i.test(event.key)) {
       const isAgain = event.shiftKey || event.key.toLowerCase() === 'y';
       const [first] = (canEdit() && changes.takeBack(model, isAgain)) || [];
@@ -235,7 +295,11 @@ export function createGrid(model: GridModel) {
     } else if (event.key === 'Escape' && cut) {
       cut = null;
       update();
-    } else if (far || event.key !== ' ' || !event.shiftKey) return; // it chooses rows elsewhere, and would empty the cell
+    } else if (far && event.key.toLowerCase() === 'a') point({}, false);
+    else if (!far && event.key === ' ' && event.shiftKey) {
+      selected.c = 0;
+      extend(end.r, lastColumn, false);
+    } else return;
     event.preventDefault();
   }
 
@@ -244,16 +308,22 @@ export function createGrid(model: GridModel) {
     if (box.takes(event)) onEditKey(event);
     else if (!event.altKey) onMoveKey(event);
   });
+  const heldAt = ({ r, c }: CellRef) => model.editValue(r, c);
+  const isFilled = (cell: CellRef) => model.canEdit(cell.r, cell.c) && !!heldAt(cell);
+  const copiedAt = ({ r, c }: CellRef): CopiedCell => model.copied?.(r, c) ?? { text: model.editValue(r, c) };
   const copy = (event: ClipboardEvent) => {
     if (box.cell || !model.rowCount()) return;
     event.preventDefault();
-    const { r, c } = selected;
-    const cell = model.copied?.(r, c);
-    const value = model.editValue(r, c);
-    const text = cell?.text ?? value;
+    const range = withoutRoom(chosen());
+    const rows = rowsIn(range).map(row => row.map(cell => ({ ...cell, ...copiedAt(cell) })));
+    const cells = rows.flat();
+    const text = cells.length > 1 ? rows.map(COPIED_ROW['text/plain']).join('') : cells[0]!.text;
     event.clipboardData?.setData('text/plain', text);
-    if (cell) event.clipboardData?.setData('text/html', copiedTable(`<tr>${copiedCell(cell)}</tr>`));
-    cut = event.type === 'cut' && value && canEdit() ? { r, c, text, value } : null;
+    // It tells the numbers, which only some know.
+    if (model.copied && cells.length <= MOST_IN_TABLE)
+      event.clipboardData?.setData('text/html', copiedTable(rows.map(COPIED_ROW['text/html']).join('')));
+    const isCut = event.type === 'cut' && cells.some(isFilled);
+    cut = isCut ? { ...range, text, cells: cells.map(cell => ({ ...cell, value: heldAt(cell) })) } : null;
     update();
   };
   /** Unless something else was copied since, or the cell has changed. */
@@ -262,15 +332,17 @@ export function createGrid(model: GridModel) {
     if (box.cell || !from || !canEdit()) return;
     cut = null;
     update();
-    const isThere = model.editValue(from.r, from.c) === from.value;
-    if (!isThere || event.clipboardData?.getData('text/plain').replaceAll('\r\n', '\n') !== from.text) return;
+    const { r0, c0 } = chosen();
+    const moved = from.cells.map(({ r, c, text }) => ({ r: r + r0 - from.r0, c: c + c0 - from.c0, text }));
+    const isThere = from.cells.every(cell => heldAt(cell) === cell.value);
+    const plain = (text = '') => text.replaceAll('\r\n', '\n');
+    const isSame = plain(event.clipboardData?.getData('text/plain')) === plain(from.text);
+    if (!isThere || !isSame || !moved.every(({ r, c }) => model.canEdit(r, c))) return;
     event.preventDefault();
     event.stopImmediatePropagation();
-    if (from.r !== selected.r || from.c !== selected.c)
-      change([
-        { ...selected, text: from.text },
-        { ...from, text: '' },
-      ]);
+    const to = { r0, c0, r1: r0 + from.r1 - from.r0, c1: c0 + from.c1 - from.c0 };
+    const left = from.cells.filter(({ r, c }) => !inRange(to, r, c)).map(cell => ({ ...cell, text: '' }));
+    if (left.length) change([...moved, ...left]);
   }
   field.addEventListener('copy', copy);
   field.addEventListener('cut', copy);
@@ -279,10 +351,12 @@ export function createGrid(model: GridModel) {
   vp.addEventListener('mousedown', event => {
     if (event.target === field || event.target === vp) return;
     event.preventDefault(); // or a text would be selected
-    const cell = (event.target as Element).closest<HTMLElement>('.fv-gc');
-    if (cell) {
+    const hit = (event.target as Element).closest<HTMLElement>('.fv-gc, .fv-gh');
+    // A menu is for all that are chosen.
+    if (hit && !(event.button && hit.matches('.fv-sel, .fv-chosen'))) {
       box.commit();
-      select(Number(cell.dataset.r), Number(cell.dataset.c), false);
+      point(hit.dataset, event.shiftKey);
+      followPointer(hit.dataset);
     }
     vp.focus({ preventScroll: true });
   });

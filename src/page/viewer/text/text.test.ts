@@ -118,6 +118,46 @@ test('what is cut from a table stays until it is pasted', skip, async t => {
   await holds('a b ↵ b d d');
 });
 
+test('several cells of a table are copied, cut and emptied together', skip, async t => {
+  const viewer = await openViewer(t);
+  const { page, put, show } = viewer;
+  await put('a.csv', 'Ngày;Số tiền\n05/01;1.250.000\n08/01;350.000\n');
+  await show('a.csv');
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  await page.evaluate(() =>
+    addEventListener('copy', ({ clipboardData }) =>
+      Object.assign(globalThis, { copied: clipboardData!.getData('text/plain') }),
+    ),
+  );
+  const copied = () => page.evaluate(() => (globalThis as any).copied);
+  const head = (r: number) => page.locator(`.fv-gh[data-r="${r}"]`);
+  await head(1).click();
+  await press('Shift+ArrowDown', 'Control+c');
+  assert.equal(await copied(), '05/01\t1.250.000\r\n08/01\t350.000\r\n');
+  await page.locator('.fv-gc').getByText('350.000').hover();
+  await page.mouse.down();
+  await page.locator('.fv-gc').getByText('Ngày').hover();
+  await page.mouse.up();
+  await press('Control+c');
+  assert.equal(await copied(), 'Ngày\tSố tiền\r\n05/01\t1.250.000\r\n08/01\t350.000\r\n');
+
+  await page.evaluate(() => handle.setEditing(true));
+  const holds = (text: string) =>
+    eventually(async () =>
+      assert.equal((await page.locator('.fv-gc:not(:empty)').allInnerTexts()).join(' '), text),
+    );
+  await head(0).click();
+  await head(1).click({ modifiers: ['Shift'] });
+  await press('Control+x', 'ArrowDown', 'ArrowDown', 'Control+v');
+  await holds('Ngày Số tiền 05/01 1.250.000');
+  await press('Control+z', 'Control+a', 'Delete');
+  await holds('');
+  await press('Control+z');
+  await holds('Ngày Số tiền 05/01 1.250.000 08/01 350.000');
+});
+
 test("a long text takes every key as the browser's own field does", skip, async t => {
   const viewer = await openViewer(t);
   const { page, read } = viewer;

@@ -1,6 +1,7 @@
 /** Which AI features can be used now. Every AI control of the page reads this. */
 import type { AiConfig, AiMode } from '../../shared/bridge/assistant.ts';
 import { leavesOffice } from '../../shared/private-address.ts';
+import type { TextKey } from '../../shared/texts.ts';
 import { API, quietly, stateChanged } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
@@ -17,6 +18,8 @@ export const aiState = {
   isCloudForbidden: false,
   /** The speech model on this device. */
   speech: false,
+  /** Why the last call of the server has failed. The next one may not. */
+  failure: null as TextKey | null,
 };
 
 /** What the back end answers to every question about the settings, and to every change of them. */
@@ -29,6 +32,13 @@ export function takeAiConfig(config: AiConfig) {
     endpoints,
     isCloudForbidden: config.policyLockCloud,
   });
+  stateChanged();
+}
+
+/** What came of a call of the server; nobody learns anything from one that was cancelled. */
+export function aiHasAnswered({ ok, error }: { ok: boolean; error?: string }) {
+  if (error === 'ai.err.cancelled') return;
+  aiState.failure = ok ? null : (error as TextKey);
   stateChanged();
 }
 

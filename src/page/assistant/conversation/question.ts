@@ -3,6 +3,7 @@ import { LONGEST_QUESTION } from '../../../shared/assistant.ts';
 import type { AssistantAnswer } from '../../../shared/bridge/assistant.ts';
 import { composerText, giveBackText, takeText } from '../../chat/composer/writing.ts';
 import { askConsent } from '../../content/consent.ts';
+import { aiHasAnswered } from '../../shell/ai-readiness.ts';
 import { API, activeChat, findChat, quietly } from '../../state.ts';
 import { fmtCount } from '../../ui/format.ts';
 import { signal } from '../../ui/signal.ts';
@@ -104,6 +105,7 @@ async function ask(chatId: string, text: string, isRepeated: boolean) {
   questionsChanged();
   const answer = await answerTo(question, isRepeated);
   questions.waiting = null;
+  aiHasAnswered(answer);
   if (!answer.ok && isOpen(question)) questions.failed.set(chatId, { text, error: answer.error });
   else if (!answer.ok && findChat(chatId)) {
     giveBackText(chatId, text);

@@ -6,14 +6,14 @@ import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { openAiConfig } from '../settings/dialog.ts';
-import { aiStatus } from '../settings/status.ts';
+import { shownStatus } from '../settings/status.ts';
 import './status-bar.css';
 
 export function setUpStatusBar() {
   const bar = document.getElementById('aiBar')!;
   drawWithState(() => {
     bar.hidden = activeChat()?.kind !== 'assistant';
-    const { look, text } = aiStatus();
+    const { look, text } = shownStatus();
     render(
       bar,
       html`

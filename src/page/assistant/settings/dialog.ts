@@ -1,7 +1,7 @@
 /** Where AI runs, and the models for it. Every control saves on its own; the back end answers what holds then. */
 import type { AiConfigPatch, AiMode, ModelKind } from '../../../shared/bridge/assistant.ts';
 import { cancelDownload, getModel, loadModels, modelsChanged, useModel } from '../../shell/ai-models.ts';
-import { aiSettings, takeAiConfig } from '../../shell/ai-readiness.ts';
+import { aiHasAnswered, aiSettings, aiState, takeAiConfig } from '../../shell/ai-readiness.ts';
 import { API, answerOf, isDemo, quietly, stateChanged } from '../../state.ts';
 import { type Dialog, openDialog } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
@@ -113,6 +113,7 @@ async function change(patch: AiConfigPatch) {
   const config = await answerOf(API.ai.setConfig(patch));
   if (!config || !shown) return;
   const { keyNotKept = false, ...rest } = config;
+  aiState.failure = null;
   takeAiConfig(rest);
   Object.assign(shown, { config: rest, cloudUrl: rest.cloudUrl, keyNotKept, test: null });
   if (!dialog) return void (keyNotKept && appToast(t('ai.keyNotKept')));
@@ -137,10 +138,10 @@ async function tryConnection() {
     draw();
   };
   tell({ text: t('settings.aiTesting') });
-  const result = await quietly(API.ai.test());
-  if (result?.ok) return tell({ text: t('settings.aiTestOk'), look: 'ok' });
-  const err = textOf(result?.error ?? 'ai.err.network');
-  tell({ text: t('settings.aiTestFail', { err }), look: 'error' });
+  const result = (await quietly(API.ai.test())) ?? { ok: false, error: 'ai.err.network' };
+  if (own === tests) aiHasAnswered(result);
+  if (result.ok) return tell({ text: t('settings.aiTestOk'), look: 'ok' });
+  tell({ text: t('settings.aiTestFail', { err: textOf(result.error) }), look: 'error' });
 }
 
 async function press(act: string, kind: ModelKind, genId?: string) {

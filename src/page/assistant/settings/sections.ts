@@ -13,7 +13,7 @@ import { switchRow } from '../../ui/setting-row.ts';
 import { t } from '../../ui/texts.ts';
 import { catalogRows, hardwareText, singleModel } from './model-rows.ts';
 import { CLOUD, LOCAL } from './providers.ts';
-import { aiStatus } from './status.ts';
+import { shownStatus } from './status.ts';
 
 /** What the dialog shows. */
 export interface Shown {
@@ -48,7 +48,7 @@ const MODES: Record<AiMode, Mode> = {
 
 export function aiSections(shown: Shown): Html {
   const { mode } = shown.config;
-  const status = aiStatus();
+  const status = shownStatus();
   return html`
     <p class="dialog-text">${t('ai.cfgIntro')}</p>
     <p role="status"><span class="chip ${status.look}" id="aiStatus">${t(status.text)}</span></p>

@@ -6,7 +6,7 @@ interface AiStatus {
   text: TextKey;
 }
 
-/** Whether the assistant can answer, and what is missing. A server may still refuse: only a test can tell. */
+/** Whether the assistant can be asked, and what is missing. A server may still refuse: only a test can tell. */
 export function aiStatus(state = aiState): AiStatus {
   const { mode, builtin, endpoints } = state;
   if (mode === 'off') return { look: 'off', text: 'ai.stOff' };
@@ -19,4 +19,11 @@ export function aiStatus(state = aiState): AiStatus {
   const isOutside = aiLeavesOffice(state);
   if (state.isCloudForbidden && isOutside) return { look: 'warn', text: 'ai.err.policy' };
   return { look: 'ok', text: isOutside ? 'ai.stReadyCloud' : 'ai.stReadyLocal' };
+}
+
+/** The same for the user, who also sees that the server was off a moment ago. */
+export function shownStatus(): AiStatus {
+  const status = aiStatus();
+  const { mode, failure } = aiState;
+  return status.look === 'ok' && mode !== 'builtin' && failure ? { look: 'warn', text: failure } : status;
 }

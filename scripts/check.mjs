@@ -15,7 +15,7 @@ const run = (command, args) =>
   });
 
 const placeholders = text =>
-  [...text.matchAll(/\{\{(\w+)/g)]
+  [...text.matchAll(/\{\{(\w+)(?![\w?])/g)] // "{{n?day|days}}" shows no value
     .map(match => match[1])
     .sort()
     .join();

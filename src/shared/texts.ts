@@ -32,8 +32,11 @@ export type TextKey = keyof Dictionary;
 
 export type Dicts = Partial<Record<string, Record<string, string>>>;
 
-/** "{{name}}", or "{{count:file|files}}" for a number with the word that fits it. */
-const PLACE = /\{\{(\w+)(?::([^|}]*)\|([^}]*))?\}\}/g;
+/**
+ * "{{name}}", or "{{count:file|files}}" for a number with the word that fits it; "{{count?file|files}}" is the word alone,
+ * where the number stands apart.
+ */
+const PLACE = /\{\{(\w+)(?:([:?])([^|}]*)\|([^}]*))?\}\}/g;
 
 /** The text of a key, else the English one, else the key itself. Values enter literally and unescaped. */
 export function lookUp(
@@ -43,9 +46,10 @@ export function lookUp(
   values: Record<string, unknown> = {},
 ): string {
   const text = dicts[locale]?.[key] ?? dicts.en?.[key] ?? key;
-  return text.replace(PLACE, (place, name: string, one?: string, many?: string) => {
+  return text.replace(PLACE, (place, name: string, sign?: string, one?: string, many?: string) => {
     if (!Object.hasOwn(values, name)) return place;
     const value = String(values[name]);
-    return one === undefined ? value : `${value} ${value === '1' ? one : many}`;
+    const word = value === '1' ? one : many;
+    return sign ? (sign === '?' ? word! : `${value} ${word}`) : value;
   });
 }

@@ -67,7 +67,7 @@ function activity(): Html {
   const { chats, messages, calls } = calActivityForDay(view.calSelected);
   return html`
     <dl class="figures cal-activity" aria-label="${t('cal.activityTitle')}" title="${t('cal.activityTitle')}. ${t('cal.activityHint')}">
-      ${figure(chats, t('cal.activityChats'))}${figure(messages, t('cal.activityMessages'))}${figure(calls, t('cal.activityCalls'))}
+      ${figure(chats, t('cal.activityChats', { chats }))}${figure(messages, t('cal.activityMessages', { messages }))}${figure(calls, t('cal.activityCalls', { calls }))}
     </dl>`;
 }
 

@@ -37,9 +37,9 @@ export function headHtml({ now, today, events, tasks, overdue, unread }: Overvie
       ${overdue > 0 && html`<p class="today-stamp">${icon('clock-alert')}${t('today.overdueAlert', { n: fmtCount(overdue) })}</p>`}
     </header>
     <div class="card today-figures" role="group" aria-label="${t('today.summaryLabel')}">
-      ${figure('calendar', counts.events, t('today.statEvents'))}
-      ${figure('tasks', counts.tasks, t('today.statTasks'), overdue)}
-      ${figure('chat', counts.unread, t('today.statUnread'))}
+      ${figure('calendar', counts.events, t('today.statEvents', counts))}
+      ${figure('tasks', counts.tasks, t('today.statTasks', counts), overdue)}
+      ${figure('chat', counts.unread, t('today.statUnread', counts))}
     </div>`;
 }
 

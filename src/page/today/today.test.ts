@@ -68,6 +68,14 @@ test('today holds what begins, is due, and waits', () => {
   assert.equal(overviewAt(at(1)).events[0]!.title, 'tomorrow');
 });
 
+test('a figure has the word that fits it', () => {
+  const figures = (time: number) => headHtml(overviewAt(time)).text.match(/(?<=<b>)\d+<\/b><span>[^<]*/g);
+  assert.deepEqual(
+    [at(0, 9), at(1)].map(time => figures(time)![0]),
+    ['2</b><span>Events today', '1</b><span>Event today'],
+  );
+});
+
 test('the page greets by the hour', () => {
   for (const [time, greeting] of [
     [at(0, 10, 59), 'Good morning'],

@@ -639,6 +639,7 @@ test('copied cells keep their numbers, wherever they come from and go to', skip,
     ['Taxi\t385.125\nĂn trưa\t1.250.000', ['385,125', '1,250,000']],
     ['12,5\t385.125', ['12.5', '385,125']],
     ['1.1\t385.125', ['1.1', '385.125']],
+    ['Thuế\t385.125\nTaxi\t45.000', ['385,125', '45,000']],
     ['0.500\t350.000\n1.500\t45.000', ['0.5', '350,000', '1.5', '45,000']],
   ] as const) {
     const before = await cells();

@@ -1,20 +1,15 @@
 import { type Html, html } from '../../ui/html.ts';
 import { parseCsv } from '../text/csv.ts';
+import { type Notation, notationOf } from './notation.ts';
 
 /** A cell from the clipboard. */
-export interface CopiedCell {
+export interface CopiedCell extends Notation {
   text: string;
   /** The number that its text stands for, and its format when that is known. */
   number?: number;
   format?: string;
   /** Its program takes the text for a number, but doesn't say for which one. */
   isNumber?: boolean;
-  /** What that program writes before decimals, or else the copied numbers tell it. */
-  decimal?: string;
-  /** Whether three digits behind that are decimals, too. */
-  hasThousandths?: boolean;
-  /** Whether it writes 1 February as 1/2, as far as the copied days tell. */
-  isDayFirst?: boolean;
   origin?: CellOrigin | undefined;
 }
 /** What only the workbook understands that a cell comes from. */
@@ -28,8 +23,6 @@ export interface CellOrigin {
   isCut: boolean;
 }
 
-const DECIMAL = /mso-displayed-decimal-separator:\s*"\\?([.,])"/;
-
 /**
  * Copied cells, row by row; null for a text of one line. Spreadsheet programs put a line end behind each row, and mostly
  * add a table that also tells the numbers. Lines from anywhere else are rows, too.
@@ -41,22 +34,12 @@ export function copiedCells(data: DataTransfer | null): CopiedCell[][] | null {
   if (!table && !/[\t\n]/.test(text)) return null;
   const texts = table ? textsIn(table, text) : rowsIn(text);
   const cells = texts.map(row => row.map((text): CopiedCell => ({ text })));
-  const [, decimal] = DECIMAL.exec(markup) ?? [];
-  const all = cells.flat();
-  const shared = { decimal: decimal ?? toldDecimal(all), isDayFirst: isDayFirst(all, markup) };
-  const inThousandths = new Set(
-    cells.flatMap(row => [...row.keys()].filter(c => /^0[.,]\d{3}$/.test(row[c]!.text))),
-  );
+  const notation = notationOf(texts, markup);
   const formats = formatsIn(markup);
   for (const [r, row] of cells.entries())
     for (const [c, cell] of row.entries()) {
       const own = table?.[r]?.[c];
-      Object.assign(
-        cell,
-        shared,
-        { hasThousandths: !!decimal || inThousandths.has(c) },
-        own && numberIn(own),
-      );
+      Object.assign(cell, notation[c], own && numberIn(own));
       cell.format ??= own ? formats.get(own.className) : undefined;
       const { book, from, style, formula, cut } = own?.dataset ?? {};
       if (book && from)
@@ -78,31 +61,6 @@ function textsIn(table: TableCell[][], text: string): string[][] {
   const isAlike = table.length === rows.length && table.every((row, r) => row.length === rows[r]!.length);
   // Between the paragraphs of a cell stands what also parts rows.
   return isAlike ? rows : table.map(row => row.map(cell => (cell ? linesOf(cell) : '')));
-}
-
-/** What stands before decimals, if there are numbers that can be read in one way only, and they agree. */
-function toldDecimal(cells: CopiedCell[]): string | undefined {
-  const [sure, likely, unsure] = [new Set<string>(), new Set<string>(), new Set<string>()];
-  for (const { text } of cells) {
-    const [, number = ''] = /^[-+(]?\p{Sc}?([\d.,]+)\D{0,5}$/u.exec(text.trim()) ?? [];
-    // 1.250.000 and 1.250,5, then 12,5 and 12.34; but 1.1 may be a section.
-    const [, group] = /^\d{1,3}([.,])\d{3}(?:\1\d{3}|(?!\1)[.,]\d+$)/.exec(number) ?? [];
-    const [, point] = /^\d+(,|\.(?!\d$))\d+$/.exec(number) ?? [];
-    if (group) sure.add(group === ',' ? '.' : ',');
-    else if (point) (/^[1-9]\d{0,2}[.,]\d{3}$/.test(number) ? unsure : likely).add(point);
-  }
-  const [told, ...others] = sure.size ? sure : likely;
-  return others.length || (!sure.size && unsure.has(told!)) ? undefined : told;
-}
-
-/** The one that fits all days. */
-function isDayFirst(cells: CopiedCell[], markup: string): boolean | undefined {
-  const days = cells.map(({ text }) => /^(\d\d?)[/.-](\d\d?)[/.-]\d\d/.exec(text) ?? []);
-  const [first, second] = [1, 2].map(place => days.some(day => Number(day[place]) > 12));
-  if (first !== second) return first;
-  // Where a program has just its country's short form, it's Americans who write no zero before a digit.
-  const isShort = cells.some(({ text }) => /^(?:\d\/\d\d?|\d\d\/\d)\/(?:19|20)\d\d$/.test(text));
-  return isShort && markup.includes('mso-number-format:"Short Date"') ? false : undefined;
 }
 
 /** By class, the number formats that a program's style sheet spells out. For some it has only a name. */

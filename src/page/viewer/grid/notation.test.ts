@@ -1,0 +1,31 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { notationOf } from './notation.ts';
+
+test('what can be read in one way only tells how a copied list is written', () => {
+  for (const [list, ...decimals] of [
+    ['385.125\n1.250.000', ','],
+    ['385,125\n1,250.5', '.'],
+    ['385.125 đ\n(12,5)', ','],
+    ['1,125\n12.34', '.'],
+    ['1.250.000\n1,250,000', undefined],
+    ['12,5\n12.34', undefined],
+    // Sections have points everywhere, and some amounts have only two decimals.
+    ['1.1\t385.125\n1.2\t1,125', undefined, undefined],
+    ['12.34\t385.125', undefined, undefined],
+    // A round amount speaks for its own column.
+    ['1,125\t385.125\n2,375\t45.000', undefined, ','],
+    ['0.500\t45.000\n1.500\t67.125', undefined, ','],
+  ] as const) {
+    const rows = list.split('\n').map(row => row.split('\t'));
+    assert.deepEqual(
+      notationOf(rows, '').map(({ decimal }) => decimal),
+      decimals,
+      list,
+    );
+  }
+  assert.deepEqual(
+    notationOf([['0.500', '45.000']], '').map(({ hasThousandths }) => hasThousandths),
+    [true, false],
+  );
+});

@@ -1,0 +1,63 @@
+/** How the numbers and days of a copied list are written. Some can be read in one way only, and tell what the others mean. */
+import { addTo } from '../../../shared/maps.ts';
+
+export interface Notation {
+  /** What stands before decimals, as far as it's known. */
+  decimal?: string | undefined;
+  /** Whether three digits behind that are decimals, too. */
+  hasThousandths?: boolean;
+  /** Whether 1 February is 1/2, as far as it's known. */
+  isDayFirst?: boolean | undefined;
+}
+
+/** Some programs say it. */
+const DECIMAL = /mso-displayed-decimal-separator:\s*"\\?([.,])"/;
+
+/** Of each column. */
+export function notationOf(rows: string[][], markup: string): Notation[] {
+  const all = rows.flat();
+  const shared = { isDayFirst: isDayFirst(all, markup), decimal: decimalOf(all) };
+  const [, decimal] = DECIMAL.exec(markup) ?? [];
+  const columns = new Map<number, string[]>();
+  for (const row of rows) for (const [c, text] of row.entries()) addTo(columns, c, text.trim());
+  return [...columns.values()].map(column =>
+    decimal
+      ? { ...shared, decimal, hasThousandths: true }
+      : { ...shared, ...notationIn(column, shared.decimal) },
+  );
+}
+
+const other = (sign: string) => (sign === ',' ? '.' : ',');
+
+/** Undefined also where they don't agree. */
+function decimalOf(texts: string[]): string | undefined {
+  const [sure, likely, unsure] = [new Set<string>(), new Set<string>(), new Set<string>()];
+  for (const text of texts) {
+    const [, number = ''] = /^[-+(]?\p{Sc}?([\d.,]+)\D{0,5}$/u.exec(text.trim()) ?? [];
+    // 1.250.000 and 1.250,5, then 12,5 and 12.34; but 1.1 may be a section.
+    const [, group] = /^\d{1,3}([.,])\d{3}(?:\1\d{3}|(?!\1)[.,]\d+$)/.exec(number) ?? [];
+    const [, point] = /^\d+(,|\.(?!\d$))\d+$/.exec(number) ?? [];
+    if (group) sure.add(other(group));
+    else if (point) (/^[1-9]\d{0,2}[.,]\d{3}$/.test(number) ? unsure : likely).add(point);
+  }
+  const [told, ...others] = sure.size ? sure : likely;
+  return others.length || (!sure.size && unsure.has(told!)) ? undefined : told;
+}
+
+/** Beside 350.000, 385.125 are thousands, too; beside 0.500 they are none. */
+function notationIn(column: string[], told?: string): Notation {
+  const hasThousandths = column.some(text => /^0[.,]\d{3}$/.test(text));
+  const round = column.flatMap(text => /^[-+(]?[1-9]\d{0,2}([.,])\d\d0\D{0,5}$/.exec(text)?.[1] ?? []);
+  const [group, ...others] = hasThousandths ? [] : new Set(round);
+  return { hasThousandths, decimal: told ?? (group && !others.length ? other(group) : undefined) };
+}
+
+/** The one that fits all days. */
+function isDayFirst(texts: string[], markup: string): boolean | undefined {
+  const days = texts.map(text => /^(\d\d?)[/.-](\d\d?)[/.-]\d\d/.exec(text) ?? []);
+  const [first, second] = [1, 2].map(place => days.some(day => Number(day[place]) > 12));
+  if (first !== second) return first;
+  // Where a program has just its country's short form, it's Americans who write no zero before a digit.
+  const isShort = texts.some(text => /^(?:\d\/\d\d?|\d\d\/\d)\/(?:19|20)\d\d$/.test(text));
+  return isShort && markup.includes('mso-number-format:"Short Date"') ? false : undefined;
+}

@@ -129,6 +129,8 @@ export interface Notice {
   silent: boolean;
   /** It takes the place of an earlier one about the same. */
   about?: string;
+  /** Asked of one that could only be shown later. */
+  isOutdated?: () => boolean;
   click?: () => void;
 }
 export interface Theme {

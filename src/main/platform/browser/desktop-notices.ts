@@ -8,14 +8,14 @@ const NOTICES = 'org.freedesktop.Notifications';
 const UNTIL_THE_DESKTOP_HIDES_IT = -1;
 /** Older notices can neither be clicked nor replaced any more. */
 const MAX_SHOWN = 100;
-/** The desktop gets one after the other: a thousand at once can end it. What doesn't fit, the window tells. */
+/** The desktop gets one after the other: a thousand at once can end it. */
 const MAX_WAITING = 20;
 
 /**
  * Shows notices on a Linux desktop. A program that does it would take their text as an argument, which every user of the
- * computer can read, and a thousand messages would start it a thousand times.
+ * computer can read, and a thousand messages would start it a thousand times. `refused` gets those that it doesn't show.
  */
-export function createDesktopNotices(): (notice: Notice) => void {
+export function createDesktopNotices(refused: (notice: Notice) => void): (notice: Notice) => void {
   const waiting: Notice[] = [];
   /** The call that shows one, until the desktop answers with its id. */
   let asked: { call: number; notice: Notice } | undefined;
@@ -27,10 +27,11 @@ export function createDesktopNotices(): (notice: Notice) => void {
     const socket = connect(busPath()).unref();
     socket.on('error', () => {}); // this desktop shows no notices
     socket.once('close', () => {
+      const lost = [...(asked ? [asked.notice] : []), ...waiting.splice(0)];
       bus = undefined;
       asked = undefined;
-      waiting.length = 0;
       shown.clear();
+      for (const notice of lost) refused(notice);
     });
     const user = Buffer.from(String(process.getuid?.())).toString('hex');
     socket.write(`\0AUTH EXTERNAL ${user}\r\nBEGIN\r\n`);
@@ -63,6 +64,7 @@ export function createDesktopNotices(): (notice: Notice) => void {
     const { member, answers = 0, values } = decode(message);
     if (asked?.call === answers) {
       if (values.length === 4) keep(shown, values.readUInt32LE(), asked.notice, MAX_SHOWN);
+      else refused(asked.notice); // nothing on the bus shows notices
       asked = undefined;
       showNext();
     }
@@ -84,7 +86,7 @@ export function createDesktopNotices(): (notice: Notice) => void {
 
   return notice => {
     waiting.push(notice);
-    if (waiting.length > MAX_WAITING) waiting.shift();
+    if (waiting.length > MAX_WAITING) refused(waiting.shift()!);
     showNext();
   };
 }

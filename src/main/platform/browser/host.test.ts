@@ -3,6 +3,7 @@ import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileS
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { after, before, mock, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { eventually } from '../../../../test/kit/eventually.ts';
 import { until } from '../../../../test/kit/peers.ts';
@@ -37,7 +38,7 @@ function installBrowser() {
   Object.assign(process.env, { HOME: home, PATH: `${folder}:${process.env.PATH}`, DISPLAY: ':none' });
 }
 
-/** A desktop that clicks on each notice at once: its bytes are those of a real message bus. */
+/** A desktop that clicks on each notice at once, unless it shows none: its bytes are those of a real message bus. */
 function openBus(folder: string, hear: (text: string) => void) {
   const path = join(folder, 'bus');
   process.env.DBUS_SESSION_BUS_ADDRESS = `unix:path=${path},guid=0`;
@@ -46,6 +47,8 @@ function openBus(folder: string, hear: (text: string) => void) {
     bytes(
       `6c020101 04000000 09000000 0f000000 05017500 ${call.toString(16).padStart(2, '0')}000000 08016700 017500 00 07000000`,
     );
+  const refusal = (call: number) =>
+    bytes(`6c030101 00000000 09000000 08000000 05017500 ${call.toString(16).padStart(2, '0')}000000`);
   const clicked = Buffer.concat([
     bytes('6c040001 10000000 0a000000 16000000 03017300 0d000000'),
     Buffer.from('ActionInvoked\0\0\0'),
@@ -58,6 +61,7 @@ function openBus(folder: string, hear: (text: string) => void) {
       hear(data.toString());
       const call = data.lastIndexOf(bytes('6c010001'));
       if (!data.includes('Notify')) return;
+      if (data.includes('refused')) return void socket.write(refusal(data[call + 8]!));
       // Another program says that something was clicked, but not what.
       const senseless = Buffer.concat([clicked.subarray(0, 4), Buffer.alloc(4), clicked.subarray(8, 40)]);
       socket.write(Buffer.concat([answerTo(data[call + 8]!), clicked, senseless]));
@@ -78,6 +82,15 @@ before(async () => {
   writeFileSync(
     join(root, 'page.js'),
     `globalThis.chats = [];
+     globalThis.notices = [];
+     globalThis.Notification = class { // there is no desktop here that would show it
+       static requestPermission = async () => 'granted';
+       constructor(title) {
+         notices.push(title);
+         setTimeout(() => this.onclick());
+       }
+       close() {}
+     };
      setTimeout(() => talvero.onOpenChat(id => chats.push(id)), 50); // a page needs time for its first screen
      addEventListener('dragover', event => event.preventDefault());
      addEventListener('drop', event => {
@@ -244,12 +257,6 @@ test('zoom, theme and notices work in the page', { skip }, async () => {
   platform.theme.setSource('system');
   assert.deepEqual(themes, [true, false, true]);
 
-  // There is no desktop here that would show it.
-  await page.evaluate(`globalThis.Notification = class {
-    static requestPermission = async () => 'granted';
-    constructor(title) { setTimeout(() => this.onclick()); }
-    close() {}
-  }`);
   await new Promise<void>(click =>
     platform.notify({ title: 'An', body: 'Chào', icon: '', silent: false, click }),
   );
@@ -274,13 +281,22 @@ test('a crashed page comes back', { skip }, async () => {
   await until(() => window.attended);
 });
 
-test('with the window closed the desktop shows notices, and it opens again once', { skip }, async () => {
+test('with the window closed the desktop shows notices, or else the window once it opens', {
+  skip,
+}, async () => {
   await page.close();
   await until(() => !(window as BrowserWindow).connected);
 
+  const later = { body: '', icon: '', silent: false };
+  process.env.DBUS_SESSION_BUS_ADDRESS = `unix:path=${join(home, 'none')}`;
+  platform.notify({ ...later, title: 'Gọi thợ', isOutdated: () => false });
+  platform.notify({ ...later, title: 'Họp hôm qua', isOutdated: () => true });
+  platform.notify({ ...later, title: 'Tin của Bình', about: 'binh' });
+  await pause(100); // nobody tells that there is no bus
   const told = await new Promise<string>(clicked => {
     let heard = '';
     openBus(home, text => (heard += text));
+    platform.notify({ ...later, title: 'refused' });
     const notice = { title: 'An', body: 'C:\\new <b>', icon: '', silent: false };
     platform.notify({ ...notice, click: () => clicked(heard) });
   });
@@ -292,4 +308,6 @@ test('with the window closed the desktop shows notices, and it opens again once'
   await attach();
   window.send('onOpenChat', 'binh');
   assert.deepEqual(await page.evaluate('chats'), ['binh']);
+  await holds('notices.length');
+  assert.deepEqual(await page.evaluate('notices'), ['Gọi thợ', 'refused']);
 });

@@ -25,8 +25,8 @@ const DECISION_MS = 20_000;
 /** How often it is looked whether another process is still there. */
 const LOOK_MS = 500;
 
-/** Where nobody opens the window for days, it tells by itself what else is new. */
-const EARLY_HELD = 10;
+/** Each is told when the window opens; nobody reads more. */
+const MOST_HELD = 50;
 
 /** Set by npm. Under `npm start` the program ends with the process that has started it, however that ends. */
 const BY_NPM = 'npm_lifecycle_event';
@@ -41,8 +41,10 @@ export function browserPlatform(options: {
 }): Platform {
   const folders = findFolders(options.profile, options.application);
   const notices = new Map<number, Notice>();
-  /** Those that came before the window's first page, such as missed reminders; null once that is there. */
-  let early: Notice[] | null = [];
+  /** Those that nobody has shown yet: there was no page, and no desktop that shows them. */
+  const held: Notice[] = [];
+  /** What comes before the first page, such as missed reminders, waits for it. */
+  let isStarting = true;
   const themeListeners: ((dark: boolean) => void)[] = [];
   let lock: Server | null = null;
   let stop: (() => void) | undefined;
@@ -53,14 +55,14 @@ export function browserPlatform(options: {
   let ending = false;
   let themeSource: 'light' | 'dark' | 'system' = 'system';
   let lastNotice = 0;
-  const notifyDesktop = createDesktopNotices();
+  const notifyDesktop = createDesktopNotices(notifyWindow);
 
   const window = createBrowserWindow({
     application: options.application,
     userData: folders.userData,
     onThemeChange: tellTheme,
     onNoticeClick: clickNotice,
-    onPage: showEarly,
+    onPage: showHeld,
   });
 
   function quit() {
@@ -100,19 +102,23 @@ export function browserPlatform(options: {
     wasDark = dark;
     for (const listener of themeListeners) listener(dark);
   }
-  function showEarly() {
-    const waiting = early ?? [];
-    early = null;
-    for (const notice of waiting) notify(notice);
+  function showHeld() {
+    isStarting = false;
+    for (const notice of held.splice(0)) if (!notice.isOutdated?.()) notify(notice);
   }
   function notify(notice: Notice) {
+    if (window.connected || isStarting || process.platform !== 'linux') notifyWindow(notice);
+    else notifyDesktop(notice);
+  }
+  function notifyWindow(notice: Notice) {
     const { title, body, silent, about } = notice;
     if (window.connected) {
       notices.set(++lastNotice, notice);
       window.send('host.notice', { id: lastNotice, title, body, silent, about });
-    } else if (early) {
-      if (early.length < EARLY_HELD) early.push(notice);
-    } else if (process.platform === 'linux') notifyDesktop(notice);
+    } else if (!about) {
+      held.push(notice); // a chat shows by itself what is new in it
+      if (held.length > MOST_HELD) held.shift();
+    }
   }
   function clickNotice(id: number) {
     notices.get(id)?.click?.();
@@ -157,7 +163,7 @@ export function browserPlatform(options: {
     prepareWindow: window.prepare,
     openWindow(windowOptions, handlers) {
       window.open(windowOptions, handlers);
-      if (windowOptions.hidden) showEarly(); // nobody knows when a page will come
+      if (windowOptions.hidden) showHeld(); // nobody knows when a page will come
       return window;
     },
     createTray() {

@@ -38,7 +38,7 @@ function briefing(now = MONDAY, flags: Record<string, string> = {}, day = busy) 
 }
 
 test('the briefing counts what today holds, once a day', async () => {
-  const { fire, shown, flags, events } = briefing();
+  const { fire, shown, flags, events, clock } = briefing();
   fire();
   fire();
   assert.deepEqual(
@@ -48,6 +48,9 @@ test('the briefing counts what today holds, once a day', async () => {
   assert.equal(flags.getFlag('notify.briefingDay'), '2026-3-2');
   await shown[0]?.click?.();
   assert.deepEqual(events.at(-1), ['onOpenToday']);
+  assert.equal(shown[0]?.isOutdated?.(), false);
+  clock.now = at(0, 3);
+  assert.equal(shown[0]?.isOutdated?.(), true);
 });
 
 test('without a briefing the day stays unmarked, so that it can still come', () => {

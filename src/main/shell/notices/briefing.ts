@@ -46,6 +46,7 @@ export function createBriefing(
       title: deps.t('notify.briefingTitle'),
       body: deps.t('notify.briefingBody', { events, tasks }),
       open: () => deps.toPage.onOpenToday(),
+      isOutdated: () => dayKey(new Date(deps.now())) !== dayKey(now),
     });
   }
 

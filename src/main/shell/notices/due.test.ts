@@ -63,6 +63,11 @@ test('a deadline is announced as soon and as overdue, and again when it moves', 
     parts.shown.map(({ title }) => title),
     ['⏳ Due soon', '⚠️ Task overdue', '⏳ Due soon'],
   );
+  parts.clock.now = deadline;
+  assert.deepEqual(
+    parts.shown.map(notice => notice.isOutdated!()),
+    [true, false, true],
+  );
   await parts.shown[0]?.click?.();
   assert.deepEqual(parts.events.at(-1), ['onOpenChat', 'binh']);
   checkDueTasks({

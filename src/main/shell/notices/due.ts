@@ -87,10 +87,12 @@ export function checkDueTasks(
     for (const told of items.length > MOST_ALONE ? [items] : items.map(item => [item])) {
       const { id, chatId } = told[0]!;
       const isOne = told.length === 1;
+      const last = Math.max(...told.map(({ deadline }) => deadline));
       notices.raise({
         title: t(TITLES[phase]) + (isOne ? '' : ` (${told.length})`),
         body: told.map(({ title }) => title).join('\n'),
         isPrivate: true,
+        isOutdated: () => phase === 'soon' && deps.now() >= last,
         // What users note for themselves stands in no conversation.
         open: () =>
           isOne && chatId && chatId !== SELF_CHAT_ID ? toPage.onOpenChat(chatId) : toPage.onOpenTasks(id),

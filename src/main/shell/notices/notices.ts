@@ -1,13 +1,13 @@
 import type { ToPage } from '../../../shared/bridge/index.ts';
 import { cleanDocText } from '../../../shared/office/text.ts';
 import type { PublicIdentity } from '../../../shared/people.ts';
-import type { Platform } from '../../platform/types.ts';
+import type { Notice, Platform } from '../../platform/types.ts';
 import type { Flags } from '../flags.ts';
 import type { Translate } from '../localizer.ts';
 import type { MainWindow } from '../window/main-window.ts';
 import { inDnd, notifySettings } from './notify-settings.ts';
 
-interface NoticeDraft {
+interface NoticeDraft extends Pick<Notice, 'isOutdated'> {
   title: string;
   body: string;
   /** What others write, in place of which the user may want to see only that there is something. */
@@ -41,14 +41,14 @@ export function createNotices(deps: {
     settings,
     /** Notices are switched on and it isn't a quiet hour. */
     welcome: () => settings().enabled && !isQuietHour(),
-    raise({ title, body, isPrivate, about, open, flash, isQuiet }: NoticeDraft) {
+    raise({ title, body, isPrivate, about, open, flash, isQuiet, isOutdated }: NoticeDraft) {
       const { sound, hideContent } = settings();
       const click = open && (() => void deps.window.raise().then(open));
       try {
         const told = isPrivate && hideContent ? deps.t('notify.hiddenBody') : body;
         const texts = { title: shown(title), body: shown(told) };
         const silent = !sound || (!!isQuiet && isQuietHour());
-        deps.platform.notify({ ...texts, about, icon: deps.icon, silent, click });
+        deps.platform.notify({ ...texts, about, icon: deps.icon, silent, isOutdated, click });
       } catch (error) {
         // What it tells of is in the window too, and stays marked as announced.
         console.error('[notify]', (error as Error).message);

@@ -180,7 +180,10 @@ test('each birthday is greeted once a year, whatever the settings say', () => {
   assert.equal(shown.length, 1);
   clock.now = new Date(2027, 2, 5, 8).getTime();
   greet('5-3');
-  assert.equal(shown.length, 2);
+  assert.deepEqual(
+    shown.map(notice => notice.isOutdated!()),
+    [true, false],
+  );
   for (let i = 0; i < 1_000; i++) checkBirthday({ deviceId: `made up ${i}`, name: 'x', bday: '5-3' });
   assert.ok(shown.length < 50);
 });

@@ -149,6 +149,7 @@ export function createNotifications(
       title: t('notify.birthdayTitle', { name: peer.name }),
       body: t('notify.birthdayBody'),
       open: openChat(peer.deviceId),
+      isOutdated: () => new Date(deps.now()).toDateString() !== day,
     });
   }
 

@@ -70,10 +70,13 @@ test('nobody is reminded of an event that was called off, or declined, or is ove
     { ...reminder('Coming up', NOW - 46 * 60_000), msgId: 'slept through' },
     { ...reminder('How was it?', NOW + 1), msgId: 'slept through' },
   );
-  const { arm, bodies } = reminders(t, stored);
+  const { arm, bodies, shown } = reminders(t, stored);
   arm();
   for (const _ of stored) t.mock.timers.tick(1);
   assert.deepEqual(bodies(), ['meeting', 'talk', 'How was it?']);
+  t.mock.timers.tick(DAY_MS);
+  const outdated = shown.map(notice => notice.isOutdated!());
+  assert.deepEqual(outdated, [true, false, false], 'where they can be shown only then');
 });
 
 test('a reminder opens its chat, and one without a real time or text is refused', async t => {

@@ -52,6 +52,7 @@ export function createReminders(
       body: reminder.text,
       open: () => open(reminder),
       flash: true,
+      isOutdated: () => !isWanted(reminder),
     });
     toPage.onReminderFired(reminder);
   }

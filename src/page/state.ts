@@ -73,6 +73,8 @@ export interface ChatRecord {
   unread: number;
   /** An unread message mentions this device. */
   mentionFlag?: boolean;
+  /** A message says something else than when the chat was seen. */
+  hasChanged?: boolean;
   /** Null until the newest page is loaded; then ascending by time. */
   messages: StoredMessage[] | null;
   /** The newest message known without loading the chat. */

@@ -43,7 +43,7 @@ const missingOf = (message: StoredMessage): number => {
 
 /** What becomes of a message as soon as it is here, whether a page is open or not. */
 export function createArrivals(deps: {
-  store: Pick<Store, 'addUnread' | 'getById' | 'getFileMessages' | 'getTask' | 'markSeen'>;
+  store: Pick<Store, 'addChange' | 'addUnread' | 'getById' | 'getFileMessages' | 'getTask' | 'markSeen'>;
   chat: Pick<Chat, 'isColleague'>;
   files: Pick<Files, 'acceptFile'>;
   getSelf: () => { deviceId: string };
@@ -108,6 +108,11 @@ export function createArrivals(deps: {
         toPage.onUnread({ peerId: message.peerId, ...store.addUnread(message.peerId, isMention) });
       }
       void fetch(message);
+    },
+    /** Its author hears whether the new words were read; in a group nobody does. */
+    changed({ id, peerId }: { id: string; peerId: string }): void {
+      const message = store.getById(id);
+      if (message && !message.out && !message.from) toPage.onUnread({ peerId, ...store.addChange(peerId) });
     },
     /** The user has the chat on the screen. */
     seen(peerId: string): void {

@@ -51,7 +51,7 @@ function wired() {
     },
     toPage,
     notifications,
-    arrivals: { arrived: noted('counted'), isBack: noted('fetched') },
+    arrivals: { arrived: noted('counted'), changed: noted('changed'), isBack: noted('fetched') },
     files: { dropPart: async () => {} },
     window,
     now,

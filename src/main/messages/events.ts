@@ -29,7 +29,7 @@ export function wireEvents(deps: {
     NewcomerStore;
   toPage: ToPage;
   notifications: Notifications;
-  arrivals: Pick<Arrivals, 'arrived' | 'isBack'>;
+  arrivals: Pick<Arrivals, 'arrived' | 'changed' | 'isBack'>;
   files: Pick<Files, 'dropPart'>;
   window: Pick<MainWindow, 'attended' | 'raise' | 'flash' | 'hears'>;
   now: () => number;
@@ -85,7 +85,10 @@ export function wireEvents(deps: {
     notifications.notifyRecalled(message.id);
     if (file) void deps.files.dropPart(file);
   });
-  chat.on('edited', toPage.onMessageEdited);
+  chat.on('edited', edit => {
+    toPage.onMessageEdited(edit);
+    deps.arrivals.changed(edit);
+  });
   chat.on('pinned', toPage.onPinned);
   chat.on('avatar', ({ deviceId, hash, data }) => {
     store.setPeerAvatar(deviceId, hash, data);

@@ -136,6 +136,26 @@ test('a task of a group names its assignee as the group does', async t => {
   assert.equal(task!.assigneeName, 'binh');
 });
 
+test('a changed message was read by nobody who hasn’t seen the new words', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const order = an.send(binh.id, '10 thùng') as StoredMessage;
+  await binh.nextMessage();
+  const see = async () => {
+    await until(() => order.state === 'delivered' && !an.store.getUntold(binh.id).length);
+    binh.operations.markRead(an.id);
+    await until(() => order.state === 'read');
+  };
+  await see();
+  an.operations.editMessage(order.id, '15 thùng');
+  await until(() => binh.store.getById(order.id)?.edited);
+  // A reaction is read by whoever has nothing else to read.
+  await an.operations.react(binh.id, order.id, '👍', true);
+  await binh.nextMessage();
+  binh.send(an.id, 'Vâng');
+  await an.nextMessage();
+  await see();
+});
+
 test('an answer no longer quotes what was recalled', async t => {
   const { an, binh } = await openChatDesks(t, 'an', 'binh');
   const { id } = an.send(binh.id, 'Mật khẩu là 1234') as StoredMessage;

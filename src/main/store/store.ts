@@ -392,8 +392,18 @@ export class Store {
 
   /** Counts a message that arrived in a chat, until the chat was seen. */
   addUnread(chatId: string, isMention: boolean): Unread {
-    const { unread, mention } = this.#unread(chatId);
-    const now: Unread = { unread: unread + 1, ...((mention || isMention) && { mention: true }) };
+    const before = this.#unread(chatId);
+    return this.#setUnread(chatId, {
+      ...before,
+      unread: before.unread + 1,
+      ...(isMention && { mention: true }),
+    });
+  }
+  /** A message was changed in a chat, until the chat was seen. */
+  addChange(chatId: string): Unread {
+    return this.#setUnread(chatId, { ...this.#unread(chatId), changed: true });
+  }
+  #setUnread(chatId: string, now: Unread): Unread {
     this.#put('unread', chatId, now);
     return now;
   }
@@ -401,7 +411,8 @@ export class Store {
     return this.#data.unread.get(chatId) ?? { unread: 0 };
   }
   hasUnread(chatId: string): boolean {
-    return this.#unread(chatId).unread > 0;
+    const { unread, changed } = this.#unread(chatId);
+    return unread > 0 || !!changed;
   }
   /** Answers whether there was anything new. */
   markSeen(chatId: string): boolean {
@@ -425,12 +436,16 @@ export class Store {
     if (message.state !== before || readTs) this.touch(message);
     return message;
   }
-  /** Own messages that arrived become read, and their ids are answered; the others are still to be sent. */
+  /**
+   * Own messages that arrived become read, and their ids are answered; the others are still to be sent, as is what was
+   * changed in some.
+   */
   markReadUpTo(chatId: string, upToTs: number, readTs: number): string[] {
+    const untold = new Set(this.getUntold(chatId).map(({ id }) => id));
     const read = this.#messages
       .chat(chatId)
       .marked('unread')
-      .filter(message => message.ts <= upToTs);
+      .filter(({ id, ts }) => ts <= upToTs && !untold.has(id));
     for (const { id } of read) this.setState(id, 'read', readTs);
     return read.map(message => message.id);
   }

@@ -119,7 +119,7 @@ async function loadNewest(chat: ChatRecord): Promise<boolean> {
  */
 export const seeChat = everyFrame(() => {
   const chat = activeChat();
-  if (!chat?.unread) return;
+  if (!chat?.unread && !chat?.hasChanged) return;
   markSeen(chat);
   stateChanged();
 });

@@ -30,6 +30,7 @@ export function markSeen(chat: ChatRecord) {
   if (!areMessagesSeen()) return;
   chat.unread = 0;
   chat.mentionFlag = false;
+  chat.hasChanged = false;
   if (chat.kind === 'announce') void quietly(API.markAnnounceRead());
   else if (hasColleagues(chat)) void quietly(API.markRead(chat.id));
 }

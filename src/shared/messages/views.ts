@@ -70,6 +70,8 @@ export interface Unread {
   unread: number;
   /** One of the messages mentions this device. */
   mention?: true;
+  /** What was seen there says something else now: no new message, but not read either. */
+  changed?: true;
 }
 
 export interface ChatSummary extends Unread {

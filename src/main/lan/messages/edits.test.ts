@@ -168,6 +168,20 @@ test('a recall is said again until it was heard', async t => {
   assert.ok(!peer.heard.some(({ type }) => type === 'DELETE'));
 });
 
+test('who hasn’t heard of a change has not read it', async t => {
+  const { an, peer, add } = await meetScriptedPeer(t);
+  const message = add({ id: 'm1', out: true, state: 'read', text: '10 thùng' });
+  peer.announce();
+  an.chat.editMessage(message.id, '15 thùng');
+  const { id } = await peer.next('MSG');
+  for (const isHeard of [false, true]) {
+    if (isHeard) await peer.say({ type: 'ACK', id });
+    await peer.say({ type: 'READ', upToTs: message.ts });
+    await peer.settled();
+    assert.equal(message.state, isHeard ? 'read' : 'delivered');
+  }
+});
+
 test('whoever is not in the group any more loses what was recalled, and reads no corrections', async t => {
   const { an, binh } = await twoPeers(t);
   const { groupId } = an.chat.createGroup('Kế toán', [binh.id]);

@@ -107,6 +107,14 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
     events.emit('edited', { id: message.id, peerId: message.peerId, text, editedTs });
   }
 
+  /** The peer has read other words. */
+  function unread(message: StoredMessage): void {
+    message.state = 'delivered';
+    delete message.readTs;
+    store.touch(message);
+    events.emit('state', { id: message.id, peerId: message.peerId, state: 'delivered' });
+  }
+
   /** A message that this sender wrote, wherever it is filed. */
   const writtenBy = (id: unknown, sender: string): StoredMessage | undefined => {
     const found = isId(id) ? [store.getById(id), store.getById(idBeside(id, sender))] : [];
@@ -145,6 +153,7 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
         const message = store.getById(messageId);
         if (!message?.out || message.deleted || message.kind !== 'text' || !text.trim()) return message;
         change(message, () => rewrite(message, text, now()));
+        if (message.state === 'read' && !message.delivery && isWithOthers(message.peerId)) unread(message);
         return message;
       },
     },

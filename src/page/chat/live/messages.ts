@@ -62,11 +62,11 @@ function messageArrived(message: StoredMessage) {
 const readOut = (text: string) => render(document.getElementById('newestMessage')!, html`${text}`);
 
 /** What is on the screen is read at once. Behind another one the open chat is as unread as any other. */
-function unreadChanged({ peerId, unread, mention }: { peerId: string } & Unread) {
+function unreadChanged({ peerId, unread, mention, changed }: { peerId: string } & Unread) {
   const chat = findChat(peerId);
   if (!chat) return;
-  if (unread && chat === activeChat() && areMessagesSeen()) markSeen(chat);
-  else changeChat(peerId, { unread, mentionFlag: mention });
+  if ((unread || changed) && chat === activeChat() && areMessagesSeen()) markSeen(chat);
+  else changeChat(peerId, { unread, mentionFlag: mention, hasChanged: changed });
 }
 
 /** Its author, here or elsewhere, has changed it or taken it back. */

@@ -128,6 +128,7 @@ test('what is being written outlives the message it was for, and a reload', { sk
   const count = await rows.count();
   await message.focus();
   await choose(message, 'Delete for me');
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete for me' }).click();
   await eventually(async () => assert.equal(await rows.count(), count - 1));
   await page.locator('.msg-row:focus').waitFor();
   await page.keyboard.type('!');

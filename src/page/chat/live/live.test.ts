@@ -388,6 +388,25 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     },
   );
 
+  await t.test('an own message that others keep is not removed here by a slip', async () => {
+    const row = (id: string) => timeline.locator(`[data-id="${id}"]`);
+    const deleteForMe = async (id: string) => {
+      await row(id).click({ button: 'right' });
+      await page.getByRole('menuitem', { name: 'Delete for me' }).click();
+    };
+    const own = { text: 'Giá 1.020.000', out: true };
+    await tell('onMessageNew', message('4', 'wrong', { ...own, state: 'delivered' }));
+    await tell('onMessageNew', message('4', 'waiting', { ...own, state: 'queued' }));
+    await deleteForMe('waiting');
+    await row('waiting').waitFor({ state: 'detached' });
+    for (const answer of ['Cancel', 'Delete for me']) {
+      await deleteForMe('wrong');
+      await page.getByRole('dialog').getByRole('button', { name: answer }).click();
+      await page.getByRole('dialog').waitFor({ state: 'detached' });
+    }
+    await row('wrong').waitFor({ state: 'detached' });
+  });
+
   await t.test('a vote changes its poll and adds no row', async () => {
     const poll = { pollId: 'p', question: 'Ăn gì?', options: ['Phở', 'Bún'] };
     await tell('onMessageNew', message('4', 'poll', { kind: 'poll', poll }));

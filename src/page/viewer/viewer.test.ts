@@ -376,7 +376,7 @@ test('what was out of sight for a while is read on at the same place', skip, asy
     await display('none');
     await page.waitForTimeout(300);
     await display('');
-    await page.waitForTimeout(300);
-    assert.deepEqual(await place(), before, name);
+    await page.waitForTimeout(300); // it would have moved by now
+    await eventually(async () => assert.deepEqual(await place(), before, name));
   }
 });

@@ -20,14 +20,19 @@ async function looks(values: (number | string)[], rules: string, sqref = `A1:A${
     styles: DXFS,
     sheet: `<sheetData>${cells.join('')}</sheetData><conditionalFormatting sqref="${sqref}">${rules}</conditionalFormatting>`,
   });
+  return drawn(bytes, values.length);
+}
+
+/** The looks of the first cells of column A; a busy machine may need several redraws for them. */
+async function drawn(bytes: Uint8Array, rows: number) {
   const formats = new ConditionalFormats(await (await openBook(bytes)).loadSheet(0));
   const draw = () => {
-    formats.look({ r0: 0, c0: 0, r1: values.length, c1: 5 });
-    return values.map((_, r) => formats.at(r, 0));
+    formats.look({ r0: 0, c0: 0, r1: rows, c1: 5 });
+    return Array.from({ length: rows }, (_, r) => formats.at(r, 0));
   };
-  let drawn = draw();
-  while (formats.isUnfinished) drawn = draw();
-  return drawn;
+  let looks = draw();
+  while (formats.isUnfinished) looks = draw();
+  return looks;
 }
 
 test('the first rule decides each part of the look, and may be the last', async () => {
@@ -111,8 +116,7 @@ test('a bar that newer programs described reaches from end to end, up to what a 
       ],
     ],
   });
-  const formats = new ConditionalFormats(await (await openBook(bytes)).loadSheet(0));
-  assert.deepEqual(formats.at(0, 0)?.bar, { pct: 0.25, color: '#638EC6', showValue: true });
+  assert.deepEqual((await drawn(bytes, 1))[0]?.bar, { pct: 0.25, color: '#638EC6', showValue: true });
 });
 
 test('bars of negative numbers lead from 0 to the other side', async () => {
@@ -122,9 +126,8 @@ test('bars of negative numbers lead from 0 to the other side', async () => {
         <conditionalFormatting sqref="A1:A4"><cfRule type="dataBar" priority="1"><dataBar><cfvo type="min"/><cfvo type="max"/></dataBar><extLst><ext><id>{1}</id></ext></extLst></cfRule></conditionalFormatting>
         <extLst><ext><cfRule type="dataBar" id="{1}"><dataBar minLength="0" maxLength="100" ${more}><cfvo type="autoMin"/><cfvo type="autoMax"/><negativeFillColor rgb="FF112233"/></dataBar></cfRule></ext></extLst>`,
     });
-    const formats = new ConditionalFormats(await (await openBook(bytes)).loadSheet(0));
-    return [0, 1, 2, 3].map(r => {
-      const { start = 0, pct, color } = formats.at(r, 0)!.bar!;
+    return (await drawn(bytes, 4)).map(look => {
+      const { start = 0, pct, color } = look!.bar!;
       return [start, start + pct, color];
     });
   };

@@ -126,3 +126,26 @@ test('an event is proposed for an hour to come', { skip: withoutBrowser }, async
     await page.keyboard.press('Escape');
   }
 });
+
+test('an event is proposed for the chosen day, but not for one that was chosen long ago', {
+  skip: withoutBrowser,
+}, async t => {
+  const page = await openDemo(t);
+  const proposed = async (button: string) => {
+    await page.click(`[data-do="${button}"]`);
+    const [, day] = (await page.inputValue('[name="at"]')).split(', ');
+    await page.keyboard.press('Escape');
+    return day;
+  };
+  await page.clock.setFixedTime(new Date('2026-12-30T07:30'));
+  await page.click('#railCalendar');
+  await page.click('[data-day="2026-12-10"]');
+  assert.equal(await proposed('create'), '10/12/2026 09:00');
+  await page.clock.setFixedTime(new Date('2026-12-31T07:30'));
+  assert.equal(await proposed('create'), '31/12/2026 09:00', 'the next day');
+  await page.click('[data-day="2026-12-10"]');
+  await page.reload();
+  await page.click('#railCalendar');
+  assert.equal(await proposed('create'), '31/12/2026 09:00', 'after a start');
+  assert.equal(await proposed('create-on-day'), '10/12/2026 09:00', 'beside what is on that day');
+});

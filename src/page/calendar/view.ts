@@ -26,6 +26,8 @@ function read() {
     /** What comes back after a search for which Enter has shown the list. */
     calModeBefore: null as CalMode | null,
     calSelected: realDay(fields(stored.selected)) ?? dayOf(Date.now()),
+    /** The day on which that was chosen; null for one that was kept from before the start. */
+    calChosenOn: null as Day | null,
     /** Chats whose events aren't shown. */
     calHidden: new Set(list(stored.hidden).map(String)),
     calDetailsOpen: stored.detailsOpen !== false,
@@ -41,6 +43,7 @@ function realDay({ y, m, d }: Fields): Day | null {
 
 export function changeView(change: Partial<typeof view>) {
   if (change.calSelected || change.calMode) view.calListFrom = null;
+  if (change.calSelected) view.calChosenOn = dayOf(Date.now());
   Object.assign(view, change);
   const { calMode, calModeBefore, calSelected, calDetailsOpen: detailsOpen } = view;
   const mode = calModeBefore ?? calMode;
@@ -48,6 +51,12 @@ export function changeView(change: Partial<typeof view>) {
   const selected = isSameDay(calSelected, dayOf(Date.now())) ? undefined : calSelected;
   remember(STORED, JSON.stringify({ mode, selected, hidden: [...view.calHidden], detailsOpen }));
   calendarChanged();
+}
+
+/** For something new. Who clicked on a day before today, or before the program started, has forgotten it by now. */
+export function proposedDay(): Day {
+  const today = dayOf(Date.now());
+  return view.calChosenOn && isSameDay(view.calChosenOn, today) ? view.calSelected : today;
 }
 
 export const listFound = () =>

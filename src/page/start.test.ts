@@ -93,17 +93,23 @@ test('the page follows the back end', { skip: withoutBrowser }, async t => {
   await t.test('a search in the calendar finds in every month, and ends with its screen', async () => {
     const events = page.locator('#calBody [data-at]');
     const title = (await events.first().locator('visible=true').getAttribute('title'))!.split(' · ')[1]!;
+    const month = page.locator('[data-mode="month"][aria-pressed="true"]');
+    const found = page.locator('.cal-row').filter({ hasText: title }).first();
+    await page.fill('#calSearch', title);
+    await month.waitFor();
+    await page.press('#calSearch', 'Enter');
+    await found.waitFor();
+    await page.fill('#calSearch', '');
+    await month.waitFor();
     for (const _ of Array(3)) await page.click('[data-do="next"]');
     await page.fill('#calSearch', title);
-    await events.first().waitFor({ state: 'detached' });
-    await page.press('#calSearch', 'Enter');
-    await events.filter({ hasText: title }).first().waitFor();
+    await found.waitFor();
     await page.click('#railToday');
     await page.click('#railCalendar');
     await eventually(async () => assert.equal(await page.inputValue('#calSearch'), ''));
     await page.click('[data-do="today"]');
     await events.first().waitFor();
-    await page.locator('[data-mode="month"][aria-pressed="true"]').waitFor();
+    await month.waitFor();
   });
 
   await t.test('in a small window no panel lies over the days until it is wanted there', async () => {

@@ -11,7 +11,7 @@ import { areDetailsOpen, showDetails } from './details.ts';
 import { eventsOnDay } from './events.ts';
 import { addPlan, type PlanType, removePlan, tickPlan } from './plan.ts';
 import { openSources } from './sources.ts';
-import { type CalMode, changeView, endSearch, listFound, view } from './view.ts';
+import { type CalMode, changeView, endSearch, listFound, search, view } from './view.ts';
 
 const planAt = (control: HTMLElement) => control.closest<HTMLElement>('[data-plan]')!.dataset.plan!;
 
@@ -47,7 +47,7 @@ export function bindCalMain(region: HTMLElement) {
   on(region, 'input', {
     '#calSearch': field => {
       const calQuery = typed(field as HTMLInputElement);
-      if (calQuery) changeView({ calQuery });
+      if (calQuery) search(calQuery);
       else endSearch();
     },
   });
@@ -60,7 +60,7 @@ export function bindCalMain(region: HTMLElement) {
   walkRows(region, '.cal-row');
   on(region, 'keydown', {
     '[data-day]': (cell, event) => event.target === cell && walkDays(event),
-    // What isn't in this month is found there, too.
+    // Also what isn't in this month.
     '#calSearch': (_, event) => event.key === 'Enter' && !event.isComposing && listFound(),
   });
 

@@ -4,7 +4,7 @@ import { fold } from '../../shared/fold.ts';
 import type { EventView } from '../../shared/messages/views.ts';
 import { signal } from '../ui/signal.ts';
 import { recallValue, remember } from '../ui/storage.ts';
-import { type Day, dayOf, isSameDay, startOf } from './days.ts';
+import { type Day, dayOf, isSameDay, startOf, weekOf, weeksOfMonth } from './days.ts';
 import { allEventsCache, eventsOnDay } from './events.ts';
 
 const STORED = 'talvero-calendar-view-state-v1';
@@ -57,6 +57,17 @@ export function changeView(change: Partial<typeof view>) {
 export function proposedDay(): Day {
   const today = dayOf(Date.now());
   return view.calChosenOn && isSameDay(view.calChosenOn, today) ? view.calSelected : today;
+}
+
+/** In the days that are seen, or else in the list of all. */
+export function search(calQuery: string) {
+  changeView({ calQuery });
+  const { calMode, calSelected: day } = view;
+  if (calMode === 'list') return;
+  const days = { month: () => weeksOfMonth(day).flat(), week: () => weekOf(day), day: () => [day] }[
+    calMode
+  ]();
+  if (!days.some(day => calEventsOn(day).length)) listFound();
 }
 
 export const listFound = () =>

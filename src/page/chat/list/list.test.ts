@@ -75,6 +75,15 @@ test('a row shows what a peer wrote as text', () => {
   assert.doesNotMatch(text, /<(img|script)/);
 });
 
+test('what a colleague has read has its ticks, but no call', () => {
+  const hasTicks = (more: object) =>
+    chatRow(chat('An', { preview: message({ out: true, state: 'read', ...more }) })).text.includes(
+      'tick read',
+    );
+  assert.ok(hasTicks({ kind: 'text' }));
+  assert.ok(!hasTicks({ kind: 'call-log', callLog: { status: 'missed' } }));
+});
+
 test('colleagues of one name are told apart by the codes of their computers', () => {
   state.chats = [
     chat('Lan', { id: 'a', code: 'BE3E-FF98-DBD6-956A' }),

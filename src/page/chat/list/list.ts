@@ -86,7 +86,9 @@ export function chatMark(chat: ChatRecord): Html | false {
 export function chatRow(chat: ChatRecord, codes?: Map<string, string>): Html {
   const last = lastOf(chat);
   const isOpen = chat.id === state.activeId;
-  const isRead = last?.out && last.state === 'read' && chat.kind !== 'assistant';
+  // A call is stored as read, though nobody may have answered it.
+  const isSent = last?.out && last.kind !== 'call-log' && chat.kind !== 'assistant';
+  const isRead = isSent && last.state === 'read';
   return html`<button class="row chat-item ${chat.unread > 0 && 'unread'}" data-key="${chat.id}" data-chat="${chat.id}" aria-current="${String(
     isOpen,
   )}" tabindex="${isOpen ? 0 : -1}">${avatar(chat)}<span class="row-text"><span class="chat-line"><span class="chat-name ellipsis" title="${nameWithCode(chat, codes)}">${nameWithCake(

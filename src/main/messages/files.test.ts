@@ -129,6 +129,22 @@ test('nor does the message of whoever sent both, and the colleague gets each as 
   }
 });
 
+test('nor does whoever got a file once get another one that has its name by now', async t => {
+  const { an, binh, chi } = await openChatDesks(t, 'an', 'binh', 'chi');
+  const sent = (await an.files.sendFile(binh.id, an.file('Lương.xlsx', 'one')))!;
+  const { fileId, path } = held(an, sent);
+  await an.operations.forwardMessage(sent.id, [chi.id]);
+  an.setClock(Date.now() + 31 * 86_400_000);
+  await an.files.offers.tidy(); // from now on the file itself is served
+  rmSync(path!);
+  const next = (await an.files.sendFile(binh.id, an.file('Lương.xlsx', 'secret')))!;
+  assert.equal(held(an, next).path, path);
+  const savePath = chi.file('x', '');
+  const address = { ip: '127.0.0.1', port: an.transfer.port };
+  await chi.transfer.download({ ...address, fileId, totalSize: 3, savePath }).catch(() => {});
+  assert.equal(readFileSync(savePath, 'utf8'), '');
+});
+
 test('a chosen file that can’t be sent is answered as missing', async t => {
   const { an, binh } = await openChatDesks(t, 'an', 'binh');
   an.desktop.picked = [an.file('empty.txt', ''), an.file('list.txt', 'x')];

@@ -76,11 +76,12 @@ export function createFiles(deps: FilesDeps) {
     if (file) deps.toPage.onFileUpdate({ id, peerId, file });
   }
 
-  /** Colleagues still get what is held for them. */
+  /** Colleagues still get what is held for them, and nothing else. */
   function forgetPlace({ id, peerId }: StoredMessage): void {
     const file = fileOf(store.updateFile(id, { path: undefined }));
     if (!file) return;
-    offers.register(file);
+    if (file.offer) offers.register(file);
+    else void offers.withdraw(file);
     deps.toPage.onFileUpdate({ id, peerId, file });
   }
 

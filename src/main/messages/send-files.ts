@@ -63,10 +63,10 @@ export function createFileSender(
       try {
         copy = await createFreeFile(folder, basename(original));
         onCopy?.(copy);
+        deps.onNewFile(copy);
         const sha256 = await copyWithChecksum(original, copy);
         await utimes(copy, atime, (Math.floor(mtimeMs) - 1) / 1000).catch(() => {}); // it follows the original in lists
         await writeThrough(copy);
-        deps.onNewFile(copy);
         return { path: copy, sha256 };
       } catch (error) {
         console.warn('[file] not copied:', codeOf(error));

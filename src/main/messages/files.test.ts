@@ -242,6 +242,18 @@ test('pictures of one name that arrive together keep their own files', async t =
   await chi.files.acceptFile(sent.id);
   await until(() => fetchedBy().includes(chi.id));
   assert.equal(fetchedBy().length, 2);
+
+  // Who is out of the group says nothing of the others.
+  const next = (await an.files.sendFile(group.groupId, an.file('IMG_2.png', 'x')))!;
+  await Promise.all([binh, chi].map(desk => until(() => desk.store.getById(next.id))));
+  binh.chat.removeMember(group.groupId, chi.id);
+  await until(() => an.store.getGroup(group.groupId)?.members.length === 2);
+  await chi.files.acceptFile(next.id);
+  chi.chat.sendRich(an.id, 'text', 'Xong');
+  await until(() => an.store.getMessages(chi.id).length);
+  await binh.files.acceptFile(next.id);
+  await until(() => held(an, next).fetchedBy);
+  assert.deepEqual(held(an, next).fetchedBy, [binh.id]);
 });
 
 test('an interrupted download goes on from what is really there', async t => {

@@ -17,7 +17,7 @@ import { quotedIn } from '../../../shared/messages/quotes.ts';
 import { othersIn } from '../../../shared/people.ts';
 import { DAY_MS } from '../../../shared/units.ts';
 import { isPortrait, isThumbnail } from '../../picture-size.ts';
-import { isPutOut } from '../groups/records.ts';
+import { isPutOut, lists } from '../groups/records.ts';
 import { type Answer, ageOf, type Channel, type Receiver, sentBody } from '../packets.ts';
 import type { Newsroom } from './news.ts';
 import { correctQuote } from './quotes.ts';
@@ -250,10 +250,10 @@ export function createMessages(channel: Channel, { heard }: Newsroom) {
 
     FILE_DONE({ id }, from) {
       const message = ownMessage(id);
-      if (!message || (!message.delivery && message.peerId !== from)) return;
+      const group = message && store.getGroup(message.peerId);
+      if (!message || !(group ? lists(group, from) : message.peerId === from)) return;
       const { remoteDone, fetchedBy = [] } = fileOf(message) ?? {};
-      const isMember = store.getGroup(message.peerId)?.members.some(({ deviceId }) => deviceId === from);
-      const isCounted = isMember && (!remoteDone || fetchedBy.length);
+      const isCounted = group && (!remoteDone || fetchedBy.length);
       const changed = store.updateFile(message.id, {
         remoteDone: true,
         ...(isCounted && { fetchedBy: [...new Set([...fetchedBy, from])] }),

@@ -4,7 +4,7 @@ import { bdayToday, parseBday } from '../shared/birthday.ts';
 import { two } from '../shared/clock.ts';
 import { addTo } from '../shared/maps.ts';
 import { SELF_CHAT_ID } from '../shared/messages/chats.ts';
-import { type StoredMessage, traitsOf } from '../shared/messages/kinds.ts';
+import { isNews, type StoredMessage } from '../shared/messages/kinds.ts';
 import { placeTs } from '../shared/messages/log.ts';
 import type { GroupMember } from '../shared/people.ts';
 import { type ChatKind, type ChatRecord, findChat, state } from './state.ts';
@@ -144,7 +144,7 @@ export const chatNameOf = (chatId: string): string =>
 
 /** The newest message this page knows of that has something to tell. */
 export const lastOf = (chat: ChatRecord): StoredMessage | null =>
-  chat.messages?.findLast(message => traitsOf(message).isNews) ?? chat.preview;
+  chat.messages?.findLast(isNews) ?? chat.preview;
 
 /** By the clock here: a colleague's that is hours ahead would keep their chats on top for hours. */
 export function lastActivity(chat: ChatRecord): number {

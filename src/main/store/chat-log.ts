@@ -1,11 +1,11 @@
 import type { Fields } from '../../shared/fields.ts';
 import {
   isKind,
+  isNews,
   KINDS,
   type Message,
   type MessageKind,
   type StoredMessage,
-  traitsOf,
 } from '../../shared/messages/kinds.ts';
 import { authorOf, latePlace, placeTs } from '../../shared/messages/log.ts';
 import { firstWhere } from '../../shared/sorted.ts';
@@ -221,7 +221,7 @@ export class ChatLog {
   /** What a list of chats shows: some messages have nothing to tell. */
   last(): StoredMessage | undefined {
     for (const { entries } of this.blocks.toReversed()) {
-      const last = entries.findLast(({ message }) => traitsOf(message).isNews);
+      const last = entries.findLast(({ message }) => isNews(message));
       if (last) return last.message;
     }
     return undefined;

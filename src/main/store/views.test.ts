@@ -99,6 +99,7 @@ test('events, activity and the chat list', t => {
     { kind: 'reaction', ts: 12 },
     { peerId: 'self', ts: 12 },
     { ts: 20 },
+    { kind: 'task-update', ts: 22, taskUpdate: { taskId: 't', status: 'open', checklist: [] } },
     { kind: 'announce', peerId: 'announce', ts: 3 },
     { kind: 'announce-read', peerId: 'announce', ts: 21 },
   );

@@ -1,4 +1,4 @@
-import { type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
+import { isNews, type StoredMessage } from '../../shared/messages/kinds.ts';
 import { latePlace, placeTs } from '../../shared/messages/log.ts';
 import { activeChat, type ChatRecord, findChat, messageChanged, stateChanged } from '../state.ts';
 import { messageById } from './log.ts';
@@ -18,7 +18,7 @@ export function addMessage(message: StoredMessage) {
 
 function enter(chat: ChatRecord, message: StoredMessage) {
   const isNewest = message.lateTs === undefined || !chat.preview || placeTs(chat.preview) <= message.lateTs;
-  if (isNewest && traitsOf(message).isNews) chat.preview = message;
+  if (isNewest && isNews(message)) chat.preview = message;
   const place = placeOf(chat, message);
   if (place < 0) return;
   chat.messages!.splice(place, 0, message);

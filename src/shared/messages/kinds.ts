@@ -5,7 +5,7 @@
 import type { AiHint, AiSource, SummedUpPart } from '../assistant.ts';
 import { type Fields, isId, isText, isTime } from '../fields.ts';
 import { sanitizeFileName } from '../file-name.ts';
-import { readTaskUpdate, sanitizeTask } from './tasks.ts';
+import { changesOnlySteps, readTaskUpdate, sanitizeTask } from './tasks.ts';
 
 export * from './tasks.ts';
 
@@ -234,6 +234,11 @@ export const isKind = (value: unknown): value is MessageKind =>
 
 /** A log may hold kinds that only a later version knows: they have no part in anything here. */
 export const traitsOf = ({ kind }: { kind: MessageKind }): Traits => (isKind(kind) ? KINDS[kind] : receipt);
+
+/** The chat list shows it. Each ticked step of a task would cover what was written there. */
+export const isNews = (message: StoredMessage): boolean =>
+  traitsOf(message).isNews &&
+  !(message.kind === 'task-update' && message.taskUpdate && changesOnlySteps(message.taskUpdate));
 
 type KindsThat<T extends keyof Traits> = {
   [K in MessageKind]: (typeof KINDS)[K][T] extends true ? K : never;

@@ -3,8 +3,16 @@ import { test } from 'node:test';
 import '../../test/kit/page-texts.ts';
 import type { ChatRecord } from './state.ts';
 
-const { avatar, bdayAge, colorOf, formatBdayDisplay, initials, nameWithCake, onlineMembersCount } =
-  await import('./people.ts');
+const {
+  avatar,
+  bdayAge,
+  colorOf,
+  formatBdayDisplay,
+  initials,
+  nameWithCake,
+  nameWithCode,
+  onlineMembersCount,
+} = await import('./people.ts');
 const { state } = await import('./state.ts');
 
 test('colours and initials are those that colleagues see', () => {
@@ -43,4 +51,26 @@ test('a group counts the others who are there', t => {
   state.chats = ['an', 'binh'].map(id => ({ id, online: true }) as ChatRecord);
   const members = ['an', 'binh', 'chi'].map(deviceId => ({ deviceId, name: deviceId }));
   assert.equal(onlineMembersCount({ members } as ChatRecord), 1);
+});
+
+test('groups of one name are told apart by who is in them', t => {
+  t.after(() => Object.assign(state, { me: null, chats: [] }));
+  state.me = { deviceId: 'an', name: 'An' } as never;
+  const group = (name: string, ...members: string[]) =>
+    ({
+      id: `${members}`,
+      kind: 'group',
+      name,
+      members: members.map(id => ({ deviceId: id, name: id })),
+    }) as ChatRecord;
+  state.chats = [
+    group('Hoà Phát', 'an', 'binh', 'chi'),
+    group('hoà phát ', 'an', 'binh', 'dung'),
+    group('Kho', 'an', 'binh'),
+    { id: 'hp', kind: 'person', name: 'Hoà Phát' } as ChatRecord,
+  ];
+  assert.deepEqual(
+    state.chats.map(chat => nameWithCode(chat)),
+    ['Hoà Phát · chi, binh', 'hoà phát  · dung, binh', 'Kho', 'Hoà Phát'],
+  );
 });

@@ -8,6 +8,7 @@ import { isNews, type StoredMessage } from '../shared/messages/kinds.ts';
 import { placeTs } from '../shared/messages/log.ts';
 import type { GroupMember } from '../shared/people.ts';
 import { type ChatKind, type ChatRecord, findChat, state } from './state.ts';
+import { firstNames } from './ui/format.ts';
 import { type Html, html } from './ui/html.ts';
 import { type IconName, icon } from './ui/icons.ts';
 import { t } from './ui/texts.ts';
@@ -106,20 +107,35 @@ export const nameNow = (deviceId: string | undefined, written?: string): string 
 
 /**
  * Two colleagues may be called alike, and one with a new computer is there twice. The codes of their devices tell them
- * apart, wherever somebody is chosen: by their ids.
+ * apart, wherever somebody is chosen: by their ids. Groups of one name have their members in place of a code.
  */
 export function codesOfNamesakes(): Map<string, string> {
   const named = new Map<string, ChatRecord[]>();
-  for (const chat of state.chats.filter(isPerson))
-    addTo(named, chat.name.normalize('NFC').trim().toLowerCase(), chat);
-  const namesakes = [...named.values()].filter(({ length }) => length > 1).flat();
-  return new Map(namesakes.map(({ id, code = '' }) => [id, code]));
+  for (const chat of state.chats.filter(hasColleagues))
+    addTo(named, [chat.kind, chat.name.normalize('NFC').trim().toLowerCase()].join(), chat);
+  const namesakes = [...named.values()].filter(({ length }) => length > 1);
+  return new Map(
+    namesakes.flatMap(chats =>
+      isPerson(chats[0]!) ? chats.map(({ id, code = '' }) => [id, code] as const) : whoIsInEach(chats),
+    ),
+  );
+}
+/** A few names for each group, first of those who aren't in the others. */
+function whoIsInEach(groups: ChatRecord[]) {
+  const count = new Map<string, number>();
+  for (const { deviceId } of groups.flatMap(othersIn)) count.set(deviceId, (count.get(deviceId) ?? 0) + 1);
+  return groups.map(group => {
+    const others = othersIn(group).toSorted((a, b) => count.get(a.deviceId)! - count.get(b.deviceId)!);
+    const named = others.map(({ deviceId, name }) => ({ name: nameNow(deviceId, name)! }));
+    return [group.id, firstNames(named, ', ')] as const;
+  });
 }
 /** What goes to an old computer would never arrive. Nothing for a name that nobody else has. */
-export const aboutNamesake = (id: string, codes = codesOfNamesakes()): string =>
-  codes.has(id)
-    ? [codes.get(id), !findChat(id)?.online && t('status.offline')].filter(Boolean).join(' · ')
-    : '';
+export function aboutNamesake(id: string, codes = codesOfNamesakes()): string {
+  const chat = findChat(id);
+  if (!chat || !codes.has(id)) return '';
+  return [codes.get(id), isPerson(chat) && !chat.online && t('status.offline')].filter(Boolean).join(' · ');
+}
 /** For lists of one line. */
 export const nameWithCode = ({ id, name }: Pick<ChatRecord, 'id' | 'name'>, codes?: Map<string, string>) =>
   [name, aboutNamesake(id, codes)].filter(Boolean).join(' · ');
@@ -127,7 +143,10 @@ export const nameWithCode = ({ id, name }: Pick<ChatRecord, 'id' | 'name'>, code
 /** Beside the name in a chat: two of one name look alike, and the code's beginning tells them apart. */
 export const codeMark = (id: string, codes = codesOfNamesakes()): Html | false => {
   const code = codes.get(id);
-  return !!code && html`<span class="meta">${code.split('-')[0]}</span>`;
+  const isGroup = findChat(id)?.kind === 'group';
+  return (
+    !!code && html`<span class="meta ${isGroup && 'ellipsis'}">${isGroup ? code : code.split('-')[0]}</span>`
+  );
 };
 
 /** The name of a message's sender in a group or in the bulletin; none between two. */

@@ -1,5 +1,6 @@
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import type { TextKey } from '../../shared/texts.ts';
+import { codesOfNamesakes } from '../people.ts';
 import { findChat, quietly } from '../state.ts';
 import { firstNames } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
@@ -12,15 +13,13 @@ export function pushSentMessages(messages: readonly (StoredMessage | null | unde
 }
 
 /** For chats that the user doesn't see. */
-export const tellSentTo = (chatIds: readonly string[]) =>
-  appToast(
-    t('forward.sent', {
-      names: firstNames(
-        chatIds.flatMap(id => findChat(id) ?? []),
-        ', ',
-      ),
-    }),
-  );
+export function tellSentTo(chatIds: readonly string[]) {
+  const codes = codesOfNamesakes();
+  const named = chatIds
+    .flatMap(id => findChat(id) ?? [])
+    .map(({ id, name }) => ({ name: codes.get(id) ? `${name} (${codes.get(id)})` : name }));
+  appToast(t('forward.sent', { names: firstNames(named, ', ') }));
+}
 
 /**
  * Shows what is being sent, or says that it wasn't. As the answer of a dialog's button, false keeps the dialog open with

@@ -116,7 +116,7 @@ test('tasks and events that are made elsewhere choose their chat', { skip: witho
   }
 
   await page.evaluate(() => ui.openEventModal({ pickChat: true }));
-  assert.deepEqual(await options('chat'), ['Lịch cá nhân', 'Bình', '👥 Kế toán']);
+  assert.deepEqual(await options('chat'), ['Lịch cá nhân', 'Bình', 'Kế toán 👥']);
   await page.getByText('Chỉ mình bạn thấy').waitFor();
   await page.selectOption('[name="chat"]', 'group');
   await page.getByText('để mọi người cùng theo dõi').waitFor();

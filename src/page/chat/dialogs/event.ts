@@ -28,8 +28,8 @@ const TIMES = ['09:00', '13:30', '15:00'];
 function destinations() {
   const codes = codesOfNamesakes();
   const chats = sortedChats().filter(takesWork);
-  const nameOf = (chat: ChatRecord) =>
-    chat.kind === 'group' ? `👥 ${chat.name}` : nameWithCode(chat, codes);
+  // Behind the name, which is what the user types to find it.
+  const nameOf = (chat: ChatRecord) => nameWithCode(chat, codes) + (chat.kind === 'group' ? ' 👥' : '');
   return [
     { id: SELF_CHAT_ID, name: t('calendar.personal') },
     ...chats.map(chat => ({ id: chat.id, name: nameOf(chat) })),

@@ -158,6 +158,14 @@ test('a whole office that fetches at once takes little memory, and nothing more 
   for (const { bytesRead } of slow) assert.ok(bytesRead < 20_000_000);
 });
 
+test('a file that is withdrawn while its disk is still being asked for it is given to nobody', async t => {
+  const { transfer, offer } = await channel(t);
+  offer('0123456789');
+  const preAuthDone = () => queueMicrotask(() => transfer.withdraw('f1'));
+  transfer.setOpHook({ admit: () => true, headerMs: () => 5_000, handle: () => false, preAuthDone });
+  assert.equal(await answerTo(transfer.port, frame('{"fileId":"f1"}')), '');
+});
+
 test('a download takes the whole file, or the rest of one begun before', async t => {
   const { fetch, offer, path } = await channel(t);
   const content = randomBytes(3_000_000);

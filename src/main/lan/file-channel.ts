@@ -147,14 +147,18 @@ export class FileTransfer {
 
   async #serve(connection: TLSSocket, request: Fields): Promise<void> {
     // The random id from the chat message is the only credential.
-    const offer = typeof request.fileId === 'string' && this.#offers.get(request.fileId);
-    const file = offer && (await openFirst(offer.path, offer.instead).catch(() => 'silent' as const));
+    const { fileId } = request;
+    const offer = typeof fileId === 'string' && this.#offers.get(fileId);
+    if (!offer) return void connection.destroy();
+    this.#served.set(connection, fileId);
+    connection.once('close', () => this.#served.delete(connection));
+    const file = await openFirst(offer.path, offer.instead).catch(() => 'silent' as const);
     // While the file server is down, the other end gives up by itself, and keeps what it has.
     if (file === 'silent')
       return void connection.setTimeout(2 * IDLE_TIMEOUT_MS, () => connection.destroy()).resume();
     if (!file || connection.destroyed) {
       connection.destroy();
-      return void (await (file || undefined)?.close());
+      return void (await file?.close());
     }
     this.#gate.vouchFor(connection);
     const { size } = offer;
@@ -166,10 +170,8 @@ export class FileTransfer {
     }
     connection.setTimeout(IDLE_TIMEOUT_MS, () => connection.destroy());
     connection.resume(); // Nothing more is expected, but only a socket that reads notices the other end's close.
-    this.#served.set(connection, request.fileId as string);
     const highWaterMark = this.#served.size > MANY ? SMALL_BLOCK : BLOCK;
     pipeline(file.createReadStream({ start, end: size - 1, highWaterMark }), connection, () => {
-      this.#served.delete(connection);
       // Both ends are closed by now; the receiver notices what is missing.
     });
   }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { effort } from '../../../test/kit/process-costs.ts';
 import { createRandom } from '../../../test/kit/random.ts';
 import { type Fields, message, openStore } from '../../../test/kit/store.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
@@ -74,6 +75,16 @@ test('a save has every message once, also when their block grows too large while
     const saved = (binh as StoredMessage[]).filter(({ id }) => id !== 'late');
     assert.equal(ids(saved), ids(inOneBlock), `when ${before} pieces were written`);
   }
+});
+
+test('who asks what pins a message doesn’t go through all chats again after one of them was deleted', () => {
+  const log = new MessageLog();
+  for (let id = 0; id < 200_000; id++) log.add(message({ id: `${id}` }));
+  log.add(message({ id: 'pin', peerId: 'an', kind: 'pin', pin: { refId: '1', on: true } }));
+  const pins = () => log.about('1').ofKind('pin').length;
+  const first = effort(() => assert.equal(pins(), 1));
+  log.removeChat('an');
+  assert.ok(effort(() => assert.equal(pins(), 0)) < first / 5);
 });
 
 test('only what has arrived becomes read; the rest is still to be sent', t => {

@@ -68,9 +68,11 @@ export class MessageLog implements Section {
   /** Removes a chat and answers the messages it held. */
   removeChat(chatId: string): StoredMessage[] {
     const messages = this.chats.get(chatId)?.all() ?? [];
-    for (const { id } of messages) this.#byId.delete(id);
+    for (const message of messages) {
+      this.#byId.delete(message.id);
+      this.#subjects?.remove(message);
+    }
     this.chats.delete(chatId);
-    this.#subjects = undefined;
     return messages;
   }
 

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
 import { vectorOf } from '../../../../test/kit/ai-server.ts';
 import { eventually } from '../../../../test/kit/eventually.ts';
 import { openLibrary } from '../../../../test/kit/library.ts';
@@ -234,6 +235,10 @@ test('documents are found as people ask for them, by words alone', async t => {
   rmSync(join(desk.dataDir, 'fm-index/words.bin'));
   await desk.start().load();
   assert.ok(desk.index.status().running, 'nobody hears why the first search takes its time');
+  while (!desk.index.status().done) await setImmediate();
+  desk.index.dispose(); // midway, which is saved
+  await desk.start().load();
+  assert.ok(desk.index.status().running);
   const copies = await desk.find('Số 2024/013');
   const told = await desk.index.search('Số 2024/013', { withText: true });
   assert.ok(told.ok && copies.includes('HĐ 13.txt') && copies.includes('HĐ 13 (1).txt'));

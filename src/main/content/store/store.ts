@@ -19,6 +19,10 @@ const RETRY_MS = 60_000;
 /** The index of a whole office takes a hundred megabytes, and nobody asks it all day. */
 const REST_MS = 5 * 60_000;
 
+/** Then its text may be stored as gibberish. */
+const mayHaveOldFonts = ({ n, name }: IndexFileRecord): boolean =>
+  n > 0 && ['doc', 'sheet', 'slide'].includes(categoryOf(name) ?? '');
+
 /** Holds the index in memory while it is used, and keeps the disk up to date. */
 export function createIndexStore(
   folder: string,
@@ -44,6 +48,8 @@ export function createIndexStore(
     const records = await loadIndex(folder);
     await passages.keepOnly(id => !!records.get(id)?.n);
     loaded = records;
+    // All at once, since a save halfway tells nothing of the version before.
+    if (records.wordsVersion < KNOWS_OLD_FONTS) records.all().filter(mayHaveOldFonts).forEach(readAgain);
     const old = records.all().filter(({ n, words }) => n && !words.length);
     if (old.length) renewing = renew(old, records);
     return records;
@@ -58,18 +64,11 @@ export function createIndexStore(
     renewed = undefined;
     onRenewal();
   }
-  /**
-   * Older versions stored texts without their words, or with others. Documents that may be stored as gibberish are read
-   * again.
-   */
+  /** Older versions stored texts without their words, or with others. */
   async function findWords(records: IndexRecords, record: IndexFileRecord): Promise<void> {
     const texts = await passages.read(record);
     if (!texts) return readAgain(record);
-    const mayHaveOldFonts =
-      records.wordsVersion < KNOWS_OLD_FONTS &&
-      ['doc', 'sheet', 'slide'].includes(categoryOf(record.name) ?? '');
-    const size = mayHaveOldFonts ? -1 : record.size;
-    put({ ...record, size, words: await numbersOfAll([record.name, ...texts], records.words) });
+    put({ ...record, words: await numbersOfAll([record.name, ...texts], records.words) });
   }
   /** In the next pass, as if the document had changed. */
   const readAgain = (record: IndexFileRecord) => put({ ...record, size: -1 });

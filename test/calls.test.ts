@@ -36,6 +36,13 @@ test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork 
     assert.equal(await an.evaluate(() => watched.tracks[0]!.enabled), false);
     await an.click('#callMute');
     assert.equal(await an.evaluate(() => watched.tracks[0]!.enabled), true);
+    const [question] = await Promise.all([
+      an.waitForEvent('dialog'),
+      an.evaluate(() => void setTimeout(() => location.reload())), // as whoever closes the window
+    ]);
+    assert.equal(question.type(), 'beforeunload');
+    await question.dismiss();
+    await until(binh, { state: 'active' });
     await binh.click('#callHangup');
     await ended(both, 'Cuộc gọi đi ·', 'Cuộc gọi đến ·');
   });

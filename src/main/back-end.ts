@@ -293,6 +293,7 @@ export async function startBackEnd({
       quitting.forget();
       retellUpdate(parts);
     },
+    isInCall: chat.isInCall,
     media: files.media,
   };
   window.open(windowOptions, handlersOf(backEnd), shared);

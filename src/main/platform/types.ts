@@ -87,6 +87,8 @@ export interface WindowOptions extends WindowSize {
   editTexts: () => EditTexts;
   /** A page hears events from now on: the first one, or one that was loaded anew. */
   listening?: () => void;
+  /** Closing the window would end a call. */
+  isInCall?: () => boolean;
   /** The user's own file behind a message; the page names the message, never a path. */
   media: (messageId: string, part: MediaPart) => MediaFile | null | Promise<MediaFile | null>;
 }

@@ -84,6 +84,11 @@ export function setUpCalls() {
   listen(API.onCallSignal, calls.onSignal);
   listen(API.onPeerUpdated, peer => peer.online || CallUI.onPeerOffline(peer.deviceId));
   watchMicrophones(calls.onMicrophone);
+  // Where closing the window ends the page, the browser asks. Where there is a tray, it doesn't, and nothing would ask.
+  addEventListener('beforeunload', event => {
+    const call = calls.current();
+    if (call && call.state !== 'incoming' && state.me?.lacks.includes('tray')) event.preventDefault();
+  });
   // The connection goes with the page, and the other side would talk to nobody for a while.
   addEventListener('pagehide', calls.hangup);
   // Where it stays, nobody would see that microphone, camera or screen go on.

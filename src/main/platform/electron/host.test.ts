@@ -20,6 +20,7 @@ const took = () => done.splice(0);
 /** Where the window lies; the only monitor ends at 1,000 by 1,000. */
 let place = { x: 0, y: 0, width: 100, height: 100 };
 const screen = { getDisplayMatching: () => ({ bounds: { x: 0, y: 0, width: 1000, height: 1000 } }) };
+let isInCall = false;
 /** What the system's menus offered. */
 const menus: string[][] = [];
 const Menu = {
@@ -237,6 +238,7 @@ async function open(): Promise<{ platform: Platform; window: AppWindow; shown: W
       localeData: () => 'texts',
       editTexts: () => ({ cut: 'Cắt', copy: 'Sao chép', paste: 'Dán', selectAll: 'Chọn tất cả' }),
       listening: () => note('listening'),
+      isInCall: () => isInCall,
       media: id => (id === 'm1' ? { path: join(root, 'clip.webm'), type: 'audio/webm' } : null),
     },
     {
@@ -262,6 +264,18 @@ test('closing hides the window, and only quitting ends it, in order and once', a
     end(platform, shown);
     assert.deepEqual(took(), ['stop', 'closed'], why);
   }
+});
+
+test('during a call closing only puts the window aside', async t => {
+  const { platform, shown } = await open();
+  t.after(() => {
+    isInCall = false;
+  });
+  isInCall = true;
+  shown.close();
+  assert.deepEqual(took(), ['minimize']);
+  platform.quit();
+  assert.deepEqual(took(), ['closed']);
 });
 
 test('an update ends the program only when Windows lets it be installed', {

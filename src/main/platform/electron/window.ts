@@ -42,7 +42,7 @@ const overlay = ({ overlay: color, symbols: symbolColor }: WindowColors) => ({
   height: TITLE_BAR_HEIGHT,
 });
 
-/** Closing it only hides it, unless the program quits. */
+/** Closing it only hides it, or puts it aside during a call, unless the program quits. */
 export function openElectronWindow(
   application: string,
   options: WindowOptions,
@@ -72,6 +72,8 @@ export function openElectronWindow(
   window.on('close', event => {
     if (quitting.hasBegun()) return;
     event.preventDefault();
+    // It goes on where everybody sees that there is one; in a hidden window it would end.
+    if (options.isInCall?.()) return window.minimize();
     window.hide();
     appWindow.send('onWindowClosed');
   });

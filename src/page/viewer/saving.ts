@@ -87,10 +87,11 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
   }
 
   async function write(view: FormatHandle, isCurrent: () => boolean): Promise<boolean> {
-    const { path } = frame.file;
     let expected: number | null = frame.mtimeMs;
     while (isCurrent()) {
-      view.settle?.(); // somebody may have typed on while a question was open
+      // While a question was open, somebody may have typed on, or moved the file.
+      view.settle?.();
+      const { path } = frame.file;
       const result = await saying(async () => {
         const payload = await view.payload!();
         const written = await (typeof payload === 'string'
@@ -108,7 +109,7 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
       }
       if (result?.error === 'notFound' && expected !== null) {
         if (!(await mayWriteAnew())) return false;
-        expected = null;
+        if (path === frame.file.path) expected = null;
         continue;
       }
       if (result?.error !== 'conflict') {
@@ -119,7 +120,7 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
       if (!isCurrent()) return false;
       if (answer === 'reload') await load();
       if (answer !== 'overwrite') return false;
-      const found = await options.api.stat?.(path);
+      const found = await options.api.stat?.(frame.file.path);
       if (!isCurrent()) return false;
       if (!found?.ok) {
         tellFailure(found);

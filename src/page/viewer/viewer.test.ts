@@ -93,6 +93,20 @@ test('edits are written, and never over what others wrote without asking', skip,
   await saved(page);
   assert.equal(await read('Biên bản.txt'), 'viết tiếp');
 
+  // Its host may find out meanwhile where it lies now.
+  await text.fill('ở chỗ mới');
+  await page.evaluate(() => {
+    shelf.set('Đã chuyển.txt', shelf.get('Biên bản.txt')!);
+    shelf.delete('Biên bản.txt');
+  });
+  await text.press('Control+s');
+  await question.waitFor();
+  await page.evaluate(() => handle.moveTo({ name: 'Đã chuyển.txt', path: 'Đã chuyển.txt' } as any));
+  await question.getByRole('button', { name: 'Save here again' }).click();
+  await saved(page);
+  assert.equal(await read('Đã chuyển.txt'), 'ở chỗ mới');
+  assert.equal(await page.evaluate(() => shelf.has('Biên bản.txt')), false);
+
   // A failure leaves everything as it is.
   await text.fill('giữ lại');
   await page.evaluate(() => {

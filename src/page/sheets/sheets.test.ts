@@ -21,20 +21,20 @@ const ROWS = `<sheetData>
   <row r="3">${text('A3', 'Bình')}<c r="B3" s="1"/><c r="C3" s="2"><f>C2*2</f><v>3001</v></c></row>
 </sheetData>`;
 
+const ROOT = `xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" xmlns:r="${RELATIONSHIPS}"`;
 /** The parts of a workbook with a second sheet, "Hai", that holds this. */
 function twoSheets(second: string): PackagePart[] {
-  const root = `xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" xmlns:r="${RELATIONSHIPS}"`;
   return [
     [
       'xl/workbook.xml',
-      `<workbook ${root}><sheets><sheet name="Một" r:id="r1"/><sheet name="Hai" r:id="r4"/></sheets></workbook>`,
+      `<workbook ${ROOT}><sheets><sheet name="Một" r:id="r1"/><sheet name="Hai" r:id="r4"/></sheets></workbook>`,
     ],
     relationships('xl/_rels/workbook.xml.rels', [
       ['r1', 'worksheet', 'worksheets/sheet1.xml'],
       ['r2', 'styles', 'styles.xml'],
       ['r4', 'worksheet', 'worksheets/sheet2.xml'],
     ]),
-    ['xl/worksheets/sheet2.xml', `<worksheet ${root}>${second}</worksheet>`],
+    ['xl/worksheets/sheet2.xml', `<worksheet ${ROOT}>${second}</worksheet>`],
   ];
 }
 
@@ -725,6 +725,29 @@ test('what is cut moves, and what is taken back can be made again', skip, async 
   await page.keyboard.type('6');
   await press('Enter', 'Control+y');
   await shows('5', '10', '6'); // who goes on otherwise has no way back there
+});
+
+test('what is cut moves whole where a workbook shows its plain cells', skip, async t => {
+  const { page, press } = await openSheet(t, {
+    sheet:
+      '<sheetData><row r="1"><c r="A1"><v>2.123456789012</v></c><c r="B1"><f>A1*2</f><v>4</v></c></row></sheetData>',
+    parts: [
+      [
+        'xl/workbook.xml',
+        `<workbook ${ROOT}><sheets><sheet name="Một" state="hidden" r:id="r1"/></sheets></workbook>`,
+      ],
+    ],
+  });
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await page.evaluate(() => handle.setEditing(true));
+  await page.locator('.fv-gc:not(.fv-ro)', { hasText: '2.12' }).click();
+  const bar = page.locator('.fv-fval');
+  for (const held of ['2.123456789012', '=A1*2']) {
+    await eventually(async () => assert.equal(await bar.textContent(), held));
+    await press('Control+x', 'ArrowDown', 'Control+v');
+    await eventually(async () => assert.equal(await bar.textContent(), held));
+    await press('ArrowUp', 'ArrowRight');
+  }
 });
 
 test('a row that is typed above a total belongs to it', skip, async t => {

@@ -33,8 +33,8 @@ const MAX_BAR = 5000;
 /** The browser looks through a table that is copied, and the page stands still meanwhile. */
 const MOST_IN_TABLE = 100_000;
 
-/** What a cell held when it was cut, and the text that it brings elsewhere. */
-type CutCell = CellRef & { text: string; value: string };
+/** What a cell held when it was cut. It may be shown with fewer digits, or be a formula. */
+type CutCell = CellRef & { text: string };
 
 const rowsIn = ({ r0, c0, r1, c1 }: Range): CellRef[][] =>
   Array.from({ length: r1 - r0 + 1 }, (_, i) =>
@@ -323,7 +323,7 @@ export function createGrid(model: GridModel) {
     if (model.copied && cells.length <= MOST_IN_TABLE)
       event.clipboardData?.setData('text/html', copiedTable(rows.map(COPIED_ROW['text/html']).join('')));
     const isCut = event.type === 'cut' && cells.some(isFilled);
-    cut = isCut ? { ...range, text, cells: cells.map(cell => ({ ...cell, value: heldAt(cell) })) } : null;
+    cut = isCut ? { ...range, text, cells: cells.map(cell => ({ ...cell, text: heldAt(cell) })) } : null;
     update();
   };
   /** Unless something else was copied since, or the cell has changed. */
@@ -334,7 +334,7 @@ export function createGrid(model: GridModel) {
     update();
     const { r0, c0 } = chosen();
     const moved = from.cells.map(({ r, c, text }) => ({ r: r + r0 - from.r0, c: c + c0 - from.c0, text }));
-    const isThere = from.cells.every(cell => heldAt(cell) === cell.value);
+    const isThere = from.cells.every(cell => heldAt(cell) === cell.text);
     const plain = (text = '') => text.replaceAll('\r\n', '\n');
     const isSame = plain(event.clipboardData?.getData('text/plain')) === plain(from.text);
     if (!isThere || !isSame || !moved.every(({ r, c }) => model.canEdit(r, c))) return;

@@ -462,6 +462,19 @@ test('a document that can never be read doesn’t have the index saved each time
   assert.equal(saved(), before);
 });
 
+test('a text that is lost while nothing can be read anew has the index saved once', async t => {
+  const desk = await openIndex(t, { 'a.txt': 'alpha' });
+  desk.embedder = () => ({ error: 'aiOff' });
+  const folder = join(desk.dataDir, 'fm-index');
+  rmSync(join(folder, 't'), { recursive: true });
+  const saved = async () => {
+    assert.deepEqual(await desk.find('alpha'), []);
+    await desk.index.idle();
+    return readFileSync(join(folder, 'index.json'), 'utf8');
+  };
+  assert.equal(await saved(), await saved());
+});
+
 test('a full index takes what fits, and the rest once there is room', async t => {
   const long = Array.from({ length: 40 }, (_, i) => `${'word '.repeat(20)}${i}`).join('\n');
   const desk = await openIndex(t, { 'a.txt': long }, { limits: { maxTotalChunks: 4, chunkChars: 500 } });

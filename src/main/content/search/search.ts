@@ -63,7 +63,8 @@ export async function searchPassages(
   const documents = new Set(found.map(({ record }) => record));
   const read = Array.from(documents, async record => [record, await passages.read(record)] as const);
   const textsOf = new Map(await Promise.all(read));
-  for (const [record, texts] of textsOf) if (!texts && records.get(record.id) === record) onLost(record); // and wasn't read anew meanwhile
+  // What was read anew meanwhile isn't lost.
+  for (const [record, texts] of textsOf) if (!texts && records.get(record.id) === record) onLost(record);
   const results = new Map<string, DocSearchHit>();
   for (const hit of found) {
     const texts = textsOf.get(hit.record);

@@ -71,7 +71,9 @@ export function createIndexStore(
     put({ ...record, words: await numbersOfAll([record.name, ...texts], records.words) });
   }
   /** In the next pass, as if the document had changed. */
-  const readAgain = (record: IndexFileRecord) => put({ ...record, size: -1 });
+  function readAgain(record: IndexFileRecord): void {
+    if (record.size >= 0) put({ ...record, size: -1 });
+  }
 
   function changed(delayMs = SAVE_MS): void {
     isDirty = true;

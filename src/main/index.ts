@@ -22,7 +22,8 @@ async function start() {
   // A data folder has one back end. Starting it again brings its window up, also where there is no tray.
   if (!(await platform.lock(() => void window.raise()))) return platform.quit();
   await platform.ready;
-  mkdirSync(platform.folders.userData, { recursive: true, mode: 0o700 }); // other users of the computer have no business in it
+  // Other users of the computer have no business in it.
+  mkdirSync(platform.folders.userData, { recursive: true, mode: 0o700 });
   if (!process.argv.includes(HIDDEN)) await window.prepare();
   const { startBackEnd } = await import('./back-end.ts');
   await startBackEnd({ platform, window, profile });

@@ -25,7 +25,8 @@ export function libraryOperations(deps: {
     <T>(reader: (path: unknown) => Promise<FmResult<T>>) =>
     async (messageId: unknown): Promise<FmResult<T>> => {
       const answer = await reader(pathOf(messageId));
-      if (!answer.ok && answer.error === 'notFound') void deps.chatFiles.pathOf(String(messageId)); // its card offers it again
+      // Its card offers it again.
+      if (!answer.ok && answer.error === 'notFound') void deps.chatFiles.pathOf(String(messageId));
       return answer;
     };
 

@@ -60,7 +60,8 @@ export async function scanRoots(
 
   function watchPlace(real: string, isRemote: boolean, watching: Watching): RootWatch | Promise<RootWatch> {
     if (!isRemote) return watchRoot(real, watching);
-    return WIN ? watchRemote(deps.watchWorker, real, watching) : UNWATCHED; // elsewhere nothing is told of others' changes
+    // Elsewhere nothing is told of others' changes.
+    return WIN ? watchRemote(deps.watchWorker, real, watching) : UNWATCHED;
   }
 
   /** Answers nothing where the root's disk doesn't. */

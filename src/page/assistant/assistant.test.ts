@@ -16,6 +16,7 @@ for (const [answer, title] of [
   ['- **Duyệt phiếu chi** trước 17:00 [12]\n- Gọi cho An', 'Duyệt phiếu chi trước 17:00'],
   ['Version 2.5 is ready', 'Version 2.5 is ready'],
   [LONG, `${LONG.slice(0, 77).trimEnd()}…`],
+  [`${'x'.repeat(76)}👍👍👍`, `${'x'.repeat(76)}…`],
   [' [1]\n', ''],
 ] as const)
   test(`a task made of "${answer.slice(0, 20).trim()}"`, () =>

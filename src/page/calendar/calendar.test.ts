@@ -41,8 +41,8 @@ test('what was stored and makes no sense is left out', () => {
   assert.equal(recallValue('cut'), null);
   const day = { y: 2026, m: 10, d: 20 };
   assert.deepEqual(planOn(day), [kept]);
-  addPlan(day, { type: 'call', title: ` ${'x'.repeat(300)}`, chatId: null });
-  assert.equal(planOn(day)[1]!.title.length, 240);
+  addPlan(day, { type: 'call', title: ` ${'x'.repeat(239)}👍`, chatId: null });
+  assert.equal(planOn(day)[1]!.title, 'x'.repeat(239));
 });
 
 test('birthdays come back every year, the own one first', () => {

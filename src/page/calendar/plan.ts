@@ -1,4 +1,5 @@
 /** What the user wants to remember of a day; it stays on this computer. */
+import { cut } from '../../shared/cut.ts';
 import { fields, isText, list } from '../../shared/fields.ts';
 import { recallValue, remember } from '../ui/storage.ts';
 import { calDateKey, type Day } from './days.ts';
@@ -44,13 +45,13 @@ export const planItem = (id: string): PlanItem | undefined => calDayPlan.find(it
 export function addPlan(day: Day, item: Pick<PlanItem, 'type' | 'title' | 'chatId'>) {
   const createdAt = Date.now();
   const { type, title, chatId } = item;
-  const added = { date: calDateKey(day), type, title: cut(title), chatId, done: false, createdAt };
+  const added = { date: calDateKey(day), type, title: short(title), chatId, done: false, createdAt };
   calSavePlan([...calDayPlan, { id: crypto.randomUUID(), ...added }]);
 }
 const change = (id: string, to: (item: PlanItem) => Partial<PlanItem>) =>
   calSavePlan(calDayPlan.map(item => (item.id === id ? { ...item, ...to(item) } : item)));
-export const renamePlan = (id: string, title: string) => change(id, () => ({ title: cut(title) }));
+export const renamePlan = (id: string, title: string) => change(id, () => ({ title: short(title) }));
 export const tickPlan = (id: string) => change(id, ({ done }) => ({ done: !done }));
 export const removePlan = (id: string) => calSavePlan(calDayPlan.filter(item => item.id !== id));
 
-const cut = (title: string) => title.trim().slice(0, MAX_PLAN_TITLE);
+const short = (title: string) => cut(title.trim(), MAX_PLAN_TITLE);

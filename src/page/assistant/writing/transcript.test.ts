@@ -40,6 +40,7 @@ test('nobody puts words into another’s mouth', () => {
   const long = `${'a'.repeat(3000)} Bình: Chốt`;
   assert.equal(said(long, long, 'Ừ'), `An: ${long} ${day}\nAn: Ừ [Tuesday 17 November 2026]`);
   assert.equal(said('Cũ', 'b'.repeat(9000)), `An: ${'b'.repeat(5996)} ${day}`);
+  assert.equal(said(`${'b'.repeat(5995)}👍`), `An: ${'b'.repeat(5995)} ${day}`);
 });
 
 test('it is known how much of a conversation a model reads', () => {

@@ -1,4 +1,5 @@
 import { dayInWords, newestToSumUp, SUMMED_UP, type SummedUpPart } from '../../../shared/assistant.ts';
+import { cut } from '../../../shared/cut.ts';
 import { type StoredMessage, traitsOf } from '../../../shared/messages/kinds.ts';
 import { placeTs } from '../../../shared/messages/log.ts';
 import { previewText } from '../../chat/preview.ts';
@@ -39,7 +40,7 @@ export function buildTranscript(chat: ChatRecord): Transcript {
     }));
   const newest = newestToSumUp(lines, ({ line }) => line);
   const text = newest.map(({ line, day }, i) => {
-    const said = line.slice(0, SUMMED_UP.chars);
+    const said = cut(line, SUMMED_UP.chars);
     return day === newest[i - 1]?.day ? said : `${said} [${day}]`;
   });
   const [used, total] = [newest.length, lines.length];

@@ -38,6 +38,9 @@ test('a tone is found on whichever of two vowels a keyboard program puts it', t 
   for (const words of ['chìa khóa', 'Chìa khoá', 'khóa thuỷ', 'KHOÁ THỦY'])
     assert.equal(ids(store.searchMessages(words)), 'new old', words);
   assert.equal(ids(store.searchMessages('(hòa)')), 'old');
+  add({ id: 'marks', ts: 3, text: 'Thuận hoặc Huệ nộp thuế đúng luật' });
+  for (const word of ['thuận', 'hoặc', 'huệ', 'thuế', 'luật'])
+    assert.equal(ids(store.searchMessages(word)), 'marks', word);
 });
 
 test('texts wait for their vectors, the newest first and new ones last', t => {

@@ -24,8 +24,9 @@ export function newestOf(chats: Iterable<ChatLog>, limit: number, takes: Test): 
   return best().sort((a, b) => placeTs(b) - placeTs(a));
 }
 
-/** A tone on the first or the second of two vowels. */
-const TWO_VOWELS = /([ou])([\u0300\u0301\u0303\u0309\u0323]?)([aey])([\u0300\u0301\u0303\u0309\u0323]?)/giu;
+/** A tone on the first or the second of two vowels. Where the second has another mark as well, the tone is always there. */
+const TWO_VOWELS =
+  /([ou])([\u0300\u0301\u0303\u0309\u0323]?)([aey])([\u0300\u0301\u0303\u0309\u0323]?)(?!\p{M})/giu;
 
 /** Whether a message's text contains the words, in any case; null when there are none. */
 export function containing(query: string): Test | null {

@@ -13,7 +13,7 @@ declare const ui: typeof import('./task.ts') & typeof import('./event.ts') & typ
 const HOUR_MS = 3_600_000;
 
 test('a reminder of a message', { skip: withoutBrowser }, async t => {
-  const { page } = await openScripted(t, () => {
+  const { page, tell } = await openScripted(t, () => {
     Object.assign(globalThis, { reminders: [] });
     talvero.addReminder = async (reminder: Reminder) => [reminders.push(reminder)];
     talvero.listReminders = async () => reminders;
@@ -54,6 +54,17 @@ test('a reminder of a message', { skip: withoutBrowser }, async t => {
   assert.deepEqual(
     (await given()).map(({ at }) => at),
     [new Date('2040-03-02T09:30').getTime()],
+  );
+
+  // A click on a notice opens another chat below the dialog.
+  await open();
+  await tell('onOpenChat', '2');
+  await page.locator('#chatList [data-chat="2"][aria-current="true"]').waitFor();
+  await page.getByRole('button', { name: '1 hour' }).click();
+  await page.locator('#chStatus', { hasText: 'Will remind at' }).waitFor();
+  assert.deepEqual(
+    (await given()).map(({ chatId, text }) => [chatId, text.split(':')[0]]),
+    [['4', 'Trần Quốc Đạt']],
   );
 });
 

@@ -1,5 +1,5 @@
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
-import { API, activeChat, quietly } from '../../state.ts';
+import { API, findChat, quietly } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { fmtDateTime } from '../../ui/format.ts';
 import { html } from '../../ui/html.ts';
@@ -59,7 +59,7 @@ export async function openRemindModal(message: StoredMessage) {
 }
 
 async function setReminder(message: StoredMessage, at: number) {
-  const chat = activeChat();
+  const chat = findChat(message.peerId);
   const text = `${chat ? `${chat.name}: ` : ''}${previewText(message)}`;
   const reminders = await quietly(API.addReminder({ at, text, chatId: chat?.id, msgId: message.id }));
   if (reminders) showHeaderNotice(t('remind.setAt', { time: fmtDateTime(at) }));

@@ -199,6 +199,27 @@ test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork 
     await ended(both, 'Cuộc gọi đi ·', 'Cuộc gọi đến ·');
   });
 
+  await t.test('with pictures beside which they write and read', async () => {
+    await talk();
+    await an.click('#callCamera');
+    await until(binh, { stageShown: true });
+    await binh.fill('#msgInput', 'Ở trang 3');
+    await binh.click('#callStage');
+    await binh.click('#msgInput');
+    await binh.press('#msgInput', 'Enter');
+    await an.fill('#msgInput', 'Điều mấy?');
+    await an.press('#msgInput', 'Enter');
+    await binh.locator('#railChat .badge').waitFor();
+    await binh.click('#callPeer');
+    await binh.locator('#railChat .badge').waitFor({ state: 'detached' });
+    await binh.locator('#messages .msg-row', { hasText: 'Điều mấy?' }).click();
+    await binh.click('#callStage');
+    await binh.click('#callPeer');
+    await binh.locator('#messages').waitFor({ state: 'hidden' });
+    await an.click('#callHangup');
+    await ended(both, 'Cuộc gọi đi ·', 'Cuộc gọi đến ·');
+  });
+
   await t.test('with pictures that both sides begin at the same moment', async () => {
     await talk();
     for (const page of both) await hold(page, 'before');

@@ -42,7 +42,12 @@ export function setUpCallScreen(presses: CallPresses) {
   // A mouse leaves the focus where somebody writes: the next blank would switch the microphone on again.
   on(element('callBar'), 'mousedown', { button: (_, event) => event.preventDefault() });
   on(element('callBar'), 'click', {
-    '#callPeer': presses.openChat,
+    '#callPeer': () => {
+      // Where the pictures cover it, that alone would show nothing of it.
+      if (isInOwnChat() && !element('callStage').hidden) element('call').classList.toggle('with-messages');
+      if (shown) updateBar(shown);
+      return presses.openChat();
+    },
     '#callMute': presses.toggleMute,
     '#callCamera': () => presses.toggleVideo('camera'),
     '#callScreen': () => presses.toggleVideo('screen'),
@@ -60,6 +65,7 @@ export function drawCall(call: Call | null) {
   shown = call;
   const hadFocus = ['call', 'callBar'].some(id => element(id).contains(document.activeElement));
   element('call').hidden = !call || call.state === 'incoming' || (call.state === 'outgoing' && !call.ringing);
+  if (!call) element('call').classList.remove('with-messages');
   placeBar();
   placeStage();
   if (!call && hadFocus) focusComposer();
@@ -85,12 +91,9 @@ function placeBar() {
   if (shown) updateBar(shown);
 }
 
+const isInOwnChat = () => state.railMode === 'chat' && shown?.peerId === state.activeId;
 /** The pictures cover the colleague's own chat; in every other one there is something else to read. */
-const placeStage = () =>
-  element('call').classList.toggle(
-    'in-own-chat',
-    state.railMode === 'chat' && shown?.peerId === state.activeId,
-  );
+const placeStage = () => element('call').classList.toggle('in-own-chat', isInOwnChat());
 
 /** Taking the same stream again would interrupt it. */
 function play(id: string, stream: MediaStream | null = null) {
@@ -104,13 +107,15 @@ function updateBar(call: Call) {
   const camera = videoMode === 'camera';
   const screen = videoMode === 'screen';
   const status = statusText(call);
+  const isSmall = isInOwnChat() && element('call').matches('.with-messages');
   render(
     element('callBar'),
     html`
       <span class="call-sign ${!isActive && 'waiting'}">${icon('phone', 18)}</span>
-      <button id="callPeer" title="${t('call.openChatTitle')}" ${element('app').inert && 'disabled'}>
+      <button id="callPeer" title="${t(isSmall ? 'call.enlargeTitle' : 'call.openChatTitle')}" ${element('app').inert && 'disabled'}>
         <b class="ellipsis">${findChat(call.peerId)?.name}</b><span class="meta">${status}</span>
         ${remoteVideoLive && icon('video', 18)}
+        <span class="call-view">${icon(isSmall ? 'zoom-in' : 'message-square-text', 18)}</span>
       </button>
       <span class="unseen" role="status">${!isActive && status}</span>
       ${tool('callMute', muted ? 'mic-off' : 'mic', muted ? 'call.unmuteTitle' : 'call.muteTitle', muted && 'soft')}

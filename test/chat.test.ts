@@ -112,10 +112,11 @@ test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
 
     await openHeaderMenu(an, 'Tạo bình chọn');
     await an.fill('#pollQuestion', 'Ăn gì?');
-    await an.fill('#pollOptions', 'Phở\n\n Cơm tấm \n');
+    await an.fill('#pollOptions', 'Phở\n\n Cơm tấm \nPhở');
     await button(an, 'Tạo').click();
     await row(binh, 'Ăn gì?').getByRole('button', { name: 'Cơm tấm' }).click();
     await row(an, 'Ăn gì?').getByText('1 · 100%').waitFor();
+    assert.equal(await row(an, 'Ăn gì?').getByRole('button', { name: 'Phở' }).count(), 1);
 
     await openHeaderMenu(an, 'Tạo sự kiện');
     await an.fill('[name=name]', 'Giao ban');

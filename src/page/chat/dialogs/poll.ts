@@ -6,7 +6,7 @@ import { typed } from '../../ui/typed.ts';
 import { showSent } from '../sent.ts';
 import { missing } from './fields.ts';
 
-/** A poll for the open chat: one option on each line, empty lines don't count. */
+/** A poll for the open chat: one option on each line, empty and repeated lines don't count. */
 export function openPollModal() {
   const chat = activeChat();
   if (!chat) return;
@@ -25,10 +25,11 @@ export function openPollModal() {
         press: () => {
           const question = body.querySelector('input')!;
           const list = body.querySelector('textarea')!;
-          const options = typed(list)
+          const lines = typed(list)
             .split('\n')
             .map(line => line.trim())
             .filter(line => line !== '');
+          const options = [...new Set(lines)]; // else the votes for one would be parted
           const asked = typed(question).trim();
           if (!asked) return missing(question);
           if (options.length < 2) return missing(list);

@@ -399,12 +399,16 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await tell('onMessageNew', message('4', 'waiting', { ...own, state: 'queued' }));
     await deleteForMe('waiting');
     await row('waiting').waitFor({ state: 'detached' });
-    for (const answer of ['Cancel', 'Delete for me']) {
+    await page.evaluate(() => {
+      talvero.recall = async (id: string) => Object.assign(globalThis, { recalled: id });
+    });
+    for (const answer of ['Cancel', 'Recall', 'Delete for me']) {
       await deleteForMe('wrong');
       await page.getByRole('dialog').getByRole('button', { name: answer }).click();
       await page.getByRole('dialog').waitFor({ state: 'detached' });
     }
     await row('wrong').waitFor({ state: 'detached' });
+    assert.equal(await page.evaluate(() => (globalThis as any).recalled), 'wrong');
   });
 
   await t.test('a vote changes its poll and adds no row', async () => {

@@ -4,7 +4,7 @@ import { hasColleagues, nameNow } from '../../people.ts';
 import { aiCloudBadge, aiNeeded, aiState, aiUsable, aiVisionUsable } from '../../shell/ai-readiness.ts';
 import { API, activeChat, type ChatRecord, messageChanged, quietly, stateChanged } from '../../state.ts';
 import { copyText } from '../../ui/copy.ts';
-import { confirmModal, tellModal } from '../../ui/dialogs.ts';
+import { decideModal, tellModal } from '../../ui/dialogs.ts';
 import { type MenuItem, menuPlace, openMenu, type Place } from '../../ui/menu.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
@@ -131,21 +131,25 @@ async function recall(chat: ChatRecord, message: StoredMessage) {
 const holdersOf = (chat: ChatRecord, file: StoredFile | undefined): string =>
   file?.remoteDone ? file.fetchedBy?.map(id => nameNow(id, '?')).join(', ') || chat.name : '';
 
-/** A message that others have could be taken back until now: its entry stands beside this one. */
-const mayStayElsewhere = async (chat: ChatRecord, message: StoredMessage): Promise<boolean> =>
-  !hasColleagues(chat) ||
-  !MESSAGE_MENU.recall({ chat, message }) ||
-  !['delivered', 'read'].includes(message.state) ||
-  confirmModal({
-    title: t('ctx.deleteForMeTitle'),
-    desc: t('ctx.deleteForMeDesc', { recall: t('ctx.recall') }),
-    act: t('ctx.deleteForMe'),
-    destroys: true,
-  });
+/** Its entry stands right below "Recall", and afterwards nothing is left here to recall. */
+async function askWhere(chat: ChatRecord, message: StoredMessage): Promise<'here' | 'everywhere' | null> {
+  const isElsewhere = hasColleagues(chat) && ['delivered', 'read'].includes(message.state);
+  if (!isElsewhere || !MESSAGE_MENU.recall({ chat, message })) return 'here';
+  return decideModal<'here' | 'everywhere'>(
+    { title: t('ctx.deleteForMeTitle'), desc: t('ctx.deleteForMeDesc') },
+    [
+      { text: t('modal.cancel') },
+      { text: t('ctx.deleteForMe'), look: 'danger', answer: () => 'here' },
+      { text: t('ctx.recall'), look: 'solid', answer: () => 'everywhere' },
+    ],
+  );
+}
 
 /** Removes a message from this device alone. */
 async function deleteForMe(chat: ChatRecord, message: StoredMessage) {
-  if (!(await mayStayElsewhere(chat, message))) return;
+  const where = await askWhere(chat, message);
+  if (where === 'everywhere') return recall(chat, message);
+  if (!where) return;
   if (!(await quietly(API.deleteForMe(message.id)))) return appToast(t('ctx.deleteFailed'));
   const at = chat.messages?.indexOf(message) ?? -1;
   if (at >= 0) chat.messages!.splice(at, 1);

@@ -173,6 +173,17 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     }
   });
 
+  await t.test('what was changed is read once it is seen', async () => {
+    const changed = { peerId: '4', unread: 0, changed: true as const };
+    await tell('onUnread', changed);
+    await isCalled('markRead 4');
+    await page.click('#taskBtn');
+    await tell('onUnread', changed);
+    assert.deepEqual(await calls(), []);
+    await page.keyboard.press('Escape');
+    await isCalled('markRead 4');
+  });
+
   await t.test('nothing is read below a dialog, a document or a photo', async () => {
     await page.click('#taskBtn');
     await arrive('4', 'below', 1);

@@ -52,7 +52,9 @@ function leaveUncovered(toast: HTMLElement) {
 function leaveFieldsFree(toast: HTMLElement) {
   const own = toast.getBoundingClientRect();
   const { clientHeight } = document.documentElement;
+  // A long document may hold thousands; asked where they are, the browser would lay out those out of sight, too.
   const tops = [...document.querySelectorAll('input, textarea, [contenteditable]')]
+    .filter(field => field.checkVisibility({ contentVisibilityAuto: true }))
     .map(field => field.getBoundingClientRect())
     .filter(({ left, right, top, bottom }) => {
       const isBelow = left < own.right && right > own.left && top < own.bottom && bottom > own.top;

@@ -1,0 +1,31 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openDemo } from '../../../test/kit/demo.ts';
+import { withoutBrowser } from '../../../test/kit/page.ts';
+
+declare const ui: typeof import('./toast.ts');
+
+test('a toast covers no field, and lays out none that is out of sight', { skip: withoutBrowser }, async t => {
+  const page = await openDemo(t, ['ui/toast.ts']);
+  const session = await page.context().newCDPSession(page);
+  await session.send('Performance.enable');
+  const layouts = async () => {
+    const { metrics } = await session.send('Performance.getMetrics');
+    return metrics.find(({ name }) => name === 'LayoutCount')!.value;
+  };
+  await page.evaluate(async () => {
+    const part =
+      '<div style="content-visibility: auto; contain-intrinsic-size: auto 500px"><textarea></textarea></div>';
+    document.getElementById('overlays')!.innerHTML = `
+      <div style="position: fixed; inset: 0; overflow: auto">${part.repeat(500)}</div>
+      <textarea id="own" style="position: fixed; bottom: 0; width: 100%"></textarea>`;
+    for (let i = 0; i < 2; i++) await new Promise(requestAnimationFrame);
+  });
+  const before = await layouts();
+  const [toast, field] = await page.evaluate(() => {
+    ui.appToast('Đã lưu');
+    return ['.toast', '#own'].map(one => document.querySelector(one)!.getBoundingClientRect().toJSON());
+  });
+  assert.ok(toast.bottom < field.top);
+  assert.ok((await layouts()) - before < 50);
+});

@@ -60,7 +60,7 @@ export const lackingFiles: Answers['fm']['recv'] = {
   readBinary: no,
   readDocText: no,
   stat: no,
-  editedTs: no,
+  editedTs: () => null,
   locate: no,
   saveToRoot: no,
 };

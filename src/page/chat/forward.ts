@@ -1,18 +1,26 @@
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { takesFiles } from '../people.ts';
 import { API, findChat, quietly } from '../state.ts';
+import { fmtReadAt } from '../ui/format.ts';
+import { inTime } from '../ui/in-time.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 import { pickChats } from './list/choose.ts';
 import { albumPhotos } from './log.ts';
 import { pushSentMessages, tellSentTo } from './sent.ts';
 
+/** A large file, or one on a silent drive, keeps nobody waiting. */
+const PATIENCE_MS = 1_000;
+const editedTs = (id: string) => inTime(PATIENCE_MS, quietly(API.fm.recv.editedTs(id))).catch(() => null);
+
 /** Lets the user choose chats, and sends copies of the message to them. */
 export async function openForwardModal(message: StoredMessage) {
   const { length: count } = albumPhotos(findChat(message.peerId), message.albumId);
+  const edited = message.kind === 'file' && (await editedTs(message.id));
+  const hint = count > 1 ? t('forward.onePhoto', { count }) : t('forward.selectChats');
   const chatIds = await pickChats({
     title: t('forward.modalTitle'),
-    hint: count > 1 ? t('forward.onePhoto', { count }) : t('forward.selectChats'),
+    hint: edited ? `${t('forward.editedFile', { time: fmtReadAt(edited) })}\n${hint}` : hint,
     action: t('forward.send'),
     takes: takesFiles,
   });

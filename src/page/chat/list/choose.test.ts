@@ -43,25 +43,36 @@ test('whoever types a name in a list of people ticks nobody out of sight', {
   await choose('Add members');
 });
 
-test('whoever forwards a photo of several is told that the others stay', {
+test('whoever forwards a file is told what the others get', {
   skip: withoutBrowser,
 }, async t => {
-  const { page, tell } = await openScripted(t);
+  const { page, tell } = await openScripted(t, () => {
+    talvero.fm.recv.editedTs = async (id: string) => (id === 'prices' ? Date.now() : null);
+  });
   await page.click('#chatList [data-chat="4"]');
-  for (const id of ['gate', 'yard', 'hall'])
-    await tell('onMessageNew', {
+  const receive = (id: string, kind: 'file' | 'image', albumId?: string) =>
+    tell('onMessageNew', {
       id,
       peerId: '4',
       from: '4',
       out: false,
       ts: Date.now(),
       state: 'delivered',
-      kind: 'image',
+      kind,
       text: '',
-      albumId: 'store',
+      albumId,
       file: { fileId: id, name: `${id}.png`, size: 9, received: 9, mime: 'image/png', fstate: 'done' },
     });
-  await page.locator('.album-tile').first().click({ button: 'right' });
-  await page.getByRole('menuitem', { name: 'Forward' }).click();
-  await page.locator('.dialog').getByText('Only 1 of 3 photos').waitFor();
+  for (const id of ['gate', 'yard', 'hall']) await receive(id, 'image', 'store');
+  for (const id of ['prices', 'plan']) await receive(id, 'file');
+  for (const [row, hint] of [
+    ['.album-tile >> nth=0', /^Only 1 of 3 photos/],
+    ['[data-id="prices"]', /The new version will be sent\.\nSelect/],
+    ['[data-id="plan"]', /^Select/],
+  ] as const) {
+    await page.locator(row).click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'Forward' }).click();
+    assert.match((await page.locator('.dialog legend').textContent())!, hint);
+    await page.keyboard.press('Escape');
+  }
 });

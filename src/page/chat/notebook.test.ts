@@ -148,6 +148,12 @@ test('a group notebook', { skip: withoutBrowser }, async t => {
     await button('Save').click();
     await eventually(async () => assert.equal(await text.inputValue(), 'Wifi: mới\n\nWifi: của cả hai'));
     assert.deepEqual(await called(), ['lock']);
+    await text.evaluate((field: HTMLTextAreaElement) => {
+      field.value += 'x'.repeat(50_000);
+    });
+    await button('Save').click();
+    await page.getByText('Shorten the text').waitFor();
+    await text.fill('Wifi: của cả hai');
     await button('Save').click();
     await page.getByText('Your text is still here').waitFor();
     assert.deepEqual(await called(), ['save', 'unlock']);

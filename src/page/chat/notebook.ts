@@ -162,6 +162,12 @@ async function save(): Promise<boolean> {
   const { chatId, dialog } = own;
   const text = typed(textOf(dialog));
   if (text === textOf(dialog).defaultValue) return true; // nobody need hear of it
+  // Two texts that came together; the rest would be cut off.
+  if (text.length > MAX_NOTEBOOK) {
+    own.hint = t('note.tooLong');
+    show();
+    return false;
+  }
   own.isSaving = true;
   show();
   const notebook = await quietly(API.getNote(chatId));

@@ -422,6 +422,20 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     assert.equal(await page.evaluate(() => (globalThis as any).recalled), 'wrong');
   });
 
+  await t.test('a task that somebody still waits for doesn’t go with its card by a slip', async () => {
+    const task = { taskId: 't', title: 'Sửa ống nước', status: 'open', assignee: 'me' };
+    await tell('onMessageNew', message('4', 'job', { kind: 'task', task }));
+    await page.evaluate(() => {
+      talvero.getTasks = async () => [{ chatId: '4', msgId: 'job', status: 'open' }];
+    });
+    const row = timeline.locator('[data-id="job"]');
+    await row.click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'Delete for me' }).click();
+    const question = page.getByRole('dialog').filter({ hasText: 'This also removes 1 open task.' });
+    await question.getByRole('button', { name: 'Delete for me' }).click();
+    await row.waitFor({ state: 'detached' });
+  });
+
   await t.test('a vote changes its poll and adds no row', async () => {
     const poll = { pollId: 'p', question: 'Ăn gì?', options: ['Phở', 'Bún'] };
     await tell('onMessageNew', message('4', 'poll', { kind: 'poll', poll }));

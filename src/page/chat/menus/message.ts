@@ -17,6 +17,7 @@ import { showInLibrary } from '../files/sheet.ts';
 import { silenceVoice } from '../files/voice-player.ts';
 import { openForwardModal } from '../forward.ts';
 import { messageById } from '../log.ts';
+import { lostWith } from '../panel/clear-history.ts';
 import { doPin } from '../pins.ts';
 import { openReactionPicker } from '../reactions.ts';
 import { refreshAfterChange } from '../timeline/timeline.ts';
@@ -131,18 +132,24 @@ async function recall(chat: ChatRecord, message: StoredMessage) {
 const holdersOf = (chat: ChatRecord, file: StoredFile | undefined): string =>
   file?.remoteDone ? file.fetchedBy?.map(id => nameNow(id, '?')).join(', ') || chat.name : '';
 
-/** Its entry stands right below "Recall", and afterwards nothing is left here to recall. */
+/**
+ * Its entry stands right below "Recall", and afterwards nothing is left here to recall. With its card a task or an event is
+ * gone, too.
+ */
 async function askWhere(chat: ChatRecord, message: StoredMessage): Promise<'here' | 'everywhere' | null> {
   const isElsewhere = hasColleagues(chat) && ['delivered', 'read'].includes(message.state);
-  if (!isElsewhere || !MESSAGE_MENU.recall({ chat, message })) return 'here';
-  return decideModal<'here' | 'everywhere'>(
-    { title: t('ctx.deleteForMeTitle'), desc: t('ctx.deleteForMeDesc') },
-    [
-      { text: t('modal.cancel') },
-      { text: t('ctx.deleteForMe'), look: 'danger', answer: () => 'here' },
-      { text: t('ctx.recall'), look: 'solid', answer: () => 'everywhere' },
-    ],
-  );
+  const isRecallable = isElsewhere && MESSAGE_MENU.recall({ chat, message });
+  const isShared = message.kind === 'task' || message.kind === 'event';
+  const desc =
+    (isRecallable ? t('ctx.deleteForMeDesc') : '') + (isShared ? await lostWith(chat, message) : '');
+  if (!desc) return 'here';
+  return decideModal<'here' | 'everywhere'>({ title: t('ctx.deleteForMeTitle'), desc: desc.trim() }, [
+    { text: t('modal.cancel') },
+    { text: t('ctx.deleteForMe'), look: 'danger', answer: () => 'here' },
+    ...(isRecallable
+      ? [{ text: t('ctx.recall'), look: 'solid' as const, answer: () => 'everywhere' as const }]
+      : []),
+  ]);
 }
 
 /** Removes a message from this device alone. */

@@ -1,3 +1,4 @@
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { isOpenTask } from '../../../shared/messages/tasks.ts';
 import { API, type ChatRecord, messageChanged, quietly, stateChanged } from '../../state.ts';
 import { confirmModal } from '../../ui/dialogs.ts';
@@ -6,11 +7,13 @@ import { appToast } from '../../ui/toast.ts';
 import { stopVoicePlayback } from '../files/voice-player.ts';
 import { renderMessages } from '../timeline/history.ts';
 
-/** What colleagues may wait for, and the user would see nowhere any more. */
-export async function lostWith({ id }: ChatRecord): Promise<string> {
+/** What colleagues may wait for, and the user would see nowhere any more without a chat, or one message of it. */
+export async function lostWith({ id }: ChatRecord, message?: StoredMessage): Promise<string> {
   const [tasks, events] = await Promise.all([quietly(API.getTasks()), quietly(API.getEvents())]);
-  const open = tasks?.filter(task => task.chatId === id && isOpenTask(task)).length;
-  const coming = events?.filter(({ chatId, at }) => chatId === id && at > Date.now()).length;
+  const isLost = ({ chatId, msgId }: { chatId: string; msgId: string }) =>
+    message ? msgId === message.id : chatId === id;
+  const open = tasks?.filter(task => isLost(task) && isOpenTask(task)).length;
+  const coming = events?.filter(event => isLost(event) && event.at > Date.now()).length;
   const what = [open && t('rp.clearTasks', { n: open }), coming && t('rp.clearEvents', { n: coming })];
   return what.some(Boolean) ? ` ${t('rp.clearAlso', { what: what.filter(Boolean).join(', ') })}` : '';
 }

@@ -59,9 +59,5 @@ export function createAdmission(limits: ShareLimits, onBan: (address: string) =>
     },
 
     counts: () => ({ preAuth: waiting.size, preAuthNormal: slots.total, banned: bans.size }),
-    forgive(): void {
-      failures.clear();
-      bans.clear();
-    },
   };
 }

@@ -54,7 +54,6 @@ export function createBuckets(
       remember(buckets, key, { tokens: wait ? tokens : tokens - 1, at: now() });
       return wait;
     },
-    clear: () => buckets.clear(),
   };
 }
 

@@ -183,7 +183,7 @@ test('a malformed request is told apart from a forbidden one', async t => {
 });
 
 test('only a device with the certificate that the chat remembers is let in', async t => {
-  const { ask, known, warned, log, open, server, transfer } = await openShare(t);
+  const { ask, known, warned, log, open, transfer } = await openShare(t);
   const warning = t.mock.method(console, 'warn', () => {}).mock;
   assert.deepEqual((await ask({ op: 'SHARES' }, null)).answer, denied);
   assert.deepEqual((await ask({ op: 'SHARES', from: 'dung' })).answer, denied);
@@ -211,8 +211,6 @@ test('only a device with the certificate that the chat remembers is let in', asy
     .on('error', () => {})
     .resume();
   await once(plain, 'close');
-  server.resetLimits();
-  assert.equal((await ask({ op: 'SHARES' })).answer.ok, true);
 });
 
 test('the user is asked about a new device once, and what they decide counts at once', async t => {

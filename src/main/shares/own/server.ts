@@ -226,11 +226,6 @@ export function createShareServer(deps: ShareServerDeps) {
       const active = [...visits.values()].reduce((sum, ofDevice) => sum + ofDevice.size, 0);
       return { ...admission.counts(), gets: slots.total, active };
     },
-    /** Forgets who failed or asked too much. */
-    resetLimits(): void {
-      admission.forgive();
-      buckets.clear();
-    },
   };
 }
 export type ShareServer = ReturnType<typeof createShareServer>;

@@ -87,7 +87,10 @@ test('the program finds the document under its own name, which may stand in its 
 test('a result is kept until the file changes', async () => {
   const { converter, file, phases } = withStandIn();
   const path = file('Báo cáo.xls', 'save:1');
-  assert.deepEqual(await converter.cached(path, 'xlsx'), { ok: false, code: 'notCached' });
+  assert.deepEqual(await converter.convert(path, 'xlsx', { cacheOnly: true }), {
+    ok: false,
+    code: 'notCached',
+  });
   const first = await converter.convert(path, 'xlsx');
   assert.ok(first.ok && !first.cached);
   assert.equal(readFileSync(first.path, 'latin1'), 'PK\x03\x04excel511');

@@ -84,26 +84,26 @@ export function createLegacyConverter(deps: LegacyConverterDeps) {
   let isDisposed = false;
 
   let found: ConvEngine[] | undefined;
-  let detection: Promise<void> | undefined;
-  let checkedAt = 0;
+  let detection: Promise<ConvEngine[]> | undefined;
 
   /** Detects on the first call, and when asked for it. */
   async function engines(refresh = false): Promise<ConvEngine[]> {
     if (found && !refresh) return found;
-    detection ??= detectEngines({ ...deps, env, platform, regQuery: deps.regQuery ?? regQueryDefault })
-      .then(list => {
-        found = list;
-        checkedAt = now();
-      })
-      .finally(() => {
-        detection = undefined;
-      });
-    await detection;
-    return found!;
+    detection ??= detectEngines({
+      ...deps,
+      env,
+      platform,
+      regQuery: deps.regQuery ?? regQueryDefault,
+    }).finally(() => {
+      detection = undefined;
+    });
+    found = await detection;
+    return found;
   }
   const engineFor = async (target: ConvTarget) =>
     (await engines()).find(engine => engine.targets.includes(target));
 
+  /** With `cacheOnly` it looks for a result without making one. */
   async function convert(
     real: string,
     target: ConvTarget,
@@ -198,11 +198,7 @@ export function createLegacyConverter(deps: LegacyConverterDeps) {
 
   return {
     engines,
-    engineFor,
-    checkedAt: () => checkedAt,
     convert,
-    /** Looks for a result without making one. */
-    cached: (real: string, target: ConvTarget) => convert(real, target, { cacheOnly: true }),
     /** False when there is no such job. */
     cancel(jobId: string): boolean {
       jobs.get(jobId)?.abort();

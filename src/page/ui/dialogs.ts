@@ -2,7 +2,7 @@ import { type Html, html } from './html.ts';
 import { type Layer, type LayerOptions, openLayer } from './layers.ts';
 import { on, whenQuiet } from './on.ts';
 import { t } from './texts.ts';
-import { typed } from './typed.ts';
+import { isWritten, typed } from './typed.ts';
 
 export interface DialogAction {
   text: string;
@@ -202,8 +202,7 @@ export const decideModal = <T>({ title, desc }: Notice, choices: Choice<T>[]): P
       element.addEventListener('keydown', event => {
         if (event.key === 'Enter') event.preventDefault();
         // Whoever types a text means another place, and the blank after its first word would press a button.
-        if (event.key.length === 1 && event.key !== ' ')
-          element.querySelector<HTMLElement>('.dialog')!.focus();
+        if (isWritten(event) && event.key !== ' ') element.querySelector<HTMLElement>('.dialog')!.focus();
       });
     },
   );

@@ -4,6 +4,7 @@ import { on } from '../ui/on.ts';
 import { append } from '../ui/render.ts';
 import { ringAround } from '../ui/ring.ts';
 import { t } from '../ui/texts.ts';
+import { isWritten } from '../ui/typed.ts';
 import type { BannerAction, BannerKind, FormatCtx } from './contract.ts';
 
 /** Where letters, blanks and Enter are meant for a text. */
@@ -87,8 +88,8 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
         end(null);
       }
       // What is typed while only the question itself has the focus was meant for the text.
-      const isLetter = event.key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey;
-      if (isLetter && event.target === banner) (before as HTMLElement | null)?.focus({ preventScroll: true });
+      if (isWritten(event) && event.target === banner)
+        (before as HTMLElement | null)?.focus({ preventScroll: true });
     });
     const end = (chosen: T | null) => {
       const hadFocus = banner.contains(document.activeElement);

@@ -6,6 +6,7 @@ import { decodeText, isForeign } from '../../shared/encoding.ts';
 import { formatOf } from '../../shared/file-formats.ts';
 import { everyFrame } from '../ui/on.ts';
 import { t } from '../ui/texts.ts';
+import { isWritten } from '../ui/typed.ts';
 import type { FormatHandle, ViewerHandle, ViewerOptions } from './contract.ts';
 import { createConversion, engines } from './conversion.ts';
 import { type BytesView, buildBytes, canEdit, canView, editAs, fetchBuilder, isTooBig } from './formats.ts';
@@ -154,8 +155,7 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
 }
 
 const HINT_MS = 5000;
-const isTypingKey = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
-  (key.length === 1 || ['F2', 'Delete', 'Backspace'].includes(key)) && !ctrlKey && !metaKey && !altKey;
+const isTypingKey = (event: KeyboardEvent) => isWritten(event) || ['F2', 'Delete'].includes(event.key);
 const isSaveKey = (event: KeyboardEvent) =>
   event.key.toLowerCase() === 's' && (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey;
 

@@ -149,6 +149,22 @@ test('thumbnails move into files of their own at the first save', async t => {
   assert.equal(fileOf(desk.restart().getById(copy!.id)!)?.thumb, pathToFileURL(path).href);
 });
 
+test('a thumbnail goes with the last message that has it', async t => {
+  const desk = openStore(t);
+  const thumbs = () => readdirSync(join(desk.folder, 'thumbs')).join(' ');
+  const [gone, one, awaited] = desk.add(
+    picture('gone', 'data:image/jpeg;base64,SGVsbG8='),
+    picture('shared', 'data:image/jpeg;base64,SGVsbG8='),
+    { ...picture('awaited', 'data:image/jpeg;base64,SGVsbG8='), out: true },
+    picture('shared', 'data:image/jpeg;base64,SGVsbG8='),
+  );
+  desk.restart();
+  assert.equal(thumbs(), 'awaited.jpg gone.jpg shared.jpg');
+  for (const { id } of [gone!, one!, awaited!]) desk.store.deleteLocalMessage(id);
+  desk.restart().setFlag('a', 'b');
+  await until(() => thumbs() === 'awaited.jpg shared.jpg');
+});
+
 test('a download that was cut off by the end of the program can be asked for again', t => {
   const desk = openStore(t);
   const [received, own] = desk.add(picture('a', ''), { ...picture('b', ''), out: true });

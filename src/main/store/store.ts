@@ -100,11 +100,16 @@ export class Store {
       console.error('[store] lỗi ghi file:', error);
       watch?.failed(path, error);
     };
+    let isTidy = !!opened.setAside; // the messages may come back from colleagues, who don't send thumbnails again
     this.#file = this.#journal.createFile({
       delayMs: 300,
       share: 0.2, // the journal has what a large file lacks
       pieces: () => pieces(opened),
-      prepare: () => this.#thumbs.moveOut(),
+      prepare: async () => {
+        if (!isTidy) await this.#thumbs.keepOnly(this.#pictures());
+        isTidy = true;
+        await this.#thumbs.moveOut();
+      },
       onSaved: () => watch?.saved(path),
       onError: this.#onError,
     });
@@ -173,6 +178,11 @@ export class Store {
       message.file.fstate = 'failed';
       this.#messages.changed(message);
     }
+  }
+
+  /** Whatever may have a thumbnail. */
+  *#pictures(): Generator<StoredMessage> {
+    for (const log of [this.#messages, this.#data.outbox]) yield* log.ofKind('image', 'file');
   }
 
   /** Whoever was there when the program ended was seen until then, and not only when they came. */

@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { fileOf, type StoredFile, type StoredMessage } from '../../shared/messages/kinds.ts';
@@ -46,6 +47,13 @@ export class Thumbs {
       file.thumb = pathToFileURL(join(this.#folder, name)).href;
       this.#moved(message);
     }
+  }
+
+  /** Deletes the thumbnails of all others. */
+  async keepOnly(pictures: Iterable<StoredMessage>): Promise<void> {
+    const others = new Set(namesIn(this.#folder).filter(name => name.endsWith('.jpg')));
+    for (const message of pictures) others.delete(`${fileOf(message)?.fileId}.jpg`);
+    for (const name of others) await rm(join(this.#folder, name), { force: true }).catch(() => {}); // the next start will
   }
 
   /** A thumbnail as it came; nothing for one that is gone. */

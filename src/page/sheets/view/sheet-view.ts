@@ -300,6 +300,7 @@ export class SheetView {
   private fitRoom() {
     // Out of sight there is none, and whoever comes back reads on.
     if (this.isDestroyed || !this.paper.measure().width) return;
+    this.paper.readScroll(); // nothing tells of it while there is no room
     if (this.paper.hasNewRoom()) this.resize();
     this.draw();
   }

@@ -193,7 +193,8 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
       if (!frame.hasEdits()) {
         frame.file = { ...frame.file, size: found.size, mtimeMs: found.mtimeMs };
         await load();
-        appToast(t('fm.edit.externalChanged')); // a banner would push away the cell that somebody aims at
+        // A banner would push away the cell that somebody aims at. Behind another screen nobody knows which file is meant.
+        if (frame.root.checkVisibility()) appToast(t('fm.edit.externalChanged'));
         return;
       }
       const answer = await askConflict();

@@ -158,6 +158,17 @@ test('whoever comes back to the window sees what others have written', skip, asy
     before,
     'nothing moves from under the pointer',
   );
+  // Behind another screen nobody knows what that is about.
+  await page.evaluate(async () => {
+    const viewer = document.querySelector<HTMLElement>('#viewer')!;
+    viewer.hidden = true;
+    document.getElementById('toasts')!.replaceChildren();
+    touch('a.txt', 'mới hơn');
+    await handle.checkChanged();
+    viewer.hidden = false;
+  });
+  assert.equal(await page.locator('.fv-text').inputValue(), 'mới hơn');
+  assert.equal(await page.locator('.toast').count(), 0);
 
   await page.evaluate(() => handle.setEditing(true));
   await page.locator('.fv-text').fill('của tôi');

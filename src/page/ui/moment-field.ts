@@ -149,6 +149,7 @@ export function setUpMomentFields() {
     {
       '[data-asked]': (control, event) => {
         const field = control as HTMLInputElement;
+        if (event.isComposing) return; // the keys are the input method's
         // It counts now, also where the key goes on to send a form.
         if (event.key === 'Enter') field.dispatchEvent(new Event('change', { bubbles: true }));
         const act = KEYS[event.altKey ? `Alt ${event.key}` : event.key];

@@ -47,6 +47,11 @@ test('a reminder of a message', { skip: withoutBrowser }, async t => {
     assert.equal(await page.locator('.dialog [aria-invalid]').count(), 1);
   }
   assert.equal(await page.getByText('That time is over').count(), 1);
+  // Whoever still writes a word with an input method hasn't answered yet.
+  await own.fill('thư');
+  await own.dispatchEvent('keydown', { key: 'Enter', isComposing: true });
+  assert.equal(await page.locator('.dialog [aria-invalid]').count(), 0);
+  await own.fill('');
   assert.deepEqual(await given(), []);
   await page.keyboard.type('9:30 2/3/2040');
   await page.keyboard.press('Enter');

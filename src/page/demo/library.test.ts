@@ -136,6 +136,8 @@ test('the documents screen works with them', { skip: withoutBrowser }, async t =
   await list.getByRole('option').and(page.locator(':only-child')).waitFor();
   await page.keyboard.press('ArrowDown');
   await page.keyboard.type(' dan');
+  // An input method takes this key for the word that it is writing.
+  await page.locator('#remoteSearch').dispatchEvent('keydown', { key: 'Escape', isComposing: true });
   assert.equal(await page.inputValue('#remoteSearch'), 'huong dan');
   for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key);
   await page.locator('#remoteBody').getByRole('heading', { name: 'Bản xem thử' }).waitFor();

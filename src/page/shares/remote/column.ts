@@ -47,7 +47,7 @@ export function setUpColumn(column: HTMLElement) {
         event.preventDefault();
         document.getElementById('remoteList')!.focus({ preventScroll: true });
         moveCursor(0);
-      } else if (event.key === 'Escape') {
+      } else if (event.key === 'Escape' && !event.isComposing) {
         event.stopPropagation();
         search.stop();
         (field as HTMLInputElement).value = '';

@@ -13,9 +13,9 @@ test('what can be read in one way only tells how a copied list is written', () =
     // Sections have points everywhere, and some amounts have only two decimals.
     ['1.1\t385.125\n1.2\t1,125', undefined, undefined],
     ['12.34\t385.125', undefined, undefined],
-    // A round amount speaks for its own column.
+    // A round amount speaks for its own column, and so does half a kilo.
     ['1,125\t385.125\n2,375\t45.000', undefined, ','],
-    ['0.500\t45.000\n1.500\t67.125', undefined, ','],
+    ['0.500\t45.000\n1.500\t67.125', '.', ','],
   ] as const) {
     const rows = list.split('\n').map(row => row.split('\t'));
     assert.deepEqual(

@@ -46,10 +46,11 @@ function decimalOf(texts: string[]): string | undefined {
 
 /** Beside 350.000, 385.125 are thousands, too; beside 0.500 they are none. */
 function notationIn(column: string[], told?: string): Notation {
-  const hasThousandths = column.some(text => /^0[.,]\d{3}$/.test(text));
-  const round = column.flatMap(text => /^[-+(]?[1-9]\d{0,2}([.,])\d\d0\D{0,5}$/.exec(text)?.[1] ?? []);
-  const [group, ...others] = hasThousandths ? [] : new Set(round);
-  return { hasThousandths, decimal: told ?? (group && !others.length ? other(group) : undefined) };
+  const signs = (pattern: RegExp) => [...new Set(column.flatMap(text => pattern.exec(text)?.[1] ?? []))];
+  const [point] = signs(/^0([.,])\d{3}$/);
+  if (point) return { hasThousandths: true, decimal: told ?? point };
+  const [group, ...others] = signs(/^[-+(]?[1-9]\d{0,2}([.,])\d\d0\D{0,5}$/);
+  return { hasThousandths: false, decimal: told ?? (group && !others.length ? other(group) : undefined) };
 }
 
 /** The one that fits all days. */

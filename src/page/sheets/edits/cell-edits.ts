@@ -205,9 +205,15 @@ export class SheetEdits implements EditableCells<CellEdit> {
     if (raw === base.raw) return this.hold(r, c, base);
     // 12.345 is shown with a point there, so 12.355 is no more than it looks like, either.
     const isExact = into.format === 'General' && held.t === 'n' && /\.\d{3}$/.test(String(held.v));
+    const env = { ...this.env, isBelowAmount: this.isAmount(r - 1, c) };
     this.enter(r, c, raw, format =>
-      parseInput(raw, { ...into, format: isExact && format === 'General' ? '0.000' : format }, this.env),
+      parseInput(raw, { ...into, format: isExact && format === 'General' ? '0.000' : format }, env),
     );
+  }
+  private isAmount(r: number, c: number): boolean {
+    if (r < 0 || isDateFmt(this.typedInto(r, c).format)) return false;
+    const held = this.held(r, c);
+    return held.t === 'n' && Number.isInteger(held.v) && Math.abs(held.v) >= 1000;
   }
   /** Whether a copied cell comes from this workbook. */
   knows({ book }: CellOrigin): boolean {

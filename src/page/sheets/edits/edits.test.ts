@@ -142,6 +142,8 @@ test('a typed text means what the cell is made for', () => {
     ['en', '350.000', 350_000],
     ['en', '-1.250.000', -1_250_000],
     ['en', '1.125', 1.125],
+    ['en', '2.250', 2.25],
+    ['vi', '10,500', 10.5],
     ['en', '0.500', 0.5],
     ['en', '12,5', 12.5],
     ['en', '385.125', 385_125, '#,##0'],
@@ -550,7 +552,10 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [0, 23, '30/2', false],
     // Some weigh with three decimals. Where that isn't sure, at least it shows.
     [0, 8, '1,125', '1.125'],
-    [1, 8, '2,250', '2250'],
+    [1, 8, '2,250', '2.25'],
+    [2, 8, '12,000', '12000'],
+    [3, 8, '2,250', '2250'], // below an amount
+    [4, 8, '350,125', '350125'],
     // A column goes on as it began only with what it can show.
     [0, 12, '8%', '8%'],
     [1, 12, '(50000)', '-50000'],

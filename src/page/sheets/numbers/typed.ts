@@ -14,6 +14,8 @@ export type Env = Pick<BookEnv, 'date1904' | 'locale'> & {
   hasDecimalPoints?: boolean;
   /** And that even where there are three of them. */
   hasThousandths?: boolean | undefined;
+  /** A list of amounts goes on there. */
+  isBelowAmount?: boolean;
 };
 
 /** Null for a text that isn't such a number. */
@@ -55,8 +57,8 @@ export function isGrouped(text: string, format: string, env: Env): boolean {
   // Only where one shows thousandths, 1.500 means one and a half.
   if (showsThousandths(format, env)) return false;
   if (!isBeforeDecimals || !hasDecimals(format)) return true;
-  // Amounts end so, but hardly a weight does: 1.125 is one and an eighth.
-  return text.endsWith('0');
+  // Alone, 350.000 is an amount, but 2.250 is a weight.
+  return !!env.isBelowAmount || text.endsWith('000');
 }
 
 const beside = (words: string) => new RegExp(`(?<=^[-+(]?)(?:${words})\\s*|\\s*(?:${words})(?=\\)?$)`, 'iu');

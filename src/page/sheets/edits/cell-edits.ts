@@ -5,7 +5,7 @@ import type { CellOrigin, CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import { tokensOf } from '../formula/parse.ts';
 import { asWritten, shiftFormula } from '../formula/texts.ts';
 import { isDateFmt } from '../numbers/codes.ts';
-import { cellAt, cellKey, cellOf, decodeCell, inRange, refOf } from '../reader/references.ts';
+import { cellAt, cellKey, cellOf, decodeCell, decodeRange, inRange, refOf } from '../reader/references.ts';
 import { withFormat } from '../reader/styles.ts';
 import type { CellRef, CellSource, Range } from '../types.ts';
 import type { Cut } from './cut.ts';
@@ -29,6 +29,10 @@ type Edits = Map<number, CellEdit>;
 const NEAR = [-1, 1, -2, 2, -3, 3];
 /** So many rows of a list may leave a column blank, and it still goes on. */
 const MOST_BLANK = 100;
+
+const GIVES_DAY = /^(?:TODAY|DATE|EDATE|EOMONTH|WORKDAY|MAX|MIN)\([^()]*\)$/;
+/** Parts of a formula that only adds or chooses; cells of other sheets are taken for alike. */
+const ADDS = /^(?:[-+(),\s]+|\d+|SUM|SUBTOTAL|MAX|MIN|.*!.*)$/;
 
 interface Deps {
   /** Whether the workbook counts its days from 1904. */
@@ -140,19 +144,21 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const alone = read(this.typedInto(r, c).format);
     if (!source || alone.t === 'clear') return this.hold(r, c, alone);
     const own = this.styleAt(r, c);
+    const isDay = !own && alone.t === 'f' && this.isDay(alone.v);
     const readIn = (style: number) => readInto(read, text, source, { r, c }, style, this.env);
     const up = own ? -1 : this.styledAbove(r, c);
     if (up >= 0) {
       const style = this.styleAt(up, c);
       let inList = { style, ...readIn(style) };
       const format = source.format(r, c, inList.style);
-      if (source.fits && !isLegible(inList, format, this.env)) {
+      if (inList.t === 'f') {
+        if (!this.givesSame(inList.v, { r, c }, up)) inList.style = withFormat(style, isDay ? 14 : 0);
+      } else if (source.fits && !isLegible(inList, format, this.env)) {
         const exact = withFormat(style, format.includes('%') ? 10 : 0);
         inList = { style: exact, ...readIn(exact) };
       }
       if (this.goesOn(up, c, inList, alone, text)) return this.hold(r, c, inList);
     }
-    const isDay = !own && alone.t === 'f' && this.isDay(alone.v);
     this.hold(r, c, { style: isDay ? withFormat(0, 14) : this.newStyle(r, c), ...readIn(own) });
   }
   /** The nearest row that says how the column looks. New ones may have left it blank; −1 where there is none. */
@@ -178,6 +184,20 @@ export class SheetEdits implements EditableCells<CellEdit> {
     if (format.includes('%') && !text.includes('%')) return isShare;
     if (inList.t !== 's' && format !== 'General') return true;
     return isAlike && !this.source!.isHead?.(style);
+  }
+  /**
+   * Whether a formula gives what the format above it shows: it goes on with the formula there, or adds such cells. Below
+   * amounts, others may give a quarter, and between two days lies none.
+   */
+  private givesSame(formula: string, { r, c }: CellRef, up: number): boolean {
+    const above = this.held(up, c);
+    if (above.t === 'f' && shiftFormula(above.v, { r: up, c }, { r, c }) === formula) return true;
+    const { format } = this.typedInto(up, c);
+    if (isDateFmt(format)) return GIVES_DAY.test(formula) || this.isDay(formula);
+    return tokensOf(formula).every(token => {
+      const range = isRange(token) && !token.value.includes('!') && decodeRange(token.value);
+      return range ? this.typedInto(range.r1, range.c1).format === format : ADDS.test(token.value);
+    });
   }
   /** Whether a formula adds days to a day. */
   private isDay(formula: string): boolean {

@@ -597,6 +597,28 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     cells.commit(r, c, formula);
     assert.equal(cells.held(r, c).style, style, formula);
   }
+  cells.hold(0, 27, { t: 'f', v: 'A1*2', raw: '=A1*2', style: withFormat(0, 3) });
+  cells.commit(1, 27, '=A2*2');
+  assert.equal(cells.held(1, 27).style, withFormat(0, 3), 'goes on with the formula above');
+  // By column, what is typed one below the other, and the format that the last of it has.
+  for (const [i, [texts, format]] of (
+    [
+      [['2.000', '=5/2'], 'General'],
+      [['2.000', '=5/2', '=1/4'], 'General'],
+      [['2.000', '3.000', '=SUM(AE1:AE2)'], '#,##0'],
+      [['2.000', '=AF1*2', '=AF2*2'], 'General'],
+      [['1/3/2027', '15/4/2027', '=AG2-AG1'], 'General'],
+      [['1/3/2027', '15/4/2027', '=AH2-AH1', '=AH3*50000'], 'General'],
+      [['1/3/2027', '=EDATE(AI1,1)'], 'dd/mm/yyyy'],
+      [['1/3/2027', '2.000', '=AJ1+30'], 'dd/mm/yyyy'],
+      [['8%', '10%', '=2000*AK2'], 'General'],
+    ] as const
+  ).entries()) {
+    const c = 28 + i;
+    for (const [r, text] of texts.entries()) cells.commit(r, c, text);
+    const r = texts.length - 1;
+    assert.equal(source.format(r, c, cells.held(r, c).style), format, texts.join(' '));
+  }
 });
 
 test('what is typed while a save is at work is neither lost nor taken for saved', () => {

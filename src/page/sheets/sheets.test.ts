@@ -1225,3 +1225,21 @@ test('a view that cannot be opened again shows what was saved', skip, async t =>
   await press('ArrowUp');
   assert.equal(await active(), 'A3: Bảo');
 });
+
+test('an amount that its column has no room for is told in full', skip, async t => {
+  const row = (r: number, cell: string) => `<row r="${r}">${cell}</row>`;
+  const cells = [
+    '<c r="A1"><v>2730000000</v></c>',
+    '<c r="A2"><f>A1/8</f><v>341250000.5</v></c>',
+    '<c r="A3" s="2"><f>A1*1</f><v>2730000000</v></c>',
+    '<c r="A4"><v>12</v></c>',
+  ];
+  const { page, press } = await openSheet(t, {
+    sheet: `<sheetData>${cells.map((cell, i) => row(i + 1, cell)).join('')}</sheetData>`,
+  });
+  await page.locator('.xr-x').first().click();
+  for (const told of ['2,730,000,000', '341,250,000.5', '2,730,000,000.00', '']) {
+    await eventually(async () => assert.equal(await page.locator('.xr-info').innerText(), told));
+    await press('ArrowDown');
+  }
+});

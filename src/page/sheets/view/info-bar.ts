@@ -5,9 +5,13 @@ import { whenQuiet } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { LINE_END_SHOWN } from '../../viewer/grid/edit-box.ts';
+import { isDateFmt } from '../numbers/codes.ts';
+import { formatNumber } from '../numbers/format.ts';
 import { editText } from '../reader/cell-info.ts';
 import { cellKey, refOf } from '../reader/references.ts';
-import type { Validation } from '../types.ts';
+import type { CellRef, Validation } from '../types.ts';
+import { cellText } from './cell-text.ts';
+import { cssFont, measure, pointsToPx } from './fonts.ts';
 import type { Frame } from './frame.ts';
 import { listOf } from './places.ts';
 import type { Selection } from './selection.ts';
@@ -84,9 +88,14 @@ export class InfoBar {
       return { sign: 'list-todo', text, title: text };
     }
     const comment = sheet.comments.get(key);
-    return comment
-      ? { sign: 'message-square', text: t('fm.xr.comment'), title: comment.text.slice(0, MOST_OF_COMMENT) }
-      : null;
+    if (comment)
+      return {
+        sign: 'message-square',
+        text: t('fm.xr.comment'),
+        title: comment.text.slice(0, MOST_OF_COMMENT),
+      };
+    const number = longNumber(shown, { r, c });
+    return number ? { sign: 'info', text: number, title: number } : null;
   }
 
   private describe(validation: Validation, { book, sheet }: Shown): string {
@@ -113,4 +122,20 @@ export class InfoBar {
   stop() {
     this.endSoon.stop();
   }
+}
+
+/** A number for which its column is too narrow. A formula doesn't tell it either, and an amount as 2.73E+09 tells little. */
+function longNumber(shown: Shown, { r, c }: CellRef): string | null {
+  const { book, sheet, looks, plan } = shown;
+  const [style, condition] = [looks.style(r, c), looks.condition(r, c)];
+  const { text, value } = cellText(shown, { r, c, at: sheet.cells.find(r, c) }, style, condition);
+  if (value === null || isDateFmt(style.fmt)) return null;
+  const { c0, c1 } = wholeCell(shown, { r, c });
+  let room = -4 * plan.zoom; // for the edges
+  for (let at = c0; at <= c1; at++) room += plan.width(at);
+  const { name, b, i, sz } = style.font;
+  if (measure(cssFont({ name, b, i }, pointsToPx(sz) * plan.zoom), text) <= room) return null;
+  return style.fmt === 'General'
+    ? formatNumber(value, '#,##0.##########', book.env).replace(/\.$/, '')
+    : text;
 }

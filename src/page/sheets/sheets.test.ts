@@ -908,6 +908,63 @@ test('cells that are clicked on while a formula is typed become part of it', ski
   assert.equal(await active(), 'A4: =A2*B3:B4');
 });
 
+test('a formula goes on with the cells of another sheet, and ends on its own', skip, async t => {
+  const row = (r: number) => `<row r="${r}"><c r="A${r}"><v>${r}1</v></c><c r="B${r}"><v>${r}2</v></c></row>`;
+  const debts = twoSheets(`<sheetData>${row(1)}${row(2)}${row(3)}</sheetData>`);
+  const { page, press, active, cells } = await openSheet(t, {
+    sheet: '<sheetData><row r="1"><c r="A1"><v>5</v></c><c r="B1"><v>7</v></c></row></sheetData>',
+    parts: debts.map(([path, content]) => [path, String(content).replace('"Hai"', '"Công nợ"')]),
+  });
+  await page.evaluate(() => handle.setEditing(true));
+  const cell = (content: string) => page.locator('.xr-c', { hasText: content }).first();
+  const openTab = async (name: string, seen: string) => {
+    await page.getByRole('tab', { name }).click();
+    await cell(seen).waitFor();
+  };
+  const debtsNow = ['11', '12', '21', '22', '31', '32'];
+
+  await cell('7').click();
+  await press('ArrowDown');
+  await page.keyboard.type('=SUM(');
+  await openTab('Công nợ', '11');
+  await cell('12').hover();
+  await page.mouse.down();
+  await cell('32').hover();
+  await page.mouse.up();
+  await page.keyboard.type(')+');
+  await cell('21').click();
+  await page.keyboard.type('*');
+  await press('ArrowDown');
+  assert.deepEqual(await cells(), debtsNow);
+  // Enter leads on below the formula, and so does whatever is typed next.
+  await press('Enter', '8', 'Enter', 'ArrowUp', 'ArrowUp');
+  assert.equal(await active(), "B2: =SUM('Công nợ'!B1:B3)+'Công nợ'!A2*'Công nợ'!A2");
+  await eventually(async () => assert.deepEqual(await cells(), ['5', '7', '507', '8']));
+
+  // Back on its own sheet it goes on there.
+  await press('Backspace', '=');
+  await openTab('Công nợ', '11');
+  await cell('22').click();
+  await press('-');
+  await openTab('Một', '5');
+  await cell('5').click();
+  await press('Tab', 'ArrowLeft');
+  assert.equal(await active(), "B2: ='Công nợ'!B2-A1");
+
+  // Given up there, or unfinished, it changes neither sheet.
+  await press('=');
+  await openTab('Công nợ', '11');
+  await cell('22').click();
+  await press('Escape');
+  assert.equal(await active(), "B2: ='Công nợ'!B2-A1");
+  await page.keyboard.type('="');
+  await page.getByRole('tab', { name: 'Công nợ' }).click();
+  await page.getByText('without its partner').waitFor();
+  await press('Escape');
+  await openTab('Công nợ', '11');
+  assert.deepEqual(await cells(), debtsNow);
+});
+
 test('what is typed while another sheet is being read goes into no cell', skip, async t => {
   const { page, press, active, cells } = await openSheet(t, {
     sheet: ROWS,

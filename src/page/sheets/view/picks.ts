@@ -1,4 +1,4 @@
-import { isOperator, isWhitespace, tokenize, tokenTypes } from '@borgar/fx/xlsx';
+import { isOperator, isWhitespace, parseA1Ref, stringifyA1Ref, tokenize, tokenTypes } from '@borgar/fx/xlsx';
 import { colName } from '../../../shared/office/column-name.ts';
 import type { EditBox } from '../../viewer/grid/edit-box.ts';
 import { refOf } from '../reader/references.ts';
@@ -12,22 +12,28 @@ const isSameCell = (a: CellRef, b: CellRef) => a.r === b.r && a.c === b.c;
 export class Picks {
   /** What the arrows have chosen. */
   private stepped: Selection | null = null;
-  private last: { from: number; name: string; range: Range } | null = null;
-  constructor(private readonly box: EditBox) {}
+  private last: { from: number; name: string; range: Range; sheetName: string } | null = null;
+  constructor(
+    private readonly box: EditBox,
+    /** The name of the sheet in view, where the formula belongs to another one. */
+    private readonly sheetName: () => string,
+  ) {}
 
-  /** The cells picked last, as long as others would take their place. */
+  /** The cells picked last, as long as others would take their place and they are in view. */
   get range(): Range | null {
-    if (!this.last) return null;
-    const { from, name, range } = this.last;
-    const isThere =
-      this.box.text?.startsWith(name, from) && this.box.field.selectionEnd === from + name.length;
-    return isThere ? range : null;
+    const { last } = this;
+    return last && this.isReplaceable() && last.sheetName === this.sheetName() ? last.range : null;
+  }
+  private isReplaceable(): boolean {
+    const { from = 0, name = '' } = this.last ?? {};
+    const { text, field } = this.box;
+    return !!name && !!text?.startsWith(name, from) && field.selectionEnd === from + name.length;
   }
 
   /** Whether the name of a cell may stand at the caret. */
   isPossible(): boolean {
     const { text, field } = this.box;
-    if (this.range) return true;
+    if (this.isReplaceable()) return true;
     if (!text || !/^[=+]/.test(text)) return false;
     const before = tokenize(text.slice(0, field.selectionStart));
     const behind = tokenize(text.slice(field.selectionEnd)).find(token => !isWhitespace(token));
@@ -61,15 +67,17 @@ export class Picks {
 
   pick(range: Range, kind: 'cell' | 'cells' | 'column' | 'row') {
     const { r0, c0, r1, c1 } = range;
-    const name = {
+    const place = {
       cell: refOf(r0, c0),
       cells: `${refOf(r0, c0)}:${refOf(r1, c1)}`,
       column: `${colName(c0)}:${colName(c1)}`,
       row: `${r0 + 1}:${r1 + 1}`,
     }[kind];
+    const sheetName = this.sheetName();
+    const name = sheetName ? stringifyA1Ref({ ...parseA1Ref(place)!, sheetName }) : place;
     const { selectionStart, selectionEnd } = this.box.field;
-    const from = this.range ? this.last!.from : selectionStart;
-    this.last = { from, name, range };
+    const from = this.isReplaceable() ? this.last!.from : selectionStart;
+    this.last = { from, name, range, sheetName };
     this.box.write(name, from, selectionEnd);
   }
 }

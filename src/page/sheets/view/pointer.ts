@@ -97,10 +97,11 @@ export class Pointer {
     event.preventDefault(); // or a text would be selected
     const isCorner = hit.r === undefined && hit.c === undefined;
     const isPick = !isCorner && view.picks.isPossible();
+    const { shown } = view;
     const mayLeave = isPick || view.box.leave(); // a formula that isn't complete stays open
     view.focus();
-    if (!mayLeave) return;
-    const { sheet, plan } = view.shown;
+    if (!mayLeave || view.shown !== shown) return; // it has ended on a sheet of its own
+    const { sheet, plan } = shown;
     const far = !isPick && (event.ctrlKey || event.metaKey);
     const link = isCell(hit) && far && sheet.links.get(cellKey(hit.r, hit.c))?.location;
     if (link) return void view.followLink(link);

@@ -66,6 +66,8 @@ export class SheetView {
   copied: Range | null = null;
   /** The selected tab. */
   current = -1;
+  /** The sheet that an open formula belongs to, once it has gone on to the cells of others. */
+  private home: number | null = null;
   readonly box: EditBox;
   readonly picks: Picks;
   readonly popups: Popups;
@@ -99,13 +101,14 @@ export class SheetView {
       cells: () => this.editor,
       change: (places, change) => this.change(places, change),
       active: () => this.selection.active,
-      show: cell => this.paper.show(cell),
+      show: cell => this.isAway || this.paper.show(cell),
       place: () => this.placeBox(),
       typing: text => {
         this.info.showValue(text);
         this.drawMarks();
       },
       paste: cells => this.manyCells.paste(cells),
+      comeBack: () => this.comeBack(),
       ended: r => this.cellsChanged(r, r),
       faultOf: ({ r, c }, text) => {
         const isAstray = /^[=+]/.test(text) && lacksSheet(text, book);
@@ -117,7 +120,7 @@ export class SheetView {
       refusal: t('fm.xr.readOnlyCell'),
     });
     this.box.writesFor(this.frame.value);
-    this.picks = new Picks(this.box);
+    this.picks = new Picks(this.box, () => (this.isAway ? book.sheets[this.shown!.sheet.index]!.name : ''));
     this.pointer = new Pointer(this);
     new Keys(this);
     this.drawTabs();
@@ -131,16 +134,17 @@ export class SheetView {
     );
     vp.addEventListener('focus', () => this.focus());
     this.resized.observe(vp);
+    // The cells keep the keyboard, and an open formula goes on.
+    for (const part of [tabs, zoom]) part.addEventListener('mousedown', event => event.preventDefault());
     on(tabs, 'click', {
       '[data-sheet]': tab => {
         const index = Number(tab.dataset.sheet);
-        if (!this.box.leave()) return this.focus();
+        if (!this.mayPickIn(index) && !this.box.leave()) return this.focus();
         // A sheet in view stays as it is; one that couldn't be read is tried again.
         if (index !== this.current || !this.shown) void this.selectSheet(index);
         this.focus(); // the next keys are meant for the cells
       },
     });
-    zoom.addEventListener('mousedown', event => event.preventDefault()); // the cells keep the keyboard
     on(zoom, 'click', {
       '[data-zoom]': ({ dataset }) =>
         dataset.zoom === '0' ? this.setZoom(100) : this.stepZoom(Number(dataset.zoom)),
@@ -174,18 +178,41 @@ export class SheetView {
     tabs.scrollLeft = Math.min(left, Math.max(tabs.scrollLeft, right - tabs.clientWidth));
   }
 
+  /** Whether the cells of a sheet may be picked for the formula that is being typed. */
+  private mayPickIn(index: number): boolean {
+    return this.book.sheets[index]!.type === 'sheet' && this.picks.isPossible();
+  }
+  /** Whether the sheet in view isn't that of the open formula. */
+  private get isAway(): boolean {
+    return this.home !== null && this.home !== this.shown?.sheet.index;
+  }
+  /** Shows the sheet of the open formula again. That doesn't wait for anything: the next keys are meant for it. */
+  private comeBack() {
+    const { home, isAway } = this;
+    this.home = null;
+    if (home === null || (!isAway && home === this.current)) return;
+    this.turnTo(home);
+    const [sheet, state] = [this.book.loaded(home)!, this.places.get(home)!];
+    this.mount(sheet, this.planAt(sheet, state.zoom / 100, state.active), state);
+  }
+
+  /** Answers whether the sheet is still the one to show. */
+  private turnTo(index: number): () => boolean {
+    this.popups.close();
+    const own = ++this.newest;
+    if (this.shown?.sheet.index === this.current) this.places.set(this.current, this.stateInView());
+    this.current = index;
+    this.drawTabs();
+    return () => own === this.newest && !this.isDestroyed;
+  }
   /** Settles when the sheet is shown, or another one was chosen. Only the first sheet may fail. */
   async selectSheet(index: number, kept?: ViewState): Promise<void> {
     if (this.isDestroyed || !this.book.sheets[index]) return;
-    this.box.commit();
-    this.popups.close();
-    const own = ++this.newest;
+    if (this.mayPickIn(index)) this.home ??= this.current;
+    else this.box.commit();
     const isFirst = this.current < 0;
-    const isCurrent = () => own === this.newest && !this.isDestroyed;
-    if (this.shown?.sheet.index === this.current) this.places.set(this.current, this.state());
-    this.current = index;
+    const isCurrent = this.turnTo(index);
     if (this.shown) this.placeBox();
-    this.drawTabs();
     if (!this.book.loaded(index)) this.showMessage(t('fm.xr.loadingSheet'), true);
     try {
       const sheet = await this.book.loadSheet(index);
@@ -203,8 +230,13 @@ export class SheetView {
     } catch (error) {
       if (!isCurrent()) return;
       if (isFirst) throw error;
+      const text = t('fm.xr.sheetError', { msg: (error as Error).message });
+      if (this.home !== null) {
+        this.comeBack();
+        return this.info.flash(text);
+      }
       this.paper.shown = null;
-      this.showMessage(t('fm.xr.sheetError', { msg: (error as Error).message }));
+      this.showMessage(text);
     }
   }
 
@@ -312,10 +344,12 @@ export class SheetView {
     this.placeBox();
     if (!isDone) this.drawRest();
   }
+  /** A formula that picks cells of another sheet is only seen in the bar. */
   private placeBox() {
     const { cell } = this.box;
-    const { r, c } = cell ?? this.selection.active;
-    this.paper.placeField({ r, c }, !!cell);
+    const open = this.isAway ? null : cell;
+    const { r, c } = open ?? this.selection.active;
+    this.paper.placeField({ r, c }, !!open);
     if (!cell) this.frame.box.readOnly = !this.editor?.canEdit(r, c);
   }
   /** Behind the frame, which has enough to do with what was just drawn. */
@@ -332,7 +366,6 @@ export class SheetView {
   }
 
   private clear() {
-    this.box.commit();
     this.paper.clear();
     this.popups.close();
   }
@@ -370,6 +403,7 @@ export class SheetView {
   /** Draws everything anew, at the same place. */
   invalidate() {
     if (!this.shown) return;
+    this.box.commit();
     this.clear();
     this.resize();
     this.draw();
@@ -430,9 +464,9 @@ export class SheetView {
   // --- Zoom
 
   setZoom(percent: number) {
-    const { shown } = this;
     const zoom = Math.max(25, Math.min(400, Math.round(percent))) / 100;
-    if (!shown || zoom === shown.plan.zoom || !this.box.leave()) return;
+    if (!this.shown || zoom === this.shown.plan.zoom || !this.box.leave()) return;
+    const { shown } = this;
     const { x, y } = this.paper.scrolled;
     const grown = zoom / shown.plan.zoom;
     this.clear();
@@ -499,7 +533,11 @@ export class SheetView {
 
   // --- For its owner
 
+  /** An open formula goes on where it belongs. */
   state(): ViewState {
+    return (this.home !== null && this.places.get(this.home)) || this.stateInView();
+  }
+  private stateInView(): ViewState {
     const { active, range } = this.selection;
     return {
       sheet: this.current,

@@ -16,6 +16,8 @@ interface Host {
   /** What is being typed. */
   typing(text: string): void;
   paste(cells: CopiedCell[][]): void;
+  /** Shows the cells again that an edit belongs to, before it ends. */
+  comeBack?(): void;
   /** An edit of this row has ended. */
   ended(r: number): void;
   /** Why a text can't stay as it is in a cell. */
@@ -193,6 +195,7 @@ export class EditBox {
 
   /** Ends the edit unless its text can't stay so; says why then. */
   leave(): boolean {
+    this.host.comeBack?.();
     const { edit, field } = this;
     const isRefused = edit && this.isTyping() && this.refuse(edit, field.value);
     if (!isRefused) this.commit();
@@ -209,6 +212,7 @@ export class EditBox {
   }
   /** Ends the edit. A value that was merely looked at is no edit. */
   commit() {
+    this.host.comeBack?.();
     const { edit, field, host } = this;
     if (!edit) return;
     const text = this.isTyping() ? field.value : null;
@@ -254,6 +258,7 @@ export class EditBox {
     if (key === 'Escape') {
       event.preventDefault();
       event.stopPropagation();
+      this.host.comeBack?.();
       const { r } = this.edit!;
       this.close();
       this.host.ended(r);

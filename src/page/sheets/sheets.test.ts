@@ -507,6 +507,21 @@ test('a pasted text stays, and a formula that was mended is blamed no longer', s
   await page.locator('.xr-x', { hasText: '880,500' }).waitFor();
 });
 
+test(
+  'a number that is completed keeps its decimal sign, and one that is typed anew brings its own',
+  skip,
+  async t => {
+    const { page, press, cells } = await openSheet(t, { sheet: '<sheetData/>' });
+    await page.evaluate(() => handle.setEditing(true));
+    await press('Control+Home');
+    await page.keyboard.type('24,5');
+    await press('Enter', 'ArrowUp', 'F2', '2', '5', 'Enter');
+    await page.keyboard.type('24,525');
+    await press('Enter');
+    assert.deepEqual(await cells(), ['24.525', '24,525']);
+  },
+);
+
 test('a typed day is seen in a column of usual width', skip, async t => {
   const { page, press, cells } = await openSheet(t, { sheet: '<sheetData/>' });
   await page.evaluate(() => handle.setEditing(true));

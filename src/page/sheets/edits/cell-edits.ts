@@ -213,7 +213,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
   }
 
   /** Typing the old text again takes an edit back. */
-  commit(r: number, c: number, typed: string) {
+  commit(r: number, c: number, typed: string, before = '') {
     const base = this.base(r, c);
     const held = this.held(r, c);
     const into = this.typedInto(r, c);
@@ -225,7 +225,11 @@ export class SheetEdits implements EditableCells<CellEdit> {
     if (raw === base.raw) return this.hold(r, c, base);
     // 12.345 is shown with a point there, so 12.355 is no more than it looks like, either.
     const isExact = into.format === 'General' && held.t === 'n' && /\.\d{3}$/.test(String(held.v));
-    const env = { ...this.env, isBelowAmount: this.isAmount(r - 1, c) };
+    // Who completes 24.5 goes on behind the point that stands there.
+    const [start = '', decimal] =
+      (held.t === 'n' && !Number.isInteger(held.v) && /^.*([.,])/.exec(before)) || [];
+    const goesOn = decimal && raw.startsWith(start) && { decimal, hasThousandths: true };
+    const env = { ...this.env, isBelowAmount: this.isAmount(r - 1, c), ...goesOn };
     this.enter(r, c, raw, format =>
       parseInput(raw, { ...into, format: isExact && format === 'General' ? '0.000' : format }, env),
     );

@@ -426,6 +426,19 @@ test('what a cell holds tells what is typed over it', () => {
   assert.equal(typed('12', '12.355'), 12_355);
   assert.equal(typed('0', '05000000'), 5_000_000, 'typed behind the 0');
   assert.equal(typed('', '0912345678'), '0912345678');
+  for (const [before, text, expected] of [
+    ['24.5', '24.525', 24.525],
+    ['24,5', '24,500', 24.5],
+    ['24.5', '24.500.000', 24_500_000],
+    ['1.234,5', '1.234', 1234],
+    ['24', '24.525', 24_525],
+  ] as const) {
+    cells.commit(1, 0, before);
+    cells.commit(1, 0, text, before);
+    const edit = cells.held(1, 0);
+    assert.equal('v' in edit && edit.v, expected, `${before} is completed to ${text}`);
+  }
+  assert.equal(typed('24.5', '24.525'), 24_525, 'typed anew');
 });
 
 test('a new row of a list counts and looks as the one above', () => {

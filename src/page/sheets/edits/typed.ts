@@ -161,7 +161,7 @@ function readCopied(copied: CopiedCell, format: string, env: Env): number | null
   const looks = isNumber && format === 'General' ? '#,##0' : format;
   // Cells have points before decimals.
   const plain = decimal === ',' ? text.replace(/[.,]/g, sign => (sign === ',' ? '.' : ',')) : text;
-  return readTyped(plain, looks, { ...env, hasDecimalPoints: !!decimal, hasThousandths });
+  return readTyped(plain, looks, { ...env, decimal: decimal && '.', hasThousandths });
 }
 
 /** The text that an edit of a stored cell begins with. */

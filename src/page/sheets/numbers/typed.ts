@@ -10,8 +10,8 @@ import { serialOf } from './serial.ts';
 export type Env = Pick<BookEnv, 'date1904' | 'locale'> & {
   /** The order of days that come from elsewhere, where it's known. */
   isDayFirst?: boolean | undefined;
-  /** Decimals stand behind a point there, in whatever language. */
-  hasDecimalPoints?: boolean;
+  /** What stands before decimals there, in whatever language. */
+  decimal?: string | undefined;
   /** And that even where there are three of them. */
   hasThousandths?: boolean | undefined;
   /** A list of amounts goes on there. */
@@ -39,8 +39,8 @@ export function readTyped(text: string, format: string, env: Env): number | null
 const isTooLong = (text: string): boolean =>
   text.replace(/(?:\.\d*|,(?:\d\d?|\d{4,}))\s*%?$|e.*$/i, '').replace(/\D/g, '').length > MOST_DIGITS;
 
-export const hasDecimalCommas = ({ locale, hasDecimalPoints }: Env) =>
-  !hasDecimalPoints && ['vi', 'pt', 'id'].includes(locale);
+export const hasDecimalCommas = ({ locale, decimal }: Env) =>
+  decimal ? decimal === ',' : ['vi', 'pt', 'id'].includes(locale);
 const showsThousandths = (format: string, env: Env) =>
   isPercent(format) || /\d\.\d{3}/.test(formatNumber(1, format, env));
 const hasDecimals = (format: string) =>

@@ -5,8 +5,8 @@ export interface EditableCells<Held = unknown> {
   canEdit(r: number, c: number): boolean;
   /** The text that an edit begins with. */
   editValue(r: number, c: number): string;
-  /** The owner decides what the text means. */
-  commit(r: number, c: number, text: string): void;
+  /** The owner decides what the text means, and may go by the one that it was changed from. */
+  commit(r: number, c: number, text: string, before?: string): void;
   /** What a cell holds, as plain data: its text alone may mean something else when it's typed again. */
   held(r: number, c: number): Held;
   hold(r: number, c: number, held: Held): void;

@@ -189,8 +189,8 @@ export class EditBox {
     this.edit.known = this.field.value;
     this.edit.isSaved = true;
   }
-  private hand(cell: CellRef, text: string) {
-    this.host.change([cell], ({ r, c }) => this.host.cells()!.commit(r, c, text));
+  private hand(edit: Edit, text: string) {
+    this.host.change([edit], ({ r, c }) => this.host.cells()!.commit(r, c, text, edit.known ?? undefined));
   }
 
   /** Ends the edit unless its text can't stay so; says why then. */

@@ -185,6 +185,49 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await sortBy('date');
   });
 
+  await t.test('the bin and the menu are for the same documents, all of them in sight', async () => {
+    const row = (name: string) => page.locator('.file-row', { hasText: name });
+    const asked = async (text: RegExp) => {
+      await page.keyboard.press('Delete');
+      await page.locator('#modalOverlay', { hasText: text }).waitFor();
+      await page.locator('#modalOverlay button').first().click();
+    };
+    await row('Sheet 2.csv').click({ modifiers: ['Control'] });
+    await row('Sheet 3.csv').click({ modifiers: ['Control'] });
+    await asked(/Move 2 files/);
+    await page.keyboard.press(' ');
+    await asked(/Sheet 2\.csv/); // and not the one that was left out
+    await page.keyboard.press('End');
+    await asked(/Sheet 599\.csv/);
+    await page.keyboard.press('Shift+F10');
+    await page.locator('.menu-item', { hasText: 'containing folder' }).waitFor();
+    await page.keyboard.press('Escape');
+    await page.keyboard.press(' ');
+    await row('Sheet 599.csv').and(page.locator('[aria-selected="true"]')).waitFor();
+    await asked(/Move 2 files/);
+    await page.keyboard.press('Home');
+    await page.locator('#filesHead h2', { hasText: 'Sheet 0.csv' }).waitFor();
+    await page.click('#filesChooseNone');
+  });
+
+  await t.test('the keyboard finds a row wherever it comes to the list', async () => {
+    const hasMenu = async () => {
+      await page.locator('#filesList:focus .cursor').waitFor();
+      await page.keyboard.press('Shift+F10');
+      await page.locator('.menu').waitFor();
+      await page.keyboard.press('Escape');
+    };
+    await page.click('[data-chip="star"]');
+    await page.fill('#filesSearch', '599');
+    await page.locator('#filesNone button').press('Enter');
+    await hasMenu();
+    await page.keyboard.press('Escape');
+    await page.fill('#filesSearch', '');
+    await page.locator('.file-row').nth(1).waitFor();
+    await page.focus('#filesList');
+    await hasMenu();
+  });
+
   await t.test('only what the list shows goes along', async () => {
     const choose = (name: string) =>
       page.locator('.file-row', { hasText: name }).click({ modifiers: ['Control'] });

@@ -3,7 +3,16 @@ import type { FmFile } from '../../shared/bridge/library.ts';
 import { cleaning } from './cleanup/cleaning.ts';
 import { isShown } from './library.ts';
 import { selectedFiles } from './list/arrange.ts';
-import { choose, cursorIndex, fileAtHand, moveCursor, open } from './list/list.ts';
+import {
+  choose,
+  cursorIndex,
+  fileAtHand,
+  hasLeftOut,
+  meant,
+  moveCursor,
+  open,
+  rowsInView,
+} from './list/list.ts';
 import { list, listing } from './listing.ts';
 import { isInContent, searchContent } from './modes.ts';
 import { opened } from './opened.ts';
@@ -21,11 +30,16 @@ const isOpenDocumentMeant = (focused: Element) =>
   !history.picked &&
   !focused.closest('.document-host, #filesHistory, .found-document:not([aria-current])');
 
-/** The chosen documents, where they can be seen, or else the one at hand. */
-function filesMeant(isInList: boolean): FmFile[] {
-  const chosen = isInContent() ? [] : selectedFiles();
-  const atHand = fileAtHand(isInList);
-  return chosen.length || !atHand ? chosen : [atHand];
+/**
+ * Those that the menu of the document at hand is for. Who has gone on to another one no longer means what was ticked before,
+ * maybe long ago and out of sight.
+ */
+function filesMeant(focused: Element): FmFile[] {
+  const isChoosing = !!focused.closest('#filesSelection') || hasLeftOut();
+  const chosen = isChoosing && !isInContent() ? selectedFiles() : [];
+  const atHand = fileAtHand(focused.id === 'filesList');
+  if (chosen.length || !atHand) return chosen;
+  return isInContent() ? [atHand] : meant(atHand);
 }
 
 export function setUpKeys() {
@@ -63,7 +77,7 @@ function onKey(event: KeyboardEvent): boolean {
     return false;
   }
   if (key === 'Delete' && !isEditable(focused)) {
-    const files = isInList || isOpenDocumentMeant(focused) ? filesMeant(isInList) : [];
+    const files = isInList || isOpenDocumentMeant(focused) ? filesMeant(focused) : [];
     void trashFiles(files);
     return files.length > 0;
   }
@@ -74,7 +88,13 @@ function onKey(event: KeyboardEvent): boolean {
     moveCursor(key === 'ArrowDown' ? 1 : -1);
     return true;
   }
-  if (!isInList || cursorIndex() < 0) return false;
+  if (!isInList) return false;
+  const far = { Home: -Infinity, End: Infinity, PageUp: -rowsInView(), PageDown: rowsInView() }[key];
+  if (far) {
+    moveCursor(far);
+    return true;
+  }
+  if (cursorIndex() < 0) return false;
   if (key === 'Enter') void open();
   else if (key === ' ') choose(cursorIndex(), shiftKey);
   else return false;

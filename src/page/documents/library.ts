@@ -35,7 +35,9 @@ export const isShown = (): boolean => state.railMode === 'files';
 
 /** Whatever closes beside the list or above it leaves the keyboard to the list. */
 export const keepKeyboard = (redraw: () => void) =>
-  passFocusOn('#filesView > *, #filesSelection', redraw, () => document.getElementById('filesList'));
+  passFocusOn('#filesView > *, #filesSelection, #filesNone', redraw, () =>
+    document.getElementById('filesList'),
+  );
 
 const due = new Set<() => void>();
 async function drawDue() {

@@ -47,6 +47,7 @@ export function setUpList() {
   const element = listElement();
   element.addEventListener('scroll', () => drawRows(), { passive: true });
   new ResizeObserver(() => drawRows()).observe(element);
+  element.addEventListener('focus', begin);
   on(element, 'click', {
     '[data-do]': button => {
       const file = fileNow(fileAt(button.closest('.file-row')!));
@@ -96,6 +97,7 @@ export function setUpList() {
     if (isOutdated()) return;
     if (toTop) sought = null;
     for (const step of early.splice(0)) moveCursor(step);
+    begin();
   });
   openedChanged.on(() => {
     awaited = null;
@@ -142,6 +144,10 @@ function press(row: HTMLElement, event: MouseEvent) {
   void open();
 }
 
+/** The last press took a tick away: the others are meant now, and not the one that was left out. */
+let isLeftOut = false;
+export const hasLeftOut = () => isLeftOut;
+
 /** Chooses a document or leaves it out; a range only adds. */
 export function choose(index: number, isRange: boolean) {
   const files = filesNow();
@@ -150,7 +156,8 @@ export function choose(index: number, isRange: boolean) {
     for (const { id } of files.slice(from, to + 1)) selected.add(id);
   } else {
     const { id } = files[index]!;
-    if (!selected.delete(id)) selected.add(id);
+    isLeftOut = selected.delete(id);
+    if (!isLeftOut) selected.add(id);
     at.anchor = index;
   }
   selectionChanged();
@@ -158,7 +165,18 @@ export function choose(index: number, isRange: boolean) {
 
 export const cursorIndex = () => at.cursor;
 
+export const rowsInView = () => Math.max(1, Math.floor(listElement().clientHeight / FILE_HEIGHT));
+
+/** The keyboard comes to a list in which it hasn't been: it begins at the open document, or else at the first. */
+function begin() {
+  const files = filesNow();
+  if (at.cursor >= 0 || !files.length || !listElement().matches(':focus-visible')) return;
+  const open = files.findIndex(({ id }) => id === opened.file?.id);
+  setCursor(Math.max(0, open));
+}
+
 function setCursor(index: number) {
+  isLeftOut = false;
   at.cursor = index;
   const top = topOf(arranged.layout, index);
   scrollTo(listElement(), top, top + FILE_HEIGHT);
@@ -171,17 +189,17 @@ let openTimer: ReturnType<typeof setTimeout> | undefined;
 let awaited: FmFile | null = null;
 
 /** Steps in a list that was still to come: who types a word and presses an arrow means what is found. */
-const early: (1 | -1)[] = [];
+const early: number[] = [];
 
-/** One row up or down. A held key opens only the document at which it's let go. */
-export function moveCursor(step: 1 | -1) {
+/** So many rows up or down. A held key opens only the document at which it's let go. */
+export function moveCursor(step: number) {
   if (isOutdated()) {
     early.push(step);
     return;
   }
   const last = filesNow().length - 1;
   if (last < 0) return;
-  const next = at.cursor < 0 ? (step > 0 ? 0 : last) : at.cursor + step;
+  const next = at.cursor < 0 && step === -1 ? last : at.cursor + step;
   setCursor(Math.max(0, Math.min(last, next)));
   stopOpening();
   openTimer = setTimeout(open, OPEN_MS);

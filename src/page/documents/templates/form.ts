@@ -24,6 +24,7 @@ import { typed } from '../../ui/typed.ts';
 import { refusalText } from '../../viewer/refusals.ts';
 import { rootLabel } from '../facts.ts';
 import { changeFiles, library } from '../library.ts';
+import { isNarrowed, list, listing, NO_FILTERS } from '../listing.ts';
 import { openFile } from '../pane/pane.ts';
 import { busyWith, holdDialog, mayCloseTemplates, tellIn, templateFault } from './dialog.ts';
 
@@ -128,6 +129,7 @@ export function openForm({ template, bytes, scan, back }: Chosen) {
     if (!made || !element.isConnected) return false;
     dialog.close();
     if (!library.files.has(made.id)) changeFiles({ put: [made] });
+    if (listing.query || isNarrowed()) list(NO_FILTERS); // else the keyboard would be at another document
     await openFile(made, { again: true });
     appToast(t('fm.tpl.done', { name: made.name }));
     return true;

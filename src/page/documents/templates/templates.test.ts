@@ -77,6 +77,27 @@ test('the name of the document says whom and which day it is for, and the form w
   assert.equal(await name.inputValue(), 'Giá tháng 1');
 });
 
+test('the keyboard is at the new document, whatever was searched for before', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page } = await openScripted(t, prepare);
+  await page.evaluate(() => {
+    const made = { id: 'new', path: '/d/Mới.docx', dir: '/d', name: 'Mới.docx', ext: 'docx', cat: 'doc' };
+    talvero.fm.tplCreate = async () => ({ ok: true, file: { ...made, rootId: 'r', size: 1, mtimeMs: 1 } });
+  });
+  await page.click('#railFiles');
+  await page.fill('#filesSearch', 'báo giá');
+  await page.click('#filesMore');
+  await page.getByRole('menuitem', { name: 'Create from template' }).click();
+  await page.locator('[data-template]').first().click();
+  await page.getByRole('button', { name: 'Create document', exact: true }).click();
+  await page.getByRole('button', { name: 'Create document', exact: true }).last().click();
+  await page.locator('.file-row[aria-current]', { hasText: 'Mới.docx' }).waitFor();
+  await page.focus('#filesList');
+  await page.keyboard.press('Delete');
+  await page.getByRole('dialog', { name: 'Mới.docx' }).waitFor();
+});
+
 test('why a document is refused stands in view, however long the form is', {
   skip: withoutBrowser,
 }, async t => {

@@ -83,15 +83,14 @@ export function chatMark(chat: ChatRecord): Html | false {
   return !!chat.pinned && html`<span class="chat-pin">${icon('pin', 14)}${spoken(t('chat.pinned'))}</span>`;
 }
 
-export function chatRow(chat: ChatRecord, codes?: Map<string, string>): Html {
+export function chatRow(chat: ChatRecord, codes?: Map<string, string>, takesTab = false): Html {
   const last = lastOf(chat);
-  const isOpen = chat.id === state.activeId;
   // A call is stored as read, though nobody may have answered it.
   const isSent = last?.out && last.kind !== 'call-log' && chat.kind !== 'assistant';
   const isRead = isSent && last.state === 'read';
   return html`<button class="row chat-item ${chat.unread > 0 && 'unread'}" data-key="${chat.id}" data-chat="${chat.id}" aria-current="${String(
-    isOpen,
-  )}" tabindex="${isOpen ? 0 : -1}">${avatar(chat)}<span class="row-text"><span class="chat-line"><span class="chat-name ellipsis" title="${nameWithCode(chat, codes)}">${nameWithCake(
+    chat.id === state.activeId,
+  )}" tabindex="${takesTab ? 0 : -1}">${avatar(chat)}<span class="row-text"><span class="chat-line"><span class="chat-name ellipsis" title="${nameWithCode(chat, codes)}">${nameWithCake(
     chat,
   )}</span>${codeMark(chat.id, codes)}${chat.online && spoken(t('header.online'))}${
     last &&
@@ -134,13 +133,13 @@ function draw() {
   const chats = isAimedAt() ? keepPlaces(wanted, list, choice === chosenBy) : wanted;
   chosenBy = choice;
   const codes = codesOfNamesakes();
-  renderRows(list, new Map(chats.map(chat => [chat.id, chatRow(chat, codes)])));
+  // One row takes the Tab key; the arrow keys go on from there.
+  const reached = chats.find(({ id }) => id === state.activeId) ?? chats[0];
+  renderRows(list, new Map(chats.map(chat => [chat.id, chatRow(chat, codes, chat === reached)])));
   const empty = document.getElementById('chatListEmpty')!;
   empty.hidden = chats.length > 0;
   // Names are found without their accents, so that whoever looks for a message would think that there is none.
   empty.textContent = t(searched.trim() ? 'search.nothing' : 'chat.listEmpty');
-  // One row takes the Tab key; the arrow keys go on from there.
-  if (!list.querySelector('[tabindex="0"]')) list.firstElementChild?.setAttribute('tabindex', '0');
 }
 
 /** Behind other screens it isn't drawn: whoever comes back to it changes the state. */

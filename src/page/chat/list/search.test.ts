@@ -178,8 +178,13 @@ test('whoever types finds the second one, too, and what was being written stays 
     talvero.searchMessages = async (text: string) => (text === 'n' ? [hit('first'), hit('second')] : []);
   });
   const draft = page.locator('#msgInput');
+  const reached = page.locator('#chatList [tabindex="0"]');
+  assert.equal(await reached.count(), 1);
   await page.click('#chatList [data-chat="4"]');
   await draft.fill('half a');
+  await eventually(async () =>
+    assert.deepEqual(await reached.evaluateAll(rows => rows.map(row => row.dataset.chat)), ['4']),
+  );
   const search = page.locator('#searchInput');
   const chats = page.locator('#chatList [data-chat]');
   const found = page.locator('#msgResults [data-hit]');

@@ -155,7 +155,7 @@ test('steps that somebody ticks in a row have one line', { skip: withoutBrowser 
 });
 
 test('messages are reached and answered by keys', { skip: withoutBrowser }, async t => {
-  const { page } = await openScripted(t, longLog);
+  const { page, tell } = await openScripted(t, longLog);
   const press = async (...keys: string[]) => {
     for (const key of keys) await page.keyboard.press(key);
   };
@@ -163,8 +163,11 @@ test('messages are reached and answered by keys', { skip: withoutBrowser }, asyn
   await page.click('#chatList [data-chat="4"]');
   await page.locator('#messages >> text=số 699').waitFor();
   // Back past the tools beside the field; a quote above is a button, and so are the ticks of what was sent.
-  while (await page.evaluate(() => !!document.activeElement!.closest('#chatComposer')))
-    await press('Shift+Tab');
+  const leaveField = async () => {
+    while (await page.evaluate(() => !!document.activeElement!.closest('#chatComposer')))
+      await press('Shift+Tab');
+  };
+  await leaveField();
   assert.equal(await focused(), 'm699');
   await press('Tab', 'ArrowUp');
   assert.equal(await focused(), 'm699', 'from its quote to the message');
@@ -185,6 +188,27 @@ test('messages are reached and answered by keys', { skip: withoutBrowser }, asyn
   assert.equal(await focused(), 'm405');
   await press('ContextMenu', 'ArrowDown', 'Enter');
   await page.locator('#composerBars', { hasText: 'số 405' }).waitFor();
+
+  await page.evaluate(() => {
+    talvero.acceptFile = async (id: string) => {
+      document.body.dataset.fetched = id;
+    };
+  });
+  const file = { fileId: 'f', name: 'a.zip', size: 9, mime: '', fstate: 'offered', received: 0 } as const;
+  const message = {
+    id: 'zip',
+    peerId: '4',
+    ts: Date.now(),
+    text: '',
+    out: false,
+    state: 'delivered',
+  } as const;
+  await tell('onMessageNew', { ...message, kind: 'file', file });
+  await page.locator('[data-id="zip"]').waitFor();
+  await leaveField();
+  assert.equal(await focused(), 'zip');
+  await press('Enter');
+  await page.locator('[data-fetched="zip"]').waitFor();
 });
 
 test('only the chat opened last is shown, and an id without a chat changes nothing', {

@@ -35,7 +35,7 @@ export function setUpTimeline() {
   watchScrolling(timeline, stayAhead);
   timeline.addEventListener('error', showPreview, true);
   timeline.addEventListener('load', pictureLoaded, true);
-  on(timeline, 'keydown', { '#messages': (_, event) => moveFocus(event) });
+  on(timeline, 'keydown', { '#messages': (_, event) => openByKey(event) || moveFocus(event) });
   timeline.addEventListener('focusin', beginAtNewest);
   playerMoved.on(id => refreshBubble(state.activeId!, id));
   keysChanged.on(() => {
@@ -83,6 +83,20 @@ function moveFocus(event: KeyboardEvent) {
   if (!next) return;
   event.preventDefault();
   next.focus();
+}
+
+/** What a click on a file, a picture or a voice message does. Other cards ask something, and have a button for each answer. */
+const OPENS = '.file-main.file-act, .photo-open, .photo-wait.file-act, [data-voice-msg]';
+
+/** On a message that holds one of them, Enter and the blank do what a click would. */
+function openByKey(event: KeyboardEvent): boolean {
+  const row = event.target as Element;
+  if (!row.matches('.msg-row') || !['Enter', ' '].includes(event.key)) return false;
+  const button = row.querySelector<HTMLElement>(OPENS);
+  if (!button) return false;
+  event.preventDefault();
+  button.click();
+  return true;
 }
 
 /** A card shows what its votes, answers and changes add up to. */

@@ -9,7 +9,7 @@ import { t } from '../ui/texts.ts';
 import { openChatMenu } from './menus/chat.ts';
 import { isPanelOpen, toggleRightPanel } from './panel/panel.ts';
 import { statusNow } from './standing.ts';
-import { toggleMsgSearch } from './timeline/search-in-chat.ts';
+import { openMsgSearch, toggleMsgSearch } from './timeline/search-in-chat.ts';
 import './header.css';
 
 export function setUpChatHeader() {
@@ -29,7 +29,25 @@ export function setUpChatHeader() {
     '#chatSearchBtn': toggleMsgSearch,
     '#chatMenuBtn': openChatMenu,
   });
+  document.addEventListener('keydown', event => {
+    const isForPage = !event.defaultPrevented && !element('app').inert;
+    if (isForPage && (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'f' && search())
+      event.preventDefault();
+  });
   drawWithState(draw);
+}
+
+/** A browser would look only at the messages that are loaded. Without an open chat, the list's field searches them all. */
+function search(): boolean {
+  const isInChat = element('chatSearchBtn').checkVisibility();
+  const field = document.querySelector<HTMLInputElement>('#searchInput');
+  if (isInChat) openMsgSearch();
+  else if (!field?.checkVisibility()) return false;
+  else {
+    field.focus();
+    field.select();
+  }
+  return true;
 }
 
 function draw() {

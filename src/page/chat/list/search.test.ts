@@ -221,13 +221,15 @@ test('whoever types finds the second one, too, and what was being written stays 
 
 test('search in the open chat', { skip: withoutBrowser }, async t => {
   const { page } = await openScripted(t);
+  await page.keyboard.press('Control+f');
+  await page.locator('#searchInput:focus').waitFor(); // none is open yet
   await page.click('#chatList [data-chat="4"]');
   for (const text of ['Meeting at 9', 'no', 'the second meeting']) {
     await page.fill('#msgInput', text);
     await page.press('#msgInput', 'Enter');
     await page.locator('#messages', { hasText: text }).waitFor();
   }
-  await page.click('#chatSearchBtn');
+  await page.keyboard.press('Control+f');
   const count = page.locator('#msgSearchCount');
   for (const [key, shown] of [
     ['', ''],

@@ -53,12 +53,14 @@ export function setUpMsgSearch() {
 }
 
 /** The header's search button. */
-export function toggleMsgSearch() {
-  if (!bar().hidden) return leave();
+export const toggleMsgSearch = () => (bar().hidden ? openMsgSearch() : leave());
+
+export function openMsgSearch() {
+  const wasHidden = bar().hidden;
   show(true);
   field().select();
   field().focus();
-  runMsgSearch();
+  if (wasHidden) runMsgSearch();
 }
 
 export function closeMsgSearch() {

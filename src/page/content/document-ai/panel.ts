@@ -9,6 +9,7 @@ import { API, drawWithState } from '../../state.ts';
 import { copyText } from '../../ui/copy.ts';
 import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
+import { keepFocus } from '../../ui/rows.ts';
 import { docAi, hear, reset, runChanged, start, stop } from './run.ts';
 import { panelView } from './view.ts';
 import { openWorkItem } from './work-items.ts';
@@ -46,14 +47,12 @@ export function followDocumentAi() {
 
 function draw() {
   if (!host) return;
-  const hadFocus = host.contains(document.activeElement);
   // Whoever has scrolled back to read goes on reading.
   const before = host.querySelector('#docAiText');
   const isAtEnd = !before || before.scrollTop + before.clientHeight > before.scrollHeight - 40;
-  render(host, panelView());
+  keepFocus(host, () => render(host!, panelView()));
   const text = host.querySelector('#docAiText');
   if (text && isAtEnd) text.scrollTop = text.scrollHeight;
-  if (hadFocus && !host.contains(document.activeElement)) host.focus(); // its button is gone
 }
 
 function close() {

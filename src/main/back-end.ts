@@ -177,7 +177,7 @@ export async function startBackEnd({
   });
 
   // The clocks
-  const reminders = createReminders({ ...shared, store });
+  const reminders = createReminders({ ...shared, store, names });
   const jira = createJira({ ...shared, platform, openWeb: openWeb(platform) });
   const work = { ...shared, store, jira: jira.list };
   const briefing = createBriefing(work);
@@ -206,6 +206,7 @@ export async function startBackEnd({
     store,
     toPage,
     notifications,
+    reminders,
     arrivals,
     files,
     window,

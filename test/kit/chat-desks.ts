@@ -10,6 +10,7 @@ import { createNames } from '../../src/main/messages/names.ts';
 import { messageOperations } from '../../src/main/messages/operations.ts';
 import { createSender } from '../../src/main/messages/send.ts';
 import { createNotifications } from '../../src/main/shell/notices/notifications.ts';
+import { createReminders } from '../../src/main/shell/notices/reminders.ts';
 import type { PeerInfo } from '../../src/shared/people.ts';
 import { type Colleague, openOffice } from './peers.ts';
 import { shellParts } from './shell-parts.ts';
@@ -70,8 +71,10 @@ async function sitDown(t: TestContext, colleague: Colleague, transfers: Map<stri
     onMoved: (from, to) => void shell.events.push(['folderMoved', from, to]),
   });
   const notifications = createNotifications({ ...parts, names: called });
+  const reminders = createReminders({ ...parts, names: called });
+  t.after(reminders.stop);
   const arrivals = createArrivals({ ...parts, files });
-  wireEvents({ ...parts, notifications, arrivals, files });
+  wireEvents({ ...parts, notifications, reminders, arrivals, files });
   /** What the desktop answers and was asked to show. */
   const desktop = { picked: [] as string[], opened: [] as string[], avatar: null as string | null };
   const operations = messageOperations({
@@ -108,6 +111,7 @@ async function sitDown(t: TestContext, colleague: Colleague, transfers: Map<stri
     /** Everything the page was told, in order. */
     events: shell.events,
     notices: shell.shown,
+    reminders,
     /** Stops this desk's clock at a time. */
     setClock(time: number): void {
       colleague.time = time;

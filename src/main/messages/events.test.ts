@@ -51,6 +51,7 @@ function wired() {
     },
     toPage,
     notifications,
+    reminders: { follow: () => {} },
     arrivals: { arrived: noted('counted'), changed: noted('changed'), isBack: noted('fetched') },
     files: { dropPart: async () => {} },
     window,

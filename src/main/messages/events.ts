@@ -8,6 +8,7 @@ import type { Chat } from '../lan/chat.ts';
 import type { Discovery } from '../lan/discovery/discovery.ts';
 import { createNewcomers, type NewcomerStore } from '../lan/discovery/newcomers.ts';
 import type { Notifications } from '../shell/notices/notifications.ts';
+import type { Reminders } from '../shell/notices/reminders.ts';
 import type { MainWindow } from '../shell/window/main-window.ts';
 import type { Store } from '../store/store.ts';
 import type { Arrivals } from './arrivals.ts';
@@ -29,6 +30,7 @@ export function wireEvents(deps: {
     NewcomerStore;
   toPage: ToPage;
   notifications: Notifications;
+  reminders: Pick<Reminders, 'follow'>;
   arrivals: Pick<Arrivals, 'arrived' | 'changed' | 'isBack'>;
   files: Pick<Files, 'dropPart'>;
   window: Pick<MainWindow, 'attended' | 'raise' | 'flash' | 'hears'>;
@@ -83,10 +85,12 @@ export function wireEvents(deps: {
   chat.on('deleted', (message, file) => {
     toPage.onMessageDeleted(message);
     notifications.notifyRecalled(message.id);
+    deps.reminders.follow(message.id);
     if (file) void deps.files.dropPart(file);
   });
   chat.on('edited', edit => {
     toPage.onMessageEdited(edit);
+    deps.reminders.follow(edit.id);
     deps.arrivals.changed(edit);
   });
   chat.on('pinned', toPage.onPinned);

@@ -1,4 +1,4 @@
-import { ANNOUNCE_CHAT_ID, isNoteChat, SELF_CHAT_ID } from '../../shared/messages/chats.ts';
+import { ANNOUNCE_CHAT_ID, isAiPeer, isNoteChat, SELF_CHAT_ID } from '../../shared/messages/chats.ts';
 import type { Translate } from '../shell/localizer.ts';
 import type { Store } from '../store/store.ts';
 
@@ -15,6 +15,7 @@ export function createNames(deps: { store: Pick<Store, 'getPeer' | 'getGroup' | 
     chatName(chatId: string): string {
       if (chatId === SELF_CHAT_ID) return t('calendar.personal');
       if (chatId === ANNOUNCE_CHAT_ID) return t('announce.channelName');
+      if (isAiPeer(chatId)) return t('ai.assistantName');
       const note = isNoteChat(chatId)
         ? store.getNotes().find(({ id }) => chatId === `note:${id}`)
         : undefined;

@@ -156,6 +156,47 @@ test('a changed message was read by nobody who hasn’t seen the new words', asy
   await see();
 });
 
+test('a reminder tells what its message says by then, and nothing that was recalled', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const at = Date.now() + 60_000;
+  an.setClock(at - 60_000);
+  const { editMessage, recall, send } = binh.operations;
+  const later = ({ id }: StoredMessage) => editMessage(id, 'Họp lúc 14h');
+  const deleted = ({ id }: StoredMessage) => an.operations.deleteForMe(id);
+  const cases = [
+    ['binh: Họp lúc 9h'],
+    ['binh: Họp lúc 9h', deleted],
+    ['binh: Họp lúc 14h', later],
+    ['binh: Họp lúc 14h', later, deleted],
+    ['binh: This message was recalled', later, ({ id }: StoredMessage) => recall(id)],
+    ['binh: This message was recalled', ({ id }: StoredMessage) => recall(id), deleted],
+  ] as const;
+  const messages: StoredMessage[] = [];
+  for (const [, ...changes] of cases) {
+    await send(an.id, 'Họp lúc 9h');
+    const message = await an.nextMessage();
+    messages.push(message);
+    an.reminders.add({ at, text: 'binh: Họp lúc 9h', chatId: binh.id, msgId: message.id });
+    for (const change of changes) {
+      const heard = an.events.length;
+      await change(message);
+      if (change !== deleted) await until(() => an.events.length > heard);
+    }
+  }
+  an.notices.length = 0;
+  an.setClock(at);
+  an.reminders.arm();
+  await until(() => an.notices.length === cases.length);
+  const told = () => an.notices.map(({ body }) => body);
+  assert.deepEqual(told().sort(), cases.map(([text]) => text).sort());
+
+  const heard = an.events.length;
+  await recall(messages[0]!.id);
+  await until(() => an.events.length > heard);
+  const nine = told().filter(text => text.includes('9h'));
+  assert.equal(nine.length, 1, 'nor where the desktop can show it only now');
+});
+
 test('an answer no longer quotes what was recalled', async t => {
   const { an, binh } = await openChatDesks(t, 'an', 'binh');
   const { id } = an.send(binh.id, 'Mật khẩu là 1234') as StoredMessage;

@@ -126,6 +126,7 @@ export interface Tray {
 }
 export interface Notice {
   title: string;
+  /** To be read when it is shown: what it tells of may have changed until then. */
   body: string;
   icon: string;
   silent: boolean;

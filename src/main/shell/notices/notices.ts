@@ -9,6 +9,7 @@ import { inDnd, notifySettings } from './notify-settings.ts';
 
 interface NoticeDraft extends Pick<Notice, 'isOutdated'> {
   title: string;
+  /** Read once it's shown. */
   body: string;
   /** What others write, in place of which the user may want to see only that there is something. */
   isPrivate?: boolean;
@@ -41,14 +42,22 @@ export function createNotices(deps: {
     settings,
     /** Notices are switched on and it isn't a quiet hour. */
     welcome: () => settings().enabled && !isQuietHour(),
-    raise({ title, body, isPrivate, about, open, flash, isQuiet, isOutdated }: NoticeDraft) {
+    raise(draft: NoticeDraft) {
+      const { title, isPrivate, about, open, flash, isQuiet, isOutdated } = draft;
       const { sound, hideContent } = settings();
       const click = open && (() => void deps.window.raise().then(open));
       try {
-        const told = isPrivate && hideContent ? deps.t('notify.hiddenBody') : body;
-        const texts = { title: shown(title), body: shown(told) };
-        const silent = !sound || (!!isQuiet && isQuietHour());
-        deps.platform.notify({ ...texts, about, icon: deps.icon, silent, isOutdated, click });
+        deps.platform.notify({
+          title: shown(title),
+          get body() {
+            return shown(isPrivate && hideContent ? deps.t('notify.hiddenBody') : draft.body);
+          },
+          about,
+          icon: deps.icon,
+          silent: !sound || (!!isQuiet && isQuietHour()),
+          isOutdated,
+          click,
+        });
       } catch (error) {
         // What it tells of is in the window too, and stays marked as announced.
         console.error('[notify]', (error as Error).message);

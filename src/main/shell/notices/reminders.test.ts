@@ -35,6 +35,7 @@ function reminders(t: TestContext, stored: Reminder[] = []) {
           : undefined,
       getEvents: () => EVENTS as EventView[],
     },
+    names: { chatName: id => id },
   });
   return { ...parts, ...component, bodies: () => parts.shown.map(({ body }) => body) };
 }

@@ -2,7 +2,9 @@ import { randomUUID } from 'node:crypto';
 import type { Reminder } from '../../../shared/bridge/shell.ts';
 import { fields, isTime } from '../../../shared/fields.ts';
 import { SELF_CHAT_ID } from '../../../shared/messages/chats.ts';
+import { excerptOf } from '../../../shared/messages/excerpt.ts';
 import { isOver } from '../../../shared/messages/views.ts';
+import type { Names } from '../../messages/names.ts';
 import type { Store } from '../../store/store.ts';
 import { createAlarm } from './alarm.ts';
 import type { Announcer } from './notices.ts';
@@ -11,9 +13,10 @@ import type { Announcer } from './notices.ts';
 export function createReminders(
   deps: Announcer & {
     store: Pick<Store, 'getReminders' | 'addReminder' | 'removeReminder' | 'getById' | 'getEvents'>;
+    names: Pick<Names, 'chatName'>;
   },
 ) {
-  const { store, toPage } = deps;
+  const { store, names, t, toPage } = deps;
   const alarm = createAlarm(deps.now);
 
   /** Waits for the earliest one. */
@@ -37,6 +40,24 @@ export function createReminders(
     return at > event.at || !isOver(event, deps.now());
   }
 
+  /** What the message says by now, which may be another hour than when the reminder was set. */
+  function textOf({ msgId = '', text }: Reminder): string {
+    const message = store.getById(msgId);
+    if (!message?.edited && !message?.deleted) return text;
+    const words = message.deleted ? t('preview.recalled') : excerptOf(message.text);
+    return `${names.chatName(message.peerId)}: ${words}`;
+  }
+
+  /** A message was changed or recalled. Once it's deleted here, only its reminder can still tell what it said last. */
+  function follow(msgId: string) {
+    const about = store.getReminders().filter(reminder => reminder.msgId === msgId);
+    for (const reminder of about) {
+      store.removeReminder(reminder.id);
+      store.addReminder({ ...reminder, text: textOf(reminder) });
+    }
+    if (about.length) arm();
+  }
+
   /** The personal calendar has no conversation; there the event stands on its day. */
   function open({ chatId, msgId = '' }: Reminder) {
     const about = store.getById(msgId);
@@ -48,8 +69,10 @@ export function createReminders(
     store.removeReminder(reminder.id);
     if (!isWanted(reminder)) return;
     deps.notices.raise({
-      title: deps.t('notify.reminderTitle'),
-      body: reminder.text,
+      title: t('notify.reminderTitle'),
+      get body() {
+        return textOf(reminder);
+      },
       open: () => open(reminder),
       flash: true,
       isOutdated: () => !isWanted(reminder),
@@ -73,5 +96,6 @@ export function createReminders(
     return store.getReminders();
   }
 
-  return { arm, add, stop: alarm.stop };
+  return { arm, add, follow, stop: alarm.stop };
 }
+export type Reminders = ReturnType<typeof createReminders>;

@@ -144,4 +144,17 @@ test('the documents screen works with them', { skip: withoutBrowser }, async t =
   await page.fill('#remoteSearch', 'thuê kho'); // which may lie in one of its folders
   await page.locator('.remote-status', { hasText: /chưa tìm trong \d+ thư mục/ }).waitFor();
   await list.getByText('Hãy mở từng thư mục').waitFor();
+  // Whoever types and opens a folder at once has searched for that, and not for something in it.
+  await page.fill('#remoteSearch', '');
+  const folder = list.locator('.file-row', { has: page.locator('> svg:last-child') }).first();
+  await folder.waitFor();
+  await folder.evaluate(row => {
+    const field = document.querySelector<HTMLInputElement>('#remoteSearch')!;
+    field.value = 'zzz';
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+    (row as HTMLElement).click();
+  });
+  await page.locator('.remote-crumbs button').nth(1).waitFor();
+  await page.waitForTimeout(300); // it would be searched for by now
+  assert.equal(await page.inputValue('#remoteSearch'), '');
 });

@@ -24,7 +24,11 @@ import { drawTray } from './tray.ts';
 const SEARCH_MS = 120;
 
 export function setUpColumn(column: HTMLElement) {
-  const search = whenQuiet(searchFolder, SEARCH_MS);
+  /** Whoever has gone on to another folder meanwhile searches for nothing there. */
+  const search = whenQuiet(
+    (query: string, path: readonly string[]) => path === place.path && searchFolder(query),
+    SEARCH_MS,
+  );
   on(column, 'click', {
     '[data-own]': () => showColleagues(false),
     '[data-do="back"]': goUp,
@@ -40,7 +44,7 @@ export function setUpColumn(column: HTMLElement) {
     },
     '[data-names]': crumb => goUpTo(Number(crumb.dataset.names)),
   });
-  on(column, 'input', { '#remoteSearch': field => search(typed(field as HTMLInputElement)) });
+  on(column, 'input', { '#remoteSearch': field => search(typed(field as HTMLInputElement), place.path) });
   on(column, 'keydown', {
     '#remoteSearch': (field, event) => {
       if (event.key === 'ArrowDown') {

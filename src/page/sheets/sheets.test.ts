@@ -681,6 +681,25 @@ test('copied cells keep their numbers, wherever they come from and go to', skip,
   );
 });
 
+test('values are pasted as exactly as they are', skip, async t => {
+  const { page, press, part } = await openSheet(t, {
+    styles: '<cellXfs><xf/><xf numFmtId="9"/><xf numFmtId="3"/></cellXfs>',
+    sheet:
+      '<sheetData><row r="1"><c r="A1" s="1"><v>0.075</v></c><c r="B1" s="2"><f>2*A1</f><v>0.15</v></c></row></sheetData>',
+  });
+  await page.evaluate(() => handle.setEditing(true));
+  await press('Control+Home', 'Control+c', 'ArrowDown', 'ArrowDown', 'Control+Shift+v');
+  await press('Control+Home', 'Shift+ArrowRight', 'Control+c', 'ArrowDown', 'ArrowDown', 'ArrowDown');
+  await press('Control+Shift+v', 'Control+s');
+  await page.getByRole('button', { name: 'Save anyway' }).click();
+  await saved(page);
+  const xml = await part('xl/worksheets/sheet1.xml');
+  const found = [...xml.matchAll(/r="([AB][2-9])"[^>]*>(.*?)<\/c>/g)].map(
+    ([, ref, value]) => `${ref} ${value}`,
+  );
+  assert.deepEqual(found, ['A3 <v>0.075</v>', 'A4 <v>0.075</v>', 'B4 <v>0.15</v>']);
+});
+
 test('a copied formula counts where it is pasted', skip, async t => {
   const row = (r: number, more = '') =>
     `<row r="${r}"><c r="A${r}"><v>${r}</v></c><c r="B${r}"><v>1000</v></c>${more}</row>`;

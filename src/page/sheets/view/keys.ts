@@ -1,4 +1,5 @@
 import { t } from '../../ui/texts.ts';
+import { setCopy } from '../../viewer/grid/copied-cells.ts';
 import { FilledRow } from '../../viewer/grid/filled-row.ts';
 import { cellCount } from '../reader/references.ts';
 import type { CellRef } from '../types.ts';
@@ -141,8 +142,7 @@ export class Keys {
     if (!range) return;
     const { shown } = view;
     if (event?.clipboardData && cellCount(range) <= COPIED_AT_ONCE) {
-      for (const [type, text] of Object.entries(copyOf(shown, range, isCut)))
-        event.clipboardData.setData(type, text);
+      setCopy(event.clipboardData, copyOf(shown, range, isCut));
       view.cells.beginCut(isCut ? { sheet: view.current, area: range } : undefined);
       return;
     }

@@ -23,13 +23,25 @@ export interface CellOrigin {
   isCut: boolean;
 }
 
+const plainOf = (data: DataTransfer | null) => data?.getData('text/plain').replaceAll('\r\n', '\n') ?? '';
+
+/** What this window has copied last. */
+let last = { text: '', markup: '' };
+export function setCopy(data: DataTransfer, copy: Partial<Record<keyof typeof COPIED_ROW, string>>) {
+  for (const [type, text] of Object.entries(copy)) data.setData(type, text);
+  last = { text: plainOf(data), markup: copy['text/html'] ?? '' };
+}
+
 /**
  * Copied cells, row by row; null for a text of one line. Spreadsheet programs put a line end behind each row, and mostly
  * add a table that also tells the numbers. Lines from anywhere else are rows, too.
  */
 export function copiedCells(data: DataTransfer | null): CopiedCell[][] | null {
-  const text = data?.getData('text/plain').replaceAll('\r\n', '\n') ?? '';
-  const markup = data?.getData('text/html') ?? '';
+  const text = plainOf(data);
+  const brought = data?.getData('text/html') ?? '';
+  // Where only values are pasted, the browser holds back the table. The text has its numbers as they're shown.
+  const areValues = !brought && !!text && text === last.text;
+  const markup = areValues ? last.markup : brought;
   const table = tableIn(markup);
   if (!table && !/[\t\n]/.test(text)) return null;
   const texts = table ? textsIn(table, text) : rowsIn(text);
@@ -42,7 +54,7 @@ export function copiedCells(data: DataTransfer | null): CopiedCell[][] | null {
       Object.assign(cell, notation[c], own && numberIn(own));
       cell.format ??= own ? formats.get(own.className) : undefined;
       const { book, from, style, formula, cut } = own?.dataset ?? {};
-      if (book && from)
+      if (book && from && !areValues)
         cell.origin = { book, from, style: Number(style ?? 0), formula, isCut: cut !== undefined };
     }
   return cells.length ? cells : null;

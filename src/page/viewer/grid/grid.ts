@@ -5,7 +5,7 @@ import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { type CellRef, inRange, type Range, spanned } from './cells.ts';
 import { Changes, type EditableCells } from './changes.ts';
-import { COPIED_ROW, type CopiedCell, copiedTable } from './copied-cells.ts';
+import { COPIED_ROW, type CopiedCell, copiedTable, setCopy } from './copied-cells.ts';
 import { EditBox } from './edit-box.ts';
 import { FilledRow } from './filled-row.ts';
 import { HDR_H, Places } from './places.ts';
@@ -318,10 +318,12 @@ export function createGrid(model: GridModel) {
     const rows = rowsIn(range).map(row => row.map(cell => ({ ...cell, ...copiedAt(cell) })));
     const cells = rows.flat();
     const text = cells.length > 1 ? rows.map(COPIED_ROW['text/plain']).join('') : cells[0]!.text;
-    event.clipboardData?.setData('text/plain', text);
-    // It tells the numbers, which only some know.
-    if (model.copied && cells.length <= MOST_IN_TABLE)
-      event.clipboardData?.setData('text/html', copiedTable(rows.map(COPIED_ROW['text/html']).join('')));
+    // A table tells the numbers, which only some know.
+    const hasTable = !!model.copied && cells.length <= MOST_IN_TABLE;
+    setCopy(event.clipboardData!, {
+      'text/plain': text,
+      ...(hasTable && { 'text/html': copiedTable(rows.map(COPIED_ROW['text/html']).join('')) }),
+    });
     const isCut = event.type === 'cut' && cells.some(isFilled);
     cut = isCut ? { ...range, text, cells: cells.map(cell => ({ ...cell, text: heldAt(cell) })) } : null;
     update();

@@ -66,6 +66,8 @@ test('a typed text means what the cell is made for', () => {
     ['true', 'z', general, 'true'],
     ['05/01/2024', 'n', date, 45_296],
     ['05/01/2024', 'n', american, 45_413],
+    ['15/6/2012', 'n', american, dateSerial(2012, 6, 15)!],
+    ['15/13/2012', 'n', american, '15/13/2012'],
     ['05.01.2024', 'n', '[$-42A]d "tháng" m', 45_296],
     ['2024-02-29', 'z', date, 45_351],
     ['2024-02-30', 'n', date, '2024-02-30'],

@@ -150,8 +150,10 @@ function readDay(text: string, format: string, env: Env): number | null {
   if (lengths === '2 4' || (lengths === '2 2' && !hasDays(format)))
     return dateSerial(fullYear(second!), first!, 1, date1904);
   if (!/^2 2(?: [24])?$/.test(lengths)) return null;
-  const [day, month] = (env.isDayFirst ?? isDayFirst(format)) ? [first!, second!] : [second!, first!];
-  return dateSerial(fullYear(third ?? new Date().getFullYear()), month, day, date1904);
+  const year = fullYear(third ?? new Date().getFullYear());
+  const monthFirst =
+    (env.isDayFirst ?? isDayFirst(format)) ? null : dateSerial(year, first!, second!, date1904);
+  return monthFirst ?? dateSerial(year, second!, first!, date1904); // 15/6 is a day everywhere
 }
 
 const MOST_NUMBERS = 5;

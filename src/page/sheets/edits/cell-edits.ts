@@ -1,16 +1,18 @@
-import { isRange, tokenTypes } from '@borgar/fx/xlsx';
+import { isRange, type Token, tokenTypes } from '@borgar/fx/xlsx';
 import { keptAt } from '../../../shared/maps.ts';
 import type { EditableCells } from '../../viewer/grid/changes.ts';
 import type { CellOrigin, CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import { tokensOf } from '../formula/parse.ts';
 import { asWritten, shiftFormula } from '../formula/texts.ts';
 import { isDateFmt } from '../numbers/codes.ts';
+import { isTimeFmt } from '../numbers/typed.ts';
 import { cellAt, cellKey, cellOf, decodeCell, decodeRange, inRange, refOf } from '../reader/references.ts';
 import { withFormat } from '../reader/styles.ts';
 import type { CellRef, CellSource, Range } from '../types.ts';
 import type { Cut } from './cut.ts';
 import {
   type CellEdit,
+  DURATION,
   holdsSame,
   isLegible,
   parseInput,
@@ -144,7 +146,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const alone = read(this.typedInto(r, c).format);
     if (!source || alone.t === 'clear') return this.hold(r, c, alone);
     const own = this.styleAt(r, c);
-    const isDay = !own && alone.t === 'f' && this.isDay(alone.v);
+    const given = !own && alone.t === 'f' ? this.formatGivenBy(alone.v) : 0;
     const readIn = (style: number) => readInto(read, text, source, { r, c }, style, this.env);
     const up = own ? -1 : this.styledAbove(r, c);
     if (up >= 0) {
@@ -152,14 +154,14 @@ export class SheetEdits implements EditableCells<CellEdit> {
       let inList = { style, ...readIn(style) };
       const format = source.format(r, c, inList.style);
       if (inList.t === 'f') {
-        if (!this.givesSame(inList.v, { r, c }, up)) inList.style = withFormat(style, isDay ? 14 : 0);
+        if (!this.givesSame(inList.v, { r, c }, up, given)) inList.style = withFormat(style, given);
       } else if (source.fits && !isLegible(inList, format, this.env)) {
         const exact = withFormat(style, format.includes('%') ? 10 : 0);
         inList = { style: exact, ...readIn(exact) };
       }
       if (this.goesOn(up, c, inList, alone, text)) return this.hold(r, c, inList);
     }
-    this.hold(r, c, { style: isDay ? withFormat(0, 14) : this.newStyle(r, c), ...readIn(own) });
+    this.hold(r, c, { style: given ? withFormat(0, given) : this.newStyle(r, c), ...readIn(own) });
   }
   /** The nearest row that says how the column looks. New ones may have left it blank; −1 where there is none. */
   private styledAbove(r: number, c: number): number {
@@ -189,15 +191,27 @@ export class SheetEdits implements EditableCells<CellEdit> {
    * Whether a formula gives what the format above it shows: it goes on with the formula there, or adds such cells. Below
    * amounts, others may give a quarter, and between two days lies none.
    */
-  private givesSame(formula: string, { r, c }: CellRef, up: number): boolean {
+  private givesSame(formula: string, { r, c }: CellRef, up: number, given: number): boolean {
     const above = this.held(up, c);
     if (above.t === 'f' && shiftFormula(above.v, { r: up, c }, { r, c }) === formula) return true;
     const { format } = this.typedInto(up, c);
-    if (isDateFmt(format)) return GIVES_DAY.test(formula) || this.isDay(formula);
-    return tokensOf(formula).every(token => {
-      const range = isRange(token) && !token.value.includes('!') && decodeRange(token.value);
-      return range ? this.typedInto(range.r1, range.c1).format === format : ADDS.test(token.value);
-    });
+    if (given === DURATION) return /\[h/i.test(format);
+    if (isDateFmt(format)) return !isTimeFmt(format) && (given > 0 || GIVES_DAY.test(formula));
+    return !!this.addedFormats(formula)?.every(added => added === format);
+  }
+  /** The formats of this sheet's cells that a formula adds, or chooses from; null where it does anything else. */
+  private addedFormats(formula: string): string[] | null {
+    const tokens = tokensOf(formula);
+    const isOwn = (token: Token) => isRange(token) && !token.value.includes('!');
+    if (!tokens.every(token => isOwn(token) || ADDS.test(token.value))) return null;
+    const ranges = tokens.filter(isOwn).flatMap(({ value }) => decodeRange(value) ?? []);
+    return ranges.map(({ r1, c1 }) => this.typedInto(r1, c1).format);
+  }
+  /** The format of a day or of hours, where a formula gives such; 0 for others. */
+  private formatGivenBy(formula: string): number {
+    if (this.isDay(formula)) return 14;
+    const added = this.addedFormats(formula.replace(/^AVERAGE(?=\()/, 'SUM')) ?? [];
+    return added.length && added.every(isTimeFmt) ? DURATION : 0;
   }
   /** Whether a formula adds days to a day. */
   private isDay(formula: string): boolean {
@@ -207,7 +221,8 @@ export class SheetEdits implements EditableCells<CellEdit> {
     );
     const days = tokens.filter(token => {
       const cell = isRange(token) && cellOf(token.value);
-      return cell && isDateFmt(this.typedInto(cell.r, cell.c).format);
+      const format = cell ? this.typedInto(cell.r, cell.c).format : '';
+      return isDateFmt(format) && !isTimeFmt(format);
     });
     return isSum && days.length === 1;
   }

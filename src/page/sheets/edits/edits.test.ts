@@ -588,7 +588,10 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [0, 17, '20/1/2027', '20/01/2027'],
     [1, 17, '(50000)', '-50000'],
     [0, 18, '20/1/2027', '20/01/2027'],
-    [1, 18, '8:30', false],
+    [1, 18, '8:30', '8:30'],
+    [0, 24, '7:30', '7:30'],
+    [1, 24, '36:00', '36:00:00'],
+    [2, 24, '7:75', false],
     [0, 4, '8:30', '8:30'],
     [1, 4, '20/1/2027', '20/01/2027'],
   ] as const) {
@@ -627,6 +630,10 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
       [['1/3/2027', '=EDATE(AI1,1)'], 'dd/mm/yyyy'],
       [['1/3/2027', '2.000', '=AJ1+30'], 'dd/mm/yyyy'],
       [['8%', '10%', '=2000*AK2'], 'General'],
+      [['7:30', '8:00', '=SUM(AL1:AL2)'], '[h]:mm:ss'],
+      [['7:30', '8:00', '=SUM(AM1:AM2)*24'], 'General'],
+      [['7:30', '17:00', 'An', '=AN2-AN1'], '[h]:mm:ss'],
+      [["=SUM('Công nợ'!F2:F4)"], 'General'],
     ] as const
   ).entries()) {
     const c = 28 + i;

@@ -91,9 +91,14 @@ export function typedFault(
 /** The formats that amounts bring with them. They also go again with what is typed. */
 const [WHOLE, WITH_DECIMALS] = [3, 4].map(id => builtinFmt(id)) as [string, string];
 
-/** The format that a text of a share or a day asks for. */
+/** Hours beyond a day, too. */
+export const DURATION = 46;
+
+/** The format that a text of a share, a day or a time asks for. */
 function formatIdOf(text: string): number | undefined {
   if (/^[-+]?\d[\d.,]*\s*%$/.test(text)) return /[.,]\d/.test(text) ? 10 : 9;
+  const [, hours, seconds] = /^(\d+):[0-5]\d(:[0-5]\d)?$/.exec(text) ?? [];
+  if (hours) return Number(hours) > 23 ? DURATION : seconds ? 21 : 20;
   const isDay = /^\d\d?\/\d\d?(?:\/(?:\d\d){1,2})?$|^\d\d?([.-])\d\d?\1\d{4}$|^\d{4}-\d\d?-\d\d?$/.test(text);
   return isDay ? 14 : undefined;
 }

@@ -137,6 +137,8 @@ function readMoment(text: string, format: string, env: Env): number | null {
 }
 
 const lettersOf = (format: string) => withoutLiterals(format).toLowerCase();
+/** Whether a cell shows a time without a day. */
+export const isTimeFmt = (format: string) => /[hs]/i.test(format) && !/[dy]/.test(lettersOf(format));
 const hasDays = (format: string) => /(?<!d)dd?(?!d)/.test(lettersOf(format));
 const fullYear = (year: number): number => (year > 99 ? commonYear(year) : year + (year < 30 ? 2000 : 1900));
 
@@ -200,7 +202,7 @@ export function typedText(value: number, format: string, env: Env): string {
 }
 
 function momentText(value: number, format: string, env: Env): string {
-  const isTime = (/[hs]/i.test(format) && !/[dy]/.test(lettersOf(format))) || (value >= 0 && value < 1);
+  const isTime = isTimeFmt(format) || (value >= 0 && value < 1);
   const isExact = !/h/i.test(format) && /s/i.test(format); // else hours would be read as minutes
   const seconds = isExact || Math.abs(value * 86_400 - Math.round(value * 1440) * 60) > 0.001 ? ':ss' : '';
   const date = isDayFirst(format) ? DAY_FMT : 'm/d/yyyy';

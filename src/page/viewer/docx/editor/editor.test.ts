@@ -157,7 +157,12 @@ test(
     await press('1', 'ArrowDown');
     await press('2', 'ArrowUp');
     await press('3');
-    assert.deepEqual(await page.locator('.fv-dx-t').allTextContents(), ['Một', '1Hai3', '2Ba']);
+    const texts = page.locator('.fv-dx-t');
+    assert.deepEqual(await texts.allTextContents(), ['Một', '1Hai3', '2Ba']);
+    await texts.first().click();
+    for (const key of ['ArrowDown', 'ArrowDown', '4', 'ArrowUp', 'ArrowUp', '5']) await press(key);
+    assert.deepEqual(await texts.allTextContents(), ['Một5', '1Hai3', '42Ba'], 'a line for each press');
+    await press('ArrowDown', 'End');
 
     const paste = (text: string) =>
       page.evaluate(text => {

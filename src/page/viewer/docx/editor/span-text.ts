@@ -39,8 +39,10 @@ export function caretOffset(span: Element, end: 'start' | 'end' = 'start'): numb
 
 export function placeCaret(span: HTMLElement, atEnd: boolean) {
   span.focus();
-  const selection = getSelection()!;
-  selection.selectAllChildren(span);
-  if (atEnd) selection.collapseToEnd();
-  else selection.collapseToStart();
+  const end = atEnd ? span.lastChild : span.firstChild;
+  const range = document.createRange();
+  // Inside the text: beside it, the caret has no place that could be measured.
+  range.selectNodeContents(end instanceof Text ? end : span);
+  range.collapse(!atEnd);
+  getSelection()!.collapse(range.startContainer, range.startOffset);
 }

@@ -1,18 +1,11 @@
 /** The keys of the screen. Menus and dialogs have their own, and come first. */
 import type { FmFile } from '../../shared/bridge/library.ts';
+import { stepOf } from '../ui/long-list.ts';
 import { cleaning } from './cleanup/cleaning.ts';
 import { isShown } from './library.ts';
 import { selectedFiles } from './list/arrange.ts';
-import {
-  choose,
-  cursorIndex,
-  fileAtHand,
-  hasLeftOut,
-  meant,
-  moveCursor,
-  open,
-  rowsInView,
-} from './list/list.ts';
+import { choose, cursorIndex, fileAtHand, hasLeftOut, meant, moveCursor, open } from './list/list.ts';
+import { FILE_HEIGHT } from './list/sections.ts';
 import { list, listing } from './listing.ts';
 import { isInContent, searchContent } from './modes.ts';
 import { opened } from './opened.ts';
@@ -89,9 +82,9 @@ function onKey(event: KeyboardEvent): boolean {
     return true;
   }
   if (!isInList) return false;
-  const far = { Home: -Infinity, End: Infinity, PageUp: -rowsInView(), PageDown: rowsInView() }[key];
-  if (far) {
-    moveCursor(far);
+  const step = stepOf(key, focused, FILE_HEIGHT);
+  if (step) {
+    moveCursor(step);
     return true;
   }
   if (cursorIndex() < 0) return false;

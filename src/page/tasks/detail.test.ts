@@ -258,6 +258,22 @@ test('in a small window the details of a pressed task come into sight', { skip: 
   await eventually(async () => assert((await page.locator('#taskDetailClose').boundingBox())!.y < 493));
 });
 
+test('Home and End take the chosen task along', { skip: withoutBrowser }, async t => {
+  const { page } = await openScripted(t);
+  await page.click('#railTasks');
+  const rows = page.locator('.task-row');
+  await rows.nth(1).click();
+  await page.focus('#taskList');
+  const isChosen = page.locator('[aria-selected="true"]');
+  for (const [key, row] of [
+    ['End', rows.last()],
+    ['Home', rows.first()],
+  ] as const) {
+    await page.keyboard.press(key);
+    await row.and(isChosen).waitFor();
+  }
+});
+
 test('what was begun waits in its task until it is sent, also after a restart', {
   skip: withoutBrowser,
 }, async t => {

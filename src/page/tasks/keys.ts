@@ -28,6 +28,8 @@ const KEYS: Record<string, () => unknown> = {
   ArrowDown: () => move(1),
   k: () => move(-1),
   ArrowUp: () => move(-1),
+  Home: () => goFar(-Infinity),
+  End: () => goFar(Infinity),
   x: () => {
     const task = chatTaskOf(hub.selected);
     if (!task || !shownList()?.contains(document.activeElement)) return false; // it begins a text
@@ -51,7 +53,11 @@ export const setUpKeys = () =>
 
 const isAmongTasks = () => !!document.activeElement?.closest('#tasksView');
 
-function move(step: 1 | -1) {
+/** The list scrolls by itself, and the next key would mean a task out of sight. */
+const goFar = (step: number) =>
+  !isChoosing() && !!shownList()?.contains(document.activeElement) && move(step);
+
+function move(step: number) {
   const isJira = isJiraPage();
   const tasks = isJira ? issuesInPage() : shown.tasks;
   if (!tasks.length) return false;
@@ -59,7 +65,7 @@ function move(step: 1 | -1) {
   let at = tasks.findIndex(({ taskId }) => taskId === cursor);
   if (endedAt !== null && at > endedAt) at = step > 0 ? endedAt - 1 : endedAt;
   const last = tasks.length - 1;
-  const next = at < 0 ? (step > 0 ? 0 : last) : Math.max(0, Math.min(last, at + step));
+  const next = at < 0 && step < 0 ? last : Math.max(0, Math.min(last, at + step));
   const { taskId } = tasks[next]!;
   if (!isAmongTasks()) shownList()?.focus({ preventScroll: true });
   hub.isSought = true;

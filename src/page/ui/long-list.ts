@@ -59,3 +59,17 @@ export function scrollTo(list: HTMLElement, top: number, bottom: number) {
   if (top < list.scrollTop) list.scrollTop = top;
   else if (bottom > list.scrollTop + list.clientHeight) list.scrollTop = bottom - list.clientHeight;
 }
+
+/** How many rows a key goes on in a list, or 0. Who goes too far stays at its end. */
+export function stepOf(key: string, list: Element, rowHeight: number): number {
+  const page = Math.max(1, Math.floor(list.clientHeight / rowHeight));
+  const steps: Partial<Record<string, number>> = {
+    ArrowDown: 1,
+    ArrowUp: -1,
+    PageDown: page,
+    PageUp: -page,
+    End: Infinity,
+    Home: -Infinity,
+  };
+  return steps[key] ?? 0;
+}

@@ -165,8 +165,6 @@ export function choose(index: number, isRange: boolean) {
 
 export const cursorIndex = () => at.cursor;
 
-export const rowsInView = () => Math.max(1, Math.floor(listElement().clientHeight / FILE_HEIGHT));
-
 /** The keyboard comes to a list in which it hasn't been: it begins at the open document, or else at the first. */
 function begin() {
   const files = filesNow();

@@ -56,6 +56,8 @@ test("a colleague's folder and document are as they were when the user comes bac
     await page.locator('#remoteHead').getByRole('button', { name, exact: true }).press('Enter');
     await page.locator('#remoteList:focus').waitFor();
   }
+  await page.keyboard.press('Home');
+  await list.locator('.cursor', { hasText: 'Chung tu 00001' }).waitFor();
 });
 
 test('what was downloaded before the colleague saved it again is not what is sent', {

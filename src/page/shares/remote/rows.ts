@@ -6,7 +6,7 @@ import { fileBadge } from '../../ui/file-badge.ts';
 import { fmtBytes, fmtDate } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
-import { drawInView, scrollTo } from '../../ui/long-list.ts';
+import { drawInView, scrollTo, stepOf } from '../../ui/long-list.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
@@ -85,8 +85,8 @@ function open(index: number) {
 
 /** Answers whether the key did something that the browser must not add to. */
 function onKey({ key, altKey }: KeyboardEvent): boolean {
-  if (key === 'ArrowDown') moveCursor(1);
-  else if (key === 'ArrowUp') moveCursor(-1);
+  const step = stepOf(key, list()!, HEIGHT);
+  if (step) moveCursor(step);
   else if (key === 'Backspace' || (altKey && key === 'ArrowLeft')) goUp();
   else if (key === 'Enter' && cursor >= 0) open(cursor);
   else if (key === 'ArrowRight' && folder.visible[cursor]?.kind === 'dir') open(cursor);
@@ -95,9 +95,8 @@ function onKey({ key, altKey }: KeyboardEvent): boolean {
 }
 
 /** From the search field the first row is meant. */
-export function moveCursor(step: 1 | -1 | 0) {
-  const last = folder.visible.length - 1;
-  cursor = cursor < 0 ? Math.min(0, last) : Math.max(0, Math.min(last, cursor + step));
+export function moveCursor(step: number) {
+  cursor = Math.min(folder.visible.length - 1, Math.max(0, cursor + step));
   scrollTo(list()!, cursor * HEIGHT, (cursor + 1) * HEIGHT);
   drawRows();
 }

@@ -68,6 +68,8 @@ test('a document beside the conversation', { skip: withoutBrowser }, async t => 
   await t.test('says that it is gone', async () => {
     await card(names.gone).click();
     await sheet.getByText('File not found').waitFor();
+    await sheet.getByRole('button', { name: 'Show in Documents' }).click();
+    await sheet.locator('.sheet-unlisted', { hasText: 'File not found' }).waitFor();
     await sheet.locator('[data-do="open"]').click();
     await toast(page, "This file couldn't be opened");
     await page.keyboard.press('Escape');

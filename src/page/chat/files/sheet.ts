@@ -46,8 +46,11 @@ async function openFileSheet(chat: ChatRecord, message: Message<'file'>) {
   });
   async function reveal() {
     const listed = await quietly(API.fm.recv.locate(id));
+    const reason = listed ? '' : await whyUnlisted(id);
     if (!isOpen) return;
-    element.querySelector<HTMLElement>('.sheet-unlisted')!.hidden = !!listed;
+    const note = element.querySelector<HTMLElement>('.sheet-unlisted')!;
+    note.textContent = reason;
+    note.hidden = !reason;
     if (!listed) return;
     close();
     await shelf.show!(listed.path);
@@ -109,7 +112,7 @@ function sheetHtml(chat: ChatRecord, message: Message<'file'>): Html {
         ${iconButton('x', t('modal.close'), html`data-do="close" autofocus`)}
       </header>
       <p class="sheet-note sheet-edited" role="status" hidden></p>
-      <p class="sheet-note sheet-unlisted" role="status" hidden>${t('fm.sheet.notIndexed')}</p>
+      <p class="sheet-note sheet-unlisted" role="status" hidden></p>
       <div class="sheet-body"><p class="meta">${t('fm.viewer.loading')}</p></div>
     </section>`;
 }
@@ -128,5 +131,12 @@ function originOf(chat: ChatRecord, message: Message<'file'>): string {
 export async function showInLibrary(messageId: string) {
   const listed = await quietly(API.fm.recv.locate(messageId));
   if (listed) await shelf.show!(listed.path);
-  else await tellModal({ title: t('fm.sheet.reveal'), desc: t('fm.sheet.notIndexed') });
+  else await tellModal({ title: t('fm.sheet.reveal'), desc: await whyUnlisted(messageId) });
+}
+
+/** One that was moved to the bin isn't brought back by adding its folder. */
+async function whyUnlisted(messageId: string): Promise<string> {
+  const found = await quietly(stat(messageId));
+  const isGone = found && !found.ok && found.error === 'notFound';
+  return t(isGone ? 'fm.err.notFound' : 'fm.sheet.notIndexed');
 }

@@ -219,6 +219,7 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     };
     await page.click('[data-chip="star"]');
     await page.fill('#filesSearch', '599');
+    await page.locator('#filesNone', { hasText: 'A filter hides' }).waitFor();
     await page.locator('#filesNone button').press('Enter');
     await hasMenu();
     await page.keyboard.press('Escape');

@@ -261,7 +261,7 @@ function drawNothing() {
           icon: 'search',
           title: t('fm.noResult'),
           // Who comes from an open sheet or page believes that it was searched.
-          text: listing.query && t('fm.noResultHint'),
+          text: isNarrowed() ? t('fm.noResultFiltered') : listing.query && t('fm.noResultHint'),
           button: html`${isNarrowed() && html`<button class="button" data-do="all">${t('fm.allDocuments')}</button>`}`,
         }),
   );

@@ -66,11 +66,37 @@ test('a reminder of a message', { skip: withoutBrowser }, async t => {
   await tell('onOpenChat', '2');
   await page.locator('#chatList [data-chat="2"][aria-current="true"]').waitFor();
   await page.getByRole('button', { name: '1 hour' }).click();
-  await page.locator('#chStatus', { hasText: 'Will remind at' }).waitFor();
+  await toast(page, 'Will remind at'); // it wouldn't be true of the open chat
   assert.deepEqual(
     (await given()).map(({ chatId, text }) => [chatId, text.split(':')[0]]),
     [['4', 'Trần Quốc Đạt']],
   );
+});
+
+test('a question says which chat it is about, since another one may open behind it', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page, tell } = await openScripted(t);
+  const ask: Record<string, () => Promise<void>> = {
+    task: () => page.click('#taskBtn'),
+    poll: () => more('Create poll'),
+    event: () => more('Create event'),
+    history: () => page.click('#rpClearLocal'),
+  };
+  async function more(name: string) {
+    await page.click('#chatMenuBtn');
+    await page.getByRole('menuitem', { name }).click();
+  }
+  await page.click('#chatList [data-chat="4"]');
+  await page.click('#panelToggle');
+  for (const question in ask) {
+    await page.click('#chatList [data-chat="4"]');
+    await ask[question]!();
+    await tell('onOpenChat', '2');
+    await page.locator('#chatList [data-chat="2"][aria-current="true"]').waitFor();
+    assert.match(await page.getByRole('dialog').innerText(), /(Save to:\s|“)Trần Quốc Đạt/, question);
+    await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();
+  }
 });
 
 test('tasks and events that are made elsewhere choose their chat', { skip: withoutBrowser }, async t => {

@@ -12,7 +12,7 @@ import { typed } from '../../ui/typed.ts';
 import { remindOfEvent } from '../event-answers.ts';
 import { sortedChats } from '../list/order.ts';
 import { showSent } from '../sent.ts';
-import { missing } from './fields.ts';
+import { destination, missing } from './fields.ts';
 
 export interface EventPrefill {
   title?: string;
@@ -66,7 +66,7 @@ export function openEventModal(prefill: EventPrefill = {}) {
           ? html`<label class="field">${t('event.chatLabel')}<select class="input" name="chat">${destinations().map(
               chat => html`<option value="${chat.id}">${chat.name}</option>`,
             )}</select></label>`
-          : open && html`<p class="field">${t('event.chatLabel')} <b>${open.name}</b></p>`
+          : destination(open)
       }
       <p class="error" role="alert" hidden>${t('event.validation')}</p>
     `,

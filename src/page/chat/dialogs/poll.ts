@@ -4,7 +4,7 @@ import { html } from '../../ui/html.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
 import { showSent } from '../sent.ts';
-import { missing } from './fields.ts';
+import { destination, missing } from './fields.ts';
 
 /** A poll for the open chat: one option on each line, empty and repeated lines don't count. */
 export function openPollModal() {
@@ -16,6 +16,7 @@ export function openPollModal() {
     body: html`
       <input class="input" id="pollQuestion" placeholder="${hint}" aria-label="${hint}">
       <label class="field">${t('poll.optionsLabel')}<textarea class="input" id="pollOptions" rows="5"></textarea></label>
+      ${destination(chat)}
     `,
     actions: [
       { text: t('poll.cancel') },

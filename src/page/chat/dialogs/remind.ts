@@ -1,5 +1,5 @@
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
-import { API, findChat, quietly } from '../../state.ts';
+import { API, activeChat, findChat, quietly } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { fmtDateTime } from '../../ui/format.ts';
 import { html } from '../../ui/html.ts';
@@ -62,6 +62,8 @@ async function setReminder(message: StoredMessage, at: number) {
   const chat = findChat(message.peerId);
   const text = `${chat ? `${chat.name}: ` : ''}${previewText(message)}`;
   const reminders = await quietly(API.addReminder({ at, text, chatId: chat?.id, msgId: message.id }));
-  if (reminders) showHeaderNotice(t('remind.setAt', { time: fmtDateTime(at) }));
-  else appToast(t('composer.createFailed'));
+  if (!reminders) return appToast(t('composer.createFailed'));
+  const told = t('remind.setAt', { time: fmtDateTime(at) });
+  if (chat === activeChat()) showHeaderNotice(told);
+  else appToast(told); // it would stand under another name
 }

@@ -12,7 +12,7 @@ import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { typed } from '../../ui/typed.ts';
 import { showSent } from '../sent.ts';
-import { missing } from './fields.ts';
+import { destination, missing } from './fields.ts';
 
 export interface TaskPrefill {
   title?: string;
@@ -82,6 +82,7 @@ export function openTaskModal(
       </div>
       <label class="field">${t('task.deadlineOptional')}
         ${momentField(html`name="deadline"`, momentText(prefill.at), TASK_DUE)}</label>
+      ${destination(findChat(chatId))}
     `,
     actions: [{ text: t('task.cancel') }, { text: t('task.create'), look: 'solid', press: create }],
   });

@@ -21,7 +21,7 @@ export async function lostWith({ id }: ChatRecord, message?: StoredMessage): Pro
 /** Removes a chat's messages from this device; the others keep theirs. */
 export async function clearHistory(chat: ChatRecord) {
   const sure = await confirmModal({
-    title: t('rp.clearLocalConfirmTitle'),
+    title: t('rp.clearLocalConfirmTitle', { name: chat.name }),
     desc: t('rp.clearLocalConfirmDesc') + (await lostWith(chat)),
     act: t('rp.clearAct'),
     destroys: true,

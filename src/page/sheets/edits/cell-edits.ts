@@ -121,7 +121,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
 
   /** Why a typed text can't stay as it is in a cell. */
   faultOf(r: number, c: number, raw: string) {
-    return typedFault(raw, this.typedInto(r, c), this.env);
+    return typedFault(raw, { ...this.typedInto(r, c), cell: { r, c } }, this.env);
   }
   private typedInto(r: number, c: number): TypedInto {
     const { source } = this;

@@ -27,6 +27,7 @@ test('a typed text means what the cell is made for', () => {
     ['=', 'z', general, '='],
     ['=IF(A1,SUM(B1:B2', 'z', general, '=IF(A1,SUM(B1:B2))'],
     ['=1,5*A1', 'z', general, '=1.5*A1'],
+    ['=A1*0,105', 'z', general, '=A1*0.105'],
     ['+E4*10.5%', 'z', general, '=+E4*10.5%'],
     ['+500000+200000', 'z', general, '=+500000+200000'],
     ['+E4', 'z', '@', '+E4'],
@@ -186,6 +187,12 @@ test('what other programs would not take is refused while it is typed', () => {
   for (const [raw, fault] of [
     ['=500.000+200.000', 'groups'],
     ['=12.500.000*2', 'groups'],
+    ['=IF(D4>7.000.000;1;0)', 'groups'],
+    ['=D4*0,105', null],
+    ['=SUM(C4:C8)', 'self'],
+    ['=SUM($C:$C)/C9', 'self'],
+    ["=SUM(C4:C7)+'Hai'!C8+ROW(C8)", null],
+    ['Phòng C8', null],
     ['+E4*1.250', 'groups'],
     ['=45.455 + 454.545', 'groups'],
     ['=45.455-E4', null],
@@ -198,7 +205,7 @@ test('what other programs would not take is refused while it is typed', () => {
     ['x'.repeat(32_767), null],
     ['x'.repeat(32_768), 'long'],
   ] as const)
-    assert.equal(typedFault(raw, { format: 'General' }, env), fault, raw);
+    assert.equal(typedFault(raw, { format: 'General', cell: { r: 7, c: 2 } }, env), fault, raw);
   const english = (raw: string) => typedFault(raw, { format: 'General' }, { ...env, locale: 'en' });
   assert.deepEqual(['=500.000+200.000', '=1.125+2.375'].map(english), ['groups', null]);
 });
@@ -240,8 +247,6 @@ test('a formula has commas before decimals where semicolons part its values', ()
   // Without them, a comma that may stand before decimals is not passed over.
   for (const formula of [
     'MAX(D7*0,95,150000)',
-    'SUM(D2*1,05)',
-    'SUM(1,05*D2)',
     'ROUND(D4*1,05)',
     'ROUND(E15*1,08,0)',
     'ROUND(E15*2,5,0)',
@@ -249,7 +254,8 @@ test('a formula has commas before decimals where semicolons part its values', ()
     'IF(A1>0,5,B1,C1)',
   ])
     for (const locale of ['vi', 'th']) assert.equal(typed(formula, locale), 'semicolon', formula);
-  assert.equal(typed('SUM(D2 * 2,5)', 'vi'), 'semicolon');
+  for (const formula of ['SUM(D2*1,05)', 'SUM(1,05*D2)', 'SUM(D2 * 2,5)', 'INT(D2*2,5)'])
+    assert.equal(typed(formula, 'vi'), 'decimal', 'a single value has nothing to be parted from');
   assert.equal(typed('SUM(D2 * 2,5)', 'en'), 'SUM(D2 * 2,5)');
   for (const formula of [
     'ROUND(A1/3,2)',

@@ -2,7 +2,7 @@
 import { isFunction, isRange, tokenTypes } from '@borgar/fx/xlsx';
 import { LONGEST_TEXT } from '../../../shared/office/limits.ts';
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
-import { type FormulaFault, formulaFault, hasUnclearComma, righted } from '../formula/fault.ts';
+import { type FormulaFault, formulaFault, readsItself, righted, unclearComma } from '../formula/fault.ts';
 import { tokensOf } from '../formula/parse.ts';
 import { asStored, asWritten } from '../formula/texts.ts';
 import { toText } from '../formula/values.ts';
@@ -70,9 +70,9 @@ export function editFault(edit: CellEdit): FormulaFault | null {
 /** Why a typed text can't stay as it is. */
 export function typedFault(
   raw: string,
-  { format, table }: Omit<TypedInto, 't'>,
+  { format, table, cell }: Omit<TypedInto, 't'> & { cell?: CellRef },
   env: Env,
-): FormulaFault | 'groups' | null {
+): FormulaFault | 'groups' | 'self' | null {
   const formula = formulaIn(raw, format);
   if (!formula) return raw.length > LONGEST_TEXT ? 'long' : null;
   const stored = asStored(formula, table);
@@ -82,9 +82,15 @@ export function typedFault(
     ({ type, value }) => type === tokenTypes.NUMBER && isGrouped(value, 'General', env),
   );
   const isSumOfThem = tokens.every(token => grouped.includes(token) || /^[-+\s]+$/.test(token.value));
-  if (grouped.some(({ value }) => value.endsWith('0')) || isSumOfThem) return 'groups';
+  // 7.000.000 falls into "7." and "000.000".
+  const hasMillions = tokens.some(
+    ({ value }, i) => /^\d+\.$/.test(value) && /^\d{3}\.\d{3}$/.test(tokens[i + 1]?.value ?? ''),
+  );
+  if (grouped.some(({ value }) => value.endsWith('0')) || isSumOfThem || hasMillions) return 'groups';
   return (
-    formulaFault(righted(stored)) ?? (hasUnclearComma(formula, hasDecimalCommas(env)) ? 'semicolon' : null)
+    formulaFault(righted(stored)) ??
+    unclearComma(formula, hasDecimalCommas(env)) ??
+    (cell && readsItself(stored, cell) ? 'self' : null)
   );
 }
 

@@ -1,4 +1,6 @@
-import { isWhitespace, parse, type Token, tokenTypes } from '@borgar/fx/xlsx';
+import { isRange, isWhitespace, parse, type Token, tokenTypes } from '@borgar/fx/xlsx';
+import { decodeRange, inRange } from '../reader/references.ts';
+import type { CellRef } from '../types.ts';
 import { LEDGER } from './ledger.ts';
 import { tokensOf } from './parse.ts';
 import { asWritten, hasSemicolons, isInList } from './texts.ts';
@@ -49,8 +51,9 @@ export function righted(formula: string): string {
   const tokens = tokensOf(formula);
   const signs = tokens.map((token, i) => {
     const next = tokens[i + 1];
-    const isDecimal = faultOf(token, tokens.slice(0, i), next) === 'decimal' && next!.value.length !== 3;
-    return isDecimal ? '.' : token.value; // 500,000 may be an amount
+    const isComma = faultOf(token, tokens.slice(0, i), next) === 'decimal';
+    const mayBeAmount = next?.value.length === 3 && tokens[i - 1]?.value !== '0'; // such as 500,000
+    return isComma && !mayBeAmount ? '.' : token.value;
   });
   const whole = signs.join('') + ')'.repeat(Math.max(0, openIn(tokens, '(', ')')));
   return formulaFault(whole) ? formula : whole;
@@ -68,35 +71,51 @@ function openedLast(before: Token[]): { at: number; name: string } {
   return { at, name: isCalled ? asWritten(last.value).toUpperCase() : '' };
 }
 
+/** They only ask where a cell is. */
+const ASKS_PLACE = /^(?:ROWS?|COLUMNS?|OFFSET|CELL|AREAS|ISFORMULA|FORMULATEXT)$/;
+/** Whether the formula of a cell reads that cell: no program finds a result then. */
+export function readsItself(formula: string, { r, c }: CellRef): boolean {
+  const tokens = tokensOf(formula);
+  return tokens.some((token, i) => {
+    const range = isRange(token) && !token.value.includes('!') && decodeRange(token.value);
+    return range && inRange(range, r, c) && !ASKS_PLACE.test(openedLast(tokens.slice(0, i)).name);
+  });
+}
+
 /**
- * Whether a comma in a typed formula may not mean what it's taken for. In MAX(A1*0,95,5) it stands before decimals, and in
+ * What's wrong with a comma in a typed formula that may not mean what it's taken for. In MAX(A1*0,95,5) it stands before decimals, and in
  * MAX(A1*2,5) for whoever writes all numbers so, but not in ROUND(A1/3,2), even if somebody goes on there with semicolons.
  */
-export function hasUnclearComma(formula: string, hasDecimalCommas: boolean): boolean {
+export function unclearComma(formula: string, hasDecimalCommas: boolean): 'decimal' | 'semicolon' | null {
   // A blank behind a comma tells.
   const tokens = tokensOf(formula).filter(
     (token, i, all) => !isWhitespace(token) || all[i - 1]!.value === ',',
   );
   const isLocal = hasSemicolons(tokens);
   const openedAt = (i: number) => openedLast(tokens.slice(0, i));
-  return tokens.some(({ value }, i) => {
+  const countBeside = (i: number, sign: string) =>
+    tokens.filter((token, k) => token.value === sign && openedAt(k).at === openedAt(i).at).length;
+  const found = tokens.findIndex(({ value }, i) => {
     const around = tokens.slice(Math.max(0, i - 2), i + 3).map(token => token.value);
     const [before = '', whole = '', , decimals = '', next = ''] = around;
-    const { at, name } = openedAt(i);
+    const { name } = openedAt(i);
     if (value !== ',' || !name || !/^-?\d+$/.test(whole) || !/^\d+$/.test(decimals)) return false;
     const { repeats = 0, takes = [] } = LEDGER.get(name) ?? {};
     const most = repeats ? 0 : takes.length; // 0 where that isn't known
-    const count = (sign: string) =>
-      tokens.filter((token, k) => token.value === sign && openedAt(k).at === at).length;
-    if (isLocal) return decimals.endsWith('000') || (most > 1 && !count(';'));
+    if (isLocal) return decimals.endsWith('000') || (most > 1 && !countBeside(i, ';'));
     if (decimals === '0') return false;
-    if (most && count(',') >= most && /[-+*/^%<>=]/.test(before + next)) return true;
+    if (most && countBeside(i, ',') >= most && /[-+*/^%<>=]/.test(before + next)) return true;
     const isFactor = /^[*/]$/.test(before);
     if (!isFactor && !/^[*/]$/.test(next)) return false;
     // Nobody multiplies by 1, or writes 05 for 5.
     const isPart = isFactor && (/^-?[01]$/.test(whole) || next === '%');
     return isPart || decimals.startsWith('0') || (hasDecimalCommas && !!repeats && !decimals.endsWith('0'));
   });
+  if (found < 0) return null;
+  // SUM and INT have enough with one value, which is parted from nothing.
+  const { repeats, takes } = LEDGER.get(openedAt(found).name) ?? {};
+  const isEnough = !!repeats || takes?.length === 1;
+  return isEnough && !isLocal && countBeside(found, ',') === 1 ? 'decimal' : 'semicolon';
 }
 
 const openIn = (tokens: Token[], opening: string, closing: string): number =>

@@ -195,6 +195,7 @@ test('whoever types finds the second one, too, and what was being written stays 
 
   await search.fill('n');
   await found.nth(1).waitFor();
+  assert.equal(await page.locator('#msgResults [tabindex="0"]').count(), 1);
   const ids = await page.locator('#sidebar .chat-item').evaluateAll(rows => rows.map(row => row.dataset.key));
   assert.ok(ids.length > 3 && ids.at(-1) === 'second');
   await press('ArrowDown');

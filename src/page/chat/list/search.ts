@@ -74,13 +74,13 @@ function hitRows(hits: readonly StoredMessage[], max: number): Html[] {
   const codes = codesOfNamesakes();
   for (const hit of hits) {
     const chat = findChat(hit.peerId);
-    if (chat && rows.push(hitRow(chat, hit, codes)) === max) break;
+    if (chat && rows.push(hitRow(chat, hit, codes, !rows.length)) === max) break;
   }
   return rows;
 }
 
-const hitRow = (chat: ChatRecord, hit: StoredMessage, codes: Map<string, string>) => html`
-  <button class="row chat-item" data-key="${hit.id}" data-chat="${chat.id}" data-hit="${hit.id}">
+const hitRow = (chat: ChatRecord, hit: StoredMessage, codes: Map<string, string>, takesTab: boolean) => html`
+  <button class="row chat-item" tabindex="${takesTab ? 0 : -1}" data-key="${hit.id}" data-chat="${chat.id}" data-hit="${hit.id}">
     ${avatar(chat)}
     <span class="row-text">
       <span class="chat-line"><span class="chat-name ellipsis">${chat.name}</span>${codeMark(chat.id, codes)}<time class="meta" title="${stampOf(placeTs(hit))}">${fmtShort(placeTs(hit))}</time></span>

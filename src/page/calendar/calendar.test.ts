@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { withoutBrowser } from '../../../test/kit/browser.ts';
 import { chatRecord } from '../../../test/kit/chat-record.ts';
 import { openDemo } from '../../../test/kit/demo.ts';
+import { eventually } from '../../../test/kit/eventually.ts';
 import '../../../test/kit/page-texts.ts';
 import { recallValue, remember } from '../ui/storage.ts';
 
@@ -148,4 +149,34 @@ test('an event is proposed for the chosen day, but not for one that was chosen l
   await page.click('#railCalendar');
   assert.equal(await proposed('create'), '31/12/2026 09:00', 'after a start');
   assert.equal(await proposed('create-on-day'), '10/12/2026 09:00', 'beside what is on that day');
+});
+
+test('a note that was begun waits on its day', { skip: withoutBrowser }, async t => {
+  const page = await openDemo(t);
+  const note = page.locator('#calPlanForm [name="title"]');
+  const type = page.locator('#calPlanForm [name="type"]');
+  const holds = (text: string) => eventually(async () => assert.equal(await note.inputValue(), text));
+  await page.clock.setFixedTime(new Date('2027-01-05T10:00'));
+  await page.click('#railCalendar');
+  await note.fill('Đón chị Hoa');
+  await type.selectOption('call');
+  await page.click('[data-day="2027-01-08"]');
+  await holds('');
+  await note.fill('Họp');
+  await note.press('Enter');
+  await page.locator('.cal-plan', { hasText: 'Họp' }).waitFor();
+  await page.click('[data-day="2027-01-05"]');
+  await holds('Đón chị Hoa');
+  assert.equal(await type.inputValue(), 'call');
+
+  // Today goes on at midnight, and nobody has left it.
+  await page.clock.setFixedTime(new Date('2027-01-06T00:01'));
+  await page.evaluate(() => dispatchEvent(new Event('resize')));
+  await page.locator('[data-day="2027-01-06"][aria-selected="true"]').waitFor();
+  await holds('Đón chị Hoa');
+  await note.press('Enter');
+  await page.locator('.cal-plan', { hasText: 'Đón chị Hoa' }).waitFor();
+  await page.click('[data-day="2027-01-05"]');
+  await page.locator('[data-day="2027-01-05"][aria-selected="true"]').waitFor();
+  await holds('');
 });

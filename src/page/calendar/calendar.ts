@@ -13,7 +13,7 @@ import { areDetailsOpen, leaveDetails } from './details.ts';
 import { calDayBodyHtml, calListBodyHtml } from './event-rows.ts';
 import { followEvents, refreshEvents } from './events.ts';
 import { calMonthBodyHtml, calWeekBodyHtml } from './grids.ts';
-import { bindCalMain } from './input.ts';
+import { bindCalMain, turnPlan } from './input.ts';
 import { calSideHtml } from './side.ts';
 import { calTitle, toolbarHtml } from './toolbar.ts';
 import { type CalMode, calendarChanged, changeView, endSearch, view } from './view.ts';
@@ -75,6 +75,7 @@ function renderCalendarView() {
   side.hidden = !areDetailsOpen();
   if (side.hidden) return;
   render(side, calSideHtml());
+  turnPlan(side.dataset.about, calDateKey(calSelected));
   beginAtTop(side, calDateKey(calSelected));
   if (counted && isSameDay(counted, calSelected)) return;
   counted = calSelected;
@@ -95,5 +96,7 @@ let today = dayOf(Date.now());
 function followToday() {
   const before = today;
   today = dayOf(Date.now());
-  if (!isSameDay(before, today) && isSameDay(before, view.calSelected)) changeView({ calSelected: today });
+  if (isSameDay(before, today) || !isSameDay(before, view.calSelected)) return;
+  document.getElementById('calSide')!.dataset.about = calDateKey(today); // with what is being written there
+  changeView({ calSelected: today });
 }

@@ -89,6 +89,21 @@ function followDoubleClicks(region: HTMLElement) {
   region.addEventListener('dblclick', () => day && calOpenCreate(dayOfKey(day)));
 }
 
+/** What was begun on each day: somebody only looks something up on another one. */
+const begun = new Map<string, string[]>();
+
+/** Leaves the note being written with its day, and shows the one that waits on the next. */
+export function turnPlan(from: string | undefined, to: string) {
+  if (from === undefined || from === to) return;
+  const form = document.getElementById('calPlanForm') as HTMLFormElement;
+  const fields = [...form.querySelectorAll<HTMLInputElement | HTMLSelectElement>('[name]')];
+  const written = fields.map(({ value }) => value);
+  if (written[0]!.trim()) begun.set(from, written);
+  form.reset();
+  for (const [i, value] of (begun.get(to) ?? []).entries()) fields[i]!.value = value;
+  begun.delete(to);
+}
+
 function takePlan(form: HTMLFormElement) {
   const field = (name: string) => form.elements.namedItem(name) as HTMLInputElement;
   const title = typed(field('title')).trim();

@@ -28,6 +28,7 @@ test('formulas count with what is filled into a template', async () => {
     cell('A16', '{{ngay}}'), // no room
     cell('A17', '{{ngay}}'),
     cell('A18', '{{mã}}', 2),
+    cell('A19', '{{giờ}}'),
   ];
   const template = await workbook({
     styles:
@@ -45,6 +46,7 @@ test('formulas count with what is filled into a template', async () => {
     ['tài_khoản', '190312345678'],
     ['giá', '1.250.000,5 đ'],
     ['nợ', '15.000.000'],
+    ['giờ', '08:30'],
   ]);
   const { edits, names } = await numbersIn(template, values, 'vi');
   const english = await numbersIn(template, values, 'en');
@@ -71,6 +73,7 @@ test('formulas count with what is filled into a template', async () => {
     '<c r="A16" s="0" t="inlineStr"><is><t xml:space="preserve">03/04/2026</t></is></c>',
     '<c r="A17" s="6"><v>46115</v></c>',
     '<c r="A18" s="2" t="inlineStr"><is><t xml:space="preserve">0101234567</t></is></c>',
+    '<c r="A19" s="0" t="inlineStr"><is><t xml:space="preserve">08:30</t></is></c>', // with its 0
   ]);
   // They keep their groups, and all else that their cells look like.
   assert.match(

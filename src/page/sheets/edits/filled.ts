@@ -12,7 +12,7 @@ import type { EditsBySheet } from './cell-edits.ts';
 import { type CellEdit, parseInput, readInto } from './typed.ts';
 
 /** In a cell without a format, the long number of an account would be shown as 1E+11. So it stays the text that it is. */
-const AMOUNT = /^[-(]?(?:\d{1,11}|\d{1,3}(?:[.,]\d{3})+)(?:[.,]\d\d?)?(?![-/\d.,e])/i;
+const AMOUNT = /^[-(]?(?:\d{1,11}|\d{1,3}(?:[.,]\d{3})+)(?:[.,]\d\d?)?(?![-/:\d.,e])/i;
 const DAY = /^\d\d?\/\d\d?\/\d{4}$/;
 /** A day or a time, where one is asked for; the number of an invoice is neither. */
 const MOMENT = /\d[/:h-]\d|\d\.\d\d?\.\d/;

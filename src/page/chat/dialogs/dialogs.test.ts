@@ -81,20 +81,21 @@ test('a question says which chat it is about, since another one may open behind 
     task: () => page.click('#taskBtn'),
     poll: () => more('Create poll'),
     event: () => more('Create event'),
+    members: () => more('Add members'),
     history: () => page.click('#rpClearLocal'),
   };
   async function more(name: string) {
     await page.click('#chatMenuBtn');
     await page.getByRole('menuitem', { name }).click();
   }
-  await page.click('#chatList [data-chat="4"]');
+  await page.click('#chatList [data-chat="3"]');
   await page.click('#panelToggle');
   for (const question in ask) {
-    await page.click('#chatList [data-chat="4"]');
+    await page.click('#chatList [data-chat="3"]');
     await ask[question]!();
     await tell('onOpenChat', '2');
     await page.locator('#chatList [data-chat="2"][aria-current="true"]').waitFor();
-    assert.match(await page.getByRole('dialog').innerText(), /(Save to:\s|“)Trần Quốc Đạt/, question);
+    assert.match(await page.getByRole('dialog').innerText(), /(Save to:\s|“)Dời văn phòng/, question);
     await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();
   }
 });

@@ -31,7 +31,7 @@ export function openGroupModal(group?: ChatRecord) {
   const dialog = openDialog({
     title: t(group ? 'group.addMembersTitle' : 'group.modalTitle'),
     body: html`
-      ${group && people.length > 0 && html`<p class="dialog-text">${t('group.newcomersRead')}</p>`}
+      ${group && people.length > 0 && html`<p class="dialog-text">${t('group.newcomersRead', { name: group.name })}</p>`}
       ${!group && html`<input class="input" id="groupName" placeholder="${hint}" aria-label="${hint}">`}
       ${
         people.length

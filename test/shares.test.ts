@@ -24,6 +24,10 @@ test('a colleague asks, looks into a folder, and gets a document whatever comes 
   writeFileSync(join(folder, 'Kế hoạch.pdf'), plan);
   writeFileSync(join(folder, 'Cũ', 'Ghi chú.txt'), 'Đã ký');
   writeFileSync(join(folder, 'setup.exe'), 'MZ');
+  const received = join(folder, 'Đã nhận');
+  mkdirSync(received);
+  an.pickNext(received);
+  assert.equal(await an.talvero.pickDownloadDir(), received); // nobody finds it in the shared folder
   an.pickNext(folder);
   const added = await share.addFolder({ kind: 'folder' });
   assert(added.ok);

@@ -16,6 +16,7 @@ test('the download folder is the one the user chose last', async () => {
   assert.equal(await folder.pickDownloadDir(), usual, 'cancelled');
   chosen = '/data';
   assert.equal(await folder.pickDownloadDir(), '/data');
+  assert.deepEqual(folder.all(), [usual, '/data']);
   chosen = null;
   assert.equal(await folder.pickDownloadDir(), '/data');
 });

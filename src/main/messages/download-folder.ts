@@ -14,9 +14,12 @@ export function createDownloadFolder(deps: {
   downloads: string;
   pickFolder: () => Promise<string | null>;
 }) {
-  const current = () => deps.flags.getFlag(FLAG) || join(deps.downloads, 'Talvero');
+  const usual = join(deps.downloads, 'Talvero');
+  const current = () => deps.flags.getFlag(FLAG) || usual;
   return {
     current,
+    /** Those that hold files of chats. What came before another folder was chosen still lies in the usual one. */
+    all: () => [...new Set([usual, current()])],
     /** Folders that exist already stay where they are. */
     async pickDownloadDir(): Promise<string> {
       const chosen = await deps.pickFolder();

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { ToPage } from '../../shared/bridge/index.ts';
 import type { PeerInfo } from '../../shared/people.ts';
+import { realFolder } from '../disk/far-folder.ts';
 import type { SaveWatch } from '../disk/saved-file.ts';
 import type { Chat } from '../lan/chat.ts';
 import type { FileTransfer } from '../lan/file-channel.ts';
@@ -27,7 +28,7 @@ export function createShares(deps: {
   watch: SaveWatch;
   getSelf: () => { deviceId: string };
   tlsOpts: { key: string; cert: string };
-  downloads: Pick<DownloadFolder, 'current'>;
+  downloads: Pick<DownloadFolder, 'current' | 'all'>;
   library: Pick<FilesManager, 'recv' | 'locate' | 'originsChanged'>;
 }) {
   const { platform, store, chat, toPage } = deps;
@@ -41,8 +42,11 @@ export function createShares(deps: {
     watch: deps.watch,
     onChange: () => void server.revoke(),
   });
+  const chatFiles = () =>
+    Promise.all(deps.downloads.all().map(async folder => (await realFolder(folder)) ?? folder));
   const server = createShareServer({
     log,
+    chatFiles,
     peerName,
     config: config.get,
     isForbidden: config.isForbidden,
@@ -78,7 +82,7 @@ export function createShares(deps: {
   remote.startSweeper();
 
   return {
-    share: shareOperations({ ...deps, config, server, log }),
+    share: shareOperations({ ...deps, chatFiles, config, server, log }),
     remote: remote.operations,
     /** To be called when rights may have changed, of one device or of all. */
     revoke: (deviceId?: string) => void server.revoke(deviceId),

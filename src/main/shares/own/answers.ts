@@ -9,7 +9,15 @@ import { relTooLarge } from '../names.ts';
 import { isCount, isCursor, SHARE_LIST_MAX, type ShareAnswers, type ShareVersion } from '../protocol.ts';
 import { Refusal } from '../refusal.ts';
 import type { ShareConfig } from './config.ts';
-import { bytesOf, checkShared, type OpenedShareFile, openForRead, rootAt } from './folder.ts';
+import {
+  bytesOf,
+  checkShared,
+  entersAny,
+  type OpenedShareFile,
+  openForRead,
+  rootAt,
+  type SharedPath,
+} from './folder.ts';
 import { createHashQueue } from './hash-queue.ts';
 import { createPace, type ShareLimits } from './limits.ts';
 import { createListing } from './listing.ts';
@@ -19,6 +27,7 @@ import type { Visit } from './visit.ts';
 export function createAnswers(deps: {
   config: () => Readonly<ShareConfig>;
   isForbidden: (real: string) => boolean;
+  chatFiles: () => Promise<string[]>;
   /** Whether the device may go on with what it was allowed to begin. */
   mayStay: (visit: Visit) => boolean;
   limits: ShareLimits;
@@ -44,17 +53,30 @@ export function createAnswers(deps: {
     return root;
   }
 
+  /** Finds what is asked for. Files of chats look as if they weren't there. */
+  async function find(
+    visit: Visit,
+    { share, path }: Fields,
+    want: SharedPath['kind'],
+  ): Promise<{ found: SharedPath; without: string[] }> {
+    need(!relTooLarge(path));
+    const root = await enter(visit, share);
+    const found = await checkShared(root, path, want);
+    const without = await deps.chatFiles();
+    if (entersAny(without, root, found.real)) throw new Refusal('notFound');
+    visit.path = found.rel;
+    return { found, without };
+  }
+
   /** Hands a file to the work, and closes it again. */
   async function withFile<T>(
     visit: Visit,
-    { share, path }: Fields,
+    request: Fields,
     expected: ShareVersion | undefined,
     work: (opened: OpenedShareFile) => Promise<T>,
   ): Promise<T> {
-    need(!relTooLarge(path));
-    const checked = await checkShared(await enter(visit, share), path, 'file');
-    visit.path = checked.rel;
-    const opened = await openForRead(checked, expected);
+    const { found } = await find(visit, request, 'file');
+    const opened = await openForRead(found, expected);
     try {
       return await work(opened);
     } finally {
@@ -100,11 +122,10 @@ export function createAnswers(deps: {
 
     async LIST(visit: Visit, request: Fields): Promise<ShareAnswers['LIST']> {
       const { share, path = '', cursor = '0', limit } = request;
-      need(!relTooLarge(path) && isCursor(cursor));
+      need(isCursor(cursor));
       need(limit === undefined || (isCount(limit) && limit >= 1 && limit <= SHARE_LIST_MAX));
-      const folder = await checkShared(await enter(visit, share), path, 'dir');
-      visit.path = folder.rel;
-      return listDir(folder, { cursor: Number(cursor), limit: limit as number | undefined });
+      const { found, without } = await find(visit, { share, path }, 'dir');
+      return listDir(found, { cursor: Number(cursor), limit: limit as number | undefined, without });
     },
 
     STAT: (visit: Visit, request: Fields): Promise<ShareAnswers['STAT']> =>

@@ -6,7 +6,7 @@ import { codeOf, isGone } from '../../disk/errors.ts';
 import { closeFar, openFar } from '../../disk/far-file.ts';
 import { askFar } from '../../disk/far-folder.ts';
 import { retryHeld } from '../../disk/replace-file.ts';
-import { norm, realNative } from '../../library/paths.ts';
+import { isInside, norm, realNative } from '../../library/paths.ts';
 import { isShared, joined, validateRel } from '../names.ts';
 import { SHARE_MAX_FILE, type ShareVersion } from '../protocol.ts';
 import { Refusal } from '../refusal.ts';
@@ -82,6 +82,10 @@ export async function checkShared(
   const { ino, dev } = stats;
   return { real, rel: names.join('/'), kind: want, ino, dev, ...versionOf(stats) };
 }
+
+/** Whether the way from one folder to what lies in it leads into another one. All are real paths. */
+export const entersAny = (folders: string[], from: string, to: string): boolean =>
+  folders.some(folder => isInside(folder, to) && !isInside(folder, from));
 
 const hasOneSpelling = (name: string): boolean => name === name.normalize('NFD');
 

@@ -13,7 +13,7 @@ import {
   type SharePage,
 } from '../protocol.ts';
 import { Refusal } from '../refusal.ts';
-import { askDisk, type SharedPath, statsOf, stillLeadsTo, versionOf } from './folder.ts';
+import { askDisk, entersAny, type SharedPath, statsOf, stillLeadsTo, versionOf } from './folder.ts';
 import { tick } from './limits.ts';
 
 const KEPT = 8;
@@ -45,11 +45,14 @@ export function createListing(now = tick) {
 
   return async function listDir(
     folder: SharedPath,
-    { cursor = 0, limit = SHARE_LIST_DEFAULT } = {},
+    { cursor = 0, limit = SHARE_LIST_DEFAULT, without = [] as string[] } = {},
   ): Promise<SharePage> {
     const { names, truncated } = await readingOf(folder, cursor === 0);
     const end = cursor + limit;
-    const entries = await Promise.all(names.slice(cursor, end).map(name => entryOf(folder.real, name)));
+    const shown = names
+      .slice(cursor, end)
+      .filter(name => !entersAny(without, folder.real, join(folder.real, name)));
+    const entries = await Promise.all(shown.map(name => entryOf(folder.real, name)));
     if (!(await stillLeadsTo(folder))) throw new Refusal('denied');
     if (end >= names.length) readings.delete(folder.real);
     return {

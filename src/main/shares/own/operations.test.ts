@@ -29,6 +29,7 @@ function settings(t: TestContext) {
       stats: () => ({ preAuth: 0, preAuthNormal: 0, banned: 0, gets: 1, active: 2 }),
     },
     names: { peerName: id => id.toUpperCase() },
+    chatFiles: async () => [join(home, 'Chung', 'Talvero')],
     platform: { pickFolder: async () => picks.shift() ?? null },
   });
   const folder = (name: string) => {
@@ -94,8 +95,9 @@ test('the figures count what colleagues find, and who came today', async t => {
   const write = (name: string) => writeFileSync(join(path, name), '');
   folder('Chung/2026/Q1');
   folder('Chung/.git');
-  for (const name of ['a.pdf', 'a.exe', '~$a.docx', '2026/b.docx', '2026/Q1/c.txt', '.git/d.txt'])
-    write(name);
+  folder('Chung/Talvero/Bình');
+  const hidden = ['a.exe', '~$a.docx', '.git/d.txt', 'Talvero/Bình/e.pdf'];
+  for (const name of ['a.pdf', '2026/b.docx', '2026/Q1/c.txt', ...hidden]) write(name);
   picks.push(path, folder('Mẫu'));
   const added = [await share.addFolder({ kind: 'folder' }), await share.addFolder({ kind: 'templates' })];
   const [chung, templates] = added.map(each => (each.ok ? each.share.id : ''));

@@ -27,6 +27,7 @@ export function shareOperations(deps: {
   log: Pick<ShareLog, 'read' | 'clear'>;
   store: Pick<Store, 'getFingerprint' | 'getPeer' | 'getGroup'>;
   names: Pick<Names, 'peerName'>;
+  chatFiles: () => Promise<string[]>;
   platform: Pick<Platform, 'pickFolder'>;
 }): Handlers<typeof share> {
   const { config, server, log, store } = deps;
@@ -67,7 +68,7 @@ export function shareOperations(deps: {
     if (known?.revision === revision && known.until > performance.now()) return known.files;
     const real = await realFolder(path);
     if (real === null) return null;
-    const files = await countFiles(real);
+    const files = await countFiles(real, await deps.chatFiles());
     if (!files) return null;
     counts.set(id, { revision, until: performance.now() + COUNT_HOLDS_MS, files });
     return files;

@@ -35,11 +35,13 @@ async function openShare(t: TestContext, settings: object = {}, limits: Partial<
   });
   const known = new Map(Object.entries(keys).map(([id, { tlsCert }]) => [id, fpOfPem(tlsCert)!]));
   const warned = new Set<string>();
+  const chatFiles: string[] = [];
   const log: ShareLogEntry[] = [];
   const asked: ShareRequest[] = [];
   const server = createShareServer({
     config: () => config,
     isForbidden: () => false,
+    chatFiles: async () => chatFiles,
     getFingerprint: id => known.get(id),
     isShutOut: id => warned.has(id),
     warnKeyChanged: id => void warned.add(id),
@@ -69,7 +71,7 @@ async function openShare(t: TestContext, settings: object = {}, limits: Partial<
     socket.write(encode({ v: 1, from: who, ...request }));
     return read(socket);
   };
-  return { folder, config, known, warned, log, asked, server, transfer, open, ask };
+  return { folder, chatFiles, config, known, warned, log, asked, server, transfer, open, ask };
 }
 
 async function read(socket: TLSSocket): Promise<{ answer: any; bytes: Buffer }> {
@@ -129,6 +131,32 @@ test('a colleague lists, checks and fetches a document', async t => {
   assert.deepEqual((await ask({ op: 'SHARES' })).answer.shares, []);
   assert.deepEqual((await ask({ op: 'STAT', ...file })).answer, denied);
   renameSync(`${folder}-moved`, folder);
+});
+
+test('files of chats are shared only with their own folder, or one in it', async t => {
+  const { folder, chatFiles, config, ask } = await openShare(t);
+  const chats = join(folder, 'Talvero');
+  const chat = join(chats, 'Bình');
+  mkdirSync(chat, { recursive: true });
+  for (const place of [folder, chat]) writeFileSync(join(place, 'a.pdf'), 'a');
+  chatFiles.push(chats);
+  for (const [shared, op, path, answered] of [
+    [folder, 'LIST', '', 'a.pdf'],
+    [folder, 'LIST', 'Talvero', 'notFound'],
+    [folder, 'LIST', 'Talvero/Bình', 'notFound'],
+    [folder, 'STAT', 'Talvero/Bình/a.pdf', 'notFound'],
+    [folder, 'GET', 'Talvero/Bình/a.pdf', 'notFound'],
+    [chats, 'LIST', '', 'Bình'],
+    [chats, 'STAT', 'Bình/a.pdf', 'ok'],
+    [chat, 'LIST', '', 'a.pdf'],
+    [chat, 'STAT', 'a.pdf', 'ok'],
+  ] as const) {
+    config.shares[0]!.path = shared;
+    const expect = { size: 1, mtimeMs: Math.trunc(statSync(join(chat, 'a.pdf')).mtimeMs) };
+    const { answer } = await ask({ op, share: SHARE, path, ...(op === 'GET' && { offset: 0, expect }) });
+    const names = answer.entries?.map(({ n }: { n: string }) => n).join();
+    assert.equal(answer.code ?? names ?? 'ok', answered, `${op} ${path} in ${shared}`);
+  }
 });
 
 test('a folder whose server is silent is busy, and there again once it answers', async t => {

@@ -36,6 +36,8 @@ interface ShareServerDeps {
   /** Read anew for every decision, so that a change counts at once. */
   config: () => Readonly<ShareConfig>;
   isForbidden: (real: string) => boolean;
+  /** Where files of chats lie, by real paths. They are shared only with such a folder itself, or one in it. */
+  chatFiles: () => Promise<string[]>;
   /** The certificates that the chat channel remembers; nothing is ever learnt here. */
   getFingerprint: (deviceId: string) => string | undefined;
   isShutOut: (deviceId: string) => boolean;

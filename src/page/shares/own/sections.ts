@@ -51,7 +51,7 @@ const folders = (shares: SharedFolder[]): Html => html`
     <button class="button small" data-do="add">${icon('folder-plus', 16)}${t('share.folder.add')}</button>
     <button class="button small" data-do="addTemplates">${icon('library', 16)}${t('share.folder.addTemplates')}</button>
   </div>
-  <p class="meta">${onlyDocuments()}</p>`;
+  <p class="meta">${onlyDocuments()} ${t('share.chatFiles')}</p>`;
 
 function folderRow({ id, label, path, kind, enabled }: SharedFolder): Html {
   const files = sharing.stats?.files[id];

@@ -7,6 +7,7 @@ import { eventually } from './kit/eventually.ts';
 import { NO_LIBRE_OFFICE } from './kit/libre-office.ts';
 import { openDesk, withoutBrowser } from './kit/page.ts';
 import { toast } from './kit/toasts.ts';
+import { workbook } from './kit/workbook.ts';
 
 /** A name that would do harm if it were taken for markup. */
 const NAME = `<img src=x onerror=alert(1)>"'&.txt`;
@@ -19,6 +20,10 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
   const read = (name: string) => readFileSync(path(name), 'utf8');
   writeFileSync(path(NAME), 'một\nhai\nba');
   for (const copy of ['Báo cáo.md', 'Báo cáo (2).md']) writeFileSync(path(copy), '# Báo cáo');
+
+  const locked =
+    '<sheetData><row r="1"><c r="A1" t="inlineStr"><is><t>Mã</t></is></c></row></sheetData><sheetProtection sheet="1"/>';
+  writeFileSync(path('Tồn kho.xlsx'), await workbook({ sheet: locked }));
 
   const row = (name: string) => page.locator('.file-row').filter({ hasText: name });
   const press = (what: string) => page.click(`#filesHead [data-do="${what}"]`);
@@ -45,6 +50,18 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
     await toast(page, 'Đã lưu');
     assert.equal(read(NAME), 'một\nhai rưỡi\nba');
     await page.locator('.head-meta').getByText('20 B').waitFor();
+  });
+
+  await t.test('a locked cell lets nobody out of the sheet that they edit', async () => {
+    await row('Tồn kho.xlsx').click();
+    await press('edit');
+    await page.locator('.xr-c', { hasText: 'Mã' }).click();
+    for (const key of ['7', 'Escape', 'Delete', '7']) await page.keyboard.press(key);
+    await page.locator('.xr-info.flashed').waitFor();
+    assert.equal(await page.locator('.dialog').count(), 0);
+    await press('discard');
+    await row(NAME).click();
+    await press('edit');
   });
 
   await t.test('somebody else’s change is told, and overwrites nothing', async () => {

@@ -13,8 +13,12 @@ import { saveFile, stepBack } from './pane/pane.ts';
 import { trashFiles } from './trash.ts';
 import { history } from './versions/history.ts';
 
-/** Something can be typed or chosen there. The cells of a sheet that is only read are a field that takes nothing. */
-const isEditable = (element: Element) => element.matches(':read-write, select');
+/**
+ * Something can be typed or chosen there. The cells of a sheet that is only read are a field that takes nothing, but in one
+ * that is edited, the locked ones are among the others.
+ */
+const isEditable = (element: Element) =>
+  element.matches(':read-write, select') || (opened.editing && element.matches('.document-host textarea'));
 
 /** Delete isn't for the open document while it is edited, or while something else stands in its place or has the focus. */
 const isOpenDocumentMeant = (focused: Element) =>

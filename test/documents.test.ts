@@ -154,6 +154,14 @@ test('documents are found, marked and chosen in the list', { skip: withoutBrowse
     for (let i = 0; i < 5; i++) await page.keyboard.press('ArrowUp');
     await page.keyboard.press('ArrowDown');
     await page.locator('[aria-current="true"]').filter({ hasText: report }).waitFor();
+    await page.focus('#filesSearch');
+    await page.keyboard.type('bang luong');
+    await lists([wages]);
+    await page.keyboard.press('Enter');
+    await page.locator('#filesHead h2', { hasText: wages }).waitFor();
+    await page.keyboard.press('Escape');
+    await lists([img, report, contract, wages, old]);
+    await row(report).click();
     await page.focus('#filesList');
     await page.keyboard.press('Space');
     await page.keyboard.press('Shift+F10');

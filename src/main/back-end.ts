@@ -212,6 +212,7 @@ export async function startBackEnd({
     window,
     now,
     revokeShares,
+    onOrigins,
     onText: assistant.embedMessages,
   });
 

@@ -35,6 +35,8 @@ export function wireEvents(deps: {
   files: Pick<Files, 'dropPart'>;
   window: Pick<MainWindow, 'attended' | 'raise' | 'flash' | 'hears'>;
   now: () => number;
+  /** A document no longer belongs to a message. */
+  onOrigins?: () => void;
   /** A new text waits for its embedding. */
   onText?: () => void;
   /** Rights may have changed, of one device or of all. */
@@ -86,7 +88,9 @@ export function wireEvents(deps: {
     toPage.onMessageDeleted(message);
     notifications.notifyRecalled(message.id);
     deps.reminders.follow(message.id);
-    if (file) void deps.files.dropPart(file);
+    if (!file) return;
+    void deps.files.dropPart(file);
+    deps.onOrigins?.();
   });
   chat.on('edited', edit => {
     toPage.onMessageEdited(edit);

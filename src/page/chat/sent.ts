@@ -17,7 +17,10 @@ export function tellSentTo(chatIds: readonly string[]) {
   const codes = codesOfNamesakes();
   const named = chatIds
     .flatMap(id => findChat(id) ?? [])
-    .map(({ id, name }) => ({ name: codes.get(id) ? `${name} (${codes.get(id)})` : name }));
+    .map(({ id, name, kind }) => {
+      const about = kind === 'note' ? t('header.savedNote') : codes.get(id);
+      return { name: about ? `${name} (${about})` : name };
+    });
   appToast(t('forward.sent', { names: firstNames(named, ', ') }));
 }
 

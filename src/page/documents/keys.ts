@@ -85,6 +85,11 @@ function onKey(event: KeyboardEvent): boolean {
     moveCursor(key === 'ArrowDown' ? 1 : -1);
     return true;
   }
+  if (key === 'Enter' && focused === search && !isInContent()) {
+    if (cursorIndex() < 0) moveCursor(1);
+    else void open();
+    return true;
+  }
   if (!isInList) return false;
   const step = stepOf(key, focused, FILE_HEIGHT);
   if (step) {

@@ -73,6 +73,7 @@ test('whoever forwards a file is told what the others get', {
     await page.locator(row).click({ button: 'right' });
     await page.getByRole('menuitem', { name: 'Forward' }).click();
     assert.match((await page.locator('.dialog legend').textContent())!, hint);
+    await page.locator('.dialog .chat-choice', { hasText: 'your notes' }).waitFor(); // it may be called like a customer
     await page.keyboard.press('Escape');
   }
 });

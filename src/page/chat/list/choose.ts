@@ -18,8 +18,11 @@ export function pickChats(options: {
 }): Promise<string[] | null> {
   const chats = sortedChats().filter(options.takes);
   const codes = codesOfNamesakes();
-  const aboutNamesake = (chat: ChatRecord) =>
-    codes.has(chat.id) && [codes.get(chat.id), standingOf(chat).text].filter(Boolean).join(' · ');
+  /** A note may be called like the customer that it's about. */
+  const aboutNamesake = (chat: ChatRecord) => {
+    if (chat.kind === 'note') return t('header.savedNote');
+    return codes.has(chat.id) && [codes.get(chat.id), standingOf(chat).text].filter(Boolean).join(' · ');
+  };
   return askDialog(
     {
       title: options.title,

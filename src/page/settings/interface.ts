@@ -12,6 +12,7 @@ import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { buttonRow, settingRow } from '../ui/setting-row.ts';
 import { currentLocale, setLocale, t, textOf } from '../ui/texts.ts';
+import { appToast } from '../ui/toast.ts';
 
 const THEMES = ['light', 'dark', 'system'] as const satisfies ThemeChoice[];
 const THEME_TEXTS = {
@@ -36,8 +37,11 @@ export async function interfaceSection(root: HTMLElement) {
     },
     '#settingsLanguage': chooseLanguage,
     '#settingsFolder': async () => {
+      const before = settings.downloadDir;
       settings.downloadDir = await API.pickDownloadDir();
       draw();
+      if (settings.downloadDir !== before && (await isShared(settings.downloadDir)))
+        appToast(t('settings.downloadDirShared'));
     },
   });
 
@@ -65,6 +69,11 @@ export async function interfaceSection(root: HTMLElement) {
     );
   }
   draw();
+}
+
+async function isShared(folder: string): Promise<boolean> {
+  const sharing = await API.fm.share.get();
+  return sharing.enabled && sharing.shares.some(({ path, enabled }) => enabled && path === folder);
 }
 
 function chooseLanguage() {

@@ -20,6 +20,7 @@ test('the settings on a desktop that has everything', { skip: withoutBrowser }, 
         quickCapture: false,
         ips: [`10.0.${++network}.7`],
       });
+      talvero.pickDownloadDir = async () => (await talvero.fm.share.get()).shares[0].path;
       talvero.setQuickCapture = async () => false; // another program holds the keys
       talvero.getMyFingerprint = () =>
         new Promise(resolve => Object.assign(globalThis, { answerFingerprint: resolve }));
@@ -127,6 +128,11 @@ test('the settings on a desktop that has everything', { skip: withoutBrowser }, 
     // A colleague's computer fetches a file to show it, too.
     await sharing.getByText('Viewed or downloaded a file').first().waitFor();
     await sharing.getByRole('button', { name: 'Close' }).click();
+  });
+
+  await t.test('whoever has files of chats put into a shared folder is told who sees them', async () => {
+    await settings.getByRole('button', { name: 'Download folder' }).click();
+    await page.getByText('colleagues can see the files from your chats').waitFor();
   });
 
   await t.test(

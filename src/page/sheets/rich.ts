@@ -218,7 +218,7 @@ class Workbook implements FormatHandle {
     try {
       for (let times = 0; times < MOST_CATCHING_UP; times++) {
         const state = view.state();
-        await next.prepareAll(view.changes.linked()); // else a move back would only lose them
+        await next.prepareAll(view.changes.owners()); // else nothing could be taken back there
         await next.view.selectSheet(state.sheet, state);
         await yieldNow();
         if (JSON.stringify(view.state()) === JSON.stringify(state)) break;

@@ -871,6 +871,36 @@ test('a move to another sheet is taken back from both', skip, async t => {
   await shows('9', '9');
 });
 
+test('the last change is taken back, in whichever sheet it is', skip, async t => {
+  const { page, press, active, cells } = await openSheet(t, {
+    sheet: '<sheetData><row r="1"><c r="A1"><v>5</v></c></row></sheetData>',
+    parts: twoSheets('<sheetData><row r="1"><c r="A1"><v>6</v></c><c r="B1"><v>7</v></c></row></sheetData>'),
+  });
+  await page.evaluate(() => handle.setEditing(true));
+  const shows = (...texts: string[]) => eventually(async () => assert.deepEqual(await cells(), texts));
+  await press('Control+Home', '1', 'Enter', 'Control+PageDown');
+  await shows('6', '7');
+  await press('Control+Home', 'ArrowRight', '8', 'Enter', 'Control+Home', 'Control+PageUp');
+  await shows('1');
+  await press('Control+z');
+  await shows('6', '7');
+  assert.equal(await active(), 'B1: 7');
+  await press('Control+z');
+  await shows('5');
+  await press('Control+y', 'Control+y');
+  await shows('6', '8');
+
+  // Also when the sheet wasn't looked at since it was saved.
+  await press('Control+PageUp');
+  await shows('1');
+  await press('Control+s');
+  await page.getByRole('button', { name: 'Save anyway' }).click();
+  await saved(page);
+  await page.waitForFunction(() => !document.querySelector('.xr-ed'));
+  await press('Control+z');
+  await shows('6', '7');
+});
+
 test('nothing is pasted beneath merged cells', skip, async t => {
   const value = (ref: string) => `<c r="${ref}"><v>${ref.slice(1)}</v></c>`;
   const { page, press, cells } = await openSheet(t, {

@@ -701,7 +701,7 @@ test('a cell gets back what it held, also when a save has been read again since'
       ({ r, c }) => cells.commit(r, c, '500.000'),
     );
   type();
-  changes.takeBack(cells);
+  changes.takeBack();
   assert.equal(model.isDirty(), false);
   type();
   const values = () => [...model.beginWrite().get(0)!.values()].map(edit => edit.t !== 'clear' && edit.v);
@@ -709,6 +709,6 @@ test('a cell gets back what it held, also when a save has been read again since'
   assert.deepEqual(stored, [500_000, '500.000', 500_000, 500_000]);
   model.endWrite();
   model.forgetWritten();
-  changes.takeBack(cells);
+  changes.takeBack();
   assert.deepEqual(values(), before);
 });

@@ -22,11 +22,11 @@ export class ManyCells {
   takeBack(isAgain: boolean) {
     const { view } = this;
     const { editor, shown } = view;
-    const cells = editor && view.changes.takeBack(editor, isAgain);
+    const cells = editor && view.changes.takeBack(isAgain);
     if (!cells) return;
     const own = cells.find(({ owner }) => owner === editor);
     // Nobody takes back what isn't seen.
-    if (!own) return void view.selectSheet(cells[0]!.owner.sheet);
+    if (!own) return void view.goTo(cells[0]!.owner.sheet, cells[0]);
     view.select(own);
     view.cellsChanged(0, shown!.plan.R - 1);
   }

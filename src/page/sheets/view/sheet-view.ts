@@ -456,9 +456,12 @@ export class SheetView {
   async followLink(location: string) {
     const target = linkTarget(this.book, this.current, location);
     if (!target || this.book.sheets[target.index]?.state !== 'visible') return;
-    if (target.index !== this.current) await this.selectSheet(target.index);
-    const { range } = target;
-    if (range && this.current === target.index) this.select({ r: range.r0, c: range.c0 });
+    const { index, range } = target;
+    await this.goTo(index, range && { r: range.r0, c: range.c0 });
+  }
+  async goTo(sheet: number, cell?: CellRef | null) {
+    if (sheet !== this.current) await this.selectSheet(sheet);
+    if (cell && this.current === sheet) this.select(cell);
   }
 
   // --- Zoom

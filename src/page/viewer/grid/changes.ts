@@ -16,20 +16,13 @@ export interface EditableCells<Held = unknown> {
 export type ChangedCell<Cells> = CellRef & { owner?: Cells };
 
 /** What cells held before they were changed at once. */
-interface Change<Cells> {
-  owners: Set<Cells>;
-  cells: (CellRef & { owner: Cells; held: unknown })[];
-}
+type Change<Cells> = (Required<ChangedCell<Cells>> & { held: unknown })[];
 
 const MOST_KEPT = 100;
 
 const withHeld = <Cells extends EditableCells>({ r, c, owner }: Required<ChangedCell<Cells>>) => ({
   ...{ r, c, owner },
   held: owner.held(r, c),
-});
-const changeOf = <Cells>(cells: Change<Cells>['cells']): Change<Cells> => ({
-  owners: new Set(cells.map(({ owner }) => owner)),
-  cells,
 });
 
 /** All changes since a document was opened, so that the last ones can be taken back, and made again. */
@@ -44,29 +37,23 @@ export class Changes<Cells extends EditableCells = EditableCells> {
       place => JSON.stringify(place.held) !== JSON.stringify(withHeld(place).held),
     );
     if (!changed.length) return;
-    this.made.push(changeOf(changed));
+    this.made.push(changed);
     this.undone.length = 0;
     if (this.made.length > MOST_KEPT) this.made.shift();
   }
 
-  /** Takes back the last change that has reached these cells, or makes it again. Answers what it changes; null for none. */
-  takeBack(cells: Cells, isAgain = false): Required<ChangedCell<Cells>>[] | null {
+  /** Takes back the last change, whichever cells it has reached, or makes it again. Answers what it changes; null for none. */
+  takeBack(isAgain = false): Required<ChangedCell<Cells>>[] | null {
     const [from, to] = isAgain ? [this.undone, this.made] : [this.made, this.undone];
-    const lastOf = (owners: Set<Cells>) =>
-      from.findLastIndex(change => [...change.owners].some(owner => owners.has(owner)));
-    let [at, next] = [-1, lastOf(new Set([cells]))];
-    if (next < 0) return null;
-    // What was moved to another sheet may have been changed there since. That goes first.
-    while (next > at) [at, next] = [next, lastOf(from[next]!.owners)];
-    const [change] = from.splice(at, 1) as [Change<Cells>];
-    to.push(changeOf(change.cells.map(withHeld)));
-    for (const { r, c, owner, held } of change.cells) owner.hold(r, c, held);
-    return change.cells;
+    const change = from.pop();
+    if (!change) return null;
+    to.push(change.map(withHeld));
+    for (const { r, c, owner, held } of change) owner.hold(r, c, held);
+    return change;
   }
 
-  /** All whose cells were changed together with those of others. */
-  linked(): Set<Cells> {
-    const changes = [...this.made, ...this.undone].filter(({ owners }) => owners.size > 1);
-    return new Set(changes.flatMap(({ owners }) => [...owners]));
+  /** All whose cells may change so. */
+  owners(): Set<Cells> {
+    return new Set([...this.made, ...this.undone].flatMap(change => change.map(({ owner }) => owner)));
   }
 }

@@ -290,7 +290,7 @@ export function createGrid(model: GridModel) {
       );
     } else if (far && /^[yz]$/i.test(event.key)) {
       const isAgain = event.shiftKey || event.key.toLowerCase() === 'y';
-      const [first] = (canEdit() && changes.takeBack(model, isAgain)) || [];
+      const [first] = (canEdit() && changes.takeBack(isAgain)) || [];
       if (first) select(first.r, first.c);
     } else if (event.key === 'Escape' && cut) {
       cut = null;

@@ -112,6 +112,18 @@ test('the chosen day shows whether the keys are meant for it', { skip: withoutBr
   assert.notEqual(await look(), before);
 });
 
+test('with larger letters the weekend is seen beside its details', { skip: withoutBrowser }, async t => {
+  const page = await openDemo(t, [], { viewport: { width: 1280, height: 800 } });
+  await page.evaluate(() => {
+    document.documentElement.style.zoom = '1.2';
+  });
+  await page.click('#railCalendar');
+  const sunday = page.locator('.cal-week').first().locator('.cal-day').last();
+  await sunday.click();
+  const [day, panel] = [await sunday.boundingBox(), await page.locator('#calSide').boundingBox()];
+  assert.ok(day!.x + day!.width <= panel!.x + 1, `${day!.x + day!.width} > ${panel!.x}`);
+});
+
 test('an event is proposed for an hour to come', { skip: withoutBrowser }, async t => {
   const page = await openDemo(t);
   for (const [now, proposed] of [

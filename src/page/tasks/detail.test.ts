@@ -246,7 +246,8 @@ test('a deadline is typed, or picked by whoever stays in its field, and changes 
   assert.equal(await page.locator('#taskDue[aria-invalid]').count(), 1);
   await becomes('2027-06-06T10:00');
   await due.fill('15h');
-  await due.blur();
+  await page.keyboard.press('Tab'); // to the next field, not to a button for another day
+  assert.equal(await page.locator('#taskDetail [data-due]:focus').count(), 0);
   await becomes('2027-06-06T15:00');
 });
 

@@ -66,8 +66,9 @@ export function setUpDues(panel: HTMLElement) {
   });
 }
 
+/** For the mouse: by keys the field takes the same, and Tab leads on without changing the day. */
 const quickButton = (kind: QuickDue | 'none', text: string): Html =>
-  html`<button class="button text small" data-due="${kind}">${text}</button>`;
+  html`<button class="button text small" tabindex="-1" data-due="${kind}">${text}</button>`;
 
 export const dueSection = (text: string, asked: Asked): Html =>
   section(

@@ -229,6 +229,18 @@ test('a corrected hour keeps only a day that somebody typed', { skip: withoutBro
   }
 });
 
+test('whoever goes on from the time by Tab writes the place', { skip: withoutBrowser }, async t => {
+  const page = await openDemo(t, ['chat/dialogs/event.ts']);
+  await page.evaluate(() => ui.openEventModal({ pickChat: true }));
+  for (const [i, text] of ['Họp phòng', '7/1/2040 10:00', 'Phòng họp A'].entries()) {
+    if (i) await page.keyboard.press('Tab');
+    await page.keyboard.press('Control+a');
+    await page.keyboard.type(text);
+  }
+  assert.equal(await page.inputValue('[name="place"]'), 'Phòng họp A');
+  assert.match(await page.inputValue('[name="at"]'), / 07\/01\/2040 10:00$/);
+});
+
 test('the day and the hour outlast what nobody can read', { skip: withoutBrowser }, async t => {
   const page = await openDemo(t);
   await page.clock.setFixedTime(new Date('2027-01-02T10:00'));

@@ -44,8 +44,9 @@ function whoSeesIt(chatId?: string): string {
 
 export function openEventModal(prefill: EventPrefill = {}) {
   const open = activeChat();
+  // Tab leads to the next field: a blank that is typed there must not change the day.
   const preset = (kind: 'days' | 'time', value: string, text: string) =>
-    html`<button type="button" class="filter-chip" data-${kind}="${value}">${text}</button>`;
+    html`<button type="button" class="filter-chip" tabindex="-1" data-${kind}="${value}">${text}</button>`;
 
   const { body } = openDialog({
     title: t('event.createLabel'),

@@ -156,6 +156,26 @@ test('dialogs and menus', { skip: withoutBrowser }, async t => {
     await dialogs.waitFor({ state: 'detached' });
   });
 
+  await t.test('a key on "Cancel" asks as Escape does, and a click means it', async () => {
+    const [first, cancel] = [
+      page.locator('.dialog input').first(),
+      page.getByRole('button', { name: 'Huỷ' }),
+    ];
+    await openForm();
+    await cancel.press('Enter');
+    await dialogs.waitFor({ state: 'detached' }); // nothing was entered
+
+    await openForm();
+    await first.fill('Gửi báo giá');
+    for (const key of ['Enter', 'Space']) {
+      await cancel.press(key);
+      await page.click('text=Nhập tiếp');
+      assert.equal(await first.inputValue(), 'Gửi báo giá');
+    }
+    await cancel.click();
+    assert.equal(await dialogs.count(), 0);
+  });
+
   await t.test('a long name is cut where the dialog ends', async () => {
     const hidden = await page.evaluate(() => {
       const body = new ui.Html(`<div><p class="ellipsis">${'Phòng Kế toán '.repeat(20)}</p></div>`);

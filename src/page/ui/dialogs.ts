@@ -35,7 +35,7 @@ export function openDialog(options: DialogOptions): Dialog {
   const { actions = [] } = options;
   const titleId = `dialogTitle${++titles}`;
   const isForm = actions.length > 1 && actions.at(-1)!.look === 'solid';
-  const { element, close } = openLayer(
+  const { element, close, leave } = openLayer(
     html`<div class="dialog" role="dialog" aria-modal="true" aria-labelledby="${titleId}" tabindex="-1"
       style="width: ${options.width ?? 420}px">
       <h2 class="dialog-head" id="${titleId}">${options.title}</h2>
@@ -53,9 +53,10 @@ export function openDialog(options: DialogOptions): Dialog {
 
   let pressed = false;
   on(element, 'click', {
-    '[data-action]': async button => {
+    '[data-action]': async (button, { detail: clicks }) => {
       const { press } = actions[Number(button.dataset.action)]!;
-      if (!press) return close(); // nobody has to wait for what they no longer want
+      // Nobody has to wait for what they no longer want. A key may have been meant for the main button.
+      if (!press) return clicks || pressed ? close() : leave();
       if (pressed) return; // the first press is still at work
       pressed = true;
       try {
@@ -73,7 +74,7 @@ export function openDialog(options: DialogOptions): Dialog {
       element.querySelector<HTMLElement>('.dialog-actions > .solid')?.click();
     },
   });
-  return { element, body: element.querySelector<HTMLElement>('.dialog-body')!, close };
+  return { element, body: element.querySelector<HTMLElement>('.dialog-body')!, close, leave };
 }
 
 /** Asks whether it may be lost, if something was typed there, or more than one thing was ticked. */
@@ -125,12 +126,14 @@ export const askDialog = <T>(
     let given: T | null = null;
     const actions = choices.map(({ answer, ...button }) => ({
       ...button,
-      press() {
-        const answered = answer ? answer(dialog.body) : null;
-        if (answered === undefined) return false;
-        given = answered;
-        return true;
-      },
+      press:
+        answer &&
+        (() => {
+          const answered = answer(dialog.body);
+          if (answered === undefined) return false;
+          given = answered;
+          return true;
+        }),
     }));
     const dialog = openDialog({ ...options, actions, closed: () => settle(given) });
     opened?.(dialog);

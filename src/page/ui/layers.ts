@@ -22,6 +22,8 @@ export interface Layer {
   /** Holds the content; listen here, it outlives redraws. */
   element: HTMLElement;
   close: () => void;
+  /** Closes it as Escape does, if it may be left. */
+  leave: () => Promise<void>;
 }
 
 const open: { veil: HTMLElement; urgency: number; keys: (event: KeyboardEvent) => void }[] = [];
@@ -124,7 +126,7 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
   open.push(own);
   arrange();
   if (!veil.inert) focusFirst(veil);
-  return { element: veil, close };
+  return { element: veil, close, leave };
 }
 
 /** The field to fill in, else the main button unless it destroys something, else the content itself. */

@@ -681,6 +681,24 @@ test('copied cells keep their numbers, wherever they come from and go to', skip,
   );
 });
 
+test('a table stays straight between the lines that it was copied with', skip, async t => {
+  const { page, press, paste, cells } = await openSheet(t, { sheet: '<sheetData/>' });
+  await page.evaluate(() => handle.setEditing(true));
+  const prices =
+    '<table><tr><th>Hàng</th><th>SL</th><th>Đơn giá</th></tr><tr><td>Ghế<br>(đen)</td><td>12</td><td>850.000</td></tr><tr><td colspan="2">Cộng</td><td>950.000</td></tr></table>';
+  await press('Control+Home', 'Shift+ArrowRight', 'Shift+ArrowRight');
+  await paste(
+    'Chào em,\ngiá mới:\n\nHàng\tSL\tĐơn giá\nGhế\n(đen)\t12\t850.000\nCộng\t950.000\n\nCảm ơn em',
+    `Chào em,<div>giá <b>mới</b>:</div>\n<div><br></div>${prices}<h4>Cảm ơn</h4>em`,
+  );
+  const lines = ['Chào em,', 'giá mới:', 'Hàng', 'SL', 'Đơn giá', 'Ghế (đen)', '12', '850,000'];
+  assert.deepEqual(await cells(), [...lines, 'Cộng', '950,000', 'Cảm ơn', 'em']);
+  const [price, total] = await Promise.all(
+    ['850,000', '950,000'].map(text => page.locator('.xr-c', { hasText: text }).boundingBox()),
+  );
+  assert.equal(price!.x + price!.width, total!.x + total!.width);
+});
+
 test('values are pasted as exactly as they are', skip, async t => {
   const { page, press, part } = await openSheet(t, {
     styles: '<cellXfs><xf/><xf numFmtId="9"/><xf numFmtId="3"/></cellXfs>',

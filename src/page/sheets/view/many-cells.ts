@@ -51,7 +51,8 @@ export class ManyCells {
     const { selection, shown } = this.view;
     const { r0, c0, r1, c1 } = selection.range;
     const isOne = cellCount(selection.range) === cellCount(wholeCell(shown!, selection.active));
-    if (isOne || cellCount(selection.range) > MOST_CHANGED) return cells;
+    const isEven = cells.every(({ length }) => length === cells[0]!.length);
+    if (isOne || !isEven || cellCount(selection.range) > MOST_CHANGED) return cells;
     let rows = 0;
     for (let r = r0; r <= r1; r++) if (!isLeftOut(shown!, r)) rows++;
     const times = (room: number, length: number) => (room % length ? 1 : Math.max(1, room / length));

@@ -118,13 +118,37 @@ export const copiedTable = (rows: string): string =>
 /** Nothing where a merged cell goes on. */
 type TableCell = HTMLTableCellElement | null;
 
-/** The cells of a table, each in its column; null where there is more than that table. */
+/** Stands for a table among the lines around it. */
+const TABLE = '\0';
+
+/**
+ * The cells of tables, each in its column; the lines around them are rows of one cell. Null for tables within others, which
+ * only lay out a page.
+ */
 function tableIn(markup: string): TableCell[][] | null {
   if (!/<table/i.test(markup)) return null;
   const { body } = new DOMParser().parseFromString(markup, 'text/html');
   for (const unseen of body.querySelectorAll('style, [style*="display:none"]')) unseen.remove();
-  const [table, ...others] = body.querySelectorAll('table');
-  if (!table || others.length || body.textContent.trim() !== table.textContent.trim()) return null;
+  const tables = [...body.querySelectorAll('table')];
+  if (body.querySelector('table table')) return null;
+  for (const table of tables) {
+    const place = document.createElement('p');
+    place.textContent = TABLE;
+    table.replaceWith(place);
+  }
+  for (const block of body.querySelectorAll('p, div, ul, ol, h1, h2, h3, h4, h5, h6')) {
+    block.before(document.createElement('br'));
+    block.after(document.createElement('br'));
+  }
+  const lines = linesOf(body).split('\n').filter(Boolean);
+  return lines.flatMap(line => (line === TABLE ? cellsOf(tables.shift()!) : [[cellOf(line)]]));
+}
+function cellOf(line: string): TableCell {
+  const cell = document.createElement('td');
+  cell.textContent = line;
+  return cell;
+}
+function cellsOf(table: HTMLTableElement): TableCell[][] {
   const rows = [...table.rows].map((): TableCell[] => []);
   for (const [r, { cells }] of [...table.rows].entries())
     for (const cell of cells) {
@@ -138,7 +162,7 @@ function tableIn(markup: string): TableCell[][] | null {
 }
 
 /** With a line for each paragraph. */
-function linesOf(cell: HTMLTableCellElement): string {
+function linesOf(cell: HTMLElement): string {
   const copy = cell.cloneNode(true) as HTMLElement;
   const texts = document.createTreeWalker(copy, NodeFilter.SHOW_TEXT);
   while (texts.nextNode()) texts.currentNode.nodeValue = texts.currentNode.nodeValue!.replace(/\s+/g, ' ');

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import '../../../test/kit/page-texts.ts';
 import type { HubTask } from './hub-task.ts';
 
-const { bulk, endBulk, toggleBulk } = await import('./bulk.ts');
+const { bulk, bulkBarHtml, endBulk, toggleBulk } = await import('./bulk.ts');
 const { shown } = await import('./shown.ts');
 
 const list = (...ids: string[]) => {
@@ -27,4 +27,14 @@ test('tasks are chosen one by one, or from the last one on', () => {
   assert.deepEqual([bulk.chosen.size, bulk.anchor, bulk.isOn], [0, 'd', true]);
   endBulk();
   assert.equal(bulk.isOn, false);
+});
+
+test('tasks that are chosen but not seen are counted apart', () => {
+  list('a', 'b', 'c');
+  for (const taskId of ['a', 'b', 'c']) toggleBulk(taskId);
+  const isTold = (text: string) => `${bulkBarHtml()}`.includes(`>${text}</span>`);
+  assert.ok(isTold('3 selected'));
+  list('c', 'd');
+  assert.ok(isTold('3 selected · 2 not in this list'));
+  endBulk();
 });

@@ -124,6 +124,8 @@ export const BULK_PRESSES = {
 
 export function bulkBarHtml(): Html {
   const { chosen, changing } = bulk;
+  // A search or another view leaves them out of sight, but they are changed with the others.
+  const away = chosen.size - shownChatTasks().filter(({ taskId }) => chosen.has(taskId)).length;
   const off = (!chosen.size || changing > 0) && html`disabled`;
   const menu = (name: keyof typeof MENUS, text: string) =>
     html`<button class="button small" data-bulk-menu="${name}" aria-haspopup="menu" ${off}>${text}${icon('chevron-down', 14)}</button>`;
@@ -131,7 +133,12 @@ export function bulkBarHtml(): Html {
     <span class="task-chosen" role="status">${
       changing
         ? t('taskhub.bulkRunning', { n: fmtCount(changing) })
-        : t('taskhub.bulkCount', { n: fmtCount(chosen.size) })
+        : [
+            t('taskhub.bulkCount', { n: fmtCount(chosen.size) }),
+            away && t('taskhub.bulkAway', { n: fmtCount(away) }),
+          ]
+            .filter(Boolean)
+            .join(' · ')
     }</span>
     <button class="button text small" id="taskBulkAll">${t('taskhub.bulkAll')}</button>
     <button class="button text small" id="taskBulkEnd">${t('taskhub.bulkExit')}</button>

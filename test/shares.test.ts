@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { RemoteJob, ShareRequest } from '../src/shared/bridge/shares.ts';
@@ -24,10 +24,6 @@ test('a colleague asks, looks into a folder, and gets a document whatever comes 
   writeFileSync(join(folder, 'Kế hoạch.pdf'), plan);
   writeFileSync(join(folder, 'Cũ', 'Ghi chú.txt'), 'Đã ký');
   writeFileSync(join(folder, 'setup.exe'), 'MZ');
-  const received = join(folder, 'Đã nhận');
-  mkdirSync(received);
-  an.pickNext(received);
-  assert.equal(await an.talvero.pickDownloadDir(), received); // nobody finds it in the shared folder
   an.pickNext(folder);
   const added = await share.addFolder({ kind: 'folder' });
   assert(added.ok);
@@ -96,4 +92,37 @@ test('a colleague asks, looks into a folder, and gets a document whatever comes 
 
   await share.setEnabled(false);
   assert.deepEqual(await remote().stat(anId, id, 'Kế hoạch.pdf'), { ok: false, error: 'denied' });
+});
+
+test('nobody finds what was sent privately in the shared folder around it', {
+  skip: withoutNetwork,
+}, async t => {
+  const [an, binh] = await openTwoBackEnds(t);
+  const { share } = an.talvero.fm;
+  const folder = join(an.home, 'Tài liệu');
+  const received = join(folder, 'Đã nhận');
+  mkdirSync(received, { recursive: true });
+  writeFileSync(join(folder, 'Nội quy.txt'), '');
+  an.pickNext(folder);
+  const added = await share.addFolder({ kind: 'folder' });
+  assert(added.ok);
+  await share.setEnabled(true);
+  await share.setApprove(false);
+  an.pickNext(received);
+  await an.talvero.pickDownloadDir();
+
+  const { deviceId: anId } = await peerNamed(binh, 'An');
+  const salaries = join(binh.home, 'Lương.txt');
+  writeFileSync(salaries, 'Bí mật');
+  an.talvero.onMessageNew(({ id }) => void an.talvero.acceptFile(id));
+  await binh.talvero.sendFiles(anId, [salaries]);
+  await eventually(() => assert(existsSync(join(received, 'Bình', 'Lương.txt'))));
+  const found = async () => {
+    const page = await binh.talvero.fm.remote.list(anId, added.share.id);
+    return page.ok && page.entries.map(({ name }) => name);
+  };
+  assert.deepEqual(await found(), ['Nội quy.txt']);
+  an.pickNext(an.home);
+  await an.talvero.pickDownloadDir();
+  assert.deepEqual(await found(), ['Nội quy.txt'], 'it still lies there');
 });

@@ -15,6 +15,7 @@ import { IdentityStore } from './lan/identity.ts';
 import { CAP_SHARE } from './lan/protocol.ts';
 import { createLibrary } from './library/create-library.ts';
 import { libraryOperations } from './library/operations.ts';
+import { isInside } from './library/paths.ts';
 import { createArrivals } from './messages/arrivals.ts';
 import { createDownloadFolder } from './messages/download-folder.ts';
 import { wireEvents } from './messages/events.ts';
@@ -96,7 +97,13 @@ export async function startBackEnd({
   const names = createNames({ store, t });
   const send = createSender({ store, chat });
   const { pickFolder, pickFiles, folders } = platform;
-  const downloads = createDownloadFolder({ flags, downloads: folders.downloads, pickFolder });
+  const downloads = createDownloadFolder({
+    flags,
+    downloads: folders.downloads,
+    pickFolder,
+    holdsFiles: folder =>
+      store.getFileMessages().some(({ file }) => !!file.path && isInside(folder, file.path)),
+  });
   const downloadDir = downloads.current;
   const { library, converter } = createLibrary({
     platform,

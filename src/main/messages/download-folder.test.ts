@@ -11,12 +11,14 @@ test('the download folder is the one the user chose last', async () => {
     flags: shellParts().flags,
     downloads: '/home/an/Tải về',
     pickFolder,
+    holdsFiles: path => path === '/data',
   });
   const usual = join('/home/an/Tải về', 'Talvero');
   assert.equal(await folder.pickDownloadDir(), usual, 'cancelled');
   chosen = '/data';
   assert.equal(await folder.pickDownloadDir(), '/data');
-  assert.deepEqual(folder.all(), [usual, '/data']);
   chosen = null;
   assert.equal(await folder.pickDownloadDir(), '/data');
+  for (chosen of ['/mistaken', '/files']) await folder.pickDownloadDir();
+  assert.deepEqual(folder.all(), [usual, '/files', '/data']);
 });

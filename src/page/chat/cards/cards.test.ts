@@ -231,9 +231,11 @@ test('service lines tell who did what', () => {
 
 test('the line of a pin says what the message says now', () => {
   const pinned = message({ text: 'Mật khẩu là **1234**' });
-  const pin = (refText: string) => message({ kind: 'pin', pin: { refId: pinned.id, on: true, refText } });
+  const pin = (refText: string, on = true) =>
+    message({ kind: 'pin', pin: { refId: pinned.id, on, refText } });
   const line = (log: StoredMessage[]) => plain(drawn(log, log.at(-1))).replaceAll('|', '');
   assert.equal(line([pinned, pin('khác')]), 'Someone pinned: “Mật khẩu là 1234”');
+  assert.equal(line([pin('Mật khẩu', false)]), 'Someone unpinned a message: “Mật khẩu”');
   const recalled = 'Someone pinned: “This message was recalled”';
   assert.equal(line([{ ...pinned, deleted: true, text: '' }, pin('Mật khẩu')]), recalled);
   assert.equal(line([pin('')]), recalled, 'where it is not loaded');

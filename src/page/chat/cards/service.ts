@@ -83,8 +83,9 @@ function describe(message: ServiceMessage): { icon: IconName; text: string; miss
     ? t('service.you')
     : (senderOf(message) ?? (chat && chat.kind !== 'group' ? chat.name : t('service.someone')));
   if (message.kind === 'task-update') return { icon: 'square-check', text: taskLabel(message, who) };
-  if (!message.pin.on) return { icon: 'pin', text: t('service.unpinned', { who }) };
-  return { icon: 'pin', text: t('service.pinned', { who, text: pinnedText(message) }) };
+  const text = pinnedText(message);
+  if (!message.pin.on) return { icon: 'pin', text: `${t('service.unpinned', { who })}: “${text}”` };
+  return { icon: 'pin', text: t('service.pinned', { who, text }) };
 }
 
 export function serviceHtml(message: ServiceMessage): Html {

@@ -8,7 +8,15 @@ import { asStored, asWritten } from '../formula/texts.ts';
 import { toText } from '../formula/values.ts';
 import { builtinFmt, isDateFmt } from '../numbers/codes.ts';
 import { formatNumber } from '../numbers/format.ts';
-import { dayOrder, type Env, hasDecimalCommas, isGrouped, readTyped, typedText } from '../numbers/typed.ts';
+import {
+  dayOrder,
+  type Env,
+  hasDecimalCommas,
+  isGrouped,
+  isTimeFmt,
+  readTyped,
+  typedText,
+} from '../numbers/typed.ts';
 import { withFormat } from '../reader/styles.ts';
 import type { CellRef, CellSource, FontRecord } from '../types.ts';
 
@@ -139,9 +147,13 @@ export function readInto(
   return source.format(r, c, own) === format ? edit : { ...edit, style: own };
 }
 
-/** Whether a format shows a number as about the same: 7,5% isn't 8%, and as a day, 8:30 is none. */
+/** Hours that somebody enters end long before; the days of our time begin behind it. */
+const MOST_DAYS = 10_000;
+
+/** Whether a format shows a number as about the same: 7,5% isn't 8%, as a day, 8:30 is none, and no day is a million hours. */
 export function isLegible(edit: CellEdit, format: string, env: Env): boolean {
   if (edit.t !== 'n') return true;
+  if (isTimeFmt(format) && edit.v > MOST_DAYS) return false;
   const shown = readTyped(formatNumber(edit.v, format, env).trim(), format, env);
   if (shown === null) return !isDateFmt(format) || edit.v >= 1; // a dash, or the name of a day
   return Math.abs(shown - edit.v) <= Math.abs(edit.v) / 1000;

@@ -233,7 +233,8 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const held = this.held(r, c);
     const into = this.typedInto(r, c);
     // Who changes a 0 to an amount often types behind it. Elsewhere codes and phone numbers begin so.
-    const isAmount = (held.t === 'n' && !held.v && into.format !== '@') || /[#0][.,][#0]/.test(into.format);
+    const isZero = !!before && held.t === 'n' && !held.v && into.format !== '@';
+    const isAmount = isZero || /[#0][.,][#0]/.test(into.format);
     const raw = isAmount ? typed.replace(/^0+(?=\d)/, '') : typed;
     // Who has begun a formula and looks elsewhere for its cells hasn't replaced anything yet.
     if (raw === '=' && held.t !== 'clear') return;

@@ -432,7 +432,7 @@ test('what a cell holds tells what is typed over it', () => {
   assert.equal(typed('=12345/1000', '='), '12345/1000', 'a formula that has only begun replaces nothing');
   assert.equal(typed('12.3450', '12.355'), 12.355, 'thousandths stay such');
   assert.equal(typed('12', '12.355'), 12_355);
-  assert.equal(typed('0', '05000000'), 5_000_000, 'typed behind the 0');
+  assert.equal(typed('0', '0912345678'), '0912345678', 'a phone number that is typed over a 0');
   assert.equal(typed('', '0912345678'), '0912345678');
   for (const [before, text, expected] of [
     ['24.5', '24.525', 24.525],
@@ -440,6 +440,7 @@ test('what a cell holds tells what is typed over it', () => {
     ['24.5', '24.500.000', 24_500_000],
     ['1.234,5', '1.234', 1234],
     ['24', '24.525', 24_525],
+    ['0', '05000000', 5_000_000],
   ] as const) {
     cells.commit(1, 0, before);
     cells.commit(1, 0, text, before);

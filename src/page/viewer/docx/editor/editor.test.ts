@@ -162,7 +162,8 @@ test(
     await texts.first().click();
     for (const key of ['ArrowDown', 'ArrowDown', '4', 'ArrowUp', 'ArrowUp', '5']) await press(key);
     assert.deepEqual(await texts.allTextContents(), ['Một5', '1Hai3', '42Ba'], 'a line for each press');
-    await press('ArrowDown', 'End');
+    await press('ArrowDown');
+    await press('End');
 
     const paste = (text: string) =>
       page.evaluate(text => {
@@ -216,6 +217,7 @@ test('a click beside a line puts the caret there, and a selection may end beside
     await docx(lines('Một', 'Hai', 'Ba') + lines('Bốn', 'Năm', 'Sáu').replace('</w:p>', `${field}</w:p>`)),
   );
   await page.evaluate(() => handle.setEditing(true));
+  await page.locator('.fv-dx-t').first().click(); // it waits until the lines are drawn
   for (const nth of [0, 1]) {
     const text = page.locator('.fv-dx-t').nth(nth);
     const { x, y } = (await page.locator('.fv-dx-c').nth(nth).boundingBox())!;
@@ -236,4 +238,17 @@ test('a click beside a line puts the caret there, and a selection may end beside
     await page.keyboard.type('y');
     assert.equal(await text.textContent(), `${first}!\nxy\n${third}`);
   }
+});
+
+test('whoever clicks beside what stays as it is writes into no other line', options, async t => {
+  const field = '<w:fldSimple w:instr="DATE"><w:r><w:t>2/1</w:t></w:r></w:fldSimple>';
+  const control = `<w:sdt><w:sdtContent>${p('Ba')}</w:sdtContent></w:sdt>`;
+  const page = await openFile(t, await docx(`${p('Một')}<w:p>${field}</w:p>${control}${p('Hết')}`));
+  await page.evaluate(() => handle.setEditing(true));
+  for (const nth of [1, 2]) {
+    await page.locator('.fv-dx-t').first().click();
+    await page.locator('.fv-dx-c').nth(nth).click();
+    await page.keyboard.type('x');
+  }
+  assert.deepEqual(await page.locator('.fv-dx-t').allTextContents(), ['Một', 'Ba', 'Hết']);
 });

@@ -124,7 +124,8 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
   });
   on(page, 'mousedown', {
     '.fv-dx-t, .fv-dx-a': () => {},
-    '.fv-dx-c': (box, event) => {
+    // Beside what can't be changed, the text before loses the focus: whoever types on would write there.
+    '.fv-dx-c:has([contenteditable])': (box, event) => {
       event.preventDefault(); // or the text would lose the focus again
       enterAt(box, event);
     },

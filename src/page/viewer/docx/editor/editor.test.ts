@@ -252,3 +252,40 @@ test('whoever clicks beside what stays as it is writes into no other line', opti
   }
   assert.deepEqual(await page.locator('.fv-dx-t').allTextContents(), ['Một', 'Ba', 'Hết']);
 });
+
+test('buttons that are pressed again go on there, also at the edge of the view', options, async t => {
+  const cells = ['a', 'b', 'c'].map(text => `<w:tr><w:tc>${p(text)}</w:tc></w:tr>`).join('');
+  const lines = Array.from({ length: 40 }, (_, i) => `${i}`);
+  const page = await openFile(t, await docx(`<w:tbl>${cells}</w:tbl>${lines.map(line => p(line)).join('')}`));
+  await page.evaluate(() => handle.setEditing(true));
+  const rows = page.locator('.fv-dx-p');
+  /** Presses a button of a row twice, and answers what stands there then. */
+  const pressTwice = async (nth: number, button: string) => {
+    await rows.nth(nth).hover({ position: { x: 50, y: 8 } });
+    const { x, y, width } = (await rows.nth(nth).locator(button).boundingBox())!;
+    await page.mouse.move(x + width / 2, y + 6);
+    for (const _ of 'ab') {
+      await page.mouse.down();
+      await page.mouse.up();
+      await page.waitForTimeout(300); // the browser finds out what is below the pointer now
+    }
+    return page.locator('.fv-dx-t').allTextContents();
+  };
+  // The last cell is the lowest line, the second time in part.
+  for (const hidden of [0, 12]) {
+    await rows.nth(2).evaluate((row, hidden) => {
+      const view = row.closest<HTMLElement>('.fv-dx')!;
+      view.scrollTop = 0;
+      view.style.flex = 'none';
+      view.style.height = `${row.getBoundingClientRect().bottom - view.getBoundingClientRect().top - hidden}px`;
+    }, hidden);
+    assert.deepEqual(await pressTwice(2, '[data-add]'), ['a', 'b', 'c', '', '', ...lines]);
+    for (const _ of 'ab') await page.keyboard.press('Control+z');
+  }
+  await rows.nth(23).evaluate(row => row.scrollIntoView({ block: 'start' }));
+  const left = await pressTwice(23, '[data-delete]');
+  assert.deepEqual(
+    lines.filter(line => !left.includes(line)),
+    ['20', '21'],
+  );
+});

@@ -119,7 +119,9 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
     '[data-add]': button => history.make(insertAfter(entryAt(button), '')),
     '[data-delete]': button => {
       const entry = entryAt(button);
+      const { scrollTop } = el;
       if (mayRemove(entry)) history.make(drop(entry));
+      el.scrollTop = scrollTop; // the caret may be above; the next press is for what comes up from below
     },
   });
   on(page, 'mousedown', {

@@ -68,6 +68,8 @@ export function createParagraphs(
       else entries.find(other => other.row)!.row!.before(row);
       bind(entry, replace(row, rowOf(entry)) as HTMLElement);
       tell();
+      // The focus alone would scroll further, and bring the buttons of a distant paragraph below the pointer.
+      entry.row!.scrollIntoView({ block: 'nearest' });
       enter(entry.row, false);
       return drop(entry);
     };

@@ -40,6 +40,7 @@ test('edits are written, and never over what others wrote without asking', skip,
   await page.evaluate(() => touch('Biên bản.txt', 'của người khác'));
   await text.press('Control+s');
   const question = page.getByRole('alertdialog');
+  await question.getByText('Reloading discards your unsaved changes.').waitFor();
   // It waits where nobody may be looking: whoever presses "Send" now sees it.
   const rings = await question.evaluate(banner => {
     const count = () => banner.getAnimations().length;

@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { effort } from '../../../../test/kit/process-costs.ts';
 import { workbook } from '../../../../test/kit/workbook.ts';
 import { Changes } from '../../viewer/grid/changes.ts';
-import { formulaFault } from '../formula/fault.ts';
+import { formulaFault, unclearComma } from '../formula/fault.ts';
 import { asStored, asWritten } from '../formula/texts.ts';
 import { formatNumber } from '../numbers/format.ts';
 import { dateSerial, typedText } from '../numbers/typed.ts';
@@ -269,6 +270,9 @@ test('a formula has commas before decimals where semicolons part its values', ()
     'SUM({1,2,3}*2)',
   ])
     assert.equal(typed(formula, 'vi'), formula);
+  const long = Array.from({ length: 500 }, (_, i) => `ROUND(A${i}/3,2)`).join('+');
+  const took = effort(() => assert.equal(unclearComma(long, true), null));
+  assert.ok(took < 400); // looking through all of it again for each comma took twice that
 });
 
 test('a copied cell means the same in another one', () => {

@@ -83,8 +83,9 @@ export function readsItself(formula: string, { r, c }: CellRef): boolean {
 }
 
 /**
- * What's wrong with a comma in a typed formula that may not mean what it's taken for. In MAX(A1*0,95,5) it stands before decimals, and in
- * MAX(A1*2,5) for whoever writes all numbers so, but not in ROUND(A1/3,2), even if somebody goes on there with semicolons.
+ * What's wrong with a comma in a typed formula that may not mean what it's taken for. In MAX(A1*0,95,5) it stands before
+ * decimals, and in MAX(A1*2,5) for whoever writes all numbers so, but not in ROUND(A1/3,2), even if somebody goes on there
+ * with semicolons.
  */
 export function unclearComma(formula: string, hasDecimalCommas: boolean): 'decimal' | 'semicolon' | null {
   // A blank behind a comma tells.
@@ -92,13 +93,13 @@ export function unclearComma(formula: string, hasDecimalCommas: boolean): 'decim
     (token, i, all) => !isWhitespace(token) || all[i - 1]!.value === ',',
   );
   const isLocal = hasSemicolons(tokens);
-  const openedAt = (i: number) => openedLast(tokens.slice(0, i));
+  const opened = tokens.map((_, i) => openedLast(tokens.slice(0, i)));
   const countBeside = (i: number, sign: string) =>
-    tokens.filter((token, k) => token.value === sign && openedAt(k).at === openedAt(i).at).length;
+    tokens.filter((token, k) => token.value === sign && opened[k]!.at === opened[i]!.at).length;
   const found = tokens.findIndex(({ value }, i) => {
     const around = tokens.slice(Math.max(0, i - 2), i + 3).map(token => token.value);
     const [before = '', whole = '', , decimals = '', next = ''] = around;
-    const { name } = openedAt(i);
+    const { name } = opened[i]!;
     if (value !== ',' || !name || !/^-?\d+$/.test(whole) || !/^\d+$/.test(decimals)) return false;
     const { repeats = 0, takes = [] } = LEDGER.get(name) ?? {};
     const most = repeats ? 0 : takes.length; // 0 where that isn't known
@@ -113,7 +114,7 @@ export function unclearComma(formula: string, hasDecimalCommas: boolean): 'decim
   });
   if (found < 0) return null;
   // SUM and INT have enough with one value, which is parted from nothing.
-  const { repeats, takes } = LEDGER.get(openedAt(found).name) ?? {};
+  const { repeats, takes } = LEDGER.get(opened[found]!.name) ?? {};
   const isEnough = !!repeats || takes?.length === 1;
   return isEnough && !isLocal && countBeside(found, ',') === 1 ? 'decimal' : 'semicolon';
 }

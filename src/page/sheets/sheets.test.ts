@@ -1045,6 +1045,20 @@ test('a formula goes on with the cells of another sheet, and ends on its own', s
   await press('Escape');
   await openTab('Công nợ', '11');
   assert.deepEqual(await cells(), debtsNow);
+
+  // A save in the midst of it puts it where it belongs, however it has begun.
+  await openTab('Một', '5');
+  await press('Backspace', '+');
+  await openTab('Công nợ', '11');
+  await cell('22').click();
+  await press('Control+s');
+  await page.getByRole('button', { name: 'Save anyway' }).click();
+  await saved(page);
+  await press('Enter');
+  await openTab('Một', '5');
+  await eventually(async () => assert.deepEqual(await cells(), ['5', '7', '22', '8']));
+  await openTab('Công nợ', '11');
+  assert.deepEqual(await cells(), debtsNow);
 });
 
 test('what is typed while another sheet is being read goes into no cell', skip, async t => {

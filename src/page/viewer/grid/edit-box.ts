@@ -185,6 +185,7 @@ export class EditBox {
   settle() {
     if (!this.edit || !this.isTyping()) return;
     if (/^=|^[-+(]?\d/.test(this.field.value)) return this.commit();
+    this.host.comeBack?.();
     this.hand(this.edit, this.field.value);
     this.edit.known = this.field.value;
     this.edit.isSaved = true;

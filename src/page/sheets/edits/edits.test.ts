@@ -533,8 +533,10 @@ test('a new row of a list counts and looks as the one above', () => {
 });
 
 test('what is typed into a plain cell is shown as it was typed', async () => {
-  const styles = '<cellXfs><xf/><xf fontId="1"/><xf numFmtId="1"/><xf numFmtId="20"/></cellXfs>';
-  const row = '<row r="1"><c r="A1"/><c r="B1" s="1"/><c r="C1" s="2"/><c r="D1"/><c r="E1" s="3"/></row>';
+  const styles =
+    '<numFmts><numFmt numFmtId="164" formatCode="#,##0 &quot;hộp&quot;"/></numFmts><cellXfs><xf/><xf fontId="1"/><xf numFmtId="1"/><xf numFmtId="20"/><xf numFmtId="164"/></cellXfs>';
+  const row =
+    '<row r="1"><c r="A1"/><c r="B1" s="1"/><c r="C1" s="2"/><c r="D1"/><c r="E1" s="3"/><c r="AZ1" s="4"/></row>';
   const book = await openBook(await workbook({ styles, sheet: `<sheetData>${row}</sheetData>` }), {
     locale: 'vi',
   });
@@ -624,6 +626,7 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [0, 10, '=H1+30', withFormat(0, 14)], // a later day
     [0, 11, '=H1-H1', undefined],
     [3, 5, '=F2*F3', undefined], // tax below its rate
+    [0, 52, '=SUM(AZ1:AZ1)', undefined], // boxes, though their name has an h
   ] as const) {
     cells.commit(r, c, formula);
     assert.equal(cells.held(r, c).style, style, formula);

@@ -6,17 +6,9 @@ import { type FormulaFault, formulaFault, readsItself, righted, unclearComma } f
 import { tokensOf } from '../formula/parse.ts';
 import { asStored, asWritten } from '../formula/texts.ts';
 import { toText } from '../formula/values.ts';
-import { builtinFmt, isDateFmt } from '../numbers/codes.ts';
+import { builtinFmt, isDateFmt, isTimeFmt } from '../numbers/codes.ts';
 import { formatNumber } from '../numbers/format.ts';
-import {
-  dayOrder,
-  type Env,
-  hasDecimalCommas,
-  isGrouped,
-  isTimeFmt,
-  readTyped,
-  typedText,
-} from '../numbers/typed.ts';
+import { dayOrder, type Env, hasDecimalCommas, isGrouped, readTyped, typedText } from '../numbers/typed.ts';
 import { withFormat } from '../reader/styles.ts';
 import type { CellRef, CellSource, FontRecord } from '../types.ts';
 

@@ -132,3 +132,8 @@ const NO_DATE_PART = /"[^"]*"?|\\.?|\[(?!(?:h+|m+|s+)\])[^\]]*\]?|[_*].?/gis;
 
 export const isDateFmt = (code: string): boolean =>
   code !== 'General' && code !== '@' && /[dmyhs]/i.test(code.replace(NO_DATE_PART, ''));
+/** Whether a cell shows a time without a day. */
+export function isTimeFmt(code: string): boolean {
+  const parts = code.replace(NO_DATE_PART, '');
+  return /[hs]/i.test(parts) && !/[dy]/i.test(parts);
+}

@@ -2,7 +2,7 @@
 import { commonYear } from '../../../shared/clock.ts';
 import { DAY_MS } from '../../../shared/units.ts';
 import type { BookEnv } from '../types.ts';
-import { DAY_FMT, isDateFmt, splitFmt, withoutLiterals } from './codes.ts';
+import { DAY_FMT, isDateFmt, isTimeFmt, splitFmt, withoutLiterals } from './codes.ts';
 import { formatNumber } from './format.ts';
 import { asKept, MOST_DIGITS } from './rounded.ts';
 import { serialOf } from './serial.ts';
@@ -137,8 +137,6 @@ function readMoment(text: string, format: string, env: Env): number | null {
 }
 
 const lettersOf = (format: string) => withoutLiterals(format).toLowerCase();
-/** Whether a cell shows a time without a day. */
-export const isTimeFmt = (format: string) => /[hs]/i.test(format) && !/[dy]/.test(lettersOf(format));
 const hasDays = (format: string) => /(?<!d)dd?(?!d)/.test(lettersOf(format));
 const fullYear = (year: number): number => (year > 99 ? commonYear(year) : year + (year < 30 ? 2000 : 1900));
 

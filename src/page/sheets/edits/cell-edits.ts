@@ -234,7 +234,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
     // Who changes a 0 to an amount often types behind it. Elsewhere codes and phone numbers begin so.
     const isZero = !!before && held.t === 'n' && !held.v && into.format !== '@';
     const isAmount = isZero || /[#0][.,][#0]/.test(into.format);
-    const raw = isAmount ? typed.replace(/^0+(?=\d)/, '') : typed;
+    const raw = isAmount ? typed.replace(/^0+(?=\d[\d.,]*%?$)/, '') : typed;
     // Who has begun a formula and looks elsewhere for its cells hasn't replaced anything yet.
     if (raw === '=' && held.t !== 'clear') return;
     if (raw === base.raw) return this.hold(r, c, base);

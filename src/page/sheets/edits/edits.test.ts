@@ -614,6 +614,8 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     assert.equal(shown(r, c), expected, text);
   }
   assert.equal(cells.held(0, 1).style, withFormat(1, 3), 'all else looks as before');
+  cells.commit(0, 1, '0912 345 678');
+  assert.equal(cells.editValue(0, 1), '0912 345 678', 'what is no amount there stays as it was typed');
   cells.paste(0, 3, { text: '9,000,000', number: 9_000_000, format: '#,##0' });
   assert.equal(shown(0, 3), '9,000,000');
   for (const [r, text] of ['1.500.000', '10%', '(150.000)', '1.350.000'].entries())

@@ -265,6 +265,7 @@ test('a formula has commas before decimals where semicolons part its values', ()
     'IF(A1>0,A1*10,5)',
     'MIN(A1*2,500000)',
     'MAX(A1*2, 5)',
+    'MEDIAN(0,A1-5,10)',
     'PMT(8%/12,36,-B1)',
     'DATE(2024,01,05)',
     'SUM({1,2,3}*2)',

@@ -102,7 +102,8 @@ export function unclearComma(formula: string, hasDecimalCommas: boolean): 'decim
     const { name } = opened[i]!;
     if (value !== ',' || !name || !/^-?\d+$/.test(whole) || !/^\d+$/.test(decimals)) return false;
     const { repeats = 0, takes = [] } = LEDGER.get(name) ?? {};
-    const most = repeats ? 0 : takes.length; // 0 where that isn't known
+    const isList = repeats > 0 || takes.at(-1) === 'numbers'; // MEDIAN takes as many as SUM
+    const most = isList ? 0 : takes.length; // 0 where that isn't known
     if (isLocal) return decimals.endsWith('000') || (most > 1 && !countBeside(i, ';'));
     if (decimals === '0') return false;
     if (most && countBeside(i, ',') >= most && /[-+*/^%<>=]/.test(before + next)) return true;
@@ -110,7 +111,7 @@ export function unclearComma(formula: string, hasDecimalCommas: boolean): 'decim
     if (!isFactor && !/^[*/]$/.test(next)) return false;
     // Nobody multiplies by 1, or writes 05 for 5.
     const isPart = isFactor && (/^-?[01]$/.test(whole) || next === '%');
-    return isPart || decimals.startsWith('0') || (hasDecimalCommas && !!repeats && !decimals.endsWith('0'));
+    return isPart || decimals.startsWith('0') || (hasDecimalCommas && isList && !decimals.endsWith('0'));
   });
   if (found < 0) return null;
   // SUM and INT have enough with one value, which is parted from nothing.

@@ -35,8 +35,8 @@ export async function initReal() {
   aiChats.map(aiChatOf).forEach(takeChat);
   notes.map(noteToChat).forEach(takeChat);
   for (const chat of state.chats) {
-    const { last = null, unread = 0, mention, changed } = known.get(chat.id) ?? {};
-    Object.assign(chat, { preview: last, unread, mentionFlag: mention, hasChanged: changed });
+    const { last = null, unread = 0, mention, changed, late } = known.get(chat.id) ?? {};
+    Object.assign(chat, { preview: last, unread, mentionFlag: mention, hasChanged: changed, late });
     chat.muted = Object.hasOwn(mutes, chat.id);
     chat.pinned ||= Object.hasOwn(pinned, chat.id);
   }

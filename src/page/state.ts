@@ -75,6 +75,8 @@ export interface ChatRecord {
   mentionFlag?: boolean;
   /** A message says something else than when the chat was seen. */
   hasChanged?: boolean;
+  /** The first unread message that stands above others that were read. */
+  late?: StoredMessage;
   /** Null until the newest page is loaded; then ascending by time. */
   messages: StoredMessage[] | null;
   /** The newest message known without loading the chat. */

@@ -46,6 +46,35 @@ test('whatever arrives is counted until its chat was seen, also over a restart',
   assert.deepEqual(waiting('binh'), [0, undefined]);
 });
 
+test('a message that had to wait is named when it stands among those that were seen', t => {
+  const desk = openStore(t);
+  const parts = shellParts();
+  const arrivals = createArrivals({
+    ...parts,
+    chat,
+    store: desk.store,
+    files: { acceptFile: async () => {} },
+  });
+  const hour = 3_600_000;
+  const arrive = (id: string, at: number, isHistory = false, more: Fields = {}) => {
+    const [message] = desk.add({ id, ts: at * hour, lateTs: at * hour, ...more });
+    arrivals.arrived(message!, isHistory);
+    return desk.store.getSummary()[0]!.late?.id;
+  };
+  desk.add({ id: 'read', ts: 10 * hour });
+  assert.equal(arrive('below', 12), undefined);
+  assert.equal(arrive('above another new one', 11), undefined);
+  assert.equal(arrive('history', 1, true), undefined);
+  const pin = { refId: 'read', on: true };
+  assert.equal(arrive('pinned', 2, false, { kind: 'pin', pin } as Fields), undefined);
+  assert.equal(arrive('late', 8), 'late');
+  assert.equal(arrive('after it', 9), 'late');
+  assert.equal(arrive('before it', 7), 'before it');
+  arrivals.seen('binh');
+  assert.equal(arrive('while all was read', 11.5), 'while all was read');
+  assert.equal(desk.restart().getSummary()[0]!.late?.id, 'while all was read');
+});
+
 test('steps are counted only where the task is an own one', t => {
   const desk = openStore(t);
   const parts = shellParts();

@@ -102,10 +102,12 @@ export function createArrivals(deps: {
       lacking.delete(deviceId);
       for (const message of [...ids].map(store.getById, store)) if (message) void fetch(message);
     },
-    arrived(message: StoredMessage): void {
+    arrived(message: StoredMessage, isHistory = false): void {
       if (traitsOf(message).isDrawn && !isNoted(message)) {
         const isMention = !!message.mentions?.includes(deps.getSelf().deviceId);
-        toPage.onUnread({ peerId: message.peerId, ...store.addUnread(message.peerId, isMention) });
+        // Nobody is led to history that comes back, nor to a line about a change.
+        const news = !isHistory && traitsOf(message).notifies ? message : undefined;
+        toPage.onUnread({ peerId: message.peerId, ...store.addUnread(message.peerId, isMention, news) });
       }
       void fetch(message);
     },

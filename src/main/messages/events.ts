@@ -76,7 +76,7 @@ export function wireEvents(deps: {
 
   chat.on('message', (message, meta) => {
     toPage.onMessageNew(message);
-    deps.arrivals.arrived(message);
+    deps.arrivals.arrived(message, meta?.synced);
     if (!meta?.synced && !isMoreOfAlbum(message)) notifications.notify(message);
     if (message.kind === 'text' && message.text) deps.onText?.();
   });

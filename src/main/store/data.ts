@@ -25,6 +25,13 @@ export interface UnsentFile {
   isSecondTry?: boolean;
 }
 
+export interface KeptUnread extends Omit<Unread, 'late'> {
+  /** Where the last message stood that was seen. */
+  seenTs?: number;
+  /** The id of the message. */
+  late?: string;
+}
+
 /** Everything in `data.json`, under the names and in the order that it has there. */
 const newSections = () => ({
   peers: new Table<PeerInfo>(),
@@ -41,7 +48,7 @@ const newSections = () => ({
   aiChats: new List<AiChatInfo>(),
   /** The folder that holds a chat's files, to notice when the chat's name has changed. */
   fileFolders: new Table<string>(),
-  unread: new Table<Unread>(),
+  unread: new Table<KeptUnread>(),
   /** The authors of received messages that the user deleted here last: another copy is on its way now and then. */
   deleted: new Table<string | true>(), // an older version didn't say whose
   /** By chat, the time of each author's newest message that was deleted: history is asked for only behind it. */

@@ -10,7 +10,7 @@ import {
   type StoredFile,
   type StoredMessage,
 } from '../../shared/messages/kinds.ts';
-import { authorOf, latest } from '../../shared/messages/log.ts';
+import { authorOf, latest, placeTs } from '../../shared/messages/log.ts';
 import { notebookOf } from '../../shared/messages/notebook.ts';
 import { isOpenTask } from '../../shared/messages/tasks.ts';
 import {
@@ -31,7 +31,7 @@ import type { GroupInfo, PeerInfo } from '../../shared/people.ts';
 import { DAY_MS } from '../../shared/units.ts';
 import type { SavedFile, SaveWatch } from '../disk/saved-file.ts';
 import { isReceived } from './chat-log.ts';
-import { type Data, openData, type PeerAvatar, pieces, type UnsentFile } from './data.ts';
+import { type Data, type KeptUnread, openData, type PeerAvatar, pieces, type UnsentFile } from './data.ts';
 import { Embeddings } from './embeddings.ts';
 import type { Journal } from './journal.ts';
 import { moveSavedTexts, summarizeNotes } from './notes.ts';
@@ -401,24 +401,38 @@ export class Store {
   }
 
   /** Counts a message that arrived in a chat, until the chat was seen. */
-  addUnread(chatId: string, isMention: boolean): Unread {
+  addUnread(chatId: string, isMention: boolean, news?: StoredMessage): Unread {
     const before = this.#unread(chatId);
+    const seenTs = before.unread ? before.seenTs : this.#lastTsBeside(chatId, news);
+    const held = before.late && this.getById(before.late);
+    const isAmongSeen = news?.lateTs !== undefined && seenTs !== undefined && placeTs(news) < seenTs;
     return this.#setUnread(chatId, {
       ...before,
       unread: before.unread + 1,
       ...(isMention && { mention: true }),
+      ...(seenTs !== undefined && { seenTs }),
+      ...(isAmongSeen && !(held && placeTs(held) <= placeTs(news)) && { late: news.id }),
     });
+  }
+  #lastTsBeside(chatId: string, news: StoredMessage | undefined): number | undefined {
+    const { items } = this.getMessagesPage(chatId, { limit: 2 });
+    const last = items.findLast(({ id }) => id !== news?.id);
+    return last && placeTs(last);
   }
   /** A message was changed in a chat, until the chat was seen. */
   addChange(chatId: string): Unread {
     return this.#setUnread(chatId, { ...this.#unread(chatId), changed: true });
   }
-  #setUnread(chatId: string, now: Unread): Unread {
+  #setUnread(chatId: string, now: KeptUnread): Unread {
     this.#put('unread', chatId, now);
-    return now;
+    return this.#tellUnread(now);
   }
-  #unread(chatId: string): Unread {
+  #unread(chatId: string): KeptUnread {
     return this.#data.unread.get(chatId) ?? { unread: 0 };
+  }
+  #tellUnread({ seenTs: _, late, ...unread }: KeptUnread): Unread {
+    const message = late && this.getById(late);
+    return message ? { ...unread, late: message } : unread;
   }
   hasUnread(chatId: string): boolean {
     const { unread, changed } = this.#unread(chatId);
@@ -612,7 +626,7 @@ export class Store {
     return [...chatIds].map(peerId => ({
       peerId,
       last: messages.chat(peerId).last() ?? null,
-      ...this.#unread(peerId),
+      ...this.#tellUnread(this.#unread(peerId)),
     }));
   }
   texts(): Iterable<StoredMessage> {

@@ -68,7 +68,10 @@ export async function openChat(chatId: string, place: Place | null = null): Prom
     if (!(await loadNewest(chat)) || chat !== activeChat()) return;
   }
   renderMessages(chat);
-  if (place && !chat.unread) goBackTo(place); // what has come meanwhile stands at the end
+  if (chat.late) {
+    await findMessage(chat, chat.late.id);
+    if (chat !== activeChat()) return;
+  } else if (place && !chat.unread) goBackTo(place); // what has come meanwhile stands at the end
   markSeen(chat);
   stateChanged();
   await Promise.all([readDetails(chat), fillTimeline(chat)]);

@@ -3,6 +3,7 @@ import { hasColleagues } from '../people.ts';
 import { isWindowShown } from '../shell/window.ts';
 import { API, type ChatRecord, quietly } from '../state.ts';
 import { everyFrame } from '../ui/on.ts';
+import { isInView } from './timeline/scroll.ts';
 
 /** Whether the open conversation is on the screen, and not behind another one. */
 export const isChatSeen = (): boolean => document.getElementById('chatView')!.checkVisibility();
@@ -25,9 +26,13 @@ function lookAtTimeline(): boolean {
 export const areMessagesSeen = (): boolean =>
   isWindowShown() && document.hasFocus() && !document.getElementById('app')!.inert && lookAtTimeline();
 
-/** Nothing waits any more in a chat whose messages can be seen, and their author hears of it, but for a group. */
+/**
+ * Nothing waits any more in a chat whose messages can be seen, and their author hears of it, but for a group. What came
+ * late, far above the end, has to be looked at first.
+ */
 export function markSeen(chat: ChatRecord) {
-  if (!areMessagesSeen()) return;
+  if (!areMessagesSeen() || (chat.late && !isInView(chat.late))) return;
+  chat.late = undefined;
   chat.unread = 0;
   chat.mentionFlag = false;
   chat.hasChanged = false;

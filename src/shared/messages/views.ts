@@ -72,6 +72,8 @@ export interface Unread {
   mention?: true;
   /** What was seen there says something else now: no new message, but not read either. */
   changed?: true;
+  /** The first new message among those that were seen: it had to wait, and would be missed at the end. */
+  late?: StoredMessage;
 }
 
 export interface ChatSummary extends Unread {

@@ -69,8 +69,11 @@ export function saidLine(chat: ChatRecord, message: StoredMessage): Html {
   return html`${who}<bdi>${previewText(message)}</bdi>`;
 }
 
+/** What came late is named, though others stand below it. */
+const namedOf = (chat: ChatRecord) => chat.late ?? lastOf(chat);
+
 export function lastLine(chat: ChatRecord): Html {
-  const last = lastOf(chat);
+  const last = namedOf(chat);
   return last ? saidLine(chat, last) : html`<i>${t('preview.noMessages')}</i>`;
 }
 
@@ -84,7 +87,7 @@ export function chatMark(chat: ChatRecord): Html | false {
 }
 
 export function chatRow(chat: ChatRecord, codes?: Map<string, string>, takesTab = false): Html {
-  const last = lastOf(chat);
+  const last = namedOf(chat);
   // A call is stored as read, though nobody may have answered it.
   const isSent = last?.out && last.kind !== 'call-log' && chat.kind !== 'assistant';
   const isRead = isSent && last.state === 'read';

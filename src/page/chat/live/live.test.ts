@@ -358,6 +358,46 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await row('4').getByText('in time 2').waitFor();
   });
 
+  await t.test('what comes late, far above what was read, is unread until it was looked at', async () => {
+    await row('5').click();
+    const begin = Date.now() + 40 * 60_000;
+    for (let i = 0; i < 60; i++) await tell('onMessageNew', message('5', `read ${i}`, { ts: begin + i }));
+    const shown = timeline.locator('[data-id="urgent"]');
+    const arrive = async (id: string, at: number) => {
+      const late = message('5', id, { ts: 1, lateTs: begin + at });
+      await tell('onMessageNew', late);
+      await tell('onUnread', { peerId: '5', unread: 1, late });
+    };
+    const isInView = () =>
+      shown.evaluate(one => {
+        const { top, bottom } = one.closest('#messages')!.getBoundingClientRect();
+        const row = one.getBoundingClientRect();
+        return row.top >= top && row.bottom <= bottom;
+      });
+    await timeline.locator('[data-id="read 59"]').waitFor();
+    await calls();
+    await arrive('urgent', 5);
+    await row('5').getByText('urgent').waitFor();
+    await row('5').locator('.badge', { hasText: '1' }).waitFor();
+    assert.deepEqual([await isInView(), await calls()], [false, []]);
+    await row('5').click();
+    await isCalled('markRead 5');
+    await eventually(async () => assert.ok(await isInView()));
+    await row('5').locator('.badge').waitFor({ state: 'detached' });
+    await row('5').getByText('read 59').waitFor();
+
+    // Whoever scrolls there has seen it, too.
+    await timeline.evaluate(one => one.scrollTo(0, one.scrollHeight));
+    await arrive('urgent, too', 6);
+    await row('5').locator('.badge').waitFor();
+    await timeline.locator('[data-id="urgent, too"]').evaluate(one => one.scrollIntoView());
+    await isCalled('markRead 5');
+    // In sight it is read at once.
+    await arrive('seen', 7);
+    await isCalled('markRead 5');
+    await row('4').click();
+  });
+
   await t.test('who asks for the rest of a long text reads on where they are', async () => {
     await tell('onMessageNew', message('4', 'log', { text: 'dòng nhật ký\n'.repeat(500) }));
     const more = timeline.getByText('Show the whole message');

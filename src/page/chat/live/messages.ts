@@ -12,6 +12,7 @@ import { textGone } from '../assistance.ts';
 import { leaveMessage } from '../composer/writing.ts';
 import { silenceVoice } from '../files/voice-player.ts';
 import { messageById, messagesQuoting } from '../log.ts';
+import { seeChat } from '../open.ts';
 import { previewText } from '../preview.ts';
 import { areMessagesSeen, markSeen } from '../reading.ts';
 import { takeChat, unknownChat } from '../records.ts';
@@ -62,11 +63,13 @@ function messageArrived(message: StoredMessage) {
 const readOut = (text: string) => render(document.getElementById('newestMessage')!, html`${text}`);
 
 /** What is on the screen is read at once. Behind another one the open chat is as unread as any other. */
-function unreadChanged({ peerId, unread, mention, changed }: { peerId: string } & Unread) {
+function unreadChanged({ peerId, unread, mention, changed, late }: { peerId: string } & Unread) {
   const chat = findChat(peerId);
   if (!chat) return;
-  if ((unread || changed) && chat === activeChat() && areMessagesSeen()) markSeen(chat);
-  else changeChat(peerId, { unread, mentionFlag: mention, hasChanged: changed });
+  const isSeen = (unread || changed) && chat === activeChat() && areMessagesSeen();
+  if (isSeen && !late) return markSeen(chat);
+  changeChat(peerId, { unread, mentionFlag: mention, hasChanged: changed, late });
+  if (isSeen) seeChat(); // once it is drawn
 }
 
 /** Its author, here or elsewhere, has changed it or taken it back. */
@@ -84,7 +87,7 @@ function changeMessage(chatId: string, id: string, change: object): StoredMessag
   const chat = findChat(chatId);
   const message = messageById(chat, id);
   if (message) Object.assign(message, change);
-  if (chat?.preview?.id === id) Object.assign(chat.preview, change);
+  for (const named of [chat?.preview, chat?.late]) if (named?.id === id) Object.assign(named, change);
   stateChanged();
   return message;
 }

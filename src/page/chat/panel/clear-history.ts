@@ -31,6 +31,7 @@ export async function clearHistory(chat: ChatRecord) {
   chat.messages = [];
   chat.hasMoreOlder = false;
   chat.preview = null;
+  chat.late = undefined;
   stopVoicePlayback();
   renderMessages(chat);
   stateChanged();

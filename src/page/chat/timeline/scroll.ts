@@ -54,6 +54,13 @@ const distanceToEnd = () => root().scrollHeight - root().scrollTop - root().clie
 const belowEdge = (row: HTMLElement | Range) =>
   row.getBoundingClientRect().top - root().getBoundingClientRect().top;
 
+/** Whether a message can be read from its beginning. */
+export function isInView(message: StoredMessage): boolean {
+  const row = rowWith(message);
+  const top = row ? belowEdge(row) : -Infinity;
+  return top > -4 && top < root().clientHeight;
+}
+
 /** Null while the end is in sight. */
 export function placeNow(): Place | null {
   const row = !isAtEnd && drawnRows().find(one => one.dataset.id && belowEdge(one) + one.clientHeight > 0);

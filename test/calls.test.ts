@@ -122,13 +122,13 @@ test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork 
     await until(binh, { remoteVideoLive: true, stageShown: true, previewShown: false });
     await until(an, { remoteVideoLive: false, stageShown: true, previewShown: true, maxBitrate: 4e6 });
     // On other screens only the bar tells that there is something to see.
-    const sign = binh.locator('#callPeer > .icon');
+    const sign = binh.locator('#callPeer').getByText('Xem hình');
     await binh.click('#railToday');
     await sign.waitFor();
     await binh.click('#callPeer');
     await sign.waitFor({ state: 'hidden' });
     const lefts = await binh
-      .locator('#callPeer > :not(.icon)')
+      .locator('#callPeer > :not(.call-picture)')
       .evaluateAll(parts => parts.map(part => part.getBoundingClientRect().left));
     assert.equal(lefts[1], lefts[0], 'the time stays below the name, with that sign and without');
     await an.click('#callScreen');

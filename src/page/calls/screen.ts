@@ -114,7 +114,7 @@ function updateBar(call: Call) {
       <span class="call-sign ${!isActive && 'waiting'}">${icon('phone', 18)}</span>
       <button id="callPeer" title="${t(isSmall ? 'call.enlargeTitle' : 'call.openChatTitle')}" ${element('app').inert && 'disabled'}>
         <b class="ellipsis">${findChat(call.peerId)?.name}</b><span class="meta">${status}</span>
-        ${remoteVideoLive && icon('video', 18)}
+        ${remoteVideoLive && html`<span class="call-picture">${icon('video', 18)}${t('call.seePicture')}</span>`}
         <span class="call-view">${icon(isSmall ? 'zoom-in' : 'message-square-text', 18)}</span>
       </button>
       <span class="unseen" role="status">${!isActive && status}</span>

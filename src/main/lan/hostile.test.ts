@@ -335,6 +335,21 @@ test('an answer can only quote what was said', async t => {
   );
 });
 
+test('nobody takes back what somebody else has said out of the answers to it', async t => {
+  const { an, peer, add } = await meetScriptedPeer(t);
+  add({ id: 'said', peerId: 'binh', text: 'Giá 265.000' });
+  const answer = add({
+    id: 'answer',
+    peerId: 'binh',
+    out: true,
+    replyTo: { id: 'said', text: 'Giá 265.000', senderName: 'Bình' },
+  });
+  an.store.deleteLocalMessage('said');
+  await peer.say({ type: 'DELETE', id: 'said' });
+  await peer.settled();
+  assert.equal(answer.replyTo?.text, 'Giá 265.000');
+});
+
 test('no chat stands above all others for years by a message from the future', async t => {
   const { an, peer } = await meetScriptedPeer(t);
   const [ts, body] = [NOW + 9 * 365 * DAY_MS, { kind: 'text', text: 'x' }];

@@ -160,6 +160,34 @@ test('a group notebook', { skip: withoutBrowser }, async t => {
     await button('Cancel').click();
   });
 
+  await t.test('goes to whoever locked it last, also where a notice has led to another chat', async () => {
+    await change({ text: 'Wifi: cũ' });
+    await open();
+    await text.fill('Wifi: của mình');
+    await tell('onOpenChat', '4');
+    await page.locator('#chatList [data-chat="4"][aria-current="true"]').waitFor();
+    await change({ text: 'Wifi: cũ', lockedBy: '4' });
+    await button('Close').waitFor();
+    assert.equal(await text.isEditable(), false);
+    await button('Close').click();
+    assert.deepEqual(await called(), ['lock']);
+    await page.click(`#chatList [data-chat="${GROUP}"]`);
+    // The lock is on its way while this one saves.
+    await change({ text: 'Wifi: cũ' });
+    await open();
+    await text.fill('Wifi: của cả hai');
+    await page.evaluate(() => {
+      const { getNote } = talvero;
+      talvero.getNote = async () => ({ ...(await getNote()), lockedBy: '4' });
+    });
+    await button('Save').click();
+    await button('Close').click();
+    assert.deepEqual(await called(), ['lock']);
+    await change({ text: 'Wifi: cũ' });
+    await open();
+    await button('Cancel').click();
+  });
+
   await t.test('is locked as long as somebody writes, and no longer', async () => {
     await stopClock(page);
     await open();

@@ -6,7 +6,16 @@ import { ME } from '../../shared/messages/log.ts';
 import { MAX_NOTEBOOK, NOTE_LOCK_TIMEOUT_MS } from '../../shared/messages/notebook.ts';
 import type { NotebookView } from '../../shared/messages/views.ts';
 import { nameNow } from '../people.ts';
-import { API, type ChatRecord, changeChat, drawWithState, findChat, quietly } from '../state.ts';
+import {
+  API,
+  type ChatRecord,
+  changeChat,
+  drawWithState,
+  findChat,
+  messageChanged,
+  quietly,
+  state,
+} from '../state.ts';
 import { type Dialog, openDialog } from '../ui/dialogs.ts';
 import { fmtSince } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
@@ -66,6 +75,10 @@ const PAUSE_MS = 180_000;
 
 export function setUpNotebook() {
   drawWithState(show);
+  // A click on a notice opens another chat behind it.
+  messageChanged.on(({ peerId }) => {
+    if (peerId === open?.chatId && peerId !== state.activeId) void readDetails(findChat(peerId));
+  });
   addEventListener('pagehide', unlock);
 }
 
@@ -182,8 +195,8 @@ async function save(): Promise<boolean> {
   own.isSaving = false;
   own.hint = t('note.saveFailed');
   if (isLate) startFrom(notebook);
-  else unlock(); // the others can write again
   changeChat(chatId, notebook ? { notebook } : {});
   show();
+  if (!isLate) unlock(); // the others can write again
   return false;
 }

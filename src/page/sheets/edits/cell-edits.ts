@@ -249,8 +249,10 @@ export class SheetEdits implements EditableCells<CellEdit> {
       parseInput(raw, { ...into, format: isExact && format === 'General' ? '0.000' : format }, env),
     );
   }
+  /** The year at the head of a column is none. */
   private isAmount(r: number, c: number): boolean {
-    if (r < 0 || isDateFmt(this.typedInto(r, c).format)) return false;
+    const isHead = r < 0 || this.source?.isHead?.(this.styleAt(r, c));
+    if (isHead || isDateFmt(this.typedInto(r, c).format)) return false;
     const held = this.held(r, c);
     return held.t === 'n' && Number.isInteger(held.v) && Math.abs(held.v) >= 1000;
   }

@@ -535,9 +535,9 @@ test('a new row of a list counts and looks as the one above', () => {
 
 test('what is typed into a plain cell is shown as it was typed', async () => {
   const styles =
-    '<numFmts><numFmt numFmtId="164" formatCode="#,##0 &quot;hộp&quot;"/></numFmts><cellXfs><xf/><xf fontId="1"/><xf numFmtId="1"/><xf numFmtId="20"/><xf numFmtId="164"/></cellXfs>';
+    '<numFmts><numFmt numFmtId="164" formatCode="#,##0 &quot;hộp&quot;"/></numFmts><fonts><font/><font/><font><b/></font></fonts><cellXfs><xf/><xf fontId="1"/><xf numFmtId="1"/><xf numFmtId="20"/><xf numFmtId="164"/><xf fontId="2"/></cellXfs>';
   const row =
-    '<row r="1"><c r="A1"/><c r="B1" s="1"/><c r="C1" s="2"/><c r="D1"/><c r="E1" s="3"/><c r="AZ1" s="4"/></row>';
+    '<row r="1"><c r="A1"/><c r="B1" s="1"/><c r="C1" s="2"/><c r="D1"/><c r="E1" s="3"/><c r="AZ1" s="4"/><c r="BB1" s="5"><v>2027</v></c></row>';
   const book = await openBook(await workbook({ styles, sheet: `<sheetData>${row}</sheetData>` }), {
     locale: 'vi',
   });
@@ -585,6 +585,7 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [2, 8, '12,000', '12000'],
     [3, 8, '2,250', '2250'], // below an amount
     [4, 8, '350,125', '350125'],
+    [1, 53, '1,125', '1.125'], // below 2027 in bold
     // A column goes on as it began only with what it can show.
     [0, 12, '8%', '8%'],
     [1, 12, '(50000)', '-50000'],

@@ -197,6 +197,20 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await asked(/Move 2 files/);
     await page.keyboard.press(' ');
     await asked(/Sheet 2\.csv/); // and not the one that was left out
+    await page.evaluate(async () => {
+      const { scan } = talvero.fm;
+      const all = await scan({});
+      const [, ...files] = all.files;
+      talvero.fm.scan = async () => {
+        talvero.fm.scan = scan;
+        return { ...all, files };
+      };
+      tellChange({ upserted: [], removed: [], full: true });
+    });
+    await row('Sheet 0.csv').waitFor({ state: 'detached' });
+    await asked(/Sheet 2\.csv/); // nor when the folders were looked through meanwhile
+    await page.evaluate(() => tellChange({ upserted: [], removed: [], full: true }));
+    await row('Sheet 0.csv').waitFor();
     await page.keyboard.press('End');
     await asked(/Sheet 599\.csv/);
     await page.keyboard.press('Shift+F10');

@@ -91,7 +91,7 @@ export function setUpList() {
       else at[what] = index < 0 ? Math.min(at[what], now.files.length - 1) : index;
     }
     before = now;
-    if (isScanned && isSeen && at.cursor >= 0) setCursor(at.cursor); // thousands may have come before it
+    if (isScanned && isSeen && at.cursor >= 0) scrollToRow(at.cursor); // thousands may have come before it
     if (isShown()) keepKeyboard(drawRows); // in the same frame as the list is scrolled
     seek();
     if (isOutdated()) return;
@@ -176,9 +176,13 @@ function begin() {
 function setCursor(index: number) {
   isLeftOut = false;
   at.cursor = index;
+  scrollToRow(index);
+  drawRows();
+}
+
+function scrollToRow(index: number) {
   const top = topOf(arranged.layout, index);
   scrollTo(listElement(), top, top + FILE_HEIGHT);
-  drawRows();
 }
 
 const OPEN_MS = 140;

@@ -919,6 +919,20 @@ test('the last change is taken back, in whichever sheet it is', skip, async t =>
   await shows('6', '7');
 });
 
+test('what is taken back after a save looks as it did before', skip, async t => {
+  const { page, press, cells } = await openSheet(t, {
+    sheet: '<sheetData><row r="1"><c r="A1"><v>5</v></c></row></sheetData>',
+  });
+  await page.evaluate(() => handle.setEditing(true));
+  await press('Control+Home', '8', '%', 'Enter', 'Control+s');
+  await page.getByRole('button', { name: 'Save anyway' }).click();
+  await saved(page);
+  await page.waitForFunction(() => !document.querySelector('.xr-ed'));
+  assert.deepEqual(await cells(), ['8%']);
+  await press('Control+z');
+  await eventually(async () => assert.deepEqual(await cells(), ['5']));
+});
+
 test('nothing is pasted beneath merged cells', skip, async t => {
   const value = (ref: string) => `<c r="${ref}"><v>${ref.slice(1)}</v></c>`;
   const { page, press, cells } = await openSheet(t, {

@@ -114,6 +114,9 @@ export class SheetEdits implements EditableCells<CellEdit> {
   held(r: number, c: number): CellEdit {
     return this.pending.get(cellKey(r, c)) ?? this.base(r, c);
   }
+  heldAsSeen(r: number, c: number): CellEdit {
+    return { ...this.held(r, c), style: this.newStyle(r, c) ?? this.source?.style?.(r, c) };
+  }
   editValue(r: number, c: number): string {
     return this.held(r, c).raw;
   }
@@ -309,7 +312,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
   wrote(edits: Edits) {
     for (const [key, edit] of edits) {
       const { r, c } = cellAt(key);
-      const now = this.held(r, c);
+      const now = this.heldAsSeen(r, c);
       this.written.set(key, edit);
       if (holdsSame(now, edit)) this.pending.delete(key);
       else this.hold(r, c, now);

@@ -9,6 +9,8 @@ export interface EditableCells<Held = unknown> {
   commit(r: number, c: number, text: string, before?: string): void;
   /** What a cell holds, as plain data: its text alone may mean something else when it's typed again. */
   held(r: number, c: number): Held;
+  /** The same with its look, where a save may change that before somebody takes the change back. */
+  heldAsSeen?(r: number, c: number): Held;
   hold(r: number, c: number, held: Held): void;
 }
 
@@ -22,7 +24,7 @@ const MOST_KEPT = 100;
 
 const withHeld = <Cells extends EditableCells>({ r, c, owner }: Required<ChangedCell<Cells>>) => ({
   ...{ r, c, owner },
-  held: owner.held(r, c),
+  held: owner.heldAsSeen?.(r, c) ?? owner.held(r, c),
 });
 
 /** All changes since a document was opened, so that the last ones can be taken back, and made again. */

@@ -440,16 +440,20 @@ test('made-up members do not fill a group, nor does a farewell of somebody else 
   );
 });
 
-test('thousands of pins slow down nothing that comes later', async t => {
+test('thousands of pins and answers slow down nothing that comes later', async t => {
   const { an, peer, add } = await meetScriptedPeer(t);
-  for (let i = 0; i < 30_000; i++)
+  const replyTo = { id: 'recalled', text: 'x' };
+  for (let i = 0; i < 30_000; i++) {
     add({ id: `pin ${i}`, kind: 'pin', text: '', pin: { refId: `${i}`, on: true } });
+    add({ id: `answer ${i}`, replyTo: { ...replyTo } });
+  }
   an.chat.sendRich(peer.id, 'text', 'Chào'); // a stranger gets fewer answers at once
+  await peer.say({ type: 'DELETE', id: 'recalled' });
   await peer.settled();
   const before = process.cpuUsage();
   const packets = Array.from({ length: 1_000 }, (_, i) => [
     { type: 'DELETE', id: `unknown ${i}` },
-    { type: 'MSG', id: `m${i}`, ts: NOW, body: { kind: 'text', text: 'x' } },
+    { type: 'MSG', id: `m${i}`, ts: NOW, body: { kind: 'text', text: 'x', replyTo } },
   ]);
   await peer.say(...packets.flat());
   await peer.settled();

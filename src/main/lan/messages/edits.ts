@@ -54,18 +54,19 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
    */
   function emptyQuotes(refId: string): Set<string> {
     const quoting = quotesOf(refId).filter(quoteOf);
-    for (const message of quoting) {
-      setQuote(message, '');
-      store.touch(message);
-    }
+    quoting.forEach(emptyQuote);
     return new Set(quoting.map(({ peerId }) => peerId));
+  }
+  function emptyQuote(message: StoredMessage): void {
+    setQuote(message, '');
+    store.touch(message);
   }
 
   /** Recalled before they came here. Somebody who hasn't heard of it may still bring their words. */
   const unseen = new Map<string, true>();
   events.on('message', message => {
     const refId = quotedIn(message);
-    if (refId && unseen.has(refId) && !store.getById(refId)) emptyQuotes(refId);
+    if (refId && unseen.has(refId) && !store.getById(refId)) emptyQuote(message);
   });
 
   /** The message keeps its place without its text and file; a downloaded file stays on disk. */

@@ -933,6 +933,21 @@ test('what is taken back after a save looks as it did before', skip, async t => 
   await eventually(async () => assert.deepEqual(await cells(), ['5']));
 });
 
+test('a typed day stays one where a workbook has no formats', skip, async t => {
+  const { page, press, cells } = await openSheet(t, { styles: '' });
+  await page.evaluate(() => handle.setEditing(true));
+  await press('Control+Home');
+  for (const text of ['15/6/2026', '8:30']) {
+    await page.keyboard.type(text);
+    await press('Enter');
+  }
+  await press('Control+s');
+  await page.getByRole('button', { name: 'Save anyway' }).click();
+  await saved(page);
+  await page.waitForFunction(() => !document.querySelector('.xr-ed'));
+  assert.deepEqual(await cells(), ['15/6/2026', '8:30']);
+});
+
 test('nothing is pasted beneath merged cells', skip, async t => {
   const value = (ref: string) => `<c r="${ref}"><v>${ref.slice(1)}</v></c>`;
   const { page, press, cells } = await openSheet(t, {

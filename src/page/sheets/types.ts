@@ -21,6 +21,8 @@ export interface Book {
   activeTab: number;
   /** The look of a cell format; one that doesn't exist looks like the first. */
   xf(index: number): CellStyle;
+  /** Whether there are such formats, to which edits can add theirs. */
+  hasFormats: boolean;
   /** Reads a sheet once. After a failure, the next call tries again. */
   loadSheet(index: number): Promise<Sheet>;
   /** How many bytes its part unpacks to. */

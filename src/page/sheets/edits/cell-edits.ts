@@ -148,7 +148,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const alone = read(this.typedInto(r, c).format);
     if (!source || alone.t === 'clear') return this.hold(r, c, alone);
     const own = this.styleAt(r, c);
-    const given = !own && alone.t === 'f' ? this.formatGivenBy(alone.v) : 0;
+    const given = !own && source.fits && alone.t === 'f' ? this.formatGivenBy(alone.v) : 0;
     const readIn = (style: number) => readInto(read, text, source, { r, c }, style, this.env);
     const up = own ? -1 : this.styledAbove(r, c);
     if (up >= 0) {

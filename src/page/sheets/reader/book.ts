@@ -72,6 +72,7 @@ export async function openBook(bytes: Uint8Array, { locale = 'en' } = {}): Promi
     })),
     activeTab: int(find(workbook, 'workbookView')?.a.get('activeTab'), 0),
     xf: index => keptAt(looks, index, () => compileXf(styles, env, index)),
+    hasFormats: styles.xfs.length > 0,
     loadSheet: index => sheets.get(index) ?? startLoading(index),
     sizeOf: index => pkg.zip.entry(book.sheets[index]?.path ?? '')?.size ?? 0,
     loaded: index => loaded.get(index),

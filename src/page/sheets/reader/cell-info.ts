@@ -107,6 +107,13 @@ function roomIn({ merges, cols, fmtPr }: Sheet, r: number, c: number): number {
 /** A sheet as the edit model and saving see it. */
 export function sourceOf(book: Book, sheet: Sheet): CellSource {
   const { cells } = sheet;
+  const fits: CellSource['fits'] = (r, c, value, style) => {
+    const { fmt, font } = book.xf(style);
+    const text = formatNumber(value, fmt, book.env);
+    // Columns are measured in digits of the usual font, and points are half as wide.
+    const width = text.replace(/[.,]/g, '').length + text.length;
+    return (width / 2) * (font.sz / book.env.defaultFont.sz) <= roomIn(sheet, r, c);
+  };
   return {
     value(r, c) {
       const at = cells.find(r, c);
@@ -124,13 +131,8 @@ export function sourceOf(book: Book, sheet: Sheet): CellSource {
       const { fmt, quotePrefix } = book.xf(style);
       return quotePrefix ? '@' : fmt;
     },
-    fits(r, c, value, style) {
-      const { fmt, font } = book.xf(style);
-      const text = formatNumber(value, fmt, book.env);
-      // Columns are measured in digits of the usual font, and points are half as wide.
-      const width = text.replace(/[.,]/g, '').length + text.length;
-      return (width / 2) * (font.sz / book.env.defaultFont.sz) <= roomIn(sheet, r, c);
-    },
+    // Where a file has no formats, a save would drop the one that a typed day brings.
+    ...(book.hasFormats && { fits }),
     typedFont(r, c, style = styleAt(sheet, r, c)) {
       const { old, ...font } = book.xf(style).font;
       return old && font;

@@ -462,6 +462,17 @@ test('thousands of pins and answers slow down nothing that comes later', async t
   assert.ok(took < 1_000, `${took} ms`);
 });
 
+test('nobody fills the disk by changing what thousands of answers quote', async t => {
+  const { an, peer, add } = await meetScriptedPeer(t);
+  add({ id: 'said', text: 'x' });
+  for (let i = 0; i < 30_000; i++) add({ id: `answer ${i}`, replyTo: { id: 'said', text: 'x' } });
+  const { mock } = t.mock.method(an.store, 'touch');
+  await peer.say(...Array.from({ length: 10 }, (_, ts) => ({ type: 'EDIT', id: 'said', text: `${ts}`, ts })));
+  await peer.settled();
+  assert.equal(an.store.getById('answer 0')?.replyTo?.text, '9');
+  assert.ok(mock.callCount() < 10_000, `${mock.callCount()} writes`);
+});
+
 const PASSED_ON = exceptOnWine('a datagram tells another sender than its socket was bound to');
 
 test('whoever passes calls on to a colleague who is there gives them no other name', {

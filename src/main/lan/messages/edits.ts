@@ -13,6 +13,8 @@ import type { Newsroom, Speaker } from './news.ts';
 
 const MAX_REFUSED = 100;
 const MAX_UNSEEN = 1_000;
+/** More than a whole office writes to one message; each change of it is written to the disk with every answer. */
+const MAX_CORRECTED = 500;
 
 export function createEdits({ store, events, getSelf, now, pack }: Channel, news: Newsroom) {
   /** Whoever has the message, also if they aren't in its group any more. */
@@ -99,7 +101,7 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
     message.edited = true;
     message.editedTs = editedTs;
     store.touch(message);
-    for (const quoting of quotesOf(message.id)) {
+    for (const quoting of quotesOf(message.id).slice(0, MAX_CORRECTED)) {
       if (quoting.peerId !== message.peerId) continue; // others read there
       changeQuote(quoting, text);
       store.touch(quoting);

@@ -453,6 +453,7 @@ test('thousands of pins and answers slow down nothing that comes later', async t
   const before = process.cpuUsage();
   const packets = Array.from({ length: 1_000 }, (_, i) => [
     { type: 'DELETE', id: `unknown ${i}` },
+    { type: 'DELETE', id: 'recalled' },
     { type: 'MSG', id: `m${i}`, ts: NOW, body: { kind: 'text', text: 'x', replyTo } },
   ]);
   await peer.say(...packets.flat());

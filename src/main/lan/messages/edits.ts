@@ -165,7 +165,7 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
       DELETE({ id }, from) {
         const message = writtenBy(id, from);
         if (message && !message.deleted) erase(message);
-        if (!isId(id) || store.getById(id)) return;
+        if (!isId(id) || store.getById(id) || unseen.has(id)) return;
         if (store.wasDeleted(id) && !store.wasDeleted(id, from)) return; // somebody else has written it
         keep(unseen, id, true, MAX_UNSEEN);
         for (const peerId of emptyQuotes(id)) events.emit('deleted', { id, peerId });

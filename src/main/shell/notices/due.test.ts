@@ -48,9 +48,14 @@ test('which work is due, and in which phase', () => {
 test('a deadline is announced as soon and as overdue, and again when it moves', async () => {
   const parts = shellParts({ now: NOW });
   let deadline = NOW + 20 * MINUTE_MS;
+  let status: TaskView['status'] = 'open';
   const check = (now: number) => {
     parts.clock.now = now;
-    checkDueTasks({ ...parts, store: { getTasks: () => [task({ deadline })] }, jira: { issues: () => [] } });
+    checkDueTasks({
+      ...parts,
+      store: { getTasks: () => [task({ status, deadline })] },
+      jira: { issues: () => [] },
+    });
   };
   check(NOW);
   check(NOW + MINUTE_MS);
@@ -68,6 +73,8 @@ test('a deadline is announced as soon and as overdue, and again when it moves', 
     parts.shown.map(notice => notice.isOutdated!()),
     [true, false, true],
   );
+  status = 'done';
+  assert.ok(parts.shown[1]!.isOutdated!());
   await parts.shown[0]?.click?.();
   assert.deepEqual(parts.events.at(-1), ['onOpenChat', 'binh']);
   checkDueTasks({

@@ -82,17 +82,21 @@ export function checkDueTasks(
   const me = deps.getSelf().deviceId;
   const due = collectDue(store.getTasks(), jira.issues(), me, deps.now(), key => flags.getFlag(key));
   for (const { flag, deadline } of due) flags.setFlag(flag, String(deadline));
+  /** By now the work may be done, or due at another time. */
+  const isStill = (phase: DuePhase, told: DueItem[]) =>
+    openWork(store.getTasks(), jira.issues(), me).some(
+      ({ id, deadline }) => phaseOf(deadline, deps.now()) === phase && told.some(item => item.id === id),
+    );
   for (const phase of ['over', 'soon'] as const) {
     const items = due.filter(item => item.phase === phase && !item.quiet);
     for (const told of items.length > MOST_ALONE ? [items] : items.map(item => [item])) {
       const { id, chatId } = told[0]!;
       const isOne = told.length === 1;
-      const last = Math.max(...told.map(({ deadline }) => deadline));
       notices.raise({
         title: t(TITLES[phase]) + (isOne ? '' : ` (${told.length})`),
         body: told.map(({ title }) => title).join('\n'),
         isPrivate: true,
-        isOutdated: () => phase === 'soon' && deps.now() >= last,
+        isOutdated: () => !isStill(phase, told),
         // What users note for themselves stands in no conversation.
         open: () =>
           isOne && chatId && chatId !== SELF_CHAT_ID ? toPage.onOpenChat(chatId) : toPage.onOpenTasks(id),

@@ -1425,3 +1425,22 @@ test('an amount that its column has no room for is told in full', skip, async t 
     await press('ArrowDown');
   }
 });
+
+test('whoever types 45.200 is told that it is taken for 45.2', skip, async t => {
+  const { page, press } = await openSheet(t, {
+    sheet: '<sheetData><row r="1"><c r="A1"><v>1</v></c></row></sheetData>',
+  });
+  await page.evaluate(() => handle.setEditing(true));
+  await page.locator('.xr-c', { hasText: '1' }).click();
+  const told = page.locator('.xr-info', { hasText: '45.200 is 45.2 here. For thousands, write 45200' });
+  await page.keyboard.type('45.200');
+  await press('Enter');
+  await told.waitFor();
+  await page.keyboard.type('45200');
+  await press('Enter');
+  await page.keyboard.type('1.250.000đ');
+  await press('Enter');
+  await eventually(async () =>
+    assert.deepEqual(await page.locator('.xr-x').allTextContents(), ['45.2', '45200', '1,250,000']),
+  );
+});

@@ -61,6 +61,13 @@ function isSum(raw: string): boolean {
   );
 }
 
+/** Whether 45.200 was taken for 45.2: on a receipt it's an amount, and on scales it isn't. */
+export const mayMeanThousands = (edit: CellEdit | undefined, format: string): edit is CellEdit & { t: 'n' } =>
+  edit?.t === 'n' &&
+  Math.abs(edit.v) < 1000 &&
+  !format.includes('.000') &&
+  /^[-+]?[1-9]\d{0,2}[.,]\d\d0$/.test(edit.raw.trim());
+
 /** Why other programs would take a workbook with this cell for damaged. */
 export function editFault(edit: CellEdit): FormulaFault | null {
   if (edit.t === 'f') return formulaFault(edit.v);

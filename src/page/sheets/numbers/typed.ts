@@ -76,7 +76,7 @@ const IN_BRACKETS = /^\(((?:\d{4,}|\d{1,3}(?:[.,]\d{3})+)(?:[.,]\d\d?)?)\)$/;
 
 /** Where no format says so, nobody can tell a share, a section or another country's money from a text. */
 function isOwnAmount(text: string, env: Env): boolean {
-  const money = MONEY.get(env.locale);
+  const money = MONEY.get(env.locale) ?? [...MONEY.values()].find(money => money.test(text));
   const amount = (money ? text.replace(money, '') : text).replace(IN_BRACKETS, '$1');
   return /^[-+]?[\d.,]+(?:e[-+]?\d+)?$/i.test(amount);
 }

@@ -12,6 +12,7 @@ import type { SheetEdits } from '../edits/cell-edits.ts';
 import type { Follower } from '../edits/cut.ts';
 import { calculatedCells } from '../edits/table-rows.ts';
 import { reachTo, type TotalBelow, totalsBelow } from '../edits/totals-below.ts';
+import { mayMeanThousands } from '../edits/typed.ts';
 import { lacksSheet } from '../formula/names.ts';
 import { makeCtl } from '../reader/pace.ts';
 import { COLS, cellCount, inRange, ROWS } from '../reader/references.ts';
@@ -99,7 +100,10 @@ export class SheetView {
     this.popups = new Popups(this);
     this.box = new EditBox(this.frame.box, {
       cells: () => this.editor,
-      change: (places, change) => this.change(places, change),
+      change: (places, change) => {
+        this.change(places, change);
+        if (places.length === 1) this.tellDecimals(places[0]!);
+      },
       active: () => this.selection.active,
       show: cell => this.isAway || this.paper.show(cell),
       place: () => this.placeBox(),
@@ -378,6 +382,13 @@ export class SheetView {
     this.paper.forgetRows(r0, r1);
     this.draw();
     this.drawBar();
+  }
+
+  private tellDecimals({ r, c }: CellRef) {
+    const edit = this.editor?.at(r, c);
+    if (!mayMeanThousands(edit, this.shown!.looks.style(r, c).fmt)) return;
+    const whole = edit.raw.trim().replace(/[.,]/, '');
+    this.info.flash(t('fm.xr.decimals', { typed: edit.raw.trim(), read: edit.v, whole }));
   }
 
   /** Formulas have other results: conditional formats and charts follow them. */

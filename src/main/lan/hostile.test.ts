@@ -348,6 +348,18 @@ test('nobody takes back what somebody else has said out of the answers to it', a
   await peer.say({ type: 'DELETE', id: 'said' });
   await peer.settled();
   assert.equal(answer.replyTo?.text, 'Giá 265.000');
+
+  // Nor before that one's words are here.
+  const binh = await scriptedPeer(t, an, 'binh');
+  await peer.say({ type: 'DELETE', id: 'late' });
+  await peer.settled();
+  const replyTo = { id: 'late', text: 'Giá 295.000', senderName: 'Bình' };
+  await binh.say(
+    { type: 'MSG', id: 'm1', ts: 2, body: { kind: 'text', text: 'Chốt', replyTo } },
+    { type: 'MSG', id: 'late', ts: 1, body: { kind: 'text', text: 'Giá 295.000' } },
+  );
+  await binh.settled();
+  assert.equal(an.store.getById('m1')?.replyTo?.text, 'Giá 295.000');
 });
 
 test('no chat stands above all others for years by a message from the future', async t => {

@@ -10,6 +10,7 @@ import { isPutOut, lists } from '../groups/records.ts';
 import type { Channel, Receiver } from '../packets.ts';
 import { idBeside } from './messages.ts';
 import type { Newsroom, Speaker } from './news.ts';
+import { correctQuote } from './quotes.ts';
 
 const MAX_REFUSED = 100;
 const MAX_UNSEEN = 1_000;
@@ -69,6 +70,12 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
   events.on('message', message => {
     const refId = quotedIn(message);
     if (refId && unseen.has(refId) && !store.getById(refId)) emptyQuote(message);
+    if (!unseen.delete(message.id)) return;
+    // Only its author sends it, and whoever took it back was somebody else.
+    for (const quoting of quotesOf(message.id).slice(0, MAX_CORRECTED)) {
+      correctQuote(quoting, { store, getSelf });
+      store.touch(quoting);
+    }
   });
 
   /** The message keeps its place without its text and file; a downloaded file stays on disk. */

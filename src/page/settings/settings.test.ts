@@ -72,8 +72,8 @@ test('the settings on a desktop that has everything', { skip: withoutBrowser }, 
     await page.click('#railAvatar');
     await page.getByRole('button', { name: 'Settings' }).click();
     await until.fill('');
-    await close.click();
-    await settings.locator('#quietTo:focus').waitFor();
+    await page.keyboard.press('Escape');
+    await settings.locator('#quietTo[aria-invalid]:focus').waitFor();
     await from.fill('');
     await close.click();
     await settings.waitFor({ state: 'detached' });

@@ -40,6 +40,7 @@ export function openSettings() {
     `,
     foot: html`<p class="meta" id="settingsFoot">Talvero ${version && `v${version}`} · <a href="${WEBSITE}">${new URL(WEBSITE).host}</a></p>`,
     actions: [{ text: t('settings.close'), press: close }],
+    mayLeave: close,
   });
   on(element, 'click', {
     '#settingsFoot a': (_, event) => {
@@ -49,6 +50,7 @@ export function openSettings() {
   });
   /** What couldn't be taken as it was typed would be gone. */
   function close(): boolean {
+    body.querySelector<HTMLElement>(':focus')?.blur(); // what is typed there counts first
     const refused = body.querySelector<HTMLElement>('[aria-invalid]');
     refused?.focus();
     return !refused;

@@ -142,9 +142,9 @@ test('who meant to come hears that an event is called off, whatever the settings
   }
 });
 
-test('between two, whoever has not answered an event hears that it is called off, too', () => {
+test('whoever has not answered an event hears that it is called off, too', () => {
   for (const [settings, now, told] of [
-    [{}, NOON, ['Gặp riêng']],
+    [{}, NOON, ['Chưa trả lời', 'Gặp riêng']],
     [{ 'notify.dnd': '22:00-07:00' }, NIGHT, []],
   ] as const) {
     const { notifyRecalled, shown } = office(settings, now, true);

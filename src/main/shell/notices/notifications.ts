@@ -99,8 +99,8 @@ export function createNotifications(
 
   /**
    * For a message that was taken back. Whoever meant to come to an event would wait there alone, so this comes as surely as
-   * the reminder would have, though nobody is woken by it. Between two, the one who was invited is expected also without an
-   * answer, and hears of it as of any message.
+   * the reminder would have, though nobody is woken by it. Whoever hasn't answered may have meant to come as well, and hears of
+   * it as of any message.
    */
   function notifyRecalled(messageId: string) {
     const message = store.getById(messageId);
@@ -109,7 +109,7 @@ export function createNotifications(
     const { myStatus } = eventStateOf(store.getOfKind(message.peerId, 'event-rsvp'), eventId);
     if (myStatus === 'no') return;
     const { peerId } = message;
-    if (!myStatus && (store.getGroup(peerId) || store.isMuted(peerId) || !notices.welcome())) return;
+    if (!myStatus && (store.isMuted(peerId) || !notices.welcome())) return;
     const day = new Date(at);
     notices.raise({
       title: titleOf(message, false),

@@ -20,6 +20,8 @@ export interface EventPrefill {
   place?: string;
   /** Let the user choose where the event goes; else the open chat. */
   pickChat?: boolean;
+  /** Shows where the event stands now. */
+  created?: (at: number) => void;
 }
 
 const TIMES = ['09:00', '13:30', '15:00'];
@@ -110,6 +112,7 @@ export function openEventModal(prefill: EventPrefill = {}) {
     if (!(await showSent(asked))) return false;
     const made = await asked;
     if (made?.kind === 'event') void remindOfEvent({ ...made.event, chatId, msgId: made.id });
+    prefill.created?.(time);
     return true;
   }
 }

@@ -149,6 +149,7 @@ function buildQuotation(language: Language): Promise<Uint8Array> {
     colWidths: [8, 36, 12, 16, 18],
     boldRows: [0, 5, 14],
     numberCols: [3],
+    isOnePageWide: true,
   });
 }
 

@@ -113,6 +113,8 @@ test('the templates hold their variables in order, each with its label once', as
       keys(second),
       'kinh_gui nguoi_lap chuc_vu bo_phan so_ngay tu_ngay den_ngay ly_do ban_giao ngay',
     );
+    // Without it the amounts are printed on a second page.
+    assert.match(await text(quotation!.data, 'xl/worksheets/sheet1.xml'), /fitToPage="1".*<pageSetup /s);
     assert.equal(
       keys(await text(quotation!.data, 'xl/sharedStrings.xml')),
       'khach_hang so_bao_gia ngay nguoi_lap',

@@ -21,6 +21,8 @@ export interface SheetOptions {
   wrapCols?: number[];
   /** What is typed into their empty cells looks like the numbers that are there. */
   numberCols?: number[];
+  /** All columns are printed side by side, on A4. */
+  isOnePageWide?: boolean;
 }
 
 const MAIN = 'xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"';
@@ -30,7 +32,7 @@ const STYLE = { plain: 0, bold: 1, number: 2, boldNumber: 3, wrapped: 4 };
 const STYLES = `${XML}<styleSheet ${MAIN}><numFmts count="1"><numFmt numFmtId="164" formatCode="#,##0"/></numFmts><fonts count="2"><font><sz val="11"/><name val="Calibri"/></font><font><b/><sz val="11"/><name val="Calibri"/></font></fonts><fills count="2"><fill><patternFill patternType="none"/></fill><fill><patternFill patternType="gray125"/></fill></fills><borders count="1"><border><left/><right/><top/><bottom/><diagonal/></border></borders><cellStyleXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellStyleXfs><cellXfs count="5"><xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0"/><xf numFmtId="0" fontId="1" fillId="0" borderId="0" xfId="0" applyFont="1"/><xf numFmtId="164" fontId="0" fillId="0" borderId="0" xfId="0" applyNumberFormat="1"/><xf numFmtId="164" fontId="1" fillId="0" borderId="0" xfId="0" applyNumberFormat="1" applyFont="1"/><xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0" applyAlignment="1"><alignment vertical="top" wrapText="1"/></xf></cellXfs><cellStyles count="1"><cellStyle name="Normal" xfId="0" builtinId="0"/></cellStyles></styleSheet>`;
 
 export function minimalXlsxParts(rows: SheetCell[][], options: SheetOptions = {}): PackagePart[] {
-  const { colWidths = [], boldRows = [], wrapCols = [], numberCols = [] } = options;
+  const { colWidths = [], boldRows = [], wrapCols = [], numberCols = [], isOnePageWide } = options;
   const strings = new Map<string, number>();
   const cellXml = (cell: SheetCell, row: number, column: number): string => {
     if (cell === null || cell === undefined) return '';
@@ -58,6 +60,9 @@ export function minimalXlsxParts(rows: SheetCell[][], options: SheetOptions = {}
       return `<col min="${at + 1}" max="${at + 1}" width="${width}" customWidth="1"${style}/>`;
     })
     .join('');
+  const [fits, page] = isOnePageWide
+    ? ['<sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>', '<pageSetup paperSize="9" fitToHeight="0"/>']
+    : ['', ''];
   const shared = [...strings.keys()].map(text => `<si><t xml:space="preserve">${xmlEsc(text)}</t></si>`);
   const name = xmlEsc(nameOfSheet(options.sheetName)).replaceAll('"', '&quot;');
   return [
@@ -84,7 +89,7 @@ export function minimalXlsxParts(rows: SheetCell[][], options: SheetOptions = {}
     ],
     [
       'xl/worksheets/sheet1.xml',
-      `${XML}<worksheet ${MAIN}>${columns && `<cols>${columns}</cols>`}<sheetData>${sheetData}</sheetData></worksheet>`,
+      `${XML}<worksheet ${MAIN}>${fits}${columns && `<cols>${columns}</cols>`}<sheetData>${sheetData}</sheetData>${page}</worksheet>`,
     ],
   ];
 }

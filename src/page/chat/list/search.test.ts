@@ -243,7 +243,7 @@ test('search in the open chat', { skip: withoutBrowser }, async t => {
     if (key === 'Enter') await page.keyboard.press(key);
     else await page.keyboard.type(key);
     assert.equal(await count.innerText(), shown);
-    assert.equal(await page.getByText('Files are found in').isVisible(), shown === '0 results');
+    assert.equal(await page.getByText('Files are found in').isVisible(), shown !== '');
   }
   await page.keyboard.press('Escape');
   assert.equal(await page.isVisible('#msgSearch'), false);

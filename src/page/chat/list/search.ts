@@ -63,6 +63,7 @@ function show(found: StoredMessage[], related: StoredMessage[] = []) {
     html`
       ${section(t('search.messagesHeading'), rows)}
       ${found.length > MAX_HITS && html`<p class="meta">${t('search.onlyNewest', { n: MAX_HITS })}</p>`}
+      ${rows.length > 0 && html`<p class="meta">${t('search.filesElsewhere')}</p>`}
       ${section(html`${t('search.relatedHeading')} ${aiCloudBadge()}`, relatedRows)}
     `,
   );

@@ -33,7 +33,7 @@ export function setUpMsgSearch() {
     html`
       <label class="search-well">${icon('search', 16)}<input id="msgSearchInput" placeholder="${hint}" aria-label="${hint}"></label>
       <output class="meta" id="msgSearchCount"></output>
-      <span class="meta ellipsis" id="msgSearchNothing">${t('search.filesElsewhere')}</span>
+      <span class="meta ellipsis" id="msgSearchFiles">${t('search.filesElsewhere')}</span>
       ${button('msgSearchPrev', 'chevron-up', t('search.prevTitle'))}
       ${button('msgSearchNext', 'chevron-down', t('search.nextTitle'))}
       ${button('msgSearchClose', 'x', t('search.closeTitle'))}
@@ -130,10 +130,9 @@ function showHit() {
 }
 
 function showCount() {
-  const isNothing = !hits.length && !!wanted();
-  const nothing = isNothing ? t('search.noResults') : '';
+  const nothing = wanted() ? t('search.noResults') : '';
   document.getElementById('msgSearchCount')!.textContent = hits.length
     ? `${current + 1}/${hits.length}`
     : nothing;
-  document.getElementById('msgSearchNothing')!.hidden = !isNothing;
+  document.getElementById('msgSearchFiles')!.hidden = !wanted();
 }

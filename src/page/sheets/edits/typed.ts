@@ -68,6 +68,12 @@ export const mayMeanThousands = (edit: CellEdit | undefined, format: string): ed
   !format.includes('.000') &&
   /^[-+]?[1-9]\d{0,2}[.,]\d\d0$/.test(edit.raw.trim());
 
+/** Whether an amount stays a text, as $1,300 does: sums leave it out, and it looks like the others. */
+export const isMoneyAsText = (edit: CellEdit | undefined): boolean =>
+  edit?.t === 's' &&
+  /^[-+(]*(?:\p{Sc}|usd|eur)?\s*\d[\d.,]*\s*(?:\p{Sc}|usd|eur)?\)?$/iu.test(edit.v) &&
+  /\p{Sc}|[a-z]/iu.test(edit.v);
+
 /** Why other programs would take a workbook with this cell for damaged. */
 export function editFault(edit: CellEdit): FormulaFault | null {
   if (edit.t === 'f') return formulaFault(edit.v);

@@ -12,7 +12,7 @@ import type { SheetEdits } from '../edits/cell-edits.ts';
 import type { Follower } from '../edits/cut.ts';
 import { calculatedCells } from '../edits/table-rows.ts';
 import { reachTo, type TotalBelow, totalsBelow } from '../edits/totals-below.ts';
-import { mayMeanThousands } from '../edits/typed.ts';
+import { isMoneyAsText, mayMeanThousands } from '../edits/typed.ts';
 import { lacksSheet } from '../formula/names.ts';
 import { makeCtl } from '../reader/pace.ts';
 import { COLS, cellCount, inRange, ROWS } from '../reader/references.ts';
@@ -102,7 +102,7 @@ export class SheetView {
       cells: () => this.editor,
       change: (places, change) => {
         this.change(places, change);
-        if (places.length === 1) this.tellDecimals(places[0]!);
+        if (places.length === 1) this.tellReading(places[0]!);
       },
       active: () => this.selection.active,
       show: cell => this.isAway || this.paper.show(cell),
@@ -384,8 +384,9 @@ export class SheetView {
     this.drawBar();
   }
 
-  private tellDecimals({ r, c }: CellRef) {
+  private tellReading({ r, c }: CellRef) {
     const edit = this.editor?.at(r, c);
+    if (isMoneyAsText(edit)) return this.info.flash(t('fm.xr.moneyText', { typed: edit!.raw.trim() }));
     if (!mayMeanThousands(edit, this.shown!.looks.style(r, c).fmt)) return;
     const whole = edit.raw.trim().replace(/[.,]/, '');
     this.info.flash(t('fm.xr.decimals', { typed: edit.raw.trim(), read: edit.v, whole }));

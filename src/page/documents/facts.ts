@@ -22,6 +22,9 @@ export function ageOf(ts: number): string {
   return age > -DAY_MS && age < 30 * DAY_MS ? relTime(ts) : fmtDate(ts);
 }
 
+/** The chats that a document has come from or went to. */
+export const chatsOf = (source: FmSource) => [source, ...(source.others ?? [])];
+
 /** Received from one member of a group. */
 export const isFromGroup = ({ peerId, chatId }: FmSource): boolean => !!peerId && peerId !== chatId;
 
@@ -29,7 +32,10 @@ export const isFromGroup = ({ peerId, chatId }: FmSource): boolean => !!peerId &
 export function originText({ source }: FmFile): string {
   if (!source) return '';
   const chat = source.chatName || '?';
-  if (source.direction === 'out') return t('fm.src.sentTo', { chat });
+  if (source.direction === 'out') {
+    const names = chatsOf(source).map(({ chatName }) => ({ name: chatName || '?' }));
+    return t('fm.src.sentTo', { chat: firstNames(names, ', ') });
+  }
   if (isFromGroup(source)) return t('fm.src.fromGroup', { name: source.peerName || '?', chat });
   return t('fm.src.from', { name: source.peerName || chat });
 }

@@ -20,6 +20,8 @@ export interface FmSource {
   ts: number;
   direction: 'in' | 'out';
   msgId: string;
+  /** The other chats that an own file went to. */
+  others?: Pick<FmSource, 'chatId' | 'chatName' | 'msgId'>[];
 }
 
 export interface FmFile {

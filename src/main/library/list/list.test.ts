@@ -366,6 +366,25 @@ test('documents know the chat that they belong to', async t => {
   );
 });
 
+test('an own document that was passed on names everybody who got it', async t => {
+  const chat = { peerId: '', peerName: '', direction: 'out' } as const;
+  const { library, path } = openLibrary(
+    t,
+    { 'Thư.docx': 'x' },
+    {
+      sources: () =>
+        ['Bảo', 'Tom', 'Bảo'].map((chatName, i) => {
+          return { ...chat, path: path('Thư.docx'), chatId: chatName, chatName, ts: i, msgId: `m${i}` };
+        }),
+    },
+  );
+  const [file] = (await library.scan()).files;
+  assert.deepEqual(
+    [file!.source?.chatName, file!.source?.others],
+    ['Bảo', [{ chatId: 'Tom', chatName: 'Tom', msgId: 'm1' }]],
+  );
+});
+
 test('finds documents of equal content, the most room first', async t => {
   const files = {
     'empty1.txt': '',

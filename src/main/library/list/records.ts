@@ -1,6 +1,8 @@
 import { basename, dirname, resolve } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import type { FmFile, FmSource } from '../../../shared/bridge/library.ts';
 import { formatOf } from '../../../shared/file-formats.ts';
+import { keptAt } from '../../../shared/maps.ts';
 import { logged } from '../answer.ts';
 import type { FmDeps } from '../deps.ts';
 import { entryOf, extOf, fileId, norm } from '../paths.ts';
@@ -43,18 +45,31 @@ export function createRecords(sources: FmDeps['sources']) {
     reloadOrigins(): string[] {
       const before = origins;
       origins = new Map();
+      /** Of own files, by their chats: they may have been passed on. */
+      const sent = new Map<string, Map<string, FmSource>>();
       try {
         for (const { path, ...source } of sources()) {
           if (typeof path !== 'string' || !path) continue;
           const key = norm(resolve(path));
           const known = origins.get(key);
           if (!known || isNearer(source, known)) origins.set(key, source);
+          if (source.direction === 'out') keptAt(sent, key, () => new Map()).set(source.chatId, source);
+        }
+        for (const [key, chats] of sent) {
+          const source = origins.get(key)!;
+          if (chats.size < 2 || source.direction === 'in') continue;
+          chats.delete(source.chatId);
+          source.others = [...chats.values()].map(({ chatId, chatName, msgId }) => ({
+            chatId,
+            chatName,
+            msgId,
+          }));
         }
       } catch (error) {
         logged(error); // the documents are there without them
       }
       const paths = new Set([...before.keys(), ...origins.keys()]);
-      return [...paths].filter(path => !sameFields(before.get(path), origins.get(path)));
+      return [...paths].filter(path => !isDeepStrictEqual(before.get(path), origins.get(path)));
     },
   };
 }
@@ -63,8 +78,3 @@ export type Records = ReturnType<typeof createRecords>;
 /** A received file stays its sender's when it's passed on; else the newest message counts. */
 const isNearer = (a: FmSource, b: FmSource): boolean =>
   a.direction === b.direction ? a.ts > b.ts : a.direction === 'in';
-
-function sameFields(a: object | undefined, b: object | undefined): boolean {
-  if (!a || !b) return a === b;
-  return Object.entries(a).every(([key, value]) => b[key as keyof typeof b] === value);
-}

@@ -1,7 +1,7 @@
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { fold } from '../../../shared/fold.ts';
 import { keptAt } from '../../../shared/maps.ts';
-import { folderName } from '../facts.ts';
+import { chatsOf, folderName } from '../facts.ts';
 import { library, pathKey } from '../library.ts';
 
 /** What is made of a folder's path serves every document in it. */
@@ -43,7 +43,8 @@ export class Entry {
   get text(): string {
     if (this.#text === undefined) {
       const { source } = this.file;
-      this.#text = textOf(this.file) + (source ? fold(` ${source.peerName} ${source.chatName}`) : '');
+      const names = source ? [source.peerName, ...chatsOf(source).map(({ chatName }) => chatName)] : [];
+      this.#text = textOf(this.file) + fold(` ${names.join(' ')}`);
     }
     return this.#text;
   }

@@ -3,6 +3,7 @@ import type { FmSource } from '../../../shared/bridge/library.ts';
 import { perCategory } from '../../../shared/file-formats.ts';
 import { fold, soughtIn } from '../../../shared/fold.ts';
 import { eachInSteps } from '../../../shared/rests.ts';
+import { chatsOf } from '../facts.ts';
 import { pathKey } from '../library.ts';
 import type { Chip, listing } from '../listing.ts';
 import type { marks } from '../marks.ts';
@@ -18,7 +19,9 @@ function isFromSource(source: FmSource | undefined, { source: mode, sourceKey }:
   if (!sourceKey) return true;
   if (!source) return false;
   const id = sourceKey.slice(2);
-  return sourceKey.startsWith('c:') ? source.chatId === id : isReceived && source.peerId === id;
+  return sourceKey.startsWith('c:')
+    ? chatsOf(source).some(({ chatId }) => chatId === id)
+    : isReceived && source.peerId === id;
 }
 
 /** Everything but the chip: each chip tells how many of these it would show. */

@@ -1,6 +1,6 @@
 /** The chats and colleagues that documents have come from or went to, as filters of the list. */
 import { t } from '../../ui/texts.ts';
-import { isFromGroup } from '../facts.ts';
+import { chatsOf, isFromGroup } from '../facts.ts';
 import { filesChanged, library } from '../library.ts';
 import { listing, listingChanged } from '../listing.ts';
 import { byText } from './arrange.ts';
@@ -38,7 +38,7 @@ export function sourceChoices(): readonly SourceChoice[] {
   for (const { source } of library.files.values()) {
     if (!source) continue;
     const isGroup = isFromGroup(source);
-    count(`c:${source.chatId}`, source.chatName, isGroup);
+    for (const { chatId, chatName } of chatsOf(source)) count(`c:${chatId}`, chatName, isGroup);
     if (isGroup && source.direction === 'in') count(`p:${source.peerId}`, source.peerName, false);
   }
   choices = [...all.values()].sort((a, b) => b.count - a.count || byText(a.label, b.label)).slice(0, MOST);

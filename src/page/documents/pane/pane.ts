@@ -13,7 +13,7 @@ import type { ViewerHandle, ViewerOptions } from '../../viewer/contract.ts';
 import { FileViewer } from '../../viewer/viewer.ts';
 import { done } from '../answers.ts';
 import { cleaning, closeCleanup } from '../cleanup/cleaning.ts';
-import { changedText } from '../facts.ts';
+import { changedText, chatsOf } from '../facts.ts';
 import { changeFiles, type FilesChange, filesChanged, keepKeyboard, library } from '../library.ts';
 import { touchRecent } from '../marks.ts';
 import { opened, openedChanged, openedEdited } from '../opened.ts';
@@ -199,7 +199,9 @@ export async function look(path: string) {
 async function compareSent(isOpen: () => boolean, isSaved = false) {
   const { source } = opened.file!;
   if (!source || isLocalChat(source.chatId)) return;
-  const changedTs = await quietly(API.fm.recv.editedTs(source.msgId));
+  const messages = chatsOf(source);
+  const found = await Promise.all(messages.map(({ msgId }) => quietly(API.fm.recv.editedTs(msgId))));
+  const changedTs = found.find(Boolean);
   if (!changedTs || !isOpen()) return;
   const isNews = !opened.changedTs;
   opened.changedTs = changedTs;

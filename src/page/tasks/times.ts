@@ -7,8 +7,9 @@ import { dateLocale, t } from '../ui/texts.ts';
 const HOUR_MINUTES = 60;
 const DAY_MINUTES = 24 * HOUR_MINUTES;
 
-const midnight = (ts: number) => new Date(ts).setHours(0, 0, 0, 0);
-/** As people count them: tomorrow evening is in one day, however early it is now. A day may have 23 or 25 hours. */
+/** When that day begins, or one so many days later; a day isn't always 24 hours long. */
+export const midnight = (ts: number, later = 0): number => new Date(ts).setHours(24 * later, 0, 0, 0);
+/** As people count them: tomorrow evening is in one day, however early it is now. */
 const daysBetween = (a: number, b: number) =>
   Math.max(1, Math.abs(Math.round((midnight(a) - midnight(b)) / DAY_MS)));
 

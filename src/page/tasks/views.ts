@@ -9,9 +9,7 @@ import { chatNameOf } from '../people.ts';
 import { findChat } from '../state.ts';
 import type { Filter, hub, Sort } from './hub.ts';
 import { type HubTask, isJiraTask, isMineTask, prioOf } from './hub-task.ts';
-
-/** Local midnight, so many days after today's; a day isn't always 24 hours long. */
-const midnight = (now: number, days: number): number => new Date(now).setHours(24 * days, 0, 0, 0);
+import { midnight } from './times.ts';
 
 /** Now, and where the days begin that the views tell apart. */
 interface Times {
@@ -23,7 +21,7 @@ interface Times {
 }
 export const timesAt = (now: number): Times => ({
   now,
-  today: midnight(now, 0),
+  today: midnight(now),
   tomorrow: midnight(now, 1),
   later: midnight(now, 7),
 });

@@ -64,10 +64,8 @@ export function search(calQuery: string) {
   changeView({ calQuery });
   const { calMode, calSelected: day } = view;
   if (calMode === 'list') return;
-  const days = { month: () => weeksOfMonth(day).flat(), week: () => weekOf(day), day: () => [day] }[
-    calMode
-  ]();
-  if (!days.some(day => calEventsOn(day).length)) listFound();
+  const days = calMode === 'month' ? weeksOfMonth(day).flat() : calMode === 'week' ? weekOf(day) : [day];
+  if (!days.some(seen => calEventsOn(seen).length)) listFound();
 }
 
 export const listFound = () =>

@@ -108,7 +108,7 @@ export function typedFault(
 }
 
 /** The formats that amounts bring with them. They also go again with what is typed. */
-const [WHOLE, WITH_DECIMALS] = [3, 4].map(id => builtinFmt(id)) as [string, string];
+const [WHOLE, WITH_DECIMALS] = [3, 4].map(builtinFmt) as [string, string];
 
 /** Hours beyond a day, too. */
 export const DURATION = 46;

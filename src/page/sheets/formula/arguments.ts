@@ -103,6 +103,8 @@ export const unwrap = (value: Value): Scalar => (value instanceof RangeValue ? v
 type Read = { [K in Kind]: (value: Value) => unknown };
 /** A function that calculates the argument. */
 const asItIs = (value: unknown) => value;
+export const asRange = (value: Value): RangeValue =>
+  value instanceof RangeValue ? value : new RangeValue([[value]], 1);
 
 /** Conditions make the best of any value. */
 const loosely: Read = {
@@ -116,11 +118,12 @@ const loosely: Read = {
   numbers: asItIs,
   answers: asItIs,
   list: asItIs,
-  cells: value => (value instanceof RangeValue ? value : new RangeValue([[value]], 1)),
+  cells: asRange,
   each: asItIs,
-  values: value => (value instanceof RangeValue ? value : new RangeValue([[value]], 1)),
+  values: asRange,
 };
 
+const onlyRange = (value: Value) => (value instanceof RangeValue ? value : refuse());
 const single = (value: Value): Scalar => (value instanceof RangeValue ? refuse() : value);
 /** An error is the result of whatever reads it. */
 function sound(value: Scalar): Exclude<Scalar, CellError> {
@@ -177,9 +180,9 @@ const exactly: Read = {
     ),
   answers: value => checked(value, (item, range) => typeof item !== 'string' && (!!range || item !== null)),
   list: value => (value instanceof RangeValue && !value.place.sheet && hasUnsure(value) ? refuse() : value),
-  cells: value => (value instanceof RangeValue ? value : refuse()),
+  cells: onlyRange,
   each: value => checked(value, item => item !== true, UNSURE),
-  values: value => (value instanceof RangeValue ? value : refuse()),
+  values: onlyRange,
 };
 
 /** What a function gives for these values. */

@@ -5,7 +5,7 @@ import { asKept, rounded } from '../numbers/rounded.ts';
 import { Total } from '../numbers/total.ts';
 import { isFiltered } from '../reader/attached.ts';
 import type { Sheet } from '../types.ts';
-import { apply, type Fn, type Functions, fn, many, repeating } from './arguments.ts';
+import { apply, asRange, type Fn, type Functions, fn, many, repeating } from './arguments.ts';
 import { countWhere, valuesWhere } from './criteria.ts';
 import { DAYS, isNoTime } from './days.ts';
 import type { Context, Value } from './evaluate.ts';
@@ -49,9 +49,7 @@ function subtotal([kind, ...areas]: unknown[], context: Context): Scalar {
 
 /** Texts count as 0. */
 function sumOfProducts(lists: Value[]): number {
-  const [first, ...others] = lists.map(list =>
-    list instanceof RangeValue ? list : new RangeValue([[list]], 1),
-  );
+  const [first, ...others] = lists.map(asRange);
   if (!others.every(other => other.isAlike(first!))) return refuse();
   const product = (pick: (range: RangeValue) => Scalar) => {
     const factors = [first!, ...others].map(pick);

@@ -71,12 +71,7 @@ export function setUpCalls() {
     },
     hangup: calls.hangup,
   });
-  on(document.getElementById('chatHead')!, 'click', {
-    '#callBtn': (_, event) => {
-      focusComposer();
-      void thenReach(callOpenChat)(_, event);
-    },
-  });
+  on(document.getElementById('chatHead')!, 'click', { '#callBtn': thenReach(callOpenChat) });
   drawWithState(() => {
     const chat = activeChat();
     if (chat) CallUI.updateHeaderButton(chat);
@@ -99,7 +94,10 @@ const canCall = (chat: ChatRecord | undefined): boolean => !isDemo && !!chat?.on
 
 const callButton = () => document.getElementById('callBtn') as HTMLButtonElement;
 
-const callOpenChat = () => calls.startCall(state.activeId!);
+function callOpenChat(): Promise<void> {
+  focusComposer();
+  return calls.startCall(state.activeId!);
+}
 
 /** Whoever calls or answers by keys can hang up at once: the bar is far from the field. */
 const thenReach =

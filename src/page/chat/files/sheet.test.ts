@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openScripted } from '../../../../test/kit/demo.ts';
+import { fileMessage } from '../../../../test/kit/file-message.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
 import { toast } from '../../../../test/kit/toasts.ts';
 
@@ -24,17 +25,7 @@ test('a document beside the conversation', { skip: withoutBrowser }, async t => 
   await page.click('#chatList [data-chat="4"]');
   const names = { here: '<b x=1>"\'&.csv', text: 'Ghi chú.txt', gone: 'Cũ.txt', other: 'Bản vẽ.dwg' };
   for (const [id, name] of Object.entries(names))
-    await tell('onMessageNew', {
-      id,
-      peerId: '4',
-      from: '4',
-      out: false,
-      ts: Date.now(),
-      state: 'delivered',
-      text: '',
-      kind: 'file',
-      file: { fileId: id, name, size: 9, received: 9, mime: '', fstate: 'done', path: `/d/${id}` },
-    } as any);
+    await tell('onMessageNew', fileMessage(id, { name, path: `/d/${id}` }));
   const card = (name: string) => page.locator('.file-card', { hasText: name }).locator('.file-main');
   const sheet = page.locator('.sheet');
 
@@ -83,24 +74,8 @@ test('a document beside the conversation', { skip: withoutBrowser }, async t => 
       const note = page.getByRole('dialog', { name: 'The file was already downloaded' });
       for (const remoteDone of [false, true]) {
         const id = `own ${remoteDone}`;
-        const message = {
-          id,
-          peerId: '4',
-          out: true,
-          ts: Date.now(),
-          state: 'read',
-          kind: 'file',
-          text: '',
-        } as const;
-        const file = {
-          fileId: id,
-          name: 'Lương.dwg',
-          size: 9,
-          received: 9,
-          mime: '',
-          fstate: 'done',
-        } as const;
-        await tell('onMessageNew', { ...message, file: { ...file, remoteDone } });
+        const file = { name: 'Lương.dwg', remoteDone };
+        await tell('onMessageNew', fileMessage(id, file, { out: true, state: 'read' }));
         await page.locator(`[data-id="${id}"]`).click({ button: 'right' });
         await page.getByRole('menuitem', { name: 'Recall' }).click();
       }

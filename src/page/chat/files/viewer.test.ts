@@ -1,5 +1,6 @@
 import { test } from 'node:test';
 import { openScripted } from '../../../../test/kit/demo.ts';
+import { fileMessage } from '../../../../test/kit/file-message.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
 
 declare const talvero: any;
@@ -18,9 +19,7 @@ test('a picture shows what was drawn on it in another program', { skip: withoutB
     document.documentElement.dataset.media = '/media/';
   });
   await page.click('#chatList [data-chat="4"]');
-  const file = { fileId: 'f', name: 'Sơ đồ.png', size: 9, mime: '', received: 9, fstate: 'done' } as const;
-  const message = { id: 'plan', peerId: '4', out: false, ts: Date.now(), kind: 'image', text: '' } as const;
-  await tell('onMessageNew', { ...message, state: 'read', file });
+  await tell('onMessageNew', fileMessage('plan', { name: 'Sơ đồ.png' }, { kind: 'image' }));
   await page.click('[data-id="plan"] .photo-open');
   await page.locator('#lightbox img[src$="/plan"]').waitFor();
   await page.click('#lightboxOpenExternal');

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openScripted } from '../../../../test/kit/demo.ts';
+import { fileMessage } from '../../../../test/kit/file-message.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
 
 declare const talvero: any;
@@ -51,18 +52,7 @@ test('whoever forwards a file is told what the others get', {
   });
   await page.click('#chatList [data-chat="4"]');
   const receive = (id: string, kind: 'file' | 'image', albumId?: string) =>
-    tell('onMessageNew', {
-      id,
-      peerId: '4',
-      from: '4',
-      out: false,
-      ts: Date.now(),
-      state: 'delivered',
-      kind,
-      text: '',
-      albumId,
-      file: { fileId: id, name: `${id}.png`, size: 9, received: 9, mime: 'image/png', fstate: 'done' },
-    });
+    tell('onMessageNew', fileMessage(id, { name: `${id}.png`, mime: 'image/png' }, { kind, albumId }));
   for (const id of ['gate', 'yard', 'hall']) await receive(id, 'image', 'store');
   for (const id of ['prices', 'plan']) await receive(id, 'file');
   for (const [row, hint] of [

@@ -130,11 +130,8 @@ function longNumber(shown: Shown, { r, c }: CellRef): string | null {
   const [style, condition] = [looks.style(r, c), looks.condition(r, c)];
   const { text, value } = cellText(shown, { r, c, at: sheet.cells.find(r, c) }, style, condition);
   if (value === null || isDateFmt(style.fmt)) return null;
-  const { c0, c1 } = wholeCell(shown, { r, c });
-  let room = -4 * plan.zoom; // for the edges
-  for (let at = c0; at <= c1; at++) room += plan.width(at);
-  const { name, b, i, sz } = style.font;
-  if (measure(cssFont({ name, b, i }, pointsToPx(sz) * plan.zoom), text) <= room) return null;
+  const room = plan.box(wholeCell(shown, { r, c })).width - 4 * plan.zoom; // for the edges
+  if (measure(cssFont(style.font, pointsToPx(style.font.sz) * plan.zoom), text) <= room) return null;
   return style.fmt === 'General'
     ? formatNumber(value, '#,##0.##########', book.env).replace(/\.$/, '')
     : text;

@@ -8,11 +8,14 @@ export const fold = (text: string): string =>
     .replace(/[\u0300-\u036f]+/g, '')
     .replaceAll('đ', 'd');
 
+/** Tells of each word that somebody looks for whether a folded text holds it. */
+export const wordsSought = (query: string) => query.split(/\s+/).filter(Boolean).map(soughtIn);
+
 /**
  * Whether a folded text holds what somebody looks for. No file's name can have the slash of "12/QĐ-HĐQT" or "05/2026":
  * whatever else stands between letters and digits there will do.
  */
-export function soughtIn(wanted: string): (folded: string) => boolean {
+function soughtIn(wanted: string): (folded: string) => boolean {
   const text = fold(wanted);
   if (!text.includes('/')) return folded => folded.includes(text);
   const pieces = text.split('/').map(piece => piece.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'));

@@ -1,7 +1,7 @@
 /** Which documents the list shows, and how many each of its chips would. */
 import type { FmSource } from '../../../shared/bridge/library.ts';
 import { perCategory } from '../../../shared/file-formats.ts';
-import { fold, soughtIn } from '../../../shared/fold.ts';
+import { fold, wordsSought } from '../../../shared/fold.ts';
 import { eachInSteps } from '../../../shared/rests.ts';
 import { chatsOf } from '../facts.ts';
 import { pathKey } from '../library.ts';
@@ -37,7 +37,7 @@ function filterOf(filters: Filters, { tags, collections }: Marks): (entry: Entry
     const members = collections.find(({ id }) => id === filters.collection)?.paths;
     tests.push(({ key }) => !!members?.has(key));
   }
-  const words = filters.query.split(/\s+/).filter(Boolean).map(soughtIn);
+  const words = wordsSought(filters.query);
   if (words.length) {
     const tagTexts = new Map(
       [...tags].map(([key, list]) => [key, fold(list.map(tag => `#${tag}`).join(' '))]),

@@ -1,6 +1,6 @@
 /** The folder of a colleague that is open: its entries come page after page, in the colleague's order. */
 import type { RemoteEntry } from '../../../shared/bridge/shares.ts';
-import { foldedOnce, soughtIn } from '../../../shared/fold.ts';
+import { foldedOnce, wordsSought } from '../../../shared/fold.ts';
 import { API } from '../../state.ts';
 import { answered } from '../../ui/answered.ts';
 import { signal } from '../../ui/signal.ts';
@@ -90,7 +90,7 @@ export async function searchFolder(query: string) {
 
 const nameOf = foldedOnce(({ name }: RemoteEntry) => name);
 function fits(query: string): (entry: RemoteEntry) => boolean {
-  const words = query.split(/\s+/).filter(Boolean).map(soughtIn);
+  const words = wordsSought(query);
   return entry => words.every(isWordIn => isWordIn(nameOf(entry)));
 }
 

@@ -51,8 +51,13 @@ test('a reminder of a message', { skip: withoutBrowser }, async t => {
   await own.fill('thư');
   await own.dispatchEvent('keydown', { key: 'Enter', isComposing: true });
   assert.equal(await page.locator('.dialog [aria-invalid]').count(), 0);
-  await own.fill('');
   assert.deepEqual(await given(), []);
+
+  // Typed at once: the blank presses no button.
+  await own.fill('');
+  await page.keyboard.press('Escape');
+  await open();
+  await own.waitFor();
   await page.keyboard.type('9:30 2/3/2040');
   await page.keyboard.press('Enter');
   await page.locator('.dialog').waitFor({ state: 'detached' });

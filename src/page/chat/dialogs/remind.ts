@@ -14,7 +14,10 @@ import { missing } from './fields.ts';
 
 const MINUTES = [30, 60, 180] as const;
 
-/** Chooses when the desktop reminds of a message. What was chosen before stays, and is seen nowhere else. */
+/**
+ * Chooses when the desktop reminds of a message. What was chosen before stays, and is seen nowhere else. The field has the
+ * focus: the first blank of "5/1 8:00" would press a button.
+ */
 export async function openRemindModal(message: StoredMessage) {
   const reminders = (await quietly(API.listReminders())) ?? [];
   const known = reminders.filter(({ msgId }) => msgId === message.id);
@@ -24,10 +27,10 @@ export async function openRemindModal(message: StoredMessage) {
       <p class="dialog-text">${previewText(message)}</p>
       ${known.map(({ at }) => html`<p class="meta">${t('remind.setAt', { time: fmtDateTime(at) })}</p>`)}
       <div class="presets">
-        ${MINUTES.map((minutes, i) => html`<button class="filter-chip" data-minutes="${minutes}" ${!i && html`autofocus`}>${t(`remind.min${minutes}`)}</button>`)}
+        ${MINUTES.map(minutes => html`<button class="filter-chip" data-minutes="${minutes}">${t(`remind.min${minutes}`)}</button>`)}
         <button class="filter-chip" data-tomorrow>${t('remind.tomorrow')}</button>
       </div>
-      <label class="field">${t('remind.orPick')}${momentField(html``, '', { kind: 'moment', isAhead: true })}</label>
+      <label class="field">${t('remind.orPick')}${momentField(html`autofocus`, '', { kind: 'moment', isAhead: true })}</label>
     `,
     actions: [
       { text: t('remind.cancel') },

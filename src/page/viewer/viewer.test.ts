@@ -252,22 +252,23 @@ test('whoever types into a sheet that is only read hears how to change it', skip
     'a.xlsx',
     await workbook({ sheet: '<sheetData><row r="1"><c r="A1"><v>250</v></c></row></sheetData>' }),
   );
-  const type = async (name: string) => {
+  const type = async (name: string, keys: string[]) => {
     await show(name);
     await page.locator('.fv-gc, .xr-c', { hasText: '250' }).click();
     for (const key of ['ArrowUp', 'Control+c']) await page.keyboard.press(key);
     assert.equal(await hint.count(), 0);
-    for (const key of ['3', '0', '0', 'Enter']) await page.keyboard.press(key);
+    for (const key of keys) await page.keyboard.press(key);
   };
-  for (const name of ['a.csv', 'a.xlsx']) {
-    await type(name);
-    assert.equal(await hint.count(), 1);
-    await page.evaluate(() => handle.setEditing(true));
-    assert.equal(await hint.count(), 0);
-  }
+  for (const name of ['a.csv', 'a.xlsx'])
+    for (const keys of [['3', '0', '0', 'Enter'], ['Control+v'], ['Control+x'], ['Delete']]) {
+      await type(name, keys);
+      assert.equal(await hint.count(), 1, `${name} ${keys}`);
+      await page.evaluate(() => handle.setEditing(true));
+      assert.equal(await hint.count(), 0);
+    }
   // Where nothing can be written, there is no such button.
   await page.evaluate(() => Object.assign(api, { writeBinary: undefined }));
-  await type('a.xlsx');
+  await type('a.xlsx', ['3']);
   assert.equal(await hint.count(), 0);
 });
 

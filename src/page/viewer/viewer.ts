@@ -155,7 +155,10 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
 }
 
 const HINT_MS = 5000;
-const isTypingKey = (event: KeyboardEvent) => isWritten(event) || ['F2', 'Delete'].includes(event.key);
+const isTypingKey = (event: KeyboardEvent) =>
+  isWritten(event) ||
+  ['F2', 'Delete'].includes(event.key) ||
+  ((event.ctrlKey || event.metaKey) && /^[vx]$/i.test(event.key));
 const isSaveKey = (event: KeyboardEvent) =>
   event.key.toLowerCase() === 's' && (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey;
 

@@ -221,13 +221,14 @@ test('documents are found, marked and chosen in the list', { skip: withoutBrowse
   });
 
   await t.test('what was saved moves no row away from under the pointer', async () => {
+    await page.clock.install();
     await page.click('[data-chip="all"]');
     await lists([img, 'Mới.md', contract, wages]);
     await row(contract).click();
     await editAndSave();
     await row('Mới.md').click();
     await page.locator('#filesHead h2', { hasText: 'Mới.md' }).waitFor();
-    await page.waitForTimeout(400); // without a pointer there it would have moved by now
+    await page.clock.fastForward(10_000); // however long the pointer rests there
     await lists([img, 'Mới.md', contract, wages]);
     await page.mouse.move(700, 400);
     await lists([contract, img, 'Mới.md', wages]);

@@ -5,7 +5,6 @@ import { createReload } from '../../../shared/turns.ts';
 import { modeChanged } from '../../shell/modes.ts';
 import { signal } from '../../ui/signal.ts';
 import { currentLocale } from '../../ui/texts.ts';
-import { whenAtRest } from '../aim.ts';
 import { drawWith, filesChanged, library } from '../library.ts';
 import { listing, listingChanged, selected } from '../listing.ts';
 import { marks, marksChanged } from '../marks.ts';
@@ -47,7 +46,7 @@ export const isOutdated = () => served < wishes;
  * was opened last keeps its place when it is saved, and the recent ones keep theirs when they are opened.
  */
 let isNew = true;
-/** The one that was opened last, and before it those that were opened while somebody aimed at the list. */
+/** The one that was opened last, and before it those that were opened while the pointer lay on the list. */
 let staying: string[] = [];
 const mayMove = signal();
 /** When each of the recent documents was used, as far as the order goes by it. */
@@ -67,7 +66,7 @@ export function setUpArranging() {
     });
   openedChanged.on(() => {
     if (opened.file) staying.push(opened.file.id);
-    whenAtRest(letMove);
+    if (!isPointedAt()) letMove();
   });
   const draw = () => {
     isAsked = true;
@@ -76,7 +75,9 @@ export function setUpArranging() {
   drawWith(draw, filesChanged, listingChanged, marksChanged, mayMove);
 }
 
-function letMove() {
+const isPointedAt = () => document.getElementById('filesList')!.matches(':hover');
+/** To be called when the pointer leaves the list: however long it rested there, a click means the row below it. */
+export function letMove() {
   const before = staying;
   staying = before.slice(-1);
   if (before.some(id => id !== staying[0] && changed?.has(id))) mayMove();

@@ -18,7 +18,7 @@ import { openFile } from '../pane/pane.ts';
 import { addRoot } from '../roots.ts';
 import { sendFiles } from '../send.ts';
 import { trashFiles } from '../trash.ts';
-import { arranged, arrangedChanged, isOutdated, selectedFiles } from './arrange.ts';
+import { arranged, arrangedChanged, isOutdated, letMove, selectedFiles } from './arrange.ts';
 import { fileRow, headRow } from './file-row.ts';
 import { openFileMenu } from './menus.ts';
 import { FILE_HEIGHT, indexAfter, type Layout, scrollAfter, topOf } from './sections.ts';
@@ -57,7 +57,10 @@ export function setUpList() {
     '.file-row': (row, event) => press(row, event),
   });
   on(element, 'pointerover', { '*': target => point(target.closest<HTMLElement>('.file-row')) });
-  element.addEventListener('pointerleave', () => point(null));
+  element.addEventListener('pointerleave', () => {
+    point(null);
+    letMove();
+  });
   on(element, 'contextmenu', {
     '.file-row': (row, event) => {
       event.preventDefault();

@@ -175,6 +175,22 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
     assert.match(await zip.text(zip.entry('word/document.xml')!), /Họp &lt;giao ban&gt;.*>An</s);
   });
 
+  await t.test('whoever leaves it hears once what a save may cost, and then it is saved', async () => {
+    await press('edit');
+    await page.locator('#filesBody [contenteditable]', { hasText: 'Họp <giao ban>' }).first().click();
+    await page.keyboard.type('Sửa ');
+    await page.keyboard.press('Control+s');
+    const bar = page.getByRole('alertdialog').filter({ hasText: 'Một bản sao lưu sẽ được tạo' });
+    await bar.waitFor();
+    await page.click('#railChat');
+    await page.locator('#modalOverlay', { hasText: 'Một bản sao lưu sẽ được tạo' }).waitFor();
+    await page.locator('#modalOverlay').getByRole('button', { name: 'Vẫn lưu' }).click();
+    await page.locator('#filesBody').waitFor({ state: 'hidden' });
+    await page.click('#railFiles');
+    await page.locator('#filesBody', { hasText: 'Sửa' }).waitFor();
+    assert.equal(await bar.count(), 0);
+  });
+
   await t.test('an old format is edited as a converted copy', { skip: NO_LIBRE_OFFICE }, async () => {
     copyFileSync('test/files/numbered.doc', path('Cũ.doc')); // one with tracked changes could only be read
     await row('Cũ.doc').click();

@@ -12,7 +12,7 @@ const TEXT = 'input, textarea, [contenteditable]';
 
 interface Question {
   answer: Promise<any>;
-  close: () => void;
+  end: (answer: any) => void;
 }
 
 /** Notices and questions between the toolbar and the document; newer ones stand below. */
@@ -102,7 +102,7 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
       '[data-close]': () => end(null),
       '[data-answer]': button => end(buttons[Number(button.dataset.answer)]!.value),
     });
-    questions.set(message, { answer, close: () => end(null) });
+    questions.set(message, { answer, end });
     for (const tell of waiting) tell();
     waiting.clear();
     const main = banner.querySelector<HTMLElement>('.solid') ?? banner.querySelector<HTMLElement>('button');
@@ -114,6 +114,8 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
   return {
     notice,
     ask,
+    /** For a question that was answered elsewhere, if it's open here. */
+    answer: (message: string, answer: string) => questions.get(message)?.end(answer),
     /** Whoever saves again, since nothing seems to happen, wants the answer that lets it go on. */
     reachQuestion() {
       const answer = area.querySelector<HTMLElement>('[role="alertdialog"] .solid');
@@ -132,7 +134,7 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
     post,
     /** Open questions are answered with null. */
     clear() {
-      for (const { close } of [...questions.values()]) close();
+      for (const { end } of [...questions.values()]) end(null);
       area.replaceChildren();
     },
   };

@@ -37,10 +37,21 @@ export interface ViewerOptions {
   onOpenFile?(file: FmFile): void;
 }
 
+/** What a save may cost, to be told before the first one of a file. */
+export interface SaveWarning {
+  text: string;
+  /** What the button is called that saves all the same. */
+  act: string;
+  /** The next save doesn't ask any more, and one that is asking goes on. */
+  accept(): void;
+}
+
 export interface ViewerHandle {
   save(): Promise<boolean>;
   /** Settles when no save is at work any more, or when the user is asked something. */
   whenSaved(): Promise<void>;
+  /** For a host that asks about saving itself. None once it was accepted. */
+  warning(): SaveWarning | undefined;
   isDirty(): boolean;
   reload(): Promise<void>;
   /** To be called when the host hears that the file has changed; whoever comes back to the window is looked after. */

@@ -1,6 +1,6 @@
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
-import type { FormatHandle } from './contract.ts';
+import type { FormatHandle, SaveWarning } from './contract.ts';
 import type { Frame } from './frame.ts';
 
 const SAVED_SHOWN_MS = 2500;
@@ -35,13 +35,13 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
   }
 
   async function saveNow(): Promise<boolean> {
-    const { view, file } = frame;
+    const { view } = frame;
     if (!view || view.readOnly || !(view.payload || view.createNew)) return false;
     view.settle?.();
     if (!frame.hasEdits()) return false;
     const { ctx } = frame;
     const isCurrent = () => !ctx.stale();
-    if (!(await mayLoseFormatting(view, file.path)) || !isCurrent()) return false;
+    if (!(await mayLoseFormatting()) || !isCurrent()) return false;
 
     failureNotice?.remove();
     try {
@@ -70,20 +70,31 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
     failureNotice = banners.notice('error', frame.errText(failure));
   }
 
+  function warning(): SaveWarning | undefined {
+    const { warnKey, warnConfirm = 'fm.edit.xlsxWarnConfirm' } = frame.view ?? {};
+    const mark = `${warnKey}|${frame.file.path}`;
+    if (!warnKey || accepted.has(mark)) return;
+    const text = t(warnKey);
+    return {
+      text,
+      act: t(warnConfirm),
+      accept() {
+        accepted.add(mark);
+        banners.answer(text, 'save');
+      },
+    };
+  }
+
   /** Formats that may suffer ask before the first save of a file. */
-  async function mayLoseFormatting(
-    { warnKey, warnConfirm = 'fm.edit.xlsxWarnConfirm' }: FormatHandle,
-    path: string,
-  ): Promise<boolean> {
-    const mark = `${warnKey}|${path}`;
-    if (!warnKey || accepted.has(mark)) return true;
-    const answer = await banners.ask(t(warnKey), [
-      { value: 'save', label: t(warnConfirm), primary: true },
+  async function mayLoseFormatting(): Promise<boolean> {
+    const warned = warning();
+    if (!warned) return true;
+    const answer = await banners.ask(warned.text, [
+      { value: 'save', label: warned.act, primary: true },
       { value: 'close', label: t('fm.action.close') },
     ]);
-    if (answer !== 'save') return false;
-    accepted.add(mark);
-    return true;
+    if (answer === 'save') warned.accept();
+    return answer === 'save';
   }
 
   async function write(view: FormatHandle, isCurrent: () => boolean): Promise<boolean> {
@@ -211,5 +222,5 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
     }
   }
 
-  return { save, whenSaved, checkExternal };
+  return { save, whenSaved, warning, checkExternal };
 }

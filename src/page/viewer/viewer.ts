@@ -22,7 +22,7 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
   const { api } = options;
   const { view, becomes, written } = formatOf(ext) ?? {};
   const { setupLegacy, beginEdit } = createConversion(frame, load);
-  const { save, whenSaved, checkExternal } = createSaving(frame, load);
+  const { save, whenSaved, warning, checkExternal } = createSaving(frame, load);
 
   async function load() {
     const ctx = frame.begin();
@@ -133,6 +133,7 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
   return {
     save,
     whenSaved,
+    warning,
     isDirty: frame.hasEdits,
     reload: load,
     checkChanged: () => checkExternal({ isKnown: true }),

@@ -80,12 +80,14 @@ export async function mayDropEdits({
   if (viewer) await inTime(PATIENCE_MS, viewer.whenSaved()).catch(() => {}); // then the user decides
   if (own !== newestWish) return false; // they have clicked on something else meanwhile
   if (!hasEdits()) return true;
-  const save = t(opened.file?.ext === 'doc' ? 'fm.doc.saveAsDocx' : 'fm.action.save');
-  const answer = await decideModal<'drop' | 'save'>({ title: question }, [
+  const warning = maySave ? viewer?.warning() : undefined;
+  const save = warning?.act ?? t(opened.file?.ext === 'doc' ? 'fm.doc.saveAsDocx' : 'fm.action.save');
+  const answer = await decideModal<'drop' | 'save'>({ title: question, desc: warning?.text }, [
     { text: t('fm.edit.keep') },
     { text: t('fm.action.discard'), look: 'danger', answer: () => 'drop' },
     ...(maySave ? [{ text: save, look: 'solid' as const, answer: () => 'save' as const }] : []),
   ]);
+  if (answer === 'save') warning?.accept();
   if (!answer) lastField?.focus({ preventScroll: true }); // whoever keeps the document writes on where they were
   return answer === 'save' ? saveToLeave() : answer === 'drop';
 }

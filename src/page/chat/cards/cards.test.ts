@@ -251,6 +251,24 @@ test('only own messages say how far they came', () => {
   assert.match(stateIcon(message({ out: true, delivery: {} })).text, /^<button [^>]*data-seen-msg/);
 });
 
+test("what only some of a group have isn't called delivered", () => {
+  const members = ['me', 'an', 'binh'].map(deviceId => ({ deviceId, name: deviceId }));
+  const announce = { announceId: 'a', text: '' };
+  state.me = { deviceId: 'me', name: 'Tôi' } as typeof state.me;
+  state.chats = [{ id: 'g', name: 'Nhóm', kind: 'group', members } as ChatRecord];
+  const mark = (more: object) =>
+    stateIcon(message({ out: true, state: 'delivered', ...more })).text.match(/(?<=title=")[^"—]*/)?.[0];
+  assert.deepEqual(
+    [
+      { delivery: { an: true } },
+      { delivery: { an: true, binh: true, gone: false } },
+      { peerId: 'announce', kind: 'announce', announce, delivery: { an: true, binh: false, chi: false } },
+    ].map(mark),
+    ['Received by 1 of 2 ', 'Received by everyone', 'Received by 1 of 3 '],
+  );
+  state.me = null;
+});
+
 test('only what somebody has read looks so, in the chat and in the list', () => {
   const looks = (more: object) => {
     const last = message({ out: true, ...more });

@@ -6,7 +6,7 @@ import { excerptOf } from '../../../shared/messages/excerpt.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { placeTs } from '../../../shared/messages/log.ts';
 import { reactionsOf } from '../../../shared/messages/tallies.ts';
-import { senderColor, senderOf, writerOf } from '../../people.ts';
+import { othersIn, senderColor, senderOf, writerOf } from '../../people.ts';
 import { findChat } from '../../state.ts';
 import { fmtReadAt, fmtTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
@@ -21,6 +21,15 @@ export function arrivedText({ delivery, readTs }: StoredMessage): string {
   return t(delivery ? 'msg.allReceivedAt' : 'msg.readAt', { time: fmtReadAt(readTs) });
 }
 
+/** That somebody has it; of several, how many. */
+function receivedText({ peerId, delivery }: StoredMessage): string {
+  if (!delivery) return t('msg.delivered');
+  const members = othersIn(findChat(peerId)).map(({ deviceId }) => deviceId);
+  const readers = members.length ? members : Object.keys(delivery); // the bulletin has no members
+  const n = readers.filter(deviceId => delivery[deviceId]).length;
+  return n < readers.length ? t('msg.someReceived', { n, m: readers.length }) : t('msg.allReceived');
+}
+
 /** Blue stands for "read" alone. */
 export const tickLook = ({ state, delivery }: StoredMessage): string =>
   state === 'read' && !delivery ? 'tick read' : 'tick';
@@ -32,7 +41,7 @@ export function stateIcon(message: StoredMessage): Html {
     message.state === 'read'
       ? (['check-check', arrivedText(message)] as const)
       : message.state === 'delivered'
-        ? (['check', t('msg.delivered')] as const)
+        ? (['check', receivedText(message)] as const)
         : (['clock', t('msg.waiting')] as const);
   const look = tickLook(message);
   // An announcement's card has a button for those who haven't seen it.

@@ -1,7 +1,7 @@
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import type { TextKey } from '../../shared/texts.ts';
-import { codesOfNamesakes } from '../people.ts';
-import { findChat, quietly } from '../state.ts';
+import { codesOfNamesakes, onlineMembersCount } from '../people.ts';
+import { type ChatRecord, findChat, quietly } from '../state.ts';
 import { firstNames } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
@@ -15,13 +15,17 @@ export function pushSentMessages(messages: readonly (StoredMessage | null | unde
 /** For chats that the user doesn't see. */
 export function tellSentTo(chatIds: readonly string[]) {
   const codes = codesOfNamesakes();
-  const named = chatIds
-    .flatMap(id => findChat(id) ?? [])
-    .map(({ id, name, kind }) => {
+  const isThere = (chat: ChatRecord) => chat.kind === 'note' || chat.online || onlineMembersCount(chat) > 0;
+  const tell = (text: TextKey, isForThose: boolean) => {
+    const chats = chatIds.flatMap(id => findChat(id) ?? []).filter(chat => isThere(chat) === isForThose);
+    const named = chats.map(({ id, name, kind }) => {
       const about = kind === 'note' ? t('header.savedNote') : codes.get(id);
       return { name: about ? `${name} (${about})` : name };
     });
-  appToast(t('forward.sent', { names: firstNames(named, ', ') }));
+    return chats.length > 0 && t(text, { names: firstNames(named, ', ') });
+  };
+  const told = [tell('forward.sent', true), tell('forward.waiting', false)];
+  appToast(told.filter(Boolean).join(' · '));
 }
 
 /**

@@ -12,7 +12,7 @@ declare const tell: (name: string, payload: unknown) => void;
 declare const copied: () => void;
 declare const tellChange: (change: unknown) => void;
 
-/** Runs in the page: the back end sends nothing to Quốc Đạt, all to Gia Bảo, and all but one file to others. */
+/** Runs in the page: the back end sends nothing to Quốc Đạt, all but one file to Phương Thảo, and all to others. */
 function prepare() {
   const sent: unknown[][] = [];
   Object.assign(globalThis, { sent });
@@ -20,7 +20,7 @@ function prepare() {
   talvero.sendFiles = async (chatId: string, paths: string[]) => {
     sent.push([chatId, paths.length]);
     const message = { kind: 'file', text: '', out: true, state: 'sent', ts: 1, peerId: chatId };
-    const taken = chatId === '4' ? [] : chatId === '8' ? paths : paths.slice(1);
+    const taken = chatId === '4' ? [] : chatId === '2' ? paths.slice(1) : paths;
     return taken.map(path => ({ ...message, id: path }));
   };
 }
@@ -49,7 +49,15 @@ test('dragging documents out of the library', { skip: withoutBrowser }, async t 
         ],
         'Some files could not be sent',
       ],
-      [['8'], [['8', 3]], 'Sent to: Phạm Hoàng Gia Bảo'],
+      [
+        ['3', '5', '8'],
+        [
+          ['3', 3],
+          ['5', 3],
+          ['8', 3],
+        ],
+        'Bảo · Waiting to be delivered to: Công Tằng Tôn Nữ Quỳnh Trang — both',
+      ],
     ] as const) {
       await dragTo(page.locator('#railChat'));
       await page.mouse.up();

@@ -26,8 +26,9 @@ export function watchScrolling(timeline: HTMLElement, scrolled: (top: number) =>
     'scroll',
     () => {
       const { scrollTop } = timeline;
-      // Only who scrolls up leaves the end; it also moves away while the timeline changes its size.
-      if (scrollTop !== lastTop) isAtEnd = distanceToEnd() < 4 || (isAtEnd && scrollTop > lastTop);
+      // Only who scrolls up leaves the end; it also moves away while the timeline changes its size. With letters of
+      // another size the same place is a fraction higher.
+      if (scrollTop !== lastTop) isAtEnd = distanceToEnd() < 4 || (isAtEnd && scrollTop > lastTop - 1);
       lastTop = scrollTop;
       scrolled(scrollTop);
     },

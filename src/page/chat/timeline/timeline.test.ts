@@ -69,7 +69,12 @@ test('the whole history can be reached, and what is seen stays in place', {
   await page.locator('#messages >> text=số 699').waitFor();
   const timeline = page.locator('#messages');
   const fromEnd = () => timeline.evaluate(root => root.scrollHeight - root.scrollTop - root.clientHeight);
-  assert.ok((await fromEnd()) < 4, 'the newest message is in sight');
+  for (const zoom of ['1', '1.1', '1.25', '1.5', '1.75', '1']) {
+    await page.evaluate(zoom => document.documentElement.style.setProperty('zoom', zoom), zoom);
+    await eventually(async () =>
+      assert.ok((await fromEnd()) < 4, `the newest message is in sight, with letters of any size: ${zoom}`),
+    );
+  }
 
   const { seen, moved, faults } = await timeline.evaluate(async root => {
     const frame = () => new Promise(done => requestAnimationFrame(done));

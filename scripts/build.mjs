@@ -44,7 +44,8 @@ function writePage(to, { outputs }) {
     scripts.add(file);
     for (const { path, kind } of outputs[file].imports) if (kind === 'import-statement') add(path);
   };
-  add(Object.keys(outputs).find(file => outputs[file].entryPoint === 'src/page/main.ts'));
+  for (const entry of ['src/page/first.ts', 'src/page/main.ts'])
+    add(Object.keys(outputs).find(file => outputs[file].entryPoint === entry));
   const links = [...scripts].map(
     file => `    <link rel="modulepreload" href="/${file.split('/page/').at(-1)}">\n`,
   );
@@ -98,6 +99,7 @@ export async function build(out = 'dist') {
     bundle({
       ...page,
       entryPoints: [
+        'src/page/first.ts',
         'src/page/main.ts',
         'src/page/sheets/reader/sheet-worker.ts',
         'src/page/sheets/save/save-worker.ts',

@@ -60,7 +60,7 @@ const LAYERS = [
   SCREENS,
   ['content', 'assistant'],
   ['settings'],
-  ['start.ts', 'main.ts'],
+  ['start.ts', 'main.ts', 'first.ts'],
 ];
 function layerOf(path) {
   const [area] = path.split(sep);

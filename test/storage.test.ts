@@ -2,8 +2,12 @@ import assert from 'node:assert/strict';
 import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import type { Talvero } from '../src/shared/bridge/index.ts';
+import { eventually } from './kit/eventually.ts';
 import { openDesk, withoutBrowser } from './kit/page.ts';
 import { dataOf } from './kit/program.ts';
+
+declare const talvero: Talvero;
 
 test('damaged files are set aside and named once, with their place', { skip: withoutBrowser }, async t => {
   const desk = await openDesk(t, { language: 'en_US' });
@@ -30,4 +34,31 @@ test('damaged files are set aside and named once, with their place', { skip: wit
   await desk.start();
   await page.locator('#chatList').waitFor();
   assert.equal(await banner.isVisible(), false);
+});
+
+test('what was being written outlives a reload, a power cut and the browser’s own storage', {
+  skip: withoutBrowser,
+}, async t => {
+  const desk = await openDesk(t, { name: 'An' });
+  const { page } = desk;
+  const written = page.locator('#msgInput');
+  const open = async () => {
+    await page.click('#railChat');
+    await page.click('[data-chat="announce"]');
+  };
+  const shows = (text: string) => eventually(async () => assert.equal(await written.inputValue(), text));
+  await open();
+  await written.fill('Tối nay');
+  await page.reload();
+  await open();
+  await shows('Tối nay');
+  await written.pressSequentially(' cắt nước');
+  await eventually(async () =>
+    assert.match(JSON.stringify(await page.evaluate(() => talvero.getRemembered())), /cắt nước/),
+  );
+  await desk.kill();
+  await page.evaluate(() => localStorage.clear()); // as where another program has taken the page's port
+  await desk.start();
+  await open();
+  await shows('Tối nay cắt nước');
 });

@@ -2,6 +2,7 @@
 
 import { join } from 'node:path';
 import type { BackEnd } from '../shared/bridge/index.ts';
+import { asText } from '../shared/fields.ts';
 import { isLocale } from '../shared/texts.ts';
 import { HOUR_MS, MINUTE_MS, SECOND_MS } from '../shared/units.ts';
 import { createAssistant } from './assistant/create-assistant.ts';
@@ -275,6 +276,8 @@ export async function startBackEnd({
     diagnose: () => diagnose({ t, chatPort, filePort, store, discovery }),
     pickDownloadDir: downloads.pickDownloadDir,
     openExternal: openWeb(platform),
+    getRemembered: () => store.getRemembered(),
+    remember: (key, value) => store.remember(asText(key), asText(value)),
     ...assistant.operations,
     fm: {
       ...libraryOperations({ library, store, chatFiles: files }),

@@ -9,6 +9,6 @@ const texts = Object.assign(
   ...readdirSync('locales/en').map(area => JSON.parse(readFileSync(`locales/en/${area}`, 'utf8'))),
 );
 Object.assign(globalThis, {
-  talvero: { getLocaleData: () => ({ locale: 'en', dicts: { en: texts } }) },
+  talvero: { getLocaleData: () => ({ locale: 'en', dicts: { en: texts } }), remember: async () => {} },
   document: { documentElement: { dataset: {} } }, // where the page looks for the user's pictures
 });

@@ -7,13 +7,10 @@ declare const toasted: string[];
 /** On the page: keeps what toasts say, since they may be gone before a busy machine looks. */
 export function keepToasts() {
   Object.assign(globalThis, { toasted: [] });
-  const keep = new MutationObserver(changes => {
-    for (const { addedNodes } of changes) for (const node of addedNodes) toasted.push(node.textContent!);
-  });
-  addEventListener('DOMContentLoaded', () => {
-    const place = document.getElementById('toasts');
-    if (place) keep.observe(place, { childList: true });
-  });
+  new MutationObserver(changes => {
+    for (const { target, addedNodes } of changes)
+      if ((target as Element).id === 'toasts') for (const node of addedNodes) toasted.push(node.textContent!);
+  }).observe(document, { childList: true, subtree: true });
 }
 
 /** Waits for a toast that says this. One that came before the last one waited for doesn't count. */

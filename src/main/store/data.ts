@@ -61,6 +61,8 @@ const newSections = () => ({
   untold: new Table<string[]>(),
   /** Files that the user has given to be sent, until they are messages: a large one is copied for a while. */
   unsent: new Table<UnsentFile>(),
+  /** By the page's own keys. */
+  remembered: new Table<string>(),
 });
 export type Data = ReturnType<typeof newSections>;
 

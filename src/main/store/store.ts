@@ -273,6 +273,14 @@ export class Store {
   setFlag(key: string, value: string): void {
     this.#put('flags', key, value);
   }
+  getRemembered(): Record<string, string> {
+    return Object.fromEntries(this.#data.remembered.entries());
+  }
+  /** Comes with every word that is typed, so the journal keeps it until something else needs the large file written. */
+  remember(key: string, value: string): void {
+    this.#data.remembered.set(key, value);
+    this.#save('remembered', key, value, PRESENCE_WITHIN_MS);
+  }
   getFileFolder(chatId: string): string | undefined {
     return this.#data.fileFolders.get(chatId);
   }

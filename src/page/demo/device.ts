@@ -43,6 +43,8 @@ export function deviceAnswers(emit: Emit) {
     setAutostart: () => false,
     setQuickCapture: () => false,
     factoryReset: () => undefined,
+    getRemembered: () => ({ ...localStorage }),
+    remember,
     getStorageNews: () => ({ fault: null, setAside: [] }),
     setAsideRead: () => undefined,
     setUnsaved: () => undefined,

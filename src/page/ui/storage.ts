@@ -1,17 +1,33 @@
-/** What this page remembers on this computer. Where storage is switched off, it holds until the page is closed. */
+/**
+ * What this page remembers on this computer. The back end keeps it: the browser would write it to the disk up to a minute
+ * later, and finds nothing again where the page has another address.
+ */
+import type { Talvero } from '../../shared/bridge/index.ts';
 import { SECOND_MS } from '../../shared/units.ts';
 import { whenQuiet } from './on.ts';
 
-const kept = new Map<string, string>();
+const bridge = (globalThis as { talvero?: Talvero }).talvero;
+const kept = new Map<string, string>(inBrowser());
 let isForgotten = false;
 
-export function recall(key: string): string | null {
+/** The demo has nothing else, and versions before this one kept everything there. */
+function inBrowser(): [string, string][] {
   try {
-    return localStorage.getItem(key);
+    return Object.entries(localStorage);
   } catch {
-    return kept.get(key) ?? null;
+    return []; // it is switched off
   }
 }
+
+/** Called before any other part of the page runs. */
+export async function loadRemembered() {
+  if (!bridge) return;
+  const known = new Map(Object.entries(await bridge.getRemembered()));
+  for (const [key, value] of kept) if (!known.has(key)) void bridge.remember(key, value);
+  for (const [key, value] of known) kept.set(key, value);
+}
+
+export const recall = (key: string): string | null => kept.get(key) ?? null;
 
 /** The same as a value; null where it isn't ours any more. */
 export function recallValue(key: string): unknown {
@@ -45,10 +61,12 @@ export function forgetAll() {
 }
 
 export function remember(key: string, value: string) {
-  if (isForgotten) return;
+  if (isForgotten || kept.get(key) === value) return;
+  kept.set(key, value);
+  if (bridge) return void bridge.remember(key, value).catch(() => {}); // nobody is left to keep it
   try {
     localStorage.setItem(key, value);
   } catch {
-    kept.set(key, value);
+    // It holds until the page is closed.
   }
 }

@@ -171,6 +171,9 @@ export const shell = {
   diagnose: op<() => DiagnosisItem[]>(),
   pickDownloadDir: op<() => string>(),
   openExternal: op<(url: string) => void>(),
+  /** What the page remembers, by its own keys: half-written texts, and how it was left. */
+  getRemembered: op<() => Record<string, string>>(),
+  remember: op<(key: string, value: string) => void>(),
 
   /** From a desktop that lets a hidden page run on as if it were shown: whether its window is on the screen. */
   onWindowShown: stream<boolean>(),

@@ -44,7 +44,7 @@ function prepare() {
     onChanged: (tellChange: unknown) => Object.assign(globalThis, { tellChange }),
     getRoots: async () => [],
     addRoot: async () => ({ ok: false, error: 'denied' }),
-    getRecent: async () => [],
+    getRecent: async () => [{ path: files[5]!.path, ts: 1e12, kind: 'open' }],
     touchRecent: async () => ({ ok: true, recent: [] }),
     getCached: async () => null,
     getMeta: async () => meta,
@@ -102,7 +102,8 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
   });
 
   await t.test('who a document has come from is told, and filters the list', async () => {
-    await page.locator('.file-row', { hasText: `From <i>"'& · <b>"'&` }).waitFor();
+    for (const place of ['.file-row', '.overview-recent .row'])
+      await page.locator(place, { hasText: `From <i>"'& · <b>"'&` }).waitFor();
     await page.click('#filesSourceButton');
     const texts = await page.locator('.menu-item').allInnerTexts();
     assert.deepEqual(

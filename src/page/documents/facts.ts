@@ -40,6 +40,9 @@ export function originText({ source }: FmFile): string {
   return t('fm.src.from', { name: source.peerName || chat });
 }
 
+/** What tells a document from its copies of the same name. */
+export const placeText = (file: FmFile): string => originText(file) || folderName(file.dir);
+
 /** One would take it for what the sender wrote, or for what the others have. */
 export function changedText({ direction, peerName, chatName }: FmSource, ts: number): string {
   const time = fmtReadAt(ts);

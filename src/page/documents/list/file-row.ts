@@ -6,7 +6,7 @@ import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
 import { HEAD_HEIGHT } from '../../ui/long-list.ts';
 import { t } from '../../ui/texts.ts';
-import { ageOf, folderName, originText } from '../facts.ts';
+import { ageOf, placeText } from '../facts.ts';
 import { selected } from '../listing.ts';
 import { isStarred, tagsOf } from '../marks.ts';
 import { opened } from '../opened.ts';
@@ -52,7 +52,7 @@ export function fileRow(file: FmFile, { index, top, isCursor, isPointed }: Place
 function factsOf(file: FmFile): string {
   const tags = tagsOf(file).map(tag => `#${tag}`);
   const more = tags.length > 2 ? ` +${tags.length - 2}` : '';
-  const facts = [originText(file) || folderName(file.dir), fmtBytes(file.size), ageOf(file.mtimeMs)];
+  const facts = [placeText(file), fmtBytes(file.size), ageOf(file.mtimeMs)];
   if (tags.length) facts.push(tags.slice(0, 2).join(' ') + more);
   return facts.join(' · ');
 }

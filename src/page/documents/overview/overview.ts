@@ -12,7 +12,7 @@ import { t } from '../../ui/texts.ts';
 import { done } from '../answers.ts';
 import { cleaning, cleaningChanged } from '../cleanup/cleaning.ts';
 import { openCleanup } from '../cleanup/screen.ts';
-import { ageOf, shortFolder } from '../facts.ts';
+import { ageOf, placeText, shortFolder } from '../facts.ts';
 import { drawWith, library, libraryChanged } from '../library.ts';
 import { opened, openedChanged } from '../opened.ts';
 import { openFile } from '../pane/pane.ts';
@@ -110,7 +110,7 @@ const folderRow = ({ dir, size, count, first }: FolderShare, largest: number): H
 const recentRow = ({ file, ts, kind }: RecentFile): Html => html`
   <button class="row" data-file="${file.id}" title="${file.path}">
     ${fileBadge(file.cat)}
-    <span class="file-facts"><span class="ellipsis">${file.name}</span><span class="meta ellipsis">${t(kind === 'edit' ? 'fm.ov.edited' : 'fm.ov.opened')} · ${ageOf(ts)}</span></span>
+    <span class="file-facts"><span class="ellipsis">${file.name}</span><span class="meta ellipsis">${t(kind === 'edit' ? 'fm.ov.edited' : 'fm.ov.opened')} · ${ageOf(ts)} · ${placeText(file)}</span></span>
   </button>`;
 
 const key = (name: string): Html => html`<kbd>${name}</kbd>`;

@@ -15,7 +15,7 @@ const NAME = `<img src=x onerror=alert(1)>"'&.txt`;
 test('a document is worked on in the right pane', { skip: withoutBrowser }, async t => {
   const { page, home } = await openDesk(t, { name: 'An' });
   const folder = join(home, 'Documents');
-  mkdirSync(folder, { recursive: true });
+  mkdirSync(join(folder, 'Cũ'), { recursive: true });
   const path = (name: string) => join(folder, name);
   const read = (name: string) => readFileSync(path(name), 'utf8');
   writeFileSync(path(NAME), 'một\nhai\nba');
@@ -123,6 +123,15 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
     writeFileSync(path('Mới.txt'), 'một');
     await page.locator('.head-meta').getByText('5 B').waitFor();
     assert.equal(await row(NAME).count(), 0);
+  });
+
+  await t.test('it stays open where another program has moved it', async () => {
+    renameSync(path('Mới.txt'), path('Cũ/Mới nhất.txt'));
+    await page.locator('#filesHead h2', { hasText: 'Mới nhất.txt' }).waitFor();
+    renameSync(path('Cũ'), path('Cũ hơn'));
+    await page.locator('.head-path', { hasText: 'Cũ hơn' }).waitFor();
+    renameSync(path('Cũ hơn/Mới nhất.txt'), path('Mới.txt'));
+    await page.locator('#filesHead h2', { hasText: 'Mới.txt' }).waitFor();
   });
 
   await t.test('one that vanishes stays open, and says so until it is back', async () => {

@@ -88,7 +88,7 @@ export function createFileOperations(deps: {
         const id = fileId(real);
         list.rename(id, file);
         if (target !== real) await deps.follow(real, target);
-        list.tellOwn([file], id === file.id ? [] : [id]);
+        list.tellOwn([file], id === file.id ? [] : [id], [{ from: real, to: target }]);
         return { file };
       }),
 

@@ -1,5 +1,5 @@
 /** The page's copy of the document library. It is changed only here, and only by what the back end tells. */
-import type { FmDuplicates, FmFile, FmRoot } from '../../shared/bridge/library.ts';
+import type { FmDuplicates, FmFile, FmMove, FmRoot } from '../../shared/bridge/library.ts';
 import { eachInSteps, takeRests } from '../../shared/rests.ts';
 import { modeChanged } from '../shell/modes.ts';
 import { API, quietly, state } from '../state.ts';
@@ -24,7 +24,12 @@ export const library = {
 };
 
 /** Some documents are new, changed or gone; null when the whole list is another one. */
-export type FilesChange = { put: readonly FmFile[]; gone: readonly string[] } | null;
+export type FilesChange = {
+  put: readonly FmFile[];
+  gone: readonly string[];
+  /** In the order in which it happened. */
+  moved: readonly FmMove[];
+} | null;
 /** For whoever keeps something about each document. */
 export const filesChanged = signal<FilesChange>();
 /** To be called after any change of `library`, except that a scan has found more. */
@@ -79,11 +84,11 @@ export function holdFiles(files: typeof library.files) {
  * Known documents stay at their place, new ones come last. Whoever changes a document here says so themselves, though the
  * back end tells it, too: its news wait until a scan has ended, which may take minutes.
  */
-export function changeFiles({ put = [], gone = [] }: { put?: readonly FmFile[]; gone?: readonly string[] }) {
+export function changeFiles({ put = [], gone = [], moved = [] }: Partial<NonNullable<FilesChange>>) {
   const files = library.files as Map<string, FmFile>;
   for (const id of gone) files.delete(id);
   for (const file of put) files.set(file.id, file);
-  filesChanged({ put, gone });
+  filesChanged({ put, gone, moved });
   libraryChanged();
 }
 

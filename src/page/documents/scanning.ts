@@ -1,5 +1,5 @@
 /** Keeps the page's copy of the library like the back end's: the last list, a scan, and then what changes. */
-import type { FmChange, FmFile, FmScan } from '../../shared/bridge/library.ts';
+import type { FmChange, FmFile, FmMove, FmScan } from '../../shared/bridge/library.ts';
 import { API, answerOf, quietly } from '../state.ts';
 import { whenQuiet } from '../ui/on.ts';
 import { whenAtRest } from './aim.ts';
@@ -24,7 +24,7 @@ let scans = 0;
 /** The back end has another list, which is fetched as soon as somebody looks and the one on its way is here. */
 let isStale = false;
 /** What was reported since the list was last changed or asked for. */
-let pending: { put: Map<string, FmFile>; gone: Set<string> } | null = null;
+let pending: { put: Map<string, FmFile>; gone: Set<string>; moved: FmMove[] } | null = null;
 
 /** Listens for the life of the page. */
 export function followLibrary() {
@@ -98,7 +98,7 @@ function onChanged(change: FmChange) {
     if (isShown() && library.found === null) void scan();
     return;
   }
-  pending ??= { put: new Map(), gone: new Set() };
+  pending ??= { put: new Map(), gone: new Set(), moved: [] };
   for (const file of change.upserted) {
     pending.put.set(file.id, file);
     pending.gone.delete(file.id);
@@ -107,16 +107,17 @@ function onChanged(change: FmChange) {
     pending.gone.add(id);
     pending.put.delete(id);
   }
+  pending.moved.push(...(change.moved ?? []));
   applySoon();
 }
 
 const applySoon = whenQuiet(() => whenAtRest(applyNews), CHANGES_MS);
 function applyNews() {
   if (!pending || library.found !== null) return; // the end of the scan takes it up again
-  const { put, gone } = pending;
+  const { put, gone, moved } = pending;
   pending = null;
   if (searches) searchLater(); // also where some are gone: the back end lets no last one go of those it has found
-  changeFiles({ put: [...put.values()], gone: [...gone] });
+  changeFiles({ put: [...put.values()], gone: [...gone], moved });
   if (gone.size) loadMarksLater(); // they may have gone along to another place
 }
 

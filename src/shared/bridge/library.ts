@@ -45,9 +45,17 @@ export interface FmScan {
   cached?: true;
 }
 
+/** A document, or a folder with all in it, has another path. */
+export interface FmMove {
+  from: string;
+  to: string;
+}
+
 export interface FmChange {
   upserted: FmFile[];
   removed: string[];
+  /** As far as it is sure which of the removed is which of the upserted now. */
+  moved?: readonly FmMove[];
   /** Too much has changed to tell: ask for the list again. */
   full?: true;
   reason: 'watch' | 'rescan' | 'sources';

@@ -1,5 +1,12 @@
 import { dirname } from 'node:path';
-import type { FmChange, FmDuplicates, FmFile, FmRoot, FmScan } from '../../../shared/bridge/library.ts';
+import type {
+  FmChange,
+  FmDuplicates,
+  FmFile,
+  FmMove,
+  FmRoot,
+  FmScan,
+} from '../../../shared/bridge/library.ts';
 import type { LongAnswer } from '../../../shared/bridge/long-answer.ts';
 import { createReload, createTurns } from '../../../shared/turns.ts';
 import { diskOf, isThere, realFolder } from '../../disk/far-folder.ts';
@@ -183,9 +190,9 @@ export function createList(
     for (const { from, to, isFolder } of change?.moved ?? []) await deps.follow(from, to, isFolder);
     if (scanned !== current || isDisposed) return; // a newer scan has seen it
     if (!change) return scanning ? undefined : batch.add();
-    const { upserted, removed } = change;
+    const { upserted, removed, moved } = change;
     if (!upserted.length && !removed.length) return;
-    tell(upserted.length > MAX_TOLD ? EVERYTHING : { upserted, removed, reason: 'watch' });
+    tell(upserted.length > MAX_TOLD ? EVERYTHING : { upserted, removed, moved, reason: 'watch' });
   }
 
   function tell(change: FmChange): void {
@@ -193,7 +200,8 @@ export function createList(
     cache.outdated();
   }
 
-  const tellOwn = (upserted: FmFile[], removed: string[]) => tell({ upserted, removed, reason: 'watch' });
+  const tellOwn = (upserted: FmFile[], removed: string[], moved?: FmMove[]) =>
+    tell({ upserted, removed, moved, reason: 'watch' });
 
   /** Tells the page of documents whose chat is another than before. */
   function touchSources(): void {

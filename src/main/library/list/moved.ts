@@ -1,6 +1,6 @@
 /** Finds where documents have gone that another program has moved or renamed. */
-import { sep } from 'node:path';
-import type { FmFile } from '../../../shared/bridge/library.ts';
+import { basename, sep } from 'node:path';
+import type { FmFile, FmMove } from '../../../shared/bridge/library.ts';
 import { addTo } from '../../../shared/maps.ts';
 import { eachInSteps } from '../../../shared/rests.ts';
 import { isInside } from '../paths.ts';
@@ -10,9 +10,7 @@ import type { Scan } from './scan.ts';
 /** More at a time would keep the disk busy for long. */
 const MAX_MOVED = 300;
 
-export interface Moved {
-  from: string;
-  to: string;
+export interface Moved extends FmMove {
   isFolder: boolean;
 }
 
@@ -23,27 +21,32 @@ export class Moves {
 
   /** All documents that have left a path: it's their own, or that of their folder. */
   leave(path: string, files: readonly FmFile[]): void {
-    if (files.length) addTo(this.#left, traceOf(path, files), path);
+    for (const trace of tracesOf(path, files)) addTo(this.#left, trace, path);
   }
   reach(path: string, files: readonly FmFile[]): void {
-    if (files.length) addTo(this.#reached, traceOf(path, files), path);
+    for (const trace of tracesOf(path, files)) addTo(this.#reached, trace, path);
   }
 
   get all(): Moved[] {
-    return [...this.#left].flatMap(([trace, [from, ...others]]) => {
+    const sure = new Map<string, Moved>();
+    for (const [trace, [from, ...others]] of this.#left) {
       const [to, ...more] = this.#reached.get(trace) ?? [];
-      const isSure = !others.length && !more.length; // else nobody knows which of equal ones went where
-      return from && to && isSure ? { from, to, isFolder: trace.startsWith(sep) } : [];
-    });
+      if (from && to && !others.length && !more.length)
+        sure.set(from, { from, to, isFolder: trace.startsWith(sep) });
+    }
+    return [...sure.values()];
   }
 }
 
-/** Equal for what is only at another place now. */
-const traceOf = (path: string, files: readonly FmFile[]): string =>
-  files
+/** Equal for what is only at another place now; of equal documents the names tell which went where. */
+function tracesOf(path: string, files: readonly FmFile[]): string[] {
+  if (!files.length) return [];
+  const trace = files
     .map(file => [file.path === path ? file.ext : file.path.slice(path.length), file.size, file.mtimeMs])
     .sort()
     .join('\n');
+  return [trace, `${trace}\n${basename(path)}`];
+}
 
 /** What was moved between two scans where nobody watched, or while the program was off. */
 export async function movedBetween(

@@ -201,6 +201,7 @@ async function renameFile() {
   if (!answer) return;
   const renamed = answer.file;
   if (selected.has(file.id)) selected.add(renamed.id);
-  changeFiles({ put: [renamed], gone: renamed.id === file.id ? [] : [file.id] });
+  const moved = [{ from: file.path, to: renamed.path }];
+  changeFiles({ put: [renamed], gone: renamed.id === file.id ? [] : [file.id], moved });
   await Promise.all([loadMarks(), opened.file?.id === file.id && showFile(renamed)]);
 }

@@ -56,8 +56,9 @@ function prepare() {
       const tellChange = (dir?: string, name = 'b.txt') => {
         const removed = dir ? [files[1]!.id] : [];
         const path = `${dir}/${name}`;
+        const moved = [{ from: files[1]!.path, to: path }];
         if (dir) files[1] = { ...files[1]!, id: path, dir, name, path };
-        listener({ upserted: [files[1]], removed, reason: 'watch' });
+        listener({ upserted: [files[1]], removed, reason: 'watch', ...(dir && { moved }) });
       };
       Object.assign(globalThis, { tellChange });
     },

@@ -1,6 +1,6 @@
 /** The document in the right pane: opening, editing, saving and closing it. */
 import type { DocLoc } from '../../../shared/assistant.ts';
-import type { FmFile } from '../../../shared/bridge/library.ts';
+import type { FmFile, FmMove } from '../../../shared/bridge/library.ts';
 import { isLocalChat } from '../../../shared/messages/chats.ts';
 import { API, quietly } from '../../state.ts';
 import { decideModal } from '../../ui/dialogs.ts';
@@ -246,19 +246,20 @@ const listeners = (isOpen: () => boolean): Partial<ViewerOptions> => ({
   },
 });
 
-/** Where another program has put the document, unless that could be any of several. */
-function findMoved(file: FmFile, come: readonly FmFile[]): FmFile | undefined {
-  const { ext, size, mtimeMs, name } = file;
-  const equal = come.filter(other => other.ext === ext && other.size === size && other.mtimeMs === mtimeMs);
-  return equal.length > 1 ? equal.find(other => other.name === name) : equal[0];
-}
+/** It, or a folder above it, may have been moved more than once. */
+const pathAfter = (moved: readonly FmMove[], path: string): string =>
+  moved.reduce((now, { from, to }) => {
+    const rest = now.slice(from.length);
+    return now.startsWith(from) && /^([\\/]|$)/.test(rest) ? to + rest : now;
+  }, path);
 
 /** The library has news of the open document: the viewer finds out whether somebody else has changed it. */
 async function followFile(news: FilesChange) {
   const { file } = opened;
   const now = file && library.files.get(file.id);
   if (!file || now === file || (!now && news && !news.gone.includes(file.id))) return;
-  const moved = !now && news && findMoved(file, news.put);
+  const path = news && !now ? pathAfter(news.moved, file.path) : file.path;
+  const moved = path !== file.path && news?.put.find(other => other.path === path);
   if (moved && opened.editing) {
     viewer?.moveTo(moved);
     opened.file = moved;

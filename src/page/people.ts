@@ -105,14 +105,23 @@ export const onlineMembersCount = (chat: ChatRecord): number =>
 export const nameNow = (deviceId: string | undefined, written?: string): string | undefined =>
   (deviceId && (deviceId === state.me?.deviceId ? state.me.name : findChat(deviceId)?.name)) || written;
 
+/** The same for namesakes. */
+const calledNow = ({ kind, name }: ChatRecord): string =>
+  [kind, name.normalize('NFC').trim().toLowerCase()].join();
+
+/** Most likely that one has a new computer, and what is written to the old one would never arrive. */
+export const isOnlineElsewhere = (chat: ChatRecord): boolean =>
+  isPerson(chat) &&
+  !chat.online &&
+  state.chats.some(other => other.online && calledNow(other) === calledNow(chat));
+
 /**
  * Two colleagues may be called alike, and one with a new computer is there twice. The codes of their devices tell them
  * apart, wherever somebody is chosen: by their ids. Groups of one name have their members in place of a code.
  */
 export function codesOfNamesakes(): Map<string, string> {
   const named = new Map<string, ChatRecord[]>();
-  for (const chat of state.chats.filter(hasColleagues))
-    addTo(named, [chat.kind, chat.name.normalize('NFC').trim().toLowerCase()].join(), chat);
+  for (const chat of state.chats.filter(hasColleagues)) addTo(named, calledNow(chat), chat);
   const namesakes = [...named.values()].filter(({ length }) => length > 1);
   return new Map(
     namesakes.flatMap(chats =>

@@ -1,5 +1,5 @@
 /** How somebody or a group is, in words, and what is said in passing in place of it. */
-import { onlineMembersCount } from '../people.ts';
+import { isOnlineElsewhere, onlineMembersCount } from '../people.ts';
 import { type ChatRecord, state, stateChanged } from '../state.ts';
 import { fmtSince } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
@@ -18,7 +18,10 @@ export function statusOf(chat: ChatRecord): Status {
   const { text, look } = standingOf(chat);
   const online = chat.kind === 'group' && !chat.left && onlineMembersCount(chat);
   if (online) return { text: text + t('header.membersOnline', { count: online }) };
-  return { text: chat.ip && (chat.online || chat.lastSeen) ? `${text} · ${chat.ip}` : text, look };
+  const about = isOnlineElsewhere(chat)
+    ? t('header.onlineElsewhere', { name: chat.name })
+    : (chat.online || chat.lastSeen) && chat.ip;
+  return { text: about ? `${text} · ${about}` : text, look };
 }
 
 /** How somebody or a group is, without what changes from moment to moment. */

@@ -102,6 +102,18 @@ test('a month shows what fits into its days, and how much more there is', async 
   assert.ok(calMonthBodyHtml().text.length < 100_000);
 });
 
+test('in Vietnam, the month and the week name the holidays', { skip: withoutBrowser }, async t => {
+  const page = await openDemo(t, [], { locale: 'vi-VN' });
+  await page.clock.setFixedTime(new Date('2027-02-01T10:00'));
+  await page.click('#railCalendar');
+  for (const mode of ['month', 'week']) {
+    await page.click(`[data-mode="${mode}"]`);
+    const newYear = page.locator(`.${mode} [data-day="2027-02-06"]`);
+    await newYear.getByText('Tết Nguyên Đán').waitFor();
+    await newYear.getByText('1/1', { exact: true }).waitFor();
+  }
+});
+
 test('the chosen day shows whether the keys are meant for it', { skip: withoutBrowser }, async t => {
   const page = await openDemo(t);
   await page.click('#railCalendar');

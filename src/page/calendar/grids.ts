@@ -39,8 +39,7 @@ export const calMonthBodyHtml = (): Html =>
   );
 
 function monthCell(day: Day): Html {
-  const lunar = lunarFacts(day);
-  const feast = lunar?.notes.find(isFeast);
+  const feast = feastOf(day);
   const marks = marksOf(day);
   const events = calEventsOn(day);
   const chips = events.slice(0, feast || marks.length ? 1 : 2);
@@ -48,16 +47,26 @@ function monthCell(day: Day): Html {
   return cell(
     day,
     html`
-      <div class="cal-head"><b>${day.d}</b>${
-        lunar && html`<span>${lunar.lunar.day}${lunar.lunar.day === 1 && `/${lunar.lunar.month}`}</span>`
-      }</div>
-      ${feast && html`<div class="cal-feast ${feast.type} ellipsis" title="${feast.name}">${feast.name}</div>`}
+      <div class="cal-head"><b>${day.d}</b>${lunarDay(day)}</div>
+      ${feast}
       ${marks.length > 0 && html`<div class="cal-marks">${marks}</div>`}
       ${chips.map(calChipHtml)}
       ${rest > 0 && html`<div class="cal-more">${t('cal.more', { n: rest })}</div>`}
     `,
     day.m === view.calSelected.m ? '' : 'other',
   );
+}
+
+function feastOf(day: Day): Html | null {
+  const feast = lunarFacts(day)?.notes.find(isFeast);
+  return feast
+    ? html`<div class="cal-feast ${feast.type} ellipsis" title="${feast.name}">${feast.name}</div>`
+    : null;
+}
+
+function lunarDay(day: Day): Html | null {
+  const lunar = lunarFacts(day)?.lunar;
+  return lunar ? html`<span>${lunar.day}${lunar.day === 1 && `/${lunar.month}`}</span>` : null;
 }
 
 /** Birthdays, tasks and notes of a day in one line: the first in words, the others as numbers. */
@@ -88,7 +97,8 @@ function weekColumn(day: Day): Html {
   return cell(
     day,
     html`
-      <div class="cal-head"><span class="cal-weekday">${weekdayName(day)}</span><b>${day.d}</b></div>
+      <div class="cal-head"><span class="cal-weekday">${weekdayName(day)}</span><b>${day.d}</b>${lunarDay(day)}</div>
+      ${feastOf(day)}
       <div class="cal-marks">
         ${people.length > 0 && sign('cake', people.join(', '))}
         ${planOn(day).length > 0 && sign('sticky-note', t('cal.planTitle'))}

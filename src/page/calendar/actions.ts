@@ -11,7 +11,7 @@ import { type Day, dayAfter, dayOf, isSameDay, startOf } from './days.ts';
 import { showDetails } from './details.ts';
 import { allEventsCache } from './events.ts';
 import { addPlan, CAL_PLAN_TYPES, type PlanType, planItem, renamePlan } from './plan.ts';
-import { changeView, endSearch, proposedDay, view } from './view.ts';
+import { changeView, endSearch, view } from './view.ts';
 
 /** Selects a day that was pointed at; the rows of a list stay where they are. */
 const choose = (calSelected: Day) =>
@@ -43,7 +43,7 @@ export function calShift(direction: -1 | 1) {
 
 const MORNING = 9;
 /** In the morning of that day; today, once that is over, the dialog proposes an hour to come. */
-export function calOpenCreate(day = proposedDay()) {
+export function calOpenCreate(day = view.calSelected) {
   const at = startOf(day).setHours(MORNING);
   const isMissed = at < Date.now() && isSameDay(day, dayOf(Date.now()));
   openEventModal({ pickChat: true, at: isMissed ? undefined : at, created: at => choose(dayOf(at)) });

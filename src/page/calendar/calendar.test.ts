@@ -152,27 +152,30 @@ test('an event is proposed for an hour to come', { skip: withoutBrowser }, async
   }
 });
 
-test('an event is proposed for the chosen day, but not for one that was chosen long ago', {
+test('an event is proposed for the chosen day, which is today on each day and after each start', {
   skip: withoutBrowser,
 }, async t => {
   const page = await openDemo(t);
-  const proposed = async (button: string) => {
-    await page.click(`[data-do="${button}"]`);
-    const [, day] = (await page.inputValue('[name="at"]')).split(', ');
-    await page.keyboard.press('Escape');
-    return day;
+  const chosen = async (date: string) => {
+    await page.locator(`[data-day="${date}"][aria-selected="true"]`).waitFor();
+    for (const button of await page.locator('[data-do="create"]').all()) {
+      await button.click();
+      const [, day] = (await page.inputValue('[name="at"]')).split(', ');
+      assert.equal(day, `${date.split('-').reverse().join('/')} 09:00`);
+      await page.keyboard.press('Escape');
+    }
   };
   await page.clock.setFixedTime(new Date('2026-12-30T07:30'));
   await page.click('#railCalendar');
   await page.click('[data-day="2026-12-10"]');
-  assert.equal(await proposed('create'), '10/12/2026 09:00');
+  await chosen('2026-12-10');
   await page.clock.setFixedTime(new Date('2026-12-31T07:30'));
-  assert.equal(await proposed('create'), '31/12/2026 09:00', 'the next day');
+  await page.evaluate(() => dispatchEvent(new Event('focus')));
+  await chosen('2026-12-31');
   await page.click('[data-day="2026-12-10"]');
   await page.reload();
   await page.click('#railCalendar');
-  assert.equal(await proposed('create'), '31/12/2026 09:00', 'after a start');
-  assert.equal(await proposed('create-on-day'), '10/12/2026 09:00', 'beside what is on that day');
+  await chosen('2026-12-31');
 });
 
 test('a note that was begun waits on its day', { skip: withoutBrowser }, async t => {

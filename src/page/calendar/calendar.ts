@@ -35,6 +35,7 @@ export function setUpCalendar() {
   stateChanged.on(redraw);
   calendarChanged.on(redraw);
   addEventListener('resize', redraw); // the panel may have less room
+  addEventListener('focus', redraw); // it may be tomorrow
   messageChanged.on(() => state.railMode === 'calendar' && calRefreshActivity());
   addScreen('calendar', {
     show() {
@@ -92,11 +93,12 @@ function beginAtTop(element: HTMLElement, about: string) {
 
 let today = dayOf(Date.now());
 
-/** Whoever looks at today still does so after midnight. */
+/** Each day begins with itself: by then, nobody remembers what was looked up on the last one. */
 function followToday() {
   const before = today;
   today = dayOf(Date.now());
-  if (isSameDay(before, today) || !isSameDay(before, view.calSelected)) return;
-  document.getElementById('calSide')!.dataset.about = calDateKey(today); // with what is being written there
+  if (isSameDay(before, today)) return;
+  const { dataset } = document.getElementById('calSide')!;
+  if (dataset.about === calDateKey(before)) dataset.about = calDateKey(today); // with what is being written there
   changeView({ calSelected: today });
 }

@@ -22,7 +22,6 @@ const DEEDS: Record<string, (button: HTMLElement) => unknown> = {
   sources: openSources,
   details: () => showDetails(!areDetailsOpen()),
   create: () => calOpenCreate(),
-  'create-on-day': () => calOpenCreate(view.calSelected),
   'remove-event': button => removeEvent(button.closest<HTMLElement>('[data-event]')!.dataset.event!),
   'edit-plan': button => editPlan(planAt(button)),
   'remove-plan': button => removePlan(planAt(button)),

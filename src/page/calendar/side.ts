@@ -40,7 +40,7 @@ export function calSideHtml(): Html {
       done: plan.filter(({ done }) => done).length,
       above: planForm(),
     })}
-    <button class="button" data-do="create-on-day">${icon('calendar-plus', 16)}${t('cal.addOnDay')}</button>
+    <button class="button" data-do="create">${icon('calendar-plus', 16)}${t('cal.addOnDay')}</button>
   `;
 }
 

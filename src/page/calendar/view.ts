@@ -1,10 +1,10 @@
 /** What the calendar shows, also after the next start. */
-import { type Fields, fields, list, plainText } from '../../shared/fields.ts';
+import { fields, list, plainText } from '../../shared/fields.ts';
 import { fold } from '../../shared/fold.ts';
 import type { EventView } from '../../shared/messages/views.ts';
 import { signal } from '../ui/signal.ts';
 import { recallValue, remember } from '../ui/storage.ts';
-import { type Day, dayOf, isSameDay, startOf, weekOf, weeksOfMonth } from './days.ts';
+import { type Day, dayOf, startOf, weekOf, weeksOfMonth } from './days.ts';
 import { allEventsCache, eventsOnDay } from './events.ts';
 
 const STORED = 'talvero-calendar-view-state-v1';
@@ -25,9 +25,8 @@ function read() {
     calQuery: '',
     /** What comes back after a search for which Enter has shown the list. */
     calModeBefore: null as CalMode | null,
-    calSelected: realDay(fields(stored.selected)) ?? dayOf(Date.now()),
-    /** The day on which that was chosen; null for one that was kept from before the start. */
-    calChosenOn: null as Day | null,
+    /** For something new, too. */
+    calSelected: dayOf(Date.now()),
     /** Chats whose events aren't shown. */
     calHidden: new Set(list(stored.hidden).map(String)),
     calDetailsOpen: stored.detailsOpen !== false,
@@ -36,27 +35,13 @@ function read() {
   };
 }
 
-function realDay({ y, m, d }: Fields): Day | null {
-  const day = { y: Number(y), m: Number(m), d: Number(d) };
-  return isSameDay(dayOf(startOf(day)), day) ? day : null;
-}
-
 export function changeView(change: Partial<typeof view>) {
   if (change.calSelected || change.calMode) view.calListFrom = null;
-  if (change.calSelected) view.calChosenOn = dayOf(Date.now());
   Object.assign(view, change);
-  const { calMode, calModeBefore, calSelected, calDetailsOpen: detailsOpen } = view;
+  const { calMode, calModeBefore, calDetailsOpen: detailsOpen } = view;
   const mode = calModeBefore ?? calMode;
-  // Today is not that day any more when the program starts tomorrow.
-  const selected = isSameDay(calSelected, dayOf(Date.now())) ? undefined : calSelected;
-  remember(STORED, JSON.stringify({ mode, selected, hidden: [...view.calHidden], detailsOpen }));
+  remember(STORED, JSON.stringify({ mode, hidden: [...view.calHidden], detailsOpen }));
   calendarChanged();
-}
-
-/** For something new. Who clicked on a day before today, or before the program started, has forgotten it by now. */
-export function proposedDay(): Day {
-  const today = dayOf(Date.now());
-  return view.calChosenOn && isSameDay(view.calChosenOn, today) ? view.calSelected : today;
 }
 
 /** In the days that are seen, or else in the list of all. */

@@ -185,7 +185,7 @@ export async function startBackEnd({
   });
 
   // The clocks
-  const reminders = createReminders({ ...shared, store, names });
+  const reminders = createReminders({ ...shared, store, names, arrivals });
   const jira = createJira({ ...shared, platform, openWeb: openWeb(platform) });
   const work = { ...shared, store, jira: jira.list };
   const briefing = createBriefing(work);

@@ -71,9 +71,9 @@ async function sitDown(t: TestContext, colleague: Colleague, transfers: Map<stri
     onMoved: (from, to) => void shell.events.push(['folderMoved', from, to]),
   });
   const notifications = createNotifications({ ...parts, names: called });
-  const reminders = createReminders({ ...parts, names: called });
-  t.after(reminders.stop);
   const arrivals = createArrivals({ ...parts, files });
+  const reminders = createReminders({ ...parts, names: called, arrivals });
+  t.after(reminders.stop);
   wireEvents({ ...parts, notifications, reminders, arrivals, files });
   /** What the desktop answers and was asked to show. */
   const desktop = { picked: [] as string[], opened: [] as string[], avatar: null as string | null };

@@ -75,6 +75,26 @@ test('a message that had to wait is named when it stands among those that were s
   assert.equal(desk.restart().getSummary()[0]!.late?.id, 'while all was read');
 });
 
+test('what the user is to look at again is unread, and named where it stands above others', t => {
+  const desk = openStore(t);
+  const parts = shellParts();
+  const files = { acceptFile: async () => {} };
+  const { bringUp, seen } = createArrivals({ ...parts, chat, store: desk.store, files });
+  desk.add({ id: 'old', ts: 1 }, { id: 'new', ts: 2 }, { id: 'noted', peerId: 'note:1' });
+  const broughtUp = (id: string) => {
+    bringUp(id);
+    const { unread, late } = desk.store.getSummary()[0]!;
+    seen('binh');
+    return [unread, late?.id];
+  };
+  assert.deepEqual(['old', 'new', 'noted', 'gone'].map(broughtUp), [
+    [1, 'old'],
+    [1, undefined],
+    [0, undefined],
+    [0, undefined],
+  ]);
+});
+
 test('steps are counted only where the task is an own one', t => {
   const desk = openStore(t);
   const parts = shellParts();

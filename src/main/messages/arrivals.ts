@@ -1,6 +1,7 @@
 import type { ToPage } from '../../shared/bridge/index.ts';
 import { keptAt } from '../../shared/maps.ts';
 import { ENDINGS } from '../../shared/messages/bodies.ts';
+import { isLocalChat } from '../../shared/messages/chats.ts';
 import { fileOf, type MessageKind, type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
 import { authorOf, placeTs } from '../../shared/messages/log.ts';
 import { changesOnlySteps } from '../../shared/messages/tasks.ts';
@@ -115,6 +116,14 @@ export function createArrivals(deps: {
     changed({ id, peerId }: { id: string; peerId: string }): void {
       const message = store.getById(id);
       if (message && !message.out && !message.from) toPage.onUnread({ peerId, ...store.addChange(peerId) });
+    },
+    /** The user is to look at a message again: its chat is unread until then, and leads there. */
+    bringUp(id: string): void {
+      const message = store.getById(id);
+      if (!message || isLocalChat(message.peerId)) return;
+      const { peerId } = message;
+      const late = { ...message, lateTs: placeTs(message) };
+      toPage.onUnread({ peerId, ...store.addUnread(peerId, false, late) });
     },
     /** The user has the chat on the screen. */
     seen(peerId: string): void {

@@ -13,7 +13,10 @@ function wired() {
   const { events: steps, toPage, clock, now } = shellParts();
   const noted = (name: string) => (value: unknown) => void steps.push([name, value]);
   const notifications = new Proxy({} as Notifications, {
-    get: (_, name: string) => noted(name),
+    get: (_, name: string) => (value: unknown) => {
+      noted(name)(value);
+      return name === 'notifyRecalled' && (value as string) === 'accepted';
+    },
   });
   const chat = new EventEmitter<ChatEvents>();
   const forgotten: string[] = [];
@@ -52,7 +55,12 @@ function wired() {
     toPage,
     notifications,
     reminders: { follow: () => {} },
-    arrivals: { arrived: noted('counted'), changed: noted('changed'), isBack: noted('fetched') },
+    arrivals: {
+      arrived: noted('counted'),
+      bringUp: noted('brought up'),
+      changed: noted('changed'),
+      isBack: noted('fetched'),
+    },
     files: { dropPart: async () => {} },
     window,
     now,
@@ -91,6 +99,8 @@ test('each report of the network has its effects in order', () => {
   assert.deepEqual(takeSteps(), ['onMessageNew', 'counted', 'embedded']);
   chat.emit('deleted', { id: 'm', peerId: 'binh' });
   assert.deepEqual(takeSteps(), ['onMessageDeleted', 'notifyRecalled']);
+  chat.emit('deleted', { id: 'accepted', peerId: 'binh' });
+  assert.deepEqual(takeSteps(), ['onMessageDeleted', 'notifyRecalled', 'brought up']);
   chat.emit('key-changed', { deviceId: 'binh' });
   assert.deepEqual(takeSteps(), ['onKeyChanged', 'revoked', 'notifyKeyChanged']);
   chat.emit('avatar', { deviceId: 'binh', hash: 'h', data: 'data:' });

@@ -31,7 +31,7 @@ export function wireEvents(deps: {
   toPage: ToPage;
   notifications: Notifications;
   reminders: Pick<Reminders, 'follow'>;
-  arrivals: Pick<Arrivals, 'arrived' | 'changed' | 'isBack'>;
+  arrivals: Pick<Arrivals, 'arrived' | 'bringUp' | 'changed' | 'isBack'>;
   files: Pick<Files, 'dropPart'>;
   window: Pick<MainWindow, 'attended' | 'raise' | 'flash' | 'hears'>;
   now: () => number;
@@ -86,7 +86,7 @@ export function wireEvents(deps: {
   chat.on('file-update', toPage.onFileUpdate);
   chat.on('deleted', (message, file) => {
     toPage.onMessageDeleted(message);
-    notifications.notifyRecalled(message.id);
+    if (notifications.notifyRecalled(message.id)) deps.arrivals.bringUp(message.id);
     deps.reminders.follow(message.id);
     if (!file) return;
     void deps.files.dropPart(file);

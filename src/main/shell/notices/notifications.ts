@@ -100,16 +100,16 @@ export function createNotifications(
   /**
    * For a message that was taken back. Whoever meant to come to an event would wait there alone, so this comes as surely as
    * the reminder would have, though nobody is woken by it. Whoever hasn't answered may have meant to come as well, and hears of
-   * it as of any message.
+   * it as of any message. Answers whether the user had meant to come.
    */
-  function notifyRecalled(messageId: string) {
+  function notifyRecalled(messageId: string): boolean {
     const message = store.getById(messageId);
-    if (message?.kind !== 'event' || message.out || isOver(message.event, deps.now())) return;
+    if (message?.kind !== 'event' || message.out || isOver(message.event, deps.now())) return false;
     const { eventId, title, at } = message.event;
     const { myStatus } = eventStateOf(store.getOfKind(message.peerId, 'event-rsvp'), eventId);
-    if (myStatus === 'no') return;
+    if (myStatus === 'no') return false;
     const { peerId } = message;
-    if (!myStatus && (store.isMuted(peerId) || !notices.welcome())) return;
+    if (!myStatus && (store.isMuted(peerId) || !notices.welcome())) return false;
     const day = new Date(at);
     notices.raise({
       title: titleOf(message, false),
@@ -119,6 +119,7 @@ export function createNotifications(
       flash: true,
       isQuiet: true,
     });
+    return !!myStatus;
   }
 
   /** For an incoming call that ended unanswered. */

@@ -36,6 +36,7 @@ function reminders(t: TestContext, stored: Reminder[] = []) {
       getEvents: () => EVENTS as EventView[],
     },
     names: { chatName: id => id },
+    arrivals: { bringUp: id => void parts.events.push(['brought up', id]) },
   });
   return { ...parts, ...component, bodies: () => parts.shown.map(({ body }) => body) };
 }
@@ -98,4 +99,8 @@ test('a reminder opens its chat, and one without a real time or text is refused'
   t.mock.timers.tick(1);
   await shown[1]?.click?.();
   assert.deepEqual(events.at(-1), ['onOpenDay', NOW], 'the personal calendar has no conversation');
+
+  add({ at: NOW + 3, text: 'Trả lời', chatId: 'binh', msgId: 'question' });
+  t.mock.timers.tick(1);
+  assert.deepEqual(events.at(-1), ['brought up', 'question'], 'for whoever is away');
 });

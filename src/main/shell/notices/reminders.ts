@@ -4,6 +4,7 @@ import { fields, isTime } from '../../../shared/fields.ts';
 import { SELF_CHAT_ID } from '../../../shared/messages/chats.ts';
 import { excerptOf } from '../../../shared/messages/excerpt.ts';
 import { isOver } from '../../../shared/messages/views.ts';
+import type { Arrivals } from '../../messages/arrivals.ts';
 import type { Names } from '../../messages/names.ts';
 import type { Store } from '../../store/store.ts';
 import { createAlarm } from './alarm.ts';
@@ -14,6 +15,7 @@ export function createReminders(
   deps: Announcer & {
     store: Pick<Store, 'getReminders' | 'addReminder' | 'removeReminder' | 'getById' | 'getEvents'>;
     names: Pick<Names, 'chatName'>;
+    arrivals: Pick<Arrivals, 'bringUp'>;
   },
 ) {
   const { store, names, t, toPage } = deps;
@@ -78,6 +80,9 @@ export function createReminders(
       isOutdated: () => !isWanted(reminder),
     });
     toPage.onReminderFired(reminder);
+    // Whoever is away may never see the notice. An event still stands in the calendar.
+    const { msgId = '' } = reminder;
+    if (store.getById(msgId)?.kind !== 'event') deps.arrivals.bringUp(msgId);
   }
 
   /** Answers the whole list, unchanged when the reminder has no real time or no text. */

@@ -294,6 +294,19 @@ test('an announcement counts its readers', () => {
   assert.match(plain(drawn([own()])), /Seen 0\/0\|\d/);
 });
 
+test('whoever meant to come still reads which event was called off', () => {
+  const at = new Date('2031-03-15T17:00').getTime();
+  const event = message({ kind: 'event', deleted: true, event: { eventId: 'e', title: 'Họp lương', at } });
+  const line = (status: string) => {
+    const answer = message({ out: true, kind: 'event-rsvp', eventRsvp: { eventId: 'e', status } });
+    return plain(drawn([event, answer])).split('|')[1];
+  };
+  assert.deepEqual(['going', 'maybe', 'no'].map(line), [
+    ...Array(2).fill('📅 Cancelled: Họp lương, 15/03/2031 17:00'),
+    'This message was recalled',
+  ]);
+});
+
 test('pictures sent together stand where the first one does', () => {
   const photo = (ts: number, albumId = 'al', more = {}) =>
     message({ ts, albumId, kind: 'image', file: { ...file, fstate: 'done', thumb: '' }, ...more });

@@ -1,7 +1,7 @@
-import { type Message, RSVP_STATUSES } from '../../../shared/messages/kinds.ts';
+import { type Message, RSVP_STATUSES, type StoredMessage } from '../../../shared/messages/kinds.ts';
 import { type EventState, eventStateOf } from '../../../shared/messages/tallies.ts';
 import { findChat } from '../../state.ts';
-import { fmtDateTime } from '../../ui/format.ts';
+import { fmtDateTime, stampOf } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { currentLocale, t } from '../../ui/texts.ts';
@@ -13,6 +13,14 @@ const ANSWERS = { going: 'event.rsvpGoing', maybe: 'event.rsvpMaybe', no: 'event
 /** What the loaded messages of its chat say about an event. */
 export const answersTo = ({ peerId, event: { eventId } }: Message<'event'>): EventState =>
   eventStateOf(messagesAbout(findChat(peerId), eventId), eventId);
+
+/** Whoever meant to come still reads what was called off: the notice of it is soon gone. */
+export function recalledText(message: StoredMessage): string {
+  const { myStatus } = message.kind === 'event' && !message.out ? answersTo(message) : {};
+  if (message.kind !== 'event' || !myStatus || myStatus === 'no') return t('preview.recalled');
+  const { title, at } = message.event;
+  return t('notify.eventCalledOff', { title: cardText(title), time: stampOf(at) });
+}
 
 /** A leaf of a tear-off calendar. */
 function leaf(ts: number): Html {

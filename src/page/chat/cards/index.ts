@@ -1,11 +1,10 @@
 /** One row of the timeline, and the card of every kind of message in it. */
 import type { DrawnKind, Message, MessageKind, StoredMessage } from '../../../shared/messages/kinds.ts';
 import { type Html, html } from '../../ui/html.ts';
-import { t } from '../../ui/texts.ts';
 import { blocksUnder } from '../assistance.ts';
 import { renderText } from '../timeline/format.ts';
 import { announceCardHtml } from './announce.ts';
-import { eventCardHtml } from './event.ts';
+import { eventCardHtml, recalledText } from './event.ts';
 import { fileCardHtml, photoCardHtml } from './file.ts';
 import { introHtml, metaHtml, reactionChipsHtml } from './parts.ts';
 import { pollCardHtml } from './poll.ts';
@@ -47,7 +46,7 @@ export function bubbleHtml(message: StoredMessage, isTail: boolean): Html {
   const isCard = card !== 'service' && !message.deleted;
   const content = isCard
     ? card.draw(message, meta)
-    : html`<div class="msg-text recalled">${t('preview.recalled')}${meta}</div>`;
+    : html`<div class="msg-text recalled">${recalledText(message)}${meta}</div>`;
   const row = `msg-row ${message.out ? 'out' : ''} ${isTail ? 'tail' : ''}`;
   return html`<div class="${row}" tabindex="-1" id="m:${message.id}" data-id="${message.id}" data-from="${message.from}"><div class="bubble ${
     isCard ? card.look : 'plain'

@@ -1,4 +1,4 @@
-import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { type StoredMessage, sanitizeTask } from '../../../shared/messages/kinds.ts';
 import { latest } from '../../../shared/messages/log.ts';
 import { isGroupAdmin } from '../../../shared/people.ts';
 import { idOfAuthor, type Messages } from '../messages/messages.ts';
@@ -55,8 +55,20 @@ export function createGroupDelivery(
     await Promise.all(present.map(member => flushGroup(groupId, member)));
   }
 
+  /** Whoever is given the task of somebody who has left may have come since, and nobody else would send it. */
+  function taskOfLeaver(message: StoredMessage, member: string): Buffer[] {
+    if (message.kind !== 'task-update' || message.taskUpdate.assignee !== member) return [];
+    const task = store.getTask(message.taskUpdate.taskId);
+    const origin = task && store.getById(task.msgId);
+    const group = store.getGroup(message.peerId);
+    if (origin?.kind !== 'task' || !origin.from || !group || lists(group, origin.from)) return [];
+    return [messageFrame({ ...origin, task: sanitizeTask({ ...task })! })];
+  }
+
   const flushGroup = (groupId: string, member: string) =>
-    flushChat(groupId, member, message => messageFrame(message));
+    flushChat(groupId, member, message =>
+      Buffer.concat([...taskOfLeaver(message, member), messageFrame(message)]),
+    );
 
   return { inviteAgain, handOverNotebook, flushGroupsTo, flushToPresent };
 }

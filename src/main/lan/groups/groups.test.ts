@@ -129,6 +129,28 @@ test('a new member has the notebook at once, and old messages are no news', asyn
   assert.deepEqual(news, ['chào Chi']);
 });
 
+test('whoever takes over the task of somebody who has left gets the whole of it', async t => {
+  const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id]);
+  await until(() => binh.store.getGroup(groupId));
+  const taskId = 't';
+  const change = (extras: object) =>
+    ({ taskUpdate: { taskId, status: 'open', keepsStatus: true, ...extras } }) as const;
+  binh.chat.sendGroupRich(groupId, 'task', '', { task: { taskId, title: 'Quyết toán' } });
+  binh.chat.sendGroupRich(groupId, 'task-update', '', change({ description: 'Trước Tết' }));
+  await until(() => an.store.getTask(taskId)?.description);
+  binh.chat.leaveGroup(groupId);
+  await until(() => an.store.getGroup(groupId)?.members.length === 1);
+
+  await chi.stop();
+  an.chat.addMembers(groupId, [chi.id]);
+  an.chat.sendGroupRich(groupId, 'task-update', '', change({ assignee: chi.id }));
+  await chi.start();
+  await until(() => chi.store.getTask(taskId)?.assignee);
+  const { title, description, assignee, chatId } = chi.store.getTask(taskId)!;
+  assert.deepEqual([title, description, assignee, chatId], ['Quyết toán', 'Trước Tết', chi.id, groupId]);
+});
+
 test('a new name reaches the groups', async t => {
   const { an, binh } = await openOffice(t, 'an', 'binh');
   const { groupId } = an.chat.createGroup('Kế toán', [binh.id]);

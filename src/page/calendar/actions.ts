@@ -10,7 +10,7 @@ import { t } from '../ui/texts.ts';
 import { type Day, dayAfter, dayOf, isSameDay, startOf } from './days.ts';
 import { showDetails } from './details.ts';
 import { allEventsCache } from './events.ts';
-import { addPlan, CAL_PLAN_TYPES, type PlanType, planItem, renamePlan } from './plan.ts';
+import { addPlan, CAL_PLAN_TYPES, MAX_PLAN_TITLE, type PlanType, planItem, renamePlan } from './plan.ts';
 import { changeView, endSearch, view } from './view.ts';
 
 /** Selects a day that was pointed at; the rows of a list stay where they are. */
@@ -62,6 +62,7 @@ export async function editPlan(id: string) {
     title: t('cal.planEdit'),
     placeholder: t('cal.planPlaceholder'),
     value: planItem(id)?.title,
+    maxLength: MAX_PLAN_TITLE,
     act: t('modal.save'),
   });
   if (title) renamePlan(id, title);
@@ -73,6 +74,7 @@ async function calAddQuickPlan(day: Day, type: PlanType) {
     title: t(`cal.type.${type}`),
     desc: what,
     placeholder: what,
+    maxLength: MAX_PLAN_TITLE,
     act: t('cal.planAdd'),
   });
   if (!title) return;

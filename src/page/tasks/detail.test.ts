@@ -275,6 +275,23 @@ test('Home and End take the chosen task along', { skip: withoutBrowser }, async 
   }
 });
 
+test('a step takes as much as it holds, and says that of a longer text', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page } = await openScripted(t);
+  await page.click('#railTasks');
+  await page.click('[data-source="chat"]');
+  await page.locator('.task-row').first().click();
+  await page.fill('#taskHubSearch', 'x'.repeat(150));
+  await page.press('#taskHubSearch', 'Control+a');
+  await page.press('#taskHubSearch', 'Control+x');
+  await page.press('#taskClText', 'Control+v');
+  assert.equal((await page.inputValue('#taskClText')).length, 150);
+  await page.press('#taskClText', 'Control+v');
+  assert.equal((await page.inputValue('#taskClText')).length, 200);
+  await toast(page, 'holds 200 characters');
+});
+
 test('what was begun waits in its task until it is sent, also after a restart', {
   skip: withoutBrowser,
 }, async t => {

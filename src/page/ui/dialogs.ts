@@ -162,6 +162,7 @@ export const askModal = (
     placeholder?: string;
     value?: string;
     mayBeEmpty?: boolean;
+    maxLength?: number;
     /** The value was refused, and the description says why. */
     invalid?: boolean;
   },
@@ -172,6 +173,7 @@ export const askModal = (
       body: html`
         ${question.desc && html`<p class="dialog-text" id="modalDesc">${question.desc}</p>`}
         <input class="input" id="modalInput" value="${question.value}" placeholder="${question.placeholder}"
+          ${question.maxLength && html`maxlength="${question.maxLength}"`}
           aria-label="${question.title}" aria-describedby="modalDesc" aria-invalid="${String(!!question.invalid)}">
       `,
       mayLeave: () => true, // a line is soon typed again

@@ -105,6 +105,24 @@ test('a question says which chat it is about, since another one may open behind 
   }
 });
 
+test('a poll with more options than it can have is not made with the first ones', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page } = await openScripted(t);
+  await page.click('#chatList [data-chat="3"]');
+  await page.click('#chatMenuBtn');
+  await page.getByRole('menuitem', { name: 'Create poll' }).click();
+  await page.fill('#pollQuestion', 'Lunch?');
+  const dishes = Array.from({ length: 11 }, (_, i) => `Dish ${i}`);
+  await page.fill('#pollOptions', dishes.join('\n'));
+  const make = page.getByRole('button', { name: 'Create', exact: true });
+  await make.click();
+  await page.locator('#pollOptions[aria-invalid="true"]').waitFor();
+  await page.fill('#pollOptions', dishes.slice(1).join('\n'));
+  await make.click();
+  await page.locator('#messages').getByText('Dish 10', { exact: true }).waitFor();
+});
+
 test('tasks and events that are made elsewhere choose their chat', { skip: withoutBrowser }, async t => {
   const page = await openDemo(t, ['state.ts', 'chat/dialogs/task.ts', 'chat/dialogs/event.ts']);
   const options = (name: string) => page.locator(`.dialog [name="${name}"] option`).allTextContents();

@@ -1,3 +1,4 @@
+import { MAX_OPTIONS } from '../../../shared/messages/kinds.ts';
 import { API, activeChat } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
@@ -33,7 +34,7 @@ export function openPollModal() {
           const options = [...new Set(lines)]; // else the votes for one would be parted
           const asked = typed(question).trim();
           if (!asked) return missing(question);
-          if (options.length < 2) return missing(list);
+          if (options.length < 2 || options.length > MAX_OPTIONS) return missing(list);
           return showSent(API.createPoll(chat.id, asked, options));
         },
       },

@@ -19,7 +19,7 @@ export function pickChats(options: {
   const chats = sortedChats().filter(options.takes);
   const codes = codesOfNamesakes();
   /** A note may be called like the customer that it's about. */
-  const aboutNamesake = (chat: ChatRecord) => {
+  const tellApart = (chat: ChatRecord) => {
     if (chat.kind === 'note') return t('header.savedNote');
     return codes.has(chat.id) && [codes.get(chat.id), standingOf(chat).text].filter(Boolean).join(' · ');
   };
@@ -29,7 +29,7 @@ export function pickChats(options: {
       body: chats.length
         ? choices(
             options.hint,
-            chats.map(chat => chatChoice(chat, aboutNamesake(chat))),
+            chats.map(chat => chatChoice(chat, tellApart(chat))),
           )
         : html`<p class="dialog-text">${t('forward.noChats')}</p>`,
     },

@@ -148,6 +148,10 @@ test('tasks and events that are made elsewhere choose their chat', { skip: witho
   await page.fill('[name="title"]', 'Ghi cho riêng tôi');
   await page.keyboard.press('Enter');
   assert.equal(await page.locator('[name="chat"][aria-invalid]').count(), 1, 'no colleague was meant');
+  await page.fill('[name="deadline"]', 't2 11h');
+  await page.keyboard.press('Enter');
+  await page.locator('[name="deadline"]:focus').waitFor(); // which is what the user is told of
+  await page.fill('[name="deadline"]', '');
   await page.getByText('mọi người ở đó sẽ thấy').waitFor({ state: 'attached' });
   await page.selectOption('[name="chat"]', 'group');
   assert.deepEqual(await options('assignee'), ['Tôi', 'Chi', 'Bình']);

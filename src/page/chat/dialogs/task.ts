@@ -123,10 +123,10 @@ export function openTaskModal(
   async function create() {
     const taskTitle = typed(field('title')).trim();
     if (!taskTitle) return missing(field('title'));
+    const deadline = momentOf(field('deadline').value);
+    if (deadline === null) return missing(field('deadline')); // first, for the user is being told of it
     if (!target()) return missing(field('chat'));
     if (!field('assignee').value) return missing(field('assignee'));
-    const deadline = momentOf(field('deadline').value);
-    if (deadline === null) return missing(field('deadline'));
     const asked = API.createTask(target(), {
       title: taskTitle,
       assigneeId: field('assignee').value,

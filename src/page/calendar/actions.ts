@@ -30,14 +30,14 @@ export async function openDay(at: number) {
   showDetails();
 }
 
-/** A week, a day or a month back or on; of another month its first day. */
-export function calShift(direction: -1 | 1) {
+/** A week, a day or a month back or on; of another month its first day, or the given one as far as it has that many. */
+export function calShift(direction: -1 | 1, dayOfMonth = 1) {
   const { calMode, calSelected: day } = view;
   const days = { week: 7, day: 1, month: 0, list: 0 }[calMode];
+  const m = day.m + direction;
+  const last = dayOf(startOf({ ...day, m: m + 1, d: 0 }));
   changeView({
-    calSelected: days
-      ? dayAfter(day, direction * days)
-      : dayOf(startOf({ ...day, m: day.m + direction, d: 1 })),
+    calSelected: days ? dayAfter(day, direction * days) : { ...last, d: Math.min(dayOfMonth, last.d) },
   });
 }
 

@@ -102,6 +102,30 @@ test('a month shows what fits into its days, and how much more there is', async 
   assert.ok(calMonthBodyHtml().text.length < 100_000);
 });
 
+test('the keyboard comes back to the day that it left, and goes on beside a deleted note', {
+  skip: withoutBrowser,
+}, async t => {
+  const page = await openDemo(t);
+  await page.clock.setFixedTime(new Date('2027-01-31T10:00'));
+  await page.click('#railCalendar');
+  await page.fill('#calPlanForm [name="title"]', 'Call the bank');
+  await page.keyboard.press('Enter');
+  await page.focus('[data-day="2027-01-31"]');
+  for (const [key, date] of [
+    ['PageDown', '2027-02-28'],
+    ['PageDown', '2027-03-28'],
+    ['ArrowRight', '2027-03-29'],
+    ['PageUp', '2027-02-28'],
+    ['PageUp', '2027-01-28'],
+    ['End', '2027-01-31'],
+  ] as const) {
+    await page.keyboard.press(key);
+    await page.locator(`[data-day="${date}"]:focus`).waitFor();
+  }
+  await page.press('[data-do="remove-plan"]', 'Enter');
+  await page.locator('#calPlanForm [name="title"]:focus').waitFor();
+});
+
 test('in Vietnam, the month and the week name the holidays', { skip: withoutBrowser }, async t => {
   const page = await openDemo(t, [], { locale: 'vi-VN' });
   await page.clock.setFixedTime(new Date('2027-02-01T10:00'));

@@ -5,6 +5,7 @@ import { API, messageChanged, state, stateChanged } from '../state.ts';
 import { type Html, html } from '../ui/html.ts';
 import { everyFrame } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
+import { passFocusOn } from '../ui/rows.ts';
 import { typed } from '../ui/typed.ts';
 import { openDay } from './actions.ts';
 import { calRefreshActivity } from './activity.ts';
@@ -75,7 +76,11 @@ function renderCalendarView() {
   beginAtTop(body, [calMode, shown, calQuery].join());
   side.hidden = !areDetailsOpen();
   if (side.hidden) return;
-  render(side, calSideHtml());
+  passFocusOn(
+    '#calSide *',
+    () => render(side, calSideHtml()),
+    () => side.querySelector('#calPlanForm [name="title"]'),
+  );
   turnPlan(side.dataset.about, calDateKey(calSelected));
   beginAtTop(side, calDateKey(calSelected));
   if (counted && isSameDay(counted, calSelected)) return;

@@ -127,8 +127,8 @@ function walkDays(event: KeyboardEvent) {
   const day = view.calSelected;
   const step = STEPS[event.key];
   if (step) changeView({ calSelected: dayAfter(day, step(day)) });
-  else if (event.key === 'PageUp') calShift(-1);
-  else if (event.key === 'PageDown') calShift(1);
+  else if (event.key === 'PageUp') calShift(-1, day.d);
+  else if (event.key === 'PageDown') calShift(1, day.d);
   else if (event.key === 'Enter' || event.key === ' ') showDay(day);
   else return;
   event.preventDefault();

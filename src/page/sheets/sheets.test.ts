@@ -1426,7 +1426,7 @@ test('an amount that its column has no room for is told in full', skip, async t 
   }
 });
 
-test('whoever types 45.200 or $450 is told what it is taken for', skip, async t => {
+test('whoever types 45.200 is told that it is taken for 45.2', skip, async t => {
   const { page, press } = await openSheet(t, {
     sheet: '<sheetData><row r="1"><c r="A1"><v>1</v></c></row></sheetData>',
   });
@@ -1443,8 +1443,4 @@ test('whoever types 45.200 or $450 is told what it is taken for', skip, async t 
   await eventually(async () =>
     assert.deepEqual(await page.locator('.xr-x').allTextContents(), ['45.2', '45200', '1,250,000']),
   );
-  await press('ArrowRight');
-  await page.keyboard.type('$450');
-  await press('Enter');
-  await page.locator('.xr-info', { hasText: '$450 is a text here' }).waitFor();
 });

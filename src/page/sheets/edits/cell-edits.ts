@@ -14,6 +14,7 @@ import {
   DURATION,
   holdsSame,
   isLegible,
+  isMoney,
   parseInput,
   pasted,
   readInto,
@@ -186,6 +187,8 @@ export class SheetEdits implements EditableCells<CellEdit> {
     // Below a single share mostly stands its amount.
     const isShare = isAlike && !(alone.t === 'n' && Math.abs(alone.v) >= 1000);
     if (format.includes('%') && !text.includes('%')) return isShare;
+    // And below $1,300 may stand the rate, or what that is in this country's money.
+    if (isMoney(format) && /^[-+(\d.,)]+$/.test(text.trim())) return isAlike;
     if (inList.t !== 's' && format !== 'General') return true;
     return isAlike && !this.source!.isHead?.(style);
   }

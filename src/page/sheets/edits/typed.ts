@@ -6,7 +6,7 @@ import { type FormulaFault, formulaFault, readsItself, righted, unclearComma } f
 import { tokensOf } from '../formula/parse.ts';
 import { asStored, asWritten } from '../formula/texts.ts';
 import { toText } from '../formula/values.ts';
-import { builtinFmt, isDateFmt, isTimeFmt } from '../numbers/codes.ts';
+import { builtinFmt, isDateFmt, isTimeFmt, MONEY_FMTS } from '../numbers/codes.ts';
 import { formatNumber } from '../numbers/format.ts';
 import { dayOrder, type Env, hasDecimalCommas, isGrouped, readTyped, typedText } from '../numbers/typed.ts';
 import { withFormat } from '../reader/styles.ts';
@@ -68,12 +68,6 @@ export const mayMeanThousands = (edit: CellEdit | undefined, format: string): ed
   !format.includes('.000') &&
   /^[-+]?[1-9]\d{0,2}[.,]\d\d0$/.test(edit.raw.trim());
 
-/** Whether an amount stays a text, as $1,300 does: sums leave it out, and it looks like the others. */
-export const isMoneyAsText = (edit: CellEdit | undefined): boolean =>
-  edit?.t === 's' &&
-  /^[-+(]*(?:\p{Sc}|usd|eur)?\s*\d[\d.,]*\s*(?:\p{Sc}|usd|eur)?\)?$/iu.test(edit.v) &&
-  /\p{Sc}|[a-z]/iu.test(edit.v);
-
 /** Why other programs would take a workbook with this cell for damaged. */
 export function editFault(edit: CellEdit): FormulaFault | null {
   if (edit.t === 'f') return formulaFault(edit.v);
@@ -107,9 +101,7 @@ export function typedFault(
   );
 }
 
-/** The formats that amounts bring with them. They also go again with what is typed. */
-const [WHOLE, WITH_DECIMALS] = [3, 4].map(builtinFmt) as [string, string];
-
+export const DAY = 14;
 /** Hours beyond a day, too. */
 export const DURATION = 46;
 
@@ -119,13 +111,28 @@ function formatIdOf(text: string): number | undefined {
   const [, hours, seconds] = /^(\d+):[0-5]\d(:[0-5]\d)?$/.exec(text) ?? [];
   if (hours) return Number(hours) > 23 ? DURATION : seconds ? 21 : 20;
   const isDay = /^\d\d?\/\d\d?(?:\/(?:\d\d){1,2})?$|^\d\d?([.-])\d\d?\1\d{4}$|^\d{4}-\d\d?-\d\d?$/.test(text);
-  return isDay ? 14 : undefined;
+  return isDay ? DAY : undefined;
 }
+
+const PLAIN = 3;
+/** The formats that amounts bring with them, by their signs. For decimals, the next one is for the same. */
+const AMOUNTS: [sign: RegExp, format: number][] = [
+  [/[đ₫฿]|vnd|rp|idr|r\$|brl|บาท|thb/iu, PLAIN],
+  [/\$|usd/i, MONEY_FMTS],
+  [/€|eur/i, MONEY_FMTS + 2],
+  [/£/, MONEY_FMTS + 4],
+  [/¥/, MONEY_FMTS + 6],
+  [/₩/, MONEY_FMTS + 8],
+];
+/** The one without decimals; undefined for a format that doesn't go again with what is typed. */
+export const amountFmt = (format: string): number | undefined =>
+  AMOUNTS.find(([, id]) => [id, id + 1].map(builtinFmt).includes(format))?.[1];
+export const isMoney = (format: string): boolean => (amountFmt(format) ?? PLAIN) !== PLAIN;
 
 /**
  * What a text becomes in a style, as `read` says by the number format. In a cell without one it brings its own, as in other
- * programs: 8% is a share, a day a day, and an amount keeps its groups. An amount also gets its decimals there, or loses its
- * groups again, rather than being shown as another number or not at all.
+ * programs: 8% is a share, a day a day, $5 is money, and an amount keeps its groups. An amount also gets its decimals there,
+ * or loses its groups again, rather than being shown as another number or not at all.
  */
 export function readInto(
   read: (format: string) => CellEdit,
@@ -136,18 +143,21 @@ export function readInto(
   env: Env,
 ): CellEdit {
   const format = source.format(r, c, style);
-  const edit = read(format);
-  if (!source.fits || !['General', WHOLE, WITH_DECIMALS].includes(format)) return edit;
-  const id = formatIdOf(text.trim());
-  const brought = id === undefined ? edit : read(builtinFmt(id));
-  if (id !== undefined && brought.t === 'n') return { ...brought, style: withFormat(style, id) };
-  if (edit.t !== 'n') return edit;
+  const known = amountFmt(format);
+  const isOpen = source.fits && (known || format === 'General');
+  const id = isOpen && formatIdOf(text.trim());
+  const brought = id ? read(builtinFmt(id)) : null;
+  if (id && brought?.t === 'n') return { ...brought, style: withFormat(style, id) };
+  const whole = AMOUNTS.find(([sign]) => sign.test(text))?.[1] ?? known ?? PLAIN;
+  const isForeign = whole !== PLAIN;
+  const edit = read(isOpen && isForeign ? builtinFmt(whole + 1) : format);
+  if (!isOpen || edit.t !== 'n') return edit;
   // Where 2,250 may be two and a quarter, nobody should take 2250 for that.
   const isUnsure = edit.raw === text && hasDecimalCommas(env) && /^[^.,]*,\d{3}\D*$/.test(text);
   const hasGroups = Math.abs(edit.v) >= 1000 && !isUnsure && /(?<!\d)\d{1,3}[.,]\d{3}(?!\d)/.test(text);
-  const hasDecimals = !Number.isInteger(edit.v) && /[.,](?:\d\d?|\d{4,})\D*$/.test(text);
-  const grouped = withFormat(style, hasDecimals || format === WITH_DECIMALS ? 4 : 3);
-  const isPlain = (format === 'General' && !hasGroups) || !source.fits(r, c, edit.v, grouped);
+  const hasDecimals = !Number.isInteger(edit.v) && (isForeign || /[.,](?:\d\d?|\d{4,})\D*$/.test(text));
+  const grouped = withFormat(style, hasDecimals || format === builtinFmt(whole + 1) ? whole + 1 : whole);
+  const isPlain = (format === 'General' && !hasGroups && !isForeign) || !source.fits!(r, c, edit.v, grouped);
   const own = isPlain ? withFormat(style, 0) : grouped;
   return source.format(r, c, own) === format ? edit : { ...edit, style: own };
 }

@@ -71,14 +71,15 @@ const MONEY = new Map([
 ]);
 const OTHER_MONEY = beside('\\p{Sc}|usd|eur');
 
-/** How accountants write a negative amount; (1) is a number in a list. */
-const IN_BRACKETS = /^\(((?:\d{4,}|\d{1,3}(?:[.,]\d{3})+)(?:[.,]\d\d?)?)\)$/;
+/** Accountants write negative amounts so. Elsewhere they are numbers in a list. */
+const ITEM = /^\(\d\d?(?:\.\d)?\)$/;
 
 /** Where no format says so, nobody can tell a share, a section or another country's money from a text. */
 function isOwnAmount(text: string, env: Env): boolean {
   const money = MONEY.get(env.locale) ?? [...MONEY.values()].find(money => money.test(text));
-  const amount = (money ? text.replace(money, '') : text).replace(IN_BRACKETS, '$1');
-  return /^[-+]?[\d.,]+(?:e[-+]?\d+)?$/i.test(amount);
+  const amount = money ? text.replace(money, '') : text;
+  if (ITEM.test(amount)) return !!env.isBelowAmount;
+  return /^(?:[-+]?[\d.,]+(?:e[-+]?\d+)?|\([\d.,]+\))$/i.test(amount);
 }
 
 /** The units that a format writes. */

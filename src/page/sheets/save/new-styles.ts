@@ -1,11 +1,16 @@
 import { UNPACKED } from '../../../shared/office/limits.ts';
 import { Splicer } from '../../../shared/office/splicer.ts';
-import { elems, parseNodes } from '../../../shared/office/xml-nodes.ts';
+import { xmlEsc } from '../../../shared/office/text.ts';
+import { elems, parseNodes, type XmlNode } from '../../../shared/office/xml-nodes.ts';
+import { attrMap } from '../../../shared/office/xml-scanner.ts';
 import type { Change, ZipPackage } from '../../../shared/office/zip.ts';
 import type { EditsBySheet } from '../edits/cell-edits.ts';
+import { builtinFmt, MONEY_FMTS } from '../numbers/codes.ts';
 import { partsOfStyle } from '../reader/styles.ts';
 import { declared } from './sheet-part.ts';
 import { filled, localName, withAttributes } from './tags.ts';
+
+const listIn = (root: XmlNode, name: string) => elems(root).find(list => localName(list.name) === name);
 
 /** The numbers that a workbook has for the styles which `withFormat` made for edits. It gets those that it lacks. */
 export async function addStyles(
@@ -21,7 +26,8 @@ export async function addStyles(
   const part = path && numbers.size ? zip.entry(path) : null;
   if (!part) return numbers;
   const xml = await zip.text(part, UNPACKED.part);
-  const list = elems(elems(parseNodes(xml))[0]!).find(({ name }) => localName(name) === 'cellXfs');
+  const root = elems(parseNodes(xml))[0]!;
+  const list = listIn(root, 'cellXfs');
   const styles = (list ? elems(list) : []).map(({ start, end }) => xml.slice(start, end));
   const count = styles.length;
   if (!count) return numbers;
@@ -37,6 +43,23 @@ export async function addStyles(
   const result = new Splicer(xml);
   const tag = withAttributes(xml.slice(list!.start, list!.openEnd), { count: String(styles.length) });
   result.put(list!.start, list!.end, filled(tag, styles.join('')));
+  declareFormats([...numbers.keys()], root, result);
   changes.set(part.name, declared(String(result)));
   return numbers;
+}
+
+/** Other programs have to be told what these mean. */
+function declareFormats(styles: number[], root: XmlNode, xml: Splicer) {
+  const list = listIn(root, 'numFmts');
+  const known = list ? elems(list) : [];
+  const ids = new Set(known.map(({ attrs }) => Number(attrMap(attrs).get('numFmtId'))));
+  const added = new Set(styles.map(style => partsOfStyle(style).numFmtId!));
+  const prefix = root.name.slice(0, -'styleSheet'.length);
+  const texts = [...added]
+    .filter(id => id >= MONEY_FMTS && !ids.has(id))
+    .map(id => `<${prefix}numFmt numFmtId="${id}" formatCode="${xmlEsc(builtinFmt(id))}"/>`);
+  if (!texts.length) return;
+  texts.unshift(...known.map(({ start, end }) => xml.source.slice(start, end)));
+  const { start, end } = list ?? { start: root.openEnd, end: root.openEnd };
+  xml.put(start, end, filled(`<${prefix}numFmts count="${texts.length}">`, texts.join('')));
 }

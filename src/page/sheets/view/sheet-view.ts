@@ -12,7 +12,7 @@ import type { SheetEdits } from '../edits/cell-edits.ts';
 import type { Follower } from '../edits/cut.ts';
 import { calculatedCells } from '../edits/table-rows.ts';
 import { reachTo, type TotalBelow, totalsBelow } from '../edits/totals-below.ts';
-import { isMoneyAsText, mayMeanThousands } from '../edits/typed.ts';
+import { mayMeanThousands } from '../edits/typed.ts';
 import { lacksSheet } from '../formula/names.ts';
 import { makeCtl } from '../reader/pace.ts';
 import { COLS, cellCount, inRange, ROWS } from '../reader/references.ts';
@@ -386,7 +386,6 @@ export class SheetView {
 
   private tellReading({ r, c }: CellRef) {
     const edit = this.editor?.at(r, c);
-    if (isMoneyAsText(edit)) return this.info.flash(t('fm.xr.moneyText', { typed: edit!.raw.trim() }));
     if (!mayMeanThousands(edit, this.shown!.looks.style(r, c).fmt)) return;
     const whole = edit.raw.trim().replace(/[.,]/, '');
     this.info.flash(t('fm.xr.decimals', { typed: edit.raw.trim(), read: edit.v, whole }));

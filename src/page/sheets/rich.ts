@@ -51,6 +51,7 @@ class Reading implements CellEditor {
       () => tableEnds(book),
       () => {
         this.view.info.endFlash(t('fm.xr.preparingEdit'));
+        edits.fitResults(sheet => this.totals.inSheet(sheet));
         this.view.renewValues();
       },
       () => this.plain.size < book.sheets.filter(({ type }) => type === 'sheet').length,

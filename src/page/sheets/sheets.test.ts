@@ -1444,3 +1444,29 @@ test('whoever types 45.200 is told that it is taken for 45.2', skip, async t => 
     assert.deepEqual(await page.locator('.xr-x').allTextContents(), ['45.2', '45200', '1,250,000']),
   );
 });
+
+test('a formula looks like the amounts it counts with, where that shows its result', skip, async t => {
+  const { page, press, cells, part } = await openSheet(t, {
+    sheet: `<sheetData><row r="1">${text('A1', 'Thu')}</row></sheetData>`,
+  });
+  await page.evaluate(() => handle.setEditing(true));
+  await page.locator('.xr-c', { hasText: 'Thu' }).click();
+  const type = async (...texts: string[]) => {
+    for (const text of texts) {
+      await page.keyboard.type(text);
+      await press('Enter');
+    }
+  };
+  await type('1.300.000', '9.500.000', '=A1*8%', '=A1/A2', '=SUM(A1:A2)', '$1,300', '=A6*2');
+  const shown = ['1,300,000', '9,500,000', '104,000', '0.136842', '10800000', '$1,300', '2,600'];
+  const seen = async () => (await cells()).map((text, i) => text.slice(0, shown[i]!.length));
+  await eventually(async () => assert.deepEqual(await seen(), shown));
+  await press('Control+s');
+  await page.getByRole('button', { name: 'Save anyway' }).click();
+  await saved(page);
+  await eventually(async () => assert.deepEqual(await seen(), shown, 'read again'));
+  assert.match(
+    await part('xl/styles.xml'),
+    /<numFmts[^>]*><numFmt [^>]*"\[\$\$-409\]#,##0"\/><\/numFmts><fonts>/,
+  );
+});

@@ -293,6 +293,7 @@ export interface CellStyle {
   /** 0 to 90 upwards, 91 to 180 downwards, 255 stacked. */
   rot: number;
   fmt: string;
+  numFmtId: number;
   isDate: boolean;
   quotePrefix: boolean;
   locked: boolean;
@@ -379,6 +380,8 @@ export interface CellSource {
   isHead?(style: number): boolean;
   /** The number format, such as "dd/mm/yyyy", also in another style than the cell's. */
   format(r: number, c: number, style?: number): string;
+  /** Its number, for `withFormat`. */
+  formatId?(r: number, c: number, style?: number): number;
   /** Whether a number has room in the cell in such a style. */
   fits?(r: number, c: number, value: number, style: number): boolean;
   /** What texts need that are typed where an old Vietnamese font would show other letters. */

@@ -3,14 +3,17 @@ import { keptAt } from '../../../shared/maps.ts';
 import type { EditableCells } from '../../viewer/grid/changes.ts';
 import type { CellOrigin, CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import { tokensOf } from '../formula/parse.ts';
+import type { Changed } from '../formula/sheet-values.ts';
 import { asWritten, shiftFormula } from '../formula/texts.ts';
 import { isDateFmt, isTimeFmt } from '../numbers/codes.ts';
-import { cellAt, cellKey, cellOf, decodeCell, decodeRange, inRange, refOf } from '../reader/references.ts';
-import { withFormat } from '../reader/styles.ts';
+import { cellAt, cellKey, decodeCell, decodeRange, inRange, refOf } from '../reader/references.ts';
+import { partsOfStyle, withFormat } from '../reader/styles.ts';
 import type { CellRef, CellSource, Range } from '../types.ts';
 import type { Cut } from './cut.ts';
 import {
+  amountFmt,
   type CellEdit,
+  DAY,
   DURATION,
   holdsSame,
   isLegible,
@@ -32,9 +35,17 @@ const NEAR = [-1, 1, -2, 2, -3, 3];
 /** So many rows of a list may leave a column blank, and it still goes on. */
 const MOST_BLANK = 100;
 
-const GIVES_DAY = /^(?:TODAY|DATE|EDATE|EOMONTH|WORKDAY|MAX|MIN)\([^()]*\)$/;
+const GIVES_DAY = /\b(?:TODAY|NOW|DATE|EDATE|EOMONTH|WORKDAY)\((?:[^()]|\(\))*\)/g;
 /** Parts of a formula that only adds or chooses; cells of other sheets are taken for alike. */
 const ADDS = /^(?:[-+(),\s]+|\d+|SUM|SUBTOTAL|MAX|MIN|.*!.*)$/;
+const isOwn = (token: Token) => isRange(token) && !token.value.includes('!');
+const isSum = (formula: string) => tokensOf(formula).every(token => isOwn(token) || ADDS.test(token.value));
+/** The cells of its own sheet that a formula names, or the last ones of its ranges. */
+const cellsIn = (formula: string): CellRef[] =>
+  tokensOf(formula)
+    .filter(isOwn)
+    .flatMap(({ value }) => decodeRange(value) ?? [])
+    .map(({ r1: r, c1: c }) => ({ r, c }));
 
 interface Deps {
   /** Whether the workbook counts its days from 1904. */
@@ -59,6 +70,8 @@ export class SheetEdits implements EditableCells<CellEdit> {
   readonly pending: Edits = new Map();
   /** Read again, they are what the file holds. */
   written: Edits = new Map();
+  /** The results of formulas that have room. */
+  private readonly fitted = new WeakMap<CellEdit, number>();
   constructor(
     readonly sheet: number,
     private readonly deps: Deps,
@@ -149,7 +162,8 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const alone = read(this.typedInto(r, c).format);
     if (!source || alone.t === 'clear') return this.hold(r, c, alone);
     const own = this.styleAt(r, c);
-    const given = !own && source.fits && alone.t === 'f' ? this.formatGivenBy(alone.v) : 0;
+    const isPlain = source.format(r, c, own) === 'General';
+    const given = isPlain && source.fits && alone.t === 'f' ? this.formatGivenBy(alone.v) : 0;
     const readIn = (style: number) => readInto(read, text, source, { r, c }, style, this.env);
     const up = own ? -1 : this.styledAbove(r, c);
     if (up >= 0) {
@@ -164,7 +178,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
       }
       if (this.goesOn(up, c, inList, alone, text)) return this.hold(r, c, inList);
     }
-    this.hold(r, c, { style: given ? withFormat(0, given) : this.newStyle(r, c), ...readIn(own) });
+    this.hold(r, c, { style: given ? withFormat(own, given) : this.newStyle(r, c), ...readIn(own) });
   }
   /** The nearest row that says how the column looks. New ones may have left it blank; −1 where there is none. */
   private styledAbove(r: number, c: number): number {
@@ -192,44 +206,61 @@ export class SheetEdits implements EditableCells<CellEdit> {
     if (inList.t !== 's' && format !== 'General') return true;
     return isAlike && !this.source!.isHead?.(style);
   }
-  /**
-   * Whether a formula gives what the format above it shows: it goes on with the formula there, or adds such cells. Below
-   * amounts, others may give a quarter, and between two days lies none.
-   */
+  /** Whether a formula goes on with the one above it, or may give what the format there shows. */
   private givesSame(formula: string, { r, c }: CellRef, up: number, given: number): boolean {
     const above = this.held(up, c);
     if (above.t === 'f' && shiftFormula(above.v, { r: up, c }, { r, c }) === formula) return true;
     const { format } = this.typedInto(up, c);
-    if (given === DURATION) return /\[h/i.test(format);
-    if (isDateFmt(format)) return !isTimeFmt(format) && (given > 0 || GIVES_DAY.test(formula));
-    return !!this.addedFormats(formula)?.every(added => added === format);
+    if (isDateFmt(format))
+      return given === DURATION ? /\[h/i.test(format) : given === DAY && !isTimeFmt(format);
+    return !given && (format === 'General' || (isSum(formula) && !cellsIn(formula).length));
   }
-  /** The formats of this sheet's cells that a formula adds, or chooses from; null where it does anything else. */
-  private addedFormats(formula: string): string[] | null {
-    const tokens = tokensOf(formula);
-    const isOwn = (token: Token) => isRange(token) && !token.value.includes('!');
-    if (!tokens.every(token => isOwn(token) || ADDS.test(token.value))) return null;
-    const ranges = tokens.filter(isOwn).flatMap(({ value }) => decodeRange(value) ?? []);
-    return ranges.map(({ r1, c1 }) => this.typedInto(r1, c1).format);
-  }
-  /** The format of a day or of hours, where a formula gives such; 0 for others. */
+  /**
+   * The number format that a formula brings into a plain cell: mostly that of the cells it counts with, as in other programs.
+   * 0 for none.
+   */
   private formatGivenBy(formula: string): number {
-    if (this.isDay(formula)) return 14;
-    const added = this.addedFormats(formula.replace(/^AVERAGE(?=\()/, 'SUM')) ?? [];
-    return added.length && added.every(isTimeFmt) ? DURATION : 0;
+    if (this.isDay(formula)) return DAY;
+    const cells = cellsIn(formula)
+      .map(({ r, c }) => ({ r, c, ...this.typedInto(r, c) }))
+      .filter(({ format }) => format !== 'General');
+    if (!cells.length) return 0;
+    const isAdded = isSum(formula.replace(/^AVERAGE(?=\()/, 'SUM'));
+    if (isAdded && cells.every(({ format }) => isTimeFmt(format))) return DURATION;
+    const exact = cells.find(({ format }) => /,[#0]*0\.0/.test(format));
+    const { r, c, format } = exact ?? cells[0]!;
+    const isAlike = new Set(cells.map(({ format }) => amountFmt(format) ?? format)).size === 1;
+    if (isAdded && isAlike && (!isDateFmt(format) || /^(?:MAX|MIN)\(/.test(formula)))
+      return this.source!.formatId!(r, c, this.newStyle(r, c));
+    return cells.some(({ format }) => /[#0],[#0]/.test(format)) ? (exact ? 4 : 3) : 0;
   }
   /** Whether a formula adds days to a day. */
   private isDay(formula: string): boolean {
-    const tokens = tokensOf(formula);
-    const isSum = tokens.every(
+    let days = 0;
+    const rest = formula.replace(GIVES_DAY, () => String(days++));
+    const isShifted = tokensOf(rest).every(
       ({ type, value }) => type === tokenTypes.NUMBER || /^(?:[-+\s]+|\$?[a-z]+\$?\d+)$/i.test(value),
     );
-    const days = tokens.filter(token => {
-      const cell = isRange(token) && cellOf(token.value);
-      const format = cell ? this.typedInto(cell.r, cell.c).format : '';
-      return isDateFmt(format) && !isTimeFmt(format);
-    });
-    return isSum && days.length === 1;
+    const formats = cellsIn(rest).map(({ r, c }) => this.typedInto(r, c).format);
+    return isShifted && days + formats.filter(format => isDateFmt(format) && !isTimeFmt(format)).length === 1;
+  }
+
+  /**
+   * Formulas have other results. As with typed amounts, the groups that one has brought go again where they would show another
+   * number, or none.
+   */
+  fitResults(results: Changed) {
+    const { source } = this;
+    for (const [key, edit] of this.pending) {
+      const { style = 0 } = edit;
+      const v = edit.t === 'f' && partsOfStyle(style).numFmtId ? results.get(key) : null;
+      if (typeof v !== 'number' || this.fitted.get(edit) === v || !source?.fits) continue;
+      this.fitted.set(edit, v);
+      const { r, c } = cellAt(key);
+      const format = source.format(r, c, style);
+      const isShown = source.fits(r, c, v, style) && isLegible({ t: 'n', v, raw: '' }, format, this.env);
+      if (amountFmt(format) && !isShown) this.pending.set(key, { ...edit, style: withFormat(style, 0) });
+    }
   }
 
   /** Typing the old text again takes an edit back. */
@@ -338,6 +369,10 @@ export class CellEdits {
   private collect(editsOf: (cells: SheetEdits) => Edits): EditsBySheet {
     const found = [...this.sheets].map(([sheet, cells]): [number, Edits] => [sheet, editsOf(cells)]);
     return new Map(found.filter(([, { size }]) => size));
+  }
+
+  fitResults(resultsOf: (sheet: number) => Changed) {
+    for (const [sheet, cells] of this.sheets) cells.fitResults(resultsOf(sheet));
   }
 
   isDirty(): boolean {

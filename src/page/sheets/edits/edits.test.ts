@@ -646,8 +646,8 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
   for (const [r, c, formula, style] of [
     [0, 10, '=H1+30', withFormat(0, 14)], // a later day
     [0, 11, '=H1-H1', undefined],
-    [3, 5, '=F2*F3', undefined], // tax below its rate
-    [0, 52, '=SUM(AZ1:AZ1)', undefined], // boxes, though their name has an h
+    [3, 5, '=F2*F3', withFormat(0, 3)], // tax below its rate
+    [0, 52, '=SUM(AZ1:AZ1)', withFormat(0, 164)], // boxes
   ] as const) {
     cells.commit(r, c, formula);
     assert.equal(cells.held(r, c).style, style, formula);
@@ -661,7 +661,7 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
       [['2.000', '=5/2'], 'General'],
       [['2.000', '=5/2', '=1/4'], 'General'],
       [['2.000', '3.000', '=SUM(AE1:AE2)'], '#,##0'],
-      [['2.000', '=AF1*2', '=AF2*2'], 'General'],
+      [['2.000', '=AF1*2', '=AF2*2'], '#,##0'],
       [['1/3/2027', '15/4/2027', '=AG2-AG1'], 'General'],
       [['1/3/2027', '15/4/2027', '=AH2-AH1', '=AH3*50000'], 'General'],
       [['1/3/2027', '=EDATE(AI1,1)'], 'dd/mm/yyyy'],
@@ -671,6 +671,14 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
       [['7:30', '8:00', '=SUM(AM1:AM2)*24'], 'General'],
       [['7:30', '17:00', 'An', '=AN2-AN1'], '[h]:mm:ss'],
       [["=SUM('Công nợ'!F2:F4)"], 'General'],
+      [['$1,300', '$450.50', '=SUM(AP1:AP2)'], '[$$-409]#,##0.00'],
+      [['$1,300', '26.000', '=AQ1*AQ2'], '#,##0'],
+      [['8%', '=1-AR1'], '0%'],
+      [['8%', '12', '=AS1*AS2'], 'General'],
+      [['=TODAY()'], 'dd/mm/yyyy'],
+      [['=EDATE(TODAY(),1)-5'], 'dd/mm/yyyy'],
+      [['1/3/2027', '', '=TODAY()-AV1'], 'General'],
+      [['1/3/2027', '15/4/2027', '=MAX(AW1:AW2)'], 'dd/mm/yyyy'],
     ] as const
   ).entries()) {
     const c = 28 + i;

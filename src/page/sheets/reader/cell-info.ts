@@ -131,6 +131,7 @@ export function sourceOf(book: Book, sheet: Sheet): CellSource {
       const { fmt, quotePrefix } = book.xf(style);
       return quotePrefix ? '@' : fmt;
     },
+    formatId: (r, c, style = styleAt(sheet, r, c)) => book.xf(style).numFmtId,
     // Where a file has no formats, a save would drop the one that a typed day brings.
     ...(book.hasFormats && { fits }),
     typedFont(r, c, style = styleAt(sheet, r, c)) {

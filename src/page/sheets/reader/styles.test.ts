@@ -95,6 +95,7 @@ test('a cell format says all about the look of its cells', async () => {
     indent: 2,
     rot: 45,
     fmt: '0.0%',
+    numFmtId: 170,
     isDate: false,
     quotePrefix: true,
     locked: false,

@@ -192,8 +192,8 @@ export function parseStyles(part: XmlElement | undefined, env: BookEnv): Styles 
 }
 
 /**
- * The same style with another number format, one that all programs know. Its number is beyond those of the workbook, which
- * gets the style when it's saved.
+ * The same style with another number format, one of the workbook or of `builtinFmt`. Its number is beyond those of the
+ * workbook, which gets the style when it's saved.
  */
 export const withFormat = (style: number, numFmtId: number): number =>
   (style % LIM.styles) + (numFmtId + 1) * LIM.styles;
@@ -234,6 +234,7 @@ export function compileXf(styles: Styles, env: BookEnv, index: number): CellStyl
     indent: int(al?.get('indent'), 0),
     rot: int(al?.get('textRotation'), 0),
     fmt,
+    numFmtId,
     isDate: isDateFmt(fmt),
     quotePrefix: xf?.quotePrefix ?? false,
     locked: xf?.locked ?? true,

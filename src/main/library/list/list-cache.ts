@@ -1,5 +1,5 @@
 /** The last list on disk, so that the Documents screen has something to show before the first scan is through. */
-import { mkdir, readFile } from 'node:fs/promises';
+import { mkdir, open } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { FmFile, FmRoot, FmScan } from '../../../shared/bridge/library.ts';
 import { ITEMS_A_LINE, LongAnswer, lineOf } from '../../../shared/bridge/long-answer.ts';
@@ -19,6 +19,8 @@ import type { Records, ToFile } from './records.ts';
 const CACHE_VERSION = 1;
 /** Read at a time: Node.js handles longer texts several times as slowly. */
 const RUN_BYTES = 32_768;
+/** The whole file at once would take memory that a program at rest doesn't give back. */
+const PIECE_BYTES = 262_144;
 /** Nobody waits any longer for the last list, whatever has become of a folder. */
 const ROOT_MS = 1_000;
 
@@ -92,23 +94,28 @@ async function read(
   toFile: ToFile,
   take: (files: FmFile[]) => void,
 ): Promise<Record<string, unknown> | null> {
-  const reader = new JsonReader(await readFile(path));
-  const isListed = await membership(roots);
-  const head: Record<string, unknown> = {};
-  let hasFiles = false;
-  for (const key of reader.members()) {
-    if (key !== 'files') {
-      head[key] = reader.value();
-      continue;
+  const file = await open(path);
+  try {
+    const reader = new JsonReader(file.fd, PIECE_BYTES);
+    const isListed = await membership(roots);
+    const head: Record<string, unknown> = {};
+    let hasFiles = false;
+    for (const key of reader.members()) {
+      if (key !== 'files') {
+        head[key] = reader.value();
+        continue;
+      }
+      hasFiles = true;
+      for (const { items } of reader.runs(RUN_BYTES)) {
+        take(items.flatMap(record => listed(record, isListed, toFile) ?? []));
+        await yieldNow();
+      }
     }
-    hasFiles = true;
-    for (const { items } of reader.runs(RUN_BYTES)) {
-      take(items.flatMap(record => listed(record, isListed, toFile) ?? []));
-      await yieldNow();
-    }
+    reader.end();
+    return head.version === CACHE_VERSION && hasFiles ? head : null;
+  } finally {
+    await file.close();
   }
-  reader.end();
-  return head.version === CACHE_VERSION && hasFiles ? head : null;
 }
 
 type IsListed = (rootId: string, path: string) => boolean;

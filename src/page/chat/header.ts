@@ -37,17 +37,17 @@ export function setUpChatHeader() {
   drawWithState(draw);
 }
 
-/** A browser would look only at the messages that are loaded. Without an open chat, the list's field searches them all. */
+/** A browser would look only at what is loaded. Where no chat is open, the screen's own field searches all there is. */
 function search(): boolean {
   const isInChat = element('chatSearchBtn').checkVisibility();
-  const field = document.querySelector<HTMLInputElement>('#searchInput');
+  const fields = [...document.querySelectorAll<HTMLInputElement>('#app [type="search"]')];
+  const field = fields.find(field => field.checkVisibility());
   if (isInChat) openMsgSearch();
-  else if (!field?.checkVisibility()) return false;
   else {
-    field.focus();
-    field.select();
+    field?.focus();
+    field?.select();
   }
-  return true;
+  return isInChat || !!field;
 }
 
 function draw() {

@@ -59,13 +59,9 @@ function onKey(event: KeyboardEvent): boolean {
   const isInDocument = !!focused.closest('.document-host');
 
   if (event.ctrlKey || event.metaKey) {
-    const letter = key.toLowerCase();
-    if (letter === 'f') {
-      search.focus();
-      search.select();
-    } else if (letter === 's' && opened.editing) void saveFile();
-    else return false;
-    return true;
+    const isSaving = key.toLowerCase() === 's' && opened.editing;
+    if (isSaving) void saveFile();
+    return isSaving;
   }
   if (key === 'Escape') {
     if (focused === search && listing.query) list({ query: '' });

@@ -38,6 +38,18 @@ test('the window changes what it shows', { skip: withoutBrowser }, async t => {
     }
   });
 
+  await t.test('Ctrl+F goes to the search field that is in view', async () => {
+    for (const [button, field] of [
+      ['#railTasks', '#taskHubSearch'],
+      ['#railCalendar', '#calSearch'],
+      ['#railFiles', '#filesSearch'],
+    ] as const) {
+      await page.click(button);
+      await page.keyboard.press('Control+f');
+      await page.locator(`${field}:focus`).waitFor();
+    }
+  });
+
   await t.test('whoever opens another screen by the keyboard goes on there', async () => {
     await page.click('#railToday');
     await page.getByRole('button', { name: 'Mở lịch' }).press('Enter');

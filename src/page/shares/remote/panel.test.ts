@@ -58,6 +58,8 @@ test("a colleague's folder and document are as they were when the user comes bac
   }
   await page.keyboard.press('Home');
   await list.locator('.cursor', { hasText: 'Chung tu 00001' }).waitFor();
+  await page.keyboard.press('Control+f');
+  await page.locator('#remoteSearch:focus').waitFor();
 });
 
 test('what was downloaded before the colleague saved it again is not what is sent', {

@@ -5,7 +5,7 @@ import type { CellOrigin, CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import { tokensOf } from '../formula/parse.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import { asWritten, shiftFormula } from '../formula/texts.ts';
-import { isDateFmt, isTimeFmt } from '../numbers/codes.ts';
+import { builtinFmt, isDateFmt, isTimeFmt } from '../numbers/codes.ts';
 import { cellAt, cellKey, decodeCell, decodeRange, inRange, refOf } from '../reader/references.ts';
 import { partsOfStyle, withFormat } from '../reader/styles.ts';
 import type { CellRef, CellSource, Range } from '../types.ts';
@@ -40,12 +40,13 @@ const GIVES_DAY = /\b(?:TODAY|NOW|DATE|EDATE|EOMONTH|WORKDAY)\((?:[^()]|\(\))*\)
 const ADDS = /^(?:[-+(),\s]+|\d+|SUM|SUBTOTAL|MAX|MIN|.*!.*)$/;
 const isOwn = (token: Token) => isRange(token) && !token.value.includes('!');
 const isSum = (formula: string) => tokensOf(formula).every(token => isOwn(token) || ADDS.test(token.value));
-/** The cells of its own sheet that a formula names, or the last ones of its ranges. */
-const cellsIn = (formula: string): CellRef[] =>
+/** What a formula reads of its own sheet. */
+const rangesIn = (formula: string): Range[] =>
   tokensOf(formula)
     .filter(isOwn)
-    .flatMap(({ value }) => decodeRange(value) ?? [])
-    .map(({ r1: r, c1: c }) => ({ r, c }));
+    .flatMap(({ value }) => decodeRange(value) ?? []);
+/** So many cells of a range are asked for their number format. */
+const MOST_ASKED = 50;
 
 interface Deps {
   /** Whether the workbook counts its days from 1904. */
@@ -70,7 +71,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
   readonly pending: Edits = new Map();
   /** Read again, they are what the file holds. */
   written: Edits = new Map();
-  /** The results of formulas that have room. */
+  /** The results of formulas, since it was found out whether they have room. */
   private readonly fitted = new WeakMap<CellEdit, number>();
   constructor(
     readonly sheet: number,
@@ -213,7 +214,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const { format } = this.typedInto(up, c);
     if (isDateFmt(format))
       return given === DURATION ? /\[h/i.test(format) : given === DAY && !isTimeFmt(format);
-    return !given && (format === 'General' || (isSum(formula) && !cellsIn(formula).length));
+    return !given && (format === 'General' || (isSum(formula) && !rangesIn(formula).length));
   }
   /**
    * The number format that a formula brings into a plain cell: mostly that of the cells it counts with, as in other programs.
@@ -221,17 +222,15 @@ export class SheetEdits implements EditableCells<CellEdit> {
    */
   private formatGivenBy(formula: string): number {
     if (this.isDay(formula)) return DAY;
-    const cells = cellsIn(formula)
-      .map(({ r, c }) => ({ r, c, ...this.typedInto(r, c) }))
-      .filter(({ format }) => format !== 'General');
+    const cells = rangesIn(formula).flatMap(range => this.formattedIn(range));
     if (!cells.length) return 0;
     const isAdded = isSum(formula.replace(/^AVERAGE(?=\()/, 'SUM'));
     if (isAdded && cells.every(({ format }) => isTimeFmt(format))) return DURATION;
     const exact = cells.find(({ format }) => /,[#0]*0\.0/.test(format));
     const { r, c, format } = exact ?? cells[0]!;
     const isAlike = new Set(cells.map(({ format }) => amountFmt(format) ?? format)).size === 1;
-    if (isAdded && isAlike && (!isDateFmt(format) || /^(?:MAX|MIN)\(/.test(formula)))
-      return this.source!.formatId!(r, c, this.newStyle(r, c));
+    const own = this.source!.formatId!(r, c, this.newStyle(r, c));
+    if (own && isAdded && isAlike && (!isDateFmt(format) || /^(?:MAX|MIN)\(/.test(formula))) return own;
     return cells.some(({ format }) => /[#0],[#0]/.test(format)) ? (exact ? 4 : 3) : 0;
   }
   /** Whether a formula adds days to a day. */
@@ -241,8 +240,25 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const isShifted = tokensOf(rest).every(
       ({ type, value }) => type === tokenTypes.NUMBER || /^(?:[-+\s]+|\$?[a-z]+\$?\d+)$/i.test(value),
     );
-    const formats = cellsIn(rest).map(({ r, c }) => this.typedInto(r, c).format);
+    const formats = rangesIn(rest).map(({ r0, c0 }) => this.typedInto(r0, c0).format);
     return isShifted && days + formats.filter(format => isDateFmt(format) && !isTimeFmt(format)).length === 1;
+  }
+  /** Amounts without room for their groups count as if they had them. */
+  private formatRead(r: number, c: number): string {
+    const { format } = this.typedInto(r, c);
+    const edit = this.at(r, c);
+    const v = edit?.t === 'n' ? edit.v : edit ? this.fitted.get(edit) : this.source!.value(r, c).v;
+    const isLarge = typeof v === 'number' && !this.source!.fits!(r, c, v, withFormat(0, 3));
+    return format === 'General' && isLarge ? builtinFmt(3) : format;
+  }
+  /** The first cells of a range that have a number format. */
+  private formattedIn({ r0, c0, r1, c1 }: Range): (CellRef & { format: string })[] {
+    const width = c1 - c0 + 1;
+    const count = Math.min(MOST_ASKED, (r1 - r0 + 1) * width);
+    return Array.from({ length: count }, (_, i) => {
+      const [r, c] = [r0 + Math.floor(i / width), c0 + (i % width)];
+      return { r, c, format: this.formatRead(r, c) };
+    }).filter(({ format }) => format !== 'General');
   }
 
   /**
@@ -259,7 +275,10 @@ export class SheetEdits implements EditableCells<CellEdit> {
       const { r, c } = cellAt(key);
       const format = source.format(r, c, style);
       const isShown = source.fits(r, c, v, style) && isLegible({ t: 'n', v, raw: '' }, format, this.env);
-      if (amountFmt(format) && !isShown) this.pending.set(key, { ...edit, style: withFormat(style, 0) });
+      if (!amountFmt(format) || isShown) continue;
+      const plain = { ...edit, style: withFormat(style, 0) };
+      this.fitted.set(plain, v);
+      this.pending.set(key, plain);
     }
   }
 

@@ -679,6 +679,8 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
       [['=EDATE(TODAY(),1)-5'], 'dd/mm/yyyy'],
       [['1/3/2027', '', '=TODAY()-AV1'], 'General'],
       [['1/3/2027', '15/4/2027', '=MAX(AW1:AW2)'], 'dd/mm/yyyy'],
+      [['Thu', '2.000', '500', '', '=SUM(AX1:AX4)'], '#,##0'],
+      [['12.000.000', '=AY1*8%'], '#,##0'],
     ] as const
   ).entries()) {
     const c = 28 + i;

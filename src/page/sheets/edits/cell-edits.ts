@@ -168,7 +168,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const readIn = (style: number) => readInto(read, text, source, { r, c }, style, this.env);
     const up = own ? -1 : this.styledAbove(r, c);
     if (up >= 0) {
-      const style = this.styleAt(up, c);
+      const style = this.styleBelow(up, c);
       let inList = { style, ...readIn(style) };
       const format = source.format(r, c, inList.style);
       if (inList.t === 'f') {
@@ -190,6 +190,12 @@ export class SheetEdits implements EditableCells<CellEdit> {
       if (!isBlank(up, c) || !isRow(up)) break;
     }
     return -1;
+  }
+  /** Below a total stand numbers like it, but not in bold. */
+  private styleBelow(up: number, c: number): number {
+    const style = this.styleAt(up, c);
+    const isList = !this.source!.isHead?.(style) || (up > 0 && this.styleAt(up - 1, c) === style);
+    return isList ? style : withFormat(0, this.source!.formatId?.(up, c, style) ?? 0);
   }
   private goesOn(up: number, c: number, inList: CellEdit, alone: CellEdit, text: string): boolean {
     const style = this.styleAt(up, c);

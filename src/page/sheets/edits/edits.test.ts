@@ -655,6 +655,9 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
   cells.hold(0, 27, { t: 'f', v: 'A1*2', raw: '=A1*2', style: withFormat(0, 3) });
   cells.commit(1, 27, '=A2*2');
   assert.equal(cells.held(1, 27).style, withFormat(0, 3), 'goes on with the formula above');
+  cells.hold(0, 62, { t: 'n', v: 5_000_000, raw: '5000000', style: withFormat(5, 3) });
+  cells.commit(1, 62, '400000');
+  assert.equal(cells.held(1, 62).style, withFormat(0, 3), 'what follows a total is not in bold');
   // By column, what is typed one below the other, and the format that the last of it has.
   for (const [i, [texts, format]] of (
     [

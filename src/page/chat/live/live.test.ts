@@ -395,6 +395,10 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     // In sight it is read at once.
     await arrive('seen', 7);
     await isCalled('markRead 5');
+    // Who sits in the chat hears a reminder of what stands there: what is new is read all the same.
+    await timeline.evaluate(one => one.scrollTo(0, one.scrollHeight));
+    await tell('onUnread', { peerId: '5', unread: 1, late: message('5', 'read 3', { ts: begin + 3 }) });
+    await isCalled('markRead 5');
     await row('4').click();
   });
 

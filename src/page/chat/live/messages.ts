@@ -67,7 +67,8 @@ function unreadChanged({ peerId, unread, mention, changed, late }: { peerId: str
   const chat = findChat(peerId);
   if (!chat) return;
   const isSeen = (unread || changed) && chat === activeChat() && areMessagesSeen();
-  if (isSeen && !late) return markSeen(chat);
+  // A reminder brings up what has been there for long, and whoever is here hears its notice.
+  if (isSeen && late?.lateTs === undefined) return markSeen(chat);
   changeChat(peerId, { unread, mentionFlag: mention, hasChanged: changed, late });
   if (isSeen) seeChat(); // once it is drawn
 }

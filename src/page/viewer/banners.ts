@@ -57,6 +57,14 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
     return banner;
   };
 
+  /** Whoever saves while one is open, since nothing seems to happen, wants the answer that lets it go on. */
+  function reachQuestion() {
+    const answer = area.querySelector<HTMLElement>('[role="alertdialog"] .solid');
+    if (!answer) return;
+    answer.focus();
+    ringAround(answer.closest('.fv-banner')!, 'inset'); // after a click the focus isn't seen
+  }
+
   /** Asked twice, a question is open once. Null when it was closed. */
   function ask<T extends string>(
     message: string,
@@ -64,7 +72,10 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
     sub?: string,
   ): Promise<T | null> {
     const open = questions.get(message);
-    if (open) return open.answer;
+    if (open) {
+      reachQuestion();
+      return open.answer;
+    }
     let resolve: (answer: T | null) => void;
     const answer = new Promise<T | null>(settle => {
       resolve = settle;
@@ -116,13 +127,7 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
     ask,
     /** For a question that was answered elsewhere, if it's open here. */
     answer: (message: string, answer: string) => questions.get(message)?.end(answer),
-    /** Whoever saves again, since nothing seems to happen, wants the answer that lets it go on. */
-    reachQuestion() {
-      const answer = area.querySelector<HTMLElement>('[role="alertdialog"] .solid');
-      if (!answer) return;
-      answer.focus();
-      ringAround(answer.closest('.fv-banner')!, 'inset'); // after a click the focus isn't seen
-    },
+    reachQuestion,
     /** Settles as soon as a question is open. */
     asked: () => new Promise<void>(tell => void (questions.size ? tell() : waiting.add(tell))),
     /** Says something about the view itself; it can't be closed. */

@@ -75,8 +75,13 @@ test('edits are written, and never over what others wrote without asking', skip,
   assert.equal(await text.evaluate(field => field === document.activeElement), true);
 
   await text.fill('bỏ');
-  await page.evaluate(() => touch('Biên bản.txt', 'mới nhất'));
-  await text.press('Control+s');
+  await page.evaluate(() => {
+    touch('Biên bản.txt', 'mới nhất');
+    void handle.checkChanged();
+  });
+  await question.waitFor();
+  await text.press('Control+s'); // the same question waits already, and is reached
+  await page.locator('button:focus', { hasText: 'Overwrite' }).waitFor();
   await question.getByRole('button', { name: 'Reload' }).click();
   await page.waitForFunction(
     () => document.querySelector<HTMLTextAreaElement>('.fv-text')?.value === 'mới nhất',

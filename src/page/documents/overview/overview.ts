@@ -110,7 +110,7 @@ const folderRow = ({ dir, size, count, first }: FolderShare, largest: number): H
 const recentRow = ({ file, ts, kind }: RecentFile): Html => html`
   <button class="row" data-file="${file.id}" title="${file.path}">
     ${fileBadge(file.cat)}
-    <span class="file-facts"><span class="ellipsis">${file.name}</span><span class="meta ellipsis">${t(kind === 'edit' ? 'fm.ov.edited' : 'fm.ov.opened')} · ${ageOf(ts)} · ${placeText(file)}</span></span>
+    <span class="file-facts"><span class="ellipsis">${file.name}</span><span class="meta ellipsis">${placeText(file)} · ${t(kind === 'edit' ? 'fm.ov.edited' : 'fm.ov.opened')} · ${ageOf(ts)}</span></span>
   </button>`;
 
 const key = (name: string): Html => html`<kbd>${name}</kbd>`;

@@ -1457,8 +1457,11 @@ test('a formula looks like the amounts it counts with, where that shows its resu
       await press('Enter');
     }
   };
-  await type('1.300.000', '9.500.000', '=A1*8%', '=A1/A2', '=SUM(A1:A2)', '$1,300', '=A6*2');
-  const shown = ['1,300,000', '9,500,000', '104,000', '0.136842', '10800000', '$1,300', '2,600'];
+  await type('1.300.000', '9.500.000', '=A1/7', '=A1/A2', '=A1/800.1', '=SUM(A1:A2)', '$1,300', '=A7*2');
+  const shown = [
+    ...['1,300,000', '9,500,000', '185,714', '0.136842', '1,624.80'],
+    ...['10800000', '$1,300', '2,600'],
+  ];
   const seen = async () => (await cells()).map((text, i) => text.slice(0, shown[i]!.length));
   await eventually(async () => assert.deepEqual(await seen(), shown));
   await press('Control+s');

@@ -45,6 +45,8 @@ const rangesIn = (formula: string): Range[] =>
   tokensOf(formula)
     .filter(isOwn)
     .flatMap(({ value }) => decodeRange(value) ?? []);
+/** What a result may lose when it's shown without decimals: a quarter of a box of a thousand is seen, half a đồng of a million isn't. */
+const SMALL = 1e-5;
 /** So many cells of a range are asked for their number format. */
 const MOST_ASKED = 50;
 
@@ -268,8 +270,8 @@ export class SheetEdits implements EditableCells<CellEdit> {
   }
 
   /**
-   * Formulas have other results. As with typed amounts, the groups that one has brought go again where they would show another
-   * number, or none.
+   * Formulas have other results. As with typed amounts, the format that one has brought gets decimals, or goes again, where it
+   * would show another number or none.
    */
   fitResults(results: Changed) {
     const { source } = this;
@@ -277,14 +279,18 @@ export class SheetEdits implements EditableCells<CellEdit> {
       const { style = 0 } = edit;
       const v = edit.t === 'f' && partsOfStyle(style).numFmtId ? results.get(key) : null;
       if (typeof v !== 'number' || this.fitted.get(edit) === v || !source?.fits) continue;
-      this.fitted.set(edit, v);
       const { r, c } = cellAt(key);
-      const format = source.format(r, c, style);
-      const isShown = source.fits(r, c, v, style) && isLegible({ t: 'n', v, raw: '' }, format, this.env);
-      if (!amountFmt(format) || isShown) continue;
-      const plain = { ...edit, style: withFormat(style, 0) };
-      this.fitted.set(plain, v);
-      this.pending.set(key, plain);
+      const whole = amountFmt(source.format(r, c, style));
+      const looks = whole ? [whole, whole + 1, 0].map(id => withFormat(style, id)) : [];
+      const shown = [style, ...looks].find(
+        look =>
+          source.fits!(r, c, v, look) &&
+          isLegible({ t: 'n', v, raw: '' }, source.format(r, c, look), this.env, SMALL),
+      );
+      const own = shown ?? looks.at(-1) ?? style;
+      const fitting = own === style ? edit : { ...edit, style: own };
+      this.fitted.set(fitting, v);
+      this.pending.set(key, fitting);
     }
   }
 

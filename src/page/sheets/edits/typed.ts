@@ -166,12 +166,12 @@ export function readInto(
 const MOST_DAYS = 10_000;
 
 /** Whether a format shows a number as about the same: 7,5% isn't 8%, as a day, 8:30 is none, and no day is a million hours. */
-export function isLegible(edit: CellEdit, format: string, env: Env): boolean {
+export function isLegible(edit: CellEdit, format: string, env: Env, loss = 1e-3): boolean {
   if (edit.t !== 'n') return true;
   if (isTimeFmt(format) && edit.v > MOST_DAYS) return false;
   const shown = readTyped(formatNumber(edit.v, format, env).trim(), format, env);
   if (shown === null) return !isDateFmt(format) || edit.v >= 1; // a dash, or the name of a day
-  return Math.abs(shown - edit.v) <= Math.abs(edit.v) / 1000;
+  return Math.abs(shown - edit.v) <= Math.abs(edit.v) * loss;
 }
 
 /** What a copied cell means in another one. Its text is as one would type it there. */

@@ -199,7 +199,7 @@ export const decideModal = <T>({ title, desc }: Notice, choices: Choice<T>[]): P
       title,
       body: desc ? html`<p class="dialog-text">${desc}</p>` : undefined,
       escape: false,
-      width: choices.length > 2 ? 480 : undefined, // so that three stand in one line
+      width: choices.length > 2 ? 540 : undefined, // so that three stand in one line
     },
     choices,
     ({ element }) => {

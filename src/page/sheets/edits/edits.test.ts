@@ -137,6 +137,8 @@ test('a typed text means what the cell is made for', () => {
     ['31/12/9999', 'z', date, 2_958_465],
     ['03/24', 'z', 'mm/yy', 45_352],
     ['5/2', 'z', date, dateSerial(new Date().getFullYear(), 2, 5)!],
+    ['5 Feb 2024', 'z', date, 45_327],
+    ['February 5, 2024', 'z', american, 45_327],
     ['8h30', 'z', 'h:mm', 8.5 / 24],
     ['3 ngày', 'z', date, '3 ngày'],
   ] as const) {
@@ -596,6 +598,10 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [0, 21, '30/4', `30/04/${new Date().getFullYear()}`],
     [0, 22, '1.2.27', false], // a section
     [0, 23, '30/2', false],
+    [0, 64, '2-Jan-27', '02/01/2027'],
+    [1, 64, 'Jan 3', `03/01/${new Date().getFullYear()}`],
+    [2, 64, '30 Feb', false],
+    [2, 64, '3 mayo', false],
     // Some weigh with three decimals. Where that isn't sure, at least it shows.
     [0, 8, '1,125', '1.125'],
     [1, 8, '2,250', '2.25'],

@@ -111,7 +111,8 @@ function formatIdOf(text: string): number | undefined {
   const [, hours, seconds] = /^(\d+):[0-5]\d(:[0-5]\d)?$/.exec(text) ?? [];
   if (hours) return Number(hours) > 23 ? DURATION : seconds ? 21 : 20;
   const isDay = /^\d\d?\/\d\d?(?:\/(?:\d\d){1,2})?$|^\d\d?([.-])\d\d?\1\d{4}$|^\d{4}-\d\d?-\d\d?$/.test(text);
-  return isDay ? DAY : undefined;
+  const isNamed = /^(?:\d\d?[- ][a-z]{3,9}\b|[a-z]{3,9} \d)[-, \d]*$/i.test(text);
+  return isDay || isNamed ? DAY : undefined;
 }
 
 const PLAIN = 3;

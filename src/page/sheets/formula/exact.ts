@@ -5,6 +5,7 @@
 import { LONGEST_TEXT } from '../../../shared/office/limits.ts';
 import { isComparison } from '../numbers/compare.ts';
 import { asKept } from '../numbers/rounded.ts';
+import { MONTHS } from '../numbers/serial.ts';
 import type { Operator } from './parse.ts';
 import { CellError, cmpVals, type Scalar, UNSURE } from './values.ts';
 
@@ -24,10 +25,8 @@ export function fitting(value: Scalar, { isExact }: { isExact?: boolean }): Scal
 
 export const isNumeric = (text: string): boolean => /^\s*[-+]?\d+(?:\.\d+)?\s*$/.test(text);
 
-const MONTH =
-  'jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sep(?:tember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?';
 const UNCLEAR = new RegExp(
-  String.raw`^[^\p{L}]*$|^(?:true|false)$|^(?=.*\d)[\d\W]*(?:${MONTH})[\d\W]*$`,
+  String.raw`^[^\p{L}]*$|^(?:true|false)$|^(?=.*\d)[\d\W]*(?:${MONTHS})[\d\W]*$`,
   'iu',
 );
 /** Texts that other programs take for days, amounts, or yes and no. */

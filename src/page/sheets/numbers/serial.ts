@@ -9,6 +9,9 @@ export const serialOf = (time: number, date1904 = false): number => (time - firs
 /** What it says in UTC is what the cell says. */
 export const dateOf = (serial: number, date1904 = false): Date =>
   new Date(firstDay(date1904) + serial * DAY_MS);
+/** How months are written, for patterns. */
+export const MONTHS =
+  'jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sep(?:tember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?';
 /** The moment now, on the clock that the user sees. */
 export function now(): number {
   const date = new Date();

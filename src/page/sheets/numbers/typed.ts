@@ -5,7 +5,7 @@ import type { BookEnv } from '../types.ts';
 import { DAY_FMT, isDateFmt, isTimeFmt, splitFmt, withoutLiterals } from './codes.ts';
 import { formatNumber } from './format.ts';
 import { asKept, MOST_DIGITS } from './rounded.ts';
-import { serialOf } from './serial.ts';
+import { MONTHS, serialOf } from './serial.ts';
 
 export type Env = Pick<BookEnv, 'date1904' | 'locale'> & {
   /** The order of days that come from elsewhere, where it's known. */
@@ -133,7 +133,9 @@ function readMoment(text: string, format: string, env: Env): number | null {
   const hours = half ? (Number(h) % 12) + (half.toLowerCase() === 'pm' ? 12 : 0) : Number(h);
   if (first ? Number(m) > 59 || Number(s) >= 60 || (day && hours > 23) : !day) return null;
   const time = first ? (hours * 3600 + Number(m) * 60 + Number(s)) / (DAY_MS / 1000) : 0;
-  const date = day ? (readDay(day, format, env) ?? readShownDay(text, time, format, env)) : 0;
+  const date = day
+    ? (readDay(day, format, env) ?? readNamedDay(day, env) ?? readShownDay(text, time, format, env))
+    : 0;
   return date === null ? null : date + time;
 }
 
@@ -155,6 +157,15 @@ function readDay(text: string, format: string, env: Env): number | null {
   const monthFirst =
     (env.isDayFirst ?? isDayFirst(format)) ? null : dateSerial(year, first!, second!, date1904);
   return monthFirst ?? dateSerial(year, second!, first!, date1904); // 15/6 is a day everywhere
+}
+
+/** 2 Jan, 2-Jan-27 or January 2, 2027. */
+function readNamedDay(text: string, { date1904 }: Env): number | null {
+  const dayFirst = text.replace(/^([a-z]+) (\d\d?)(?:,? |$)/i, '$2 $1 ').trim();
+  const [, day, name, year] = /^(\d\d?)[- ]([a-z]{3,})(?:[- ](\d\d(?:\d\d)?))?$/i.exec(dayFirst) ?? [];
+  const month = MONTHS.split('|').findIndex(month => new RegExp(`^${month}$`, 'i').test(name ?? '')) + 1;
+  const ofYear = year ? fullYear(Number(year)) : new Date().getFullYear();
+  return month ? dateSerial(ofYear, month, Number(day), date1904) : null;
 }
 
 const MOST_NUMBERS = 5;

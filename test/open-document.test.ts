@@ -15,7 +15,7 @@ const NAME = `<img src=x onerror=alert(1)>"'&.txt`;
 test('a document is worked on in the right pane', { skip: withoutBrowser }, async t => {
   const { page, home } = await openDesk(t, { name: 'An' });
   const folder = join(home, 'Documents');
-  mkdirSync(join(folder, 'Cũ'), { recursive: true });
+  mkdirSync(folder, { recursive: true });
   const path = (name: string) => join(folder, name);
   const read = (name: string) => readFileSync(path(name), 'utf8');
   writeFileSync(path(NAME), 'một\nhai\nba');
@@ -126,6 +126,7 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
   });
 
   await t.test('it stays open where another program has moved it', async () => {
+    mkdirSync(path('Cũ'));
     renameSync(path('Mới.txt'), path('Cũ/Mới nhất.txt'));
     await page.locator('#filesHead h2', { hasText: 'Mới nhất.txt' }).waitFor();
     renameSync(path('Cũ'), path('Cũ hơn'));

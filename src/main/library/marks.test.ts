@@ -66,7 +66,7 @@ test('what is known of documents goes along when the program renames their folde
 });
 
 test('… and when another program moves or renames them', async t => {
-  const { library, path, put } = openLibrary(t, { 'a.txt': 'old', 'Ký/b.txt': 'x', 'Kho cũ/c.txt': 'x' });
+  const { library, path, put } = openLibrary(t, { 'a.txt': 'old', 'Ký/b.txt': 'x' });
   for (const name of ['twin 1.txt', 'twin 2.txt']) utimesSync(put(name, 'same'), 1e9, 1e9);
   for (const name of ['Kho.txt', 'Kho (2).txt']) utimesSync(put(name, 'equal'), 1e9, 1e9);
   const before = await library.stat(path('a.txt'));
@@ -82,12 +82,13 @@ test('… and when another program moves or renames them', async t => {
   renameSync(path('Ký'), path('Đã ký'));
   renameSync(path('twin 1.txt'), path('one.txt'));
   renameSync(path('twin 2.txt'), path('two.txt'));
-  for (const name of ['Kho.txt', 'Kho (2).txt']) renameSync(path(name), path(`Kho cũ/${name}`));
+  // So the folder isn't the same any more: each document is looked for by itself.
+  for (const name of ['Kho.txt', 'Kho (2).txt']) renameSync(path(name), path(`Đã ký/${name}`));
   await isListed('Đã ký/Hợp đồng.txt');
   const now = path('Đã ký/Hợp đồng.txt');
   await eventually(async () => {
     const { stars, tags } = await library.getMeta();
-    const expected = [now, path('Đã ký/b.txt'), path('twin 1.txt'), path('Kho cũ/Kho.txt')].map(metaKey);
+    const expected = [now, path('Đã ký/b.txt'), path('twin 1.txt'), path('Đã ký/Kho.txt')].map(metaKey);
     assert.deepEqual([stars, tags], [expected, { [metaKey(now)]: ['Q4'] }]);
     const listed = await library.listVersions(now);
     assert.equal(listed.ok && listed.versions.length, 1);

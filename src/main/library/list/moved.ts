@@ -14,38 +14,58 @@ export interface Moved extends FmMove {
   isFolder: boolean;
 }
 
-export class Moves {
-  /** The paths that documents have left or come to, by what stood there. */
-  readonly #left = new Map<string, string[]>();
-  readonly #reached = new Map<string, string[]>();
+/** A path, and all documents that have left it or come there: it's their own, or that of their folder. */
+type Group = [path: string, files: readonly FmFile[]];
 
-  /** All documents that have left a path: it's their own, or that of their folder. */
-  leave(path: string, files: readonly FmFile[]): void {
-    for (const trace of tracesOf(path, files)) addTo(this.#left, trace, path);
+export class Moves {
+  readonly #left: Group[] = [];
+  readonly #reached: Group[] = [];
+
+  leave(...group: Group): void {
+    this.#left.push(group);
   }
-  reach(path: string, files: readonly FmFile[]): void {
-    for (const trace of tracesOf(path, files)) addTo(this.#reached, trace, path);
+  reach(...group: Group): void {
+    this.#reached.push(group);
   }
 
   get all(): Moved[] {
-    const sure = new Map<string, Moved>();
-    for (const [trace, [from, ...others]] of this.#left) {
-      const [to, ...more] = this.#reached.get(trace) ?? [];
-      if (from && to && !others.length && !more.length)
-        sure.set(from, { from, to, isFolder: trace.startsWith(sep) });
-    }
-    return [...sure.values()];
+    const whole = pairs(this.#left, this.#reached);
+    // What is left of the folders was merged into others, or went to new ones.
+    const known = new Set(whole.flatMap(({ from, to }) => [from, to]));
+    const single = (groups: Group[]) =>
+      groups.flatMap(([path, files]) =>
+        known.has(path) ? [] : files.map((file): Group => [file.path, [file]]),
+      );
+    return [...whole, ...pairs(single(this.#left), single(this.#reached))];
   }
 }
 
-/** Equal for what is only at another place now; of equal documents the names tell which went where. */
-function tracesOf(path: string, files: readonly FmFile[]): string[] {
-  if (!files.length) return [];
-  const trace = files
-    .map(file => [file.path === path ? file.ext : file.path.slice(path.length), file.size, file.mtimeMs])
-    .sort()
-    .join('\n');
-  return [trace, `${trace}\n${basename(path)}`];
+/** What is surely the same at another place. */
+function pairs(left: Group[], reached: Group[]): Moved[] {
+  const sure = new Map<string, Moved>();
+  const places = byTrace(reached);
+  if (!places.size) return []; // as when a large folder was deleted
+  for (const [trace, [from, ...others]] of byTrace(left)) {
+    const [to, ...more] = places.get(trace) ?? [];
+    if (from && to && !others.length && !more.length)
+      sure.set(from, { from, to, isFolder: trace.startsWith(sep) });
+  }
+  return [...sure.values()];
+}
+
+/** Paths by what stood there, alone and with its name, which tells equal documents apart. */
+function byTrace(groups: Group[]): Map<string, string[]> {
+  const paths = new Map<string, string[]>();
+  for (const [path, files] of groups) {
+    if (!files.length) continue;
+    const trace = files
+      .map(file => [file.path === path ? file.ext : file.path.slice(path.length), file.size, file.mtimeMs])
+      .sort()
+      .join('\n');
+    addTo(paths, trace, path);
+    addTo(paths, `${trace}\n${basename(path)}`, path);
+  }
+  return paths;
 }
 
 /** What was moved between two scans where nobody watched, or while the program was off. */

@@ -1458,9 +1458,10 @@ test('a formula looks like the amounts it counts with, where that shows its resu
     }
   };
   await type('1.300.000', '9.500.000', '=A1/7', '=A1/A2', '=A1/800.1', '=SUM(A1:A2)', '$1,300', '=A7*2');
+  await type('10%', '15%', '=AVERAGE(A9:A10)');
   const shown = [
     ...['1,300,000', '9,500,000', '185,714', '0.136842', '1,624.80'],
-    ...['10800000', '$1,300', '2,600'],
+    ...['10800000', '$1,300', '2,600', '10%', '15%', '12.50%'],
   ];
   const seen = async () => (await cells()).map((text, i) => text.slice(0, shown[i]!.length));
   await eventually(async () => assert.deepEqual(await seen(), shown));

@@ -280,8 +280,10 @@ export class SheetEdits implements EditableCells<CellEdit> {
       const v = edit.t === 'f' && partsOfStyle(style).numFmtId ? results.get(key) : null;
       if (typeof v !== 'number' || this.fitted.get(edit) === v || !source?.fits) continue;
       const { r, c } = cellAt(key);
-      const whole = amountFmt(source.format(r, c, style));
-      const looks = whole ? [whole, whole + 1, 0].map(id => withFormat(style, id)) : [];
+      const format = source.format(r, c, style);
+      const whole = amountFmt(format);
+      const others = whole ? [whole, whole + 1, 0] : format === '0%' ? [10] : [];
+      const looks = others.map(id => withFormat(style, id));
       const shown = [style, ...looks].find(
         look =>
           source.fits!(r, c, v, look) &&

@@ -7,7 +7,7 @@ import { Locks } from './edits/locks.ts';
 import { growByAll, growTables, tableEnds } from './edits/table-rows.ts';
 import type { CellEdit } from './edits/typed.ts';
 import type { CellPlace } from './formula/calculator.ts';
-import type { Place as CellsPlace } from './formula/moved.ts';
+import { type Place as CellsPlace, placesIn } from './formula/moved.ts';
 import { Totals } from './formula/totals.ts';
 import { openBook } from './reader/book.ts';
 import { sourceOf } from './reader/cell-info.ts';
@@ -124,6 +124,7 @@ class Workbook implements FormatHandle {
     locale: currentLocale,
     source: sheet => this.current.sources.get(sheet) ?? null,
     locked: sheet => this.locks.of(sheet),
+    placesIn: (formula, sheet) => placesIn(formula, sheet, this.current.book),
     changed: () => this.ctx.setDirty(this.edits.isDirty()),
     edited: (sheet, key, edit) => this.current.edited(sheet, key, edit),
   });

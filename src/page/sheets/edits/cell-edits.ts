@@ -1,15 +1,15 @@
-import { isRange, type Token, tokenTypes } from '@borgar/fx/xlsx';
 import { keptAt } from '../../../shared/maps.ts';
 import type { EditableCells } from '../../viewer/grid/changes.ts';
 import type { CellOrigin, CopiedCell } from '../../viewer/grid/copied-cells.ts';
-import { tokensOf } from '../formula/parse.ts';
+import type { Place } from '../formula/moved.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import { asWritten, shiftFormula } from '../formula/texts.ts';
 import { builtinFmt, isDateFmt, isTimeFmt } from '../numbers/codes.ts';
-import { cellAt, cellKey, decodeCell, decodeRange, inRange, refOf } from '../reader/references.ts';
+import { cellAt, cellKey, decodeCell, inRange, refOf } from '../reader/references.ts';
 import { partsOfStyle, withFormat } from '../reader/styles.ts';
 import type { CellRef, CellSource, Range } from '../types.ts';
 import type { Cut } from './cut.ts';
+import { formatGivenBy, mayBeAlike, type NumberLook } from './given-format.ts';
 import {
   amountFmt,
   type CellEdit,
@@ -35,16 +35,6 @@ const NEAR = [-1, 1, -2, 2, -3, 3];
 /** So many rows of a list may leave a column blank, and it still goes on. */
 const MOST_BLANK = 100;
 
-const GIVES_DAY = /\b(?:TODAY|NOW|DATE|EDATE|EOMONTH|WORKDAY)\((?:[^()]|\(\))*\)/g;
-/** Parts of a formula that only adds or chooses; cells of other sheets are taken for alike. */
-const ADDS = /^(?:[-+(),\s]+|\d+|SUM|SUBTOTAL|MAX|MIN|.*!.*)$/;
-const isOwn = (token: Token) => isRange(token) && !token.value.includes('!');
-const isSum = (formula: string) => tokensOf(formula).every(token => isOwn(token) || ADDS.test(token.value));
-/** What a formula reads of its own sheet. */
-const rangesIn = (formula: string): Range[] =>
-  tokensOf(formula)
-    .filter(isOwn)
-    .flatMap(({ value }) => decodeRange(value) ?? []);
 /** What a result may lose when it's shown without decimals: a quarter of a box of a thousand is seen, half a đồng of a million isn't. */
 const SMALL = 1e-5;
 /** So many cells of a range are asked for their number format. */
@@ -59,6 +49,8 @@ interface Deps {
   source(sheet: number): CellSource | null;
   /** Cells that other parts of the workbook rely on; null when none may be edited. */
   locked(sheet: number): readonly Range[] | null;
+  /** What a formula of a sheet reads. Only asked where sources know what fits. */
+  placesIn?(formula: string, sheet: number): Place[];
   /** Other edits are pending than before. */
   changed(): void;
   /** A cell is to hold this; nothing when its edit was taken back. */
@@ -80,6 +72,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
     private readonly deps: Deps,
     /** Marks the formulas that are copied in this workbook. */
     private readonly book: string,
+    private readonly others: (sheet: number) => SheetEdits,
   ) {}
 
   private get env() {
@@ -166,7 +159,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
     if (!source || alone.t === 'clear') return this.hold(r, c, alone);
     const own = this.styleAt(r, c);
     const isPlain = source.format(r, c, own) === 'General';
-    const given = isPlain && source.fits && alone.t === 'f' ? this.formatGivenBy(alone.v) : 0;
+    const given = isPlain && source.fits && alone.t === 'f' ? formatGivenBy(alone.v, this.looksIn) : 0;
     const readIn = (style: number) => readInto(read, text, source, { r, c }, style, this.env);
     const up = own ? -1 : this.styledAbove(r, c);
     if (up >= 0) {
@@ -222,35 +215,11 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const { format } = this.typedInto(up, c);
     if (isDateFmt(format))
       return given === DURATION ? /\[h/i.test(format) : given === DAY && !isTimeFmt(format);
-    return !given && (format === 'General' || (isSum(formula) && !rangesIn(formula).length));
+    return !given && (format === 'General' || mayBeAlike(formula));
   }
-  /**
-   * The number format that a formula brings into a plain cell: mostly that of the cells it counts with, as in other programs.
-   * 0 for none.
-   */
-  private formatGivenBy(formula: string): number {
-    if (this.isDay(formula)) return DAY;
-    const cells = rangesIn(formula).flatMap(range => this.formattedIn(range));
-    if (!cells.length) return 0;
-    const isAdded = isSum(formula.replace(/^AVERAGE(?=\()/, 'SUM'));
-    if (isAdded && cells.every(({ format }) => isTimeFmt(format))) return DURATION;
-    const exact = cells.find(({ format }) => /,[#0]*0\.0/.test(format));
-    const { r, c, format } = exact ?? cells[0]!;
-    const isAlike = new Set(cells.map(({ format }) => amountFmt(format) ?? format)).size === 1;
-    const own = this.source!.formatId!(r, c, this.newStyle(r, c));
-    if (own && isAdded && isAlike && (!isDateFmt(format) || /^(?:MAX|MIN)\(/.test(formula))) return own;
-    return cells.some(({ format }) => /[#0],[#0]/.test(format)) ? (exact ? 4 : 3) : 0;
-  }
-  /** Whether a formula adds days to a day. */
-  private isDay(formula: string): boolean {
-    let days = 0;
-    const rest = formula.replace(GIVES_DAY, () => String(days++));
-    const isShifted = tokensOf(rest).every(
-      ({ type, value }) => type === tokenTypes.NUMBER || /^(?:[-+\s]+|\$?[a-z]+\$?\d+)$/i.test(value),
-    );
-    const formats = rangesIn(rest).map(({ r0, c0 }) => this.typedInto(r0, c0).format);
-    return isShifted && days + formats.filter(format => isDateFmt(format) && !isTimeFmt(format)).length === 1;
-  }
+  /** How the cells look that a formula reads. */
+  private readonly looksIn = (formula: string): NumberLook[] =>
+    this.deps.placesIn!(formula, this.sheet).flatMap(({ sheet, area }) => this.others(sheet).looksOf(area));
   /** Amounts without room for their groups count as if they had them. */
   private formatRead(r: number, c: number): string {
     const { format } = this.typedInto(r, c);
@@ -259,13 +228,13 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const isLarge = typeof v === 'number' && !this.source!.fits!(r, c, v, withFormat(0, 3));
     return format === 'General' && isLarge ? builtinFmt(3) : format;
   }
-  /** The first cells of a range that have a number format. */
-  private formattedIn({ r0, c0, r1, c1 }: Range): (CellRef & { format: string })[] {
+  /** Those of the first cells that have a number format. */
+  private looksOf({ r0, c0, r1, c1 }: Range): NumberLook[] {
     const width = c1 - c0 + 1;
-    const count = Math.min(MOST_ASKED, (r1 - r0 + 1) * width);
+    const count = this.source ? Math.min(MOST_ASKED, (r1 - r0 + 1) * width) : 0;
     return Array.from({ length: count }, (_, i) => {
       const [r, c] = [r0 + Math.floor(i / width), c0 + (i % width)];
-      return { r, c, format: this.formatRead(r, c) };
+      return { format: this.formatRead(r, c), id: this.source!.formatId!(r, c, this.newStyle(r, c)) };
     }).filter(({ format }) => format !== 'General');
   }
 
@@ -396,9 +365,8 @@ export class CellEdits {
   private readonly book = crypto.randomUUID().slice(0, 8);
   constructor(private readonly deps: Deps) {}
 
-  cellsOf(sheet: number): SheetEdits {
-    return keptAt(this.sheets, sheet, () => new SheetEdits(sheet, this.deps, this.book));
-  }
+  readonly cellsOf = (sheet: number): SheetEdits =>
+    keptAt(this.sheets, sheet, () => new SheetEdits(sheet, this.deps, this.book, this.cellsOf));
   private collect(editsOf: (cells: SheetEdits) => Edits): EditsBySheet {
     const found = [...this.sheets].map(([sheet, cells]): [number, Edits] => [sheet, editsOf(cells)]);
     return new Map(found.filter(([, { size }]) => size));

@@ -4,6 +4,7 @@ import { effort } from '../../../../test/kit/process-costs.ts';
 import { workbook } from '../../../../test/kit/workbook.ts';
 import { Changes } from '../../viewer/grid/changes.ts';
 import { formulaFault, unclearComma } from '../formula/fault.ts';
+import { placesIn } from '../formula/moved.ts';
 import { asStored, asWritten } from '../formula/texts.ts';
 import { formatNumber } from '../numbers/format.ts';
 import { dateSerial, typedText } from '../numbers/typed.ts';
@@ -548,11 +549,13 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     locale: 'vi',
   });
   const source = sourceOf(book, await book.loadSheet(0));
+  const sheets = ['Một', 'Công nợ'].map(name => ({ ...book.sheets[0]!, name }));
   const model = new CellEdits({
     date1904: () => false,
     locale: 'vi',
     source: () => source,
     locked: () => [],
+    placesIn: (formula, sheet) => placesIn(formula, sheet, { sheets, definedNames: [] }),
     changed: () => {},
   });
   const cells = model.cellsOf(0);
@@ -664,6 +667,7 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
   cells.hold(0, 62, { t: 'n', v: 5_000_000, raw: '5000000', style: withFormat(5, 3) });
   cells.commit(1, 62, '400000');
   assert.equal(cells.held(1, 62).style, withFormat(0, 3), 'what follows a total is not in bold');
+  model.cellsOf(1).commit(1, 0, '2.000');
   // By column, what is typed one below the other, and the format that the last of it has.
   for (const [i, [texts, format]] of (
     [
@@ -679,7 +683,7 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
       [['7:30', '8:00', '=SUM(AL1:AL2)'], '[h]:mm:ss'],
       [['7:30', '8:00', '=SUM(AM1:AM2)*24'], 'General'],
       [['7:30', '17:00', 'An', '=AN2-AN1'], '[h]:mm:ss'],
-      [["=SUM('Công nợ'!F2:F4)"], 'General'],
+      [["=SUM('Công nợ'!A1:A4)"], '#,##0'],
       [['$1,300', '$450.50', '=SUM(AP1:AP2)'], '[$$-409]#,##0.00'],
       [['$1,300', '26.000', '=AQ1*AQ2'], '#,##0'],
       [['8%', '=1-AR1'], '0%'],

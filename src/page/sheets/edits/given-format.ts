@@ -1,0 +1,48 @@
+import { isRange, tokenTypes } from '@borgar/fx/xlsx';
+import { tokensOf } from '../formula/parse.ts';
+import { isDateFmt, isTimeFmt } from '../numbers/codes.ts';
+import { amountFmt, DAY, DURATION } from './typed.ts';
+
+/** The number format of a cell, and its number. */
+export interface NumberLook {
+  format: string;
+  id: number;
+}
+
+const GIVES_DAY = /\b(?:TODAY|NOW|DATE|EDATE|EOMONTH|WORKDAY)\((?:[^()]|\(\))*\)/g;
+/** Parts of a formula that only adds or chooses. */
+const ADDS = /^(?:[-+(),\s]+|\d+|SUM|SUBTOTAL|MAX|MIN)$/;
+const isSum = (formula: string): boolean =>
+  tokensOf(formula).every(token => isRange(token) || ADDS.test(token.value));
+/** Whether a formula adds only whole numbers and cells of other sheets. Below amounts that's one more. */
+export const mayBeAlike = (formula: string): boolean =>
+  isSum(formula) && tokensOf(formula).every(token => !isRange(token) || token.value.includes('!'));
+
+/**
+ * The number format that a formula brings into a plain cell, by its number: mostly that of the cells it counts with, as in
+ * other programs. 0 for none.
+ */
+export function formatGivenBy(formula: string, looksIn: (formula: string) => NumberLook[]): number {
+  if (isDay(formula, looksIn)) return DAY;
+  const looks = looksIn(formula);
+  if (!looks.length) return 0;
+  const isAdded = isSum(formula.replace(/^AVERAGE(?=\()/, 'SUM'));
+  if (isAdded && looks.every(({ format }) => isTimeFmt(format))) return DURATION;
+  const exact = looks.find(({ format }) => /,[#0]*0\.0/.test(format));
+  const { format, id } = exact ?? looks[0]!;
+  const isAlike = new Set(looks.map(({ format }) => amountFmt(format) ?? format)).size === 1;
+  if (id && isAdded && isAlike && (!isDateFmt(format) || /^(?:MAX|MIN)\(/.test(formula))) return id;
+  return looks.some(({ format }) => /[#0],[#0]/.test(format)) ? (exact ? 4 : 3) : 0;
+}
+
+/** Whether a formula adds days to a day. */
+function isDay(formula: string, looksIn: (formula: string) => NumberLook[]): boolean {
+  let days = 0;
+  const rest = formula.replace(GIVES_DAY, () => String(days++));
+  const isShifted = tokensOf(rest).every(
+    token => token.type === tokenTypes.NUMBER || /^[-+\s]+$/.test(token.value) || isCell(token.value),
+  );
+  if (!isShifted) return false;
+  return days + looksIn(rest).filter(({ format }) => isDateFmt(format) && !isTimeFmt(format)).length === 1;
+}
+const isCell = (name: string) => /^(?:.*!)?\$?[a-z]+\$?\d+$/i.test(name);

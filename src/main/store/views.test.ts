@@ -100,6 +100,7 @@ test('events, activity and the chat list', t => {
     { peerId: 'self', ts: 12 },
     { ts: 20 },
     { kind: 'task-update', ts: 22, taskUpdate: { taskId: 't', status: 'open', checklist: [] } },
+    { kind: 'note-lock', ts: 23, noteLock: { on: false } },
     { kind: 'announce', peerId: 'announce', ts: 3 },
     { kind: 'announce-read', peerId: 'announce', ts: 21 },
   );

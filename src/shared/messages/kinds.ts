@@ -116,7 +116,7 @@ const said = { isDrawn: true, notifies: true, isActivity: true, isNews: true } a
 const told = { ...said, notifies: false, isActivity: false, canMove: false, isSummed: false } as const;
 /** A card or a notebook changes, without a line of its own. */
 const applied = { ...told, isDrawn: false } as const;
-/** Only counts: a hundred of them may answer one announcement. */
+/** Says nothing new: a hundred may answer one announcement, and who writes in a notebook takes its lock and gives it back. */
 const receipt = { ...applied, isNews: false } as const;
 
 interface Kind<F extends string, P> {
@@ -191,7 +191,7 @@ export const KINDS = {
     asSent<Note>(n => isText(n.text)),
   ),
   'note-lock': kind(
-    applied,
+    receipt,
     'noteLock',
     asSent<NoteLock>(l => typeof l.on === 'boolean'),
   ),

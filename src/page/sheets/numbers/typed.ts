@@ -19,7 +19,8 @@ export type Env = Pick<BookEnv, 'date1904' | 'locale'> & {
 };
 
 /** Null for a text that isn't such a number. */
-export function readTyped(text: string, format: string, env: Env): number | null {
+export function readTyped(typed: string, format: string, env: Env): number | null {
+  const text = typed.replace(/^−/, '-'); // as web pages print it
   if (isTooLong(text)) return null;
   const amount = isOwnAmount(text, env) ? readAmount(text, 'General', env) : null;
   if (isDateFmt(format)) return amount ?? readMoment(text, format, env);

@@ -130,6 +130,10 @@ export const amountFmt = (format: string): number | undefined =>
   AMOUNTS.find(([, id]) => [id, id + 1].map(builtinFmt).includes(format))?.[1];
 export const isMoney = (format: string): boolean => (amountFmt(format) ?? PLAIN) !== PLAIN;
 
+/** Whether a format for numbers would show $500 as if it were this country's money. */
+const lacks = (format: string, [sign, id]: (typeof AMOUNTS)[0], env: Env): boolean =>
+  id !== PLAIN && format !== '@' && !isDateFmt(format) && !sign.test(formatNumber(1, format, env));
+
 /**
  * What a text becomes in a style, as `read` says by the number format. In a cell without one it brings its own, as in other
  * programs: 8% is a share, a day a day, $5 is money, and an amount keeps its groups. An amount also gets its decimals there,
@@ -145,11 +149,12 @@ export function readInto(
 ): CellEdit {
   const format = source.format(r, c, style);
   const known = amountFmt(format);
-  const isOpen = source.fits && (known || format === 'General');
+  const money = AMOUNTS.find(([sign]) => sign.test(text));
+  const isOpen = source.fits && (known || format === 'General' || (money && lacks(format, money, env)));
   const id = isOpen && formatIdOf(text.trim());
   const brought = id ? read(builtinFmt(id)) : null;
   if (id && brought?.t === 'n') return { ...brought, style: withFormat(style, id) };
-  const whole = AMOUNTS.find(([sign]) => sign.test(text))?.[1] ?? known ?? PLAIN;
+  const whole = money?.[1] ?? known ?? PLAIN;
   const isForeign = whole !== PLAIN;
   const edit = read(isOpen && isForeign ? builtinFmt(whole + 1) : format);
   if (!isOpen || edit.t !== 'n') return edit;

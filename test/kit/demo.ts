@@ -17,7 +17,7 @@ export async function openDemo(
   options: BrowserContextOptions = {},
 ): Promise<Page> {
   const page = await newPage(t, options);
-  await page.goto(ADDRESS);
+  await start(page);
   if (modules.length) {
     const body = await bundled(modules.map(file => `export * from './src/page/${file}';`).join(''));
     await page.route('**/ui.js', route => route.fulfill({ contentType: 'text/javascript', body }));
@@ -77,12 +77,18 @@ async function loadScripted(page: Page, ...prepare: (() => void)[]) {
   const bridge = await bundled("import './test/kit/scripted-bridge.ts'");
   await page.addInitScript({ content: `if (self === top) {${bridge}}` }); // and not in a document's frame
   for (const script of prepare) await page.addInitScript(script);
-  await page.goto(ADDRESS);
+  await start(page);
   const tell = <S extends keyof ToPage>(
     stream: S,
     ...payload: ToPage[S] extends (...payload: infer P) => void ? P : never
   ) => page.evaluate(([stream, payload]) => (globalThis as any).tell(stream, payload), [stream, payload[0]]);
   return { page, tell };
+}
+
+/** The page draws itself a moment after it is loaded. */
+async function start(page: Page): Promise<void> {
+  await page.goto(ADDRESS);
+  await page.locator('#chatList').waitFor({ state: 'attached' });
 }
 
 /** Browsers take it for as safe as the address of the real program: else there is no clipboard, and no random id. */

@@ -109,6 +109,25 @@ test('a double click does what one click does', { skip: withoutBrowser }, async 
     assert.equal(await page.locator('.veil').count(), 0);
   });
 
+  await t.test('on Enter, which would open the dialog anew that it has ended', async () => {
+    await page.click('#calBar [data-do="create"]');
+    await page.keyboard.type('Giao ban');
+    const pressedAgain = page.evaluate(
+      () =>
+        new Promise(answer => {
+          new MutationObserver((_, closing) => {
+            if (document.querySelector('.dialog')) return;
+            closing.disconnect();
+            const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true });
+            const button = document.activeElement!;
+            answer([button.getAttribute('data-do'), button.dispatchEvent(enter)]);
+          }).observe(document.getElementById('overlays')!, { childList: true, subtree: true });
+        }),
+    );
+    await page.keyboard.press('Enter');
+    assert.deepEqual(await pressedAgain, ['create', false]);
+  });
+
   await t.test('but each press is a step where there are steps', async () => {
     const title = page.locator('#calBar h1');
     const before = await title.textContent();

@@ -33,9 +33,30 @@ export function setUpDoubleClicks() {
   );
   addEventListener('click', event => event.detail > 1 && !isStep && ignore(event), true);
   addEventListener('dblclick', event => first && ignore(event), true);
+  setUpDoubleEnter();
 }
 
-function ignore(event: MouseEvent) {
+const SAME_PRESS_MS = 600;
+
+/** Enter is pressed twice, too: when the first one has ended a dialog, the second would open it anew. */
+function setUpDoubleEnter() {
+  let ended: Element | null = null;
+  let endedAt = 0;
+  addEventListener(
+    'keydown',
+    event => {
+      const target = event.target as Element;
+      if (event.key !== 'Enter' || event.isComposing) return;
+      const isSamePress = !!ended && !ended.isConnected && event.timeStamp - endedAt < SAME_PRESS_MS;
+      if (isSamePress && target.closest('#app') && controlAt(target)) return ignore(event);
+      ended = target.closest('.dialog');
+      endedAt = event.timeStamp;
+    },
+    true,
+  );
+}
+
+function ignore(event: Event) {
   event.preventDefault();
   event.stopImmediatePropagation();
 }

@@ -4,7 +4,9 @@ import type { CellOrigin, CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import type { Place } from '../formula/moved.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import { asWritten, shiftFormula } from '../formula/texts.ts';
-import { builtinFmt, isDateFmt, isTimeFmt } from '../numbers/codes.ts';
+import { builtinFmt, DAY_FMT, isDateFmt, isTimeFmt } from '../numbers/codes.ts';
+import { serialOf } from '../numbers/serial.ts';
+import { readTyped } from '../numbers/typed.ts';
 import { cellAt, cellKey, decodeCell, inRange, refOf } from '../reader/references.ts';
 import { partsOfStyle, withFormat } from '../reader/styles.ts';
 import type { CellRef, CellSource, Range } from '../types.ts';
@@ -283,10 +285,23 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const [start = '', decimal] =
       (held.t === 'n' && !Number.isInteger(held.v) && /^.*([.,])/.exec(before)) || [];
     const goesOn = decimal && raw.startsWith(start) && { decimal, hasThousandths: true };
-    const env = { ...this.env, isBelowAmount: this.isAmount(r - 1, c), ...goesOn };
+    const env = {
+      ...this.env,
+      ...{ isBelowAmount: this.isAmount(r - 1, c), year: this.yearBelow(r - 1, c, raw) },
+      ...goesOn,
+    };
     this.enter(r, c, raw, format =>
       parseInput(raw, { ...into, format: isExact && format === 'General' ? '0.000' : format }, env),
     );
+  }
+  /** In January, days of December are still typed: they belong to the year of the list as long as this one's haven't come. */
+  private yearBelow(r: number, c: number, text: string): number | undefined {
+    const above = r < 0 ? null : this.held(r, c);
+    if (above?.t !== 'n' || !isDateFmt(this.typedInto(r, c).format)) return;
+    const year = new Date().getFullYear() - 1;
+    const [next, last] = [undefined, year].map(year => readTyped(text, DAY_FMT, { ...this.env, year }));
+    if (next == null || last == null || next < serialOf(Date.now(), this.env.date1904)) return;
+    return Math.abs(last - above.v) < Math.abs(next - above.v) ? year : undefined;
   }
   /** The year at the head of a column is none. */
   private isAmount(r: number, c: number): boolean {

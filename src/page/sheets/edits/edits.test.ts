@@ -706,6 +706,35 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
   }
 });
 
+test('a day without its year belongs to the list, as long as it has not come', t => {
+  t.mock.timers.enable({ apis: ['Date'], now: new Date(2027, 0, 2, 9) });
+  const days: CellSource = {
+    ...source,
+    value: () => ({ t: 'z', v: null }),
+    formula: () => '',
+    format: () => 'dd/mm/yyyy',
+  };
+  const model = new CellEdits({
+    date1904: () => false,
+    locale: 'vi',
+    source: () => days,
+    locked: () => [],
+    changed: () => {},
+  });
+  const cells = model.cellsOf(0);
+  for (const [above, text, expected] of [
+    ['20/12/2026', '31/12', '31/12/2026'],
+    ['20/12/2026', '2/1', '2/1/2027'],
+    ['20/12/2026', '15/1', '15/1/2027'],
+    ['20/11/2025', '2/1', '2/1/2027'],
+    ['20/12/2026', '31/12/2027', '31/12/2027'],
+  ] as const) {
+    for (const [r, typed] of [above, text, expected].entries()) cells.commit(r, 0, typed);
+    const [typed, meant] = [1, 2].map(r => cells.held(r, 0));
+    assert.ok(typed!.t === 'n' && meant!.t === 'n' && typed!.v === meant!.v, `${text} below ${above}`);
+  }
+});
+
 test('what is typed while a save is at work is neither lost nor taken for saved', () => {
   const { model, cells } = edits();
   cells.commit(0, 0, '2');

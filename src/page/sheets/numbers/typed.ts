@@ -16,7 +16,10 @@ export type Env = Pick<BookEnv, 'date1904' | 'locale'> & {
   hasThousandths?: boolean | undefined;
   /** A list of amounts goes on there. */
   isBelowAmount?: boolean;
+  /** Of days without one, if it isn't the current one. */
+  year?: number | undefined;
 };
+const yearOf = ({ year = new Date().getFullYear() }: Env): number => year;
 
 /** Null for a text that isn't such a number. */
 export function readTyped(typed: string, format: string, env: Env): number | null {
@@ -154,19 +157,19 @@ function readDay(text: string, format: string, env: Env): number | null {
   if (lengths === '2 4' || (lengths === '2 2' && !hasDays(format)))
     return dateSerial(fullYear(second!), first!, 1, date1904);
   if (!/^2 2(?: [24])?$/.test(lengths)) return null;
-  const year = fullYear(third ?? new Date().getFullYear());
+  const year = fullYear(third ?? yearOf(env));
   const monthFirst =
     (env.isDayFirst ?? isDayFirst(format)) ? null : dateSerial(year, first!, second!, date1904);
   return monthFirst ?? dateSerial(year, second!, first!, date1904); // 15/6 is a day everywhere
 }
 
 /** 2 Jan, 2-Jan-27 or January 2, 2027. */
-function readNamedDay(text: string, { date1904 }: Env): number | null {
+function readNamedDay(text: string, env: Env): number | null {
   const dayFirst = text.replace(/^([a-z]+) (\d\d?)(?:,? |$)/i, '$2 $1 ').trim();
   const [, day, name, year] = /^(\d\d?)[- ]([a-z]{3,})(?:[- ](\d\d(?:\d\d)?))?$/i.exec(dayFirst) ?? [];
   const month = MONTHS.split('|').findIndex(month => new RegExp(`^${month}$`, 'i').test(name ?? '')) + 1;
-  const ofYear = year ? fullYear(Number(year)) : new Date().getFullYear();
-  return month ? dateSerial(ofYear, month, Number(day), date1904) : null;
+  const ofYear = year ? fullYear(Number(year)) : yearOf(env);
+  return month ? dateSerial(ofYear, month, Number(day), env.date1904) : null;
 }
 
 const MOST_NUMBERS = 5;
@@ -178,7 +181,7 @@ function readShownDay(text: string, time: number, format: string, env: Env): num
   const days = hasDays(format) ? numbers : [1];
   const years = lettersOf(format).includes('y')
     ? numbers.flatMap(year => [fullYear(year), fullYear(year + 2500)])
-    : [new Date().getFullYear()];
+    : [yearOf(env)];
   for (const year of years)
     for (let month = 1; month <= 12; month++)
       for (const day of days) {

@@ -1,6 +1,6 @@
 import { lstat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
-import type { FmFile, FmRefusal, FmResult, FmRoot } from '../../shared/bridge/library.ts';
+import type { FmFile, FmMove, FmRefusal, FmResult, FmRoot } from '../../shared/bridge/library.ts';
 import { splitExtension } from '../../shared/file-name.ts';
 import { createTurns } from '../../shared/turns.ts';
 import { codeOf, isGone } from '../disk/errors.ts';
@@ -28,7 +28,7 @@ export function createFileOperations(deps: {
   list: Pick<List, 'find' | 'rename' | 'remove' | 'tellOwn' | 'duplicateGroups' | 'touchSources'>;
   dropMetaKeys: Marks['dropMetaKeys'];
   /** A document has another name. */
-  follow: (from: string, to: string) => Promise<void>;
+  follow: (moved: readonly FmMove[]) => Promise<void>;
   newFiles: NewFiles;
   toFile: ToFile;
   getRoots: () => Promise<FmRoot[]>;
@@ -87,8 +87,9 @@ export function createFileOperations(deps: {
         const file = toFile(target, root.id, await lstat(target));
         const id = fileId(real);
         list.rename(id, file);
-        if (target !== real) await deps.follow(real, target);
-        list.tellOwn([file], id === file.id ? [] : [id], [{ from: real, to: target }]);
+        const moved = target === real ? [] : [{ from: real, to: target }];
+        await deps.follow(moved);
+        list.tellOwn([file], id === file.id ? [] : [id], moved);
         return { file };
       }),
 

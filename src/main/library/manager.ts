@@ -10,7 +10,7 @@ import { createFileOperations } from './file-operations.ts';
 import { checkRecv, createGate } from './gate.ts';
 import type { DocumentList } from './list/document-list.ts';
 import { createList } from './list/list.ts';
-import { movedBetween } from './list/moved.ts';
+import { type Moved, movedBetween } from './list/moved.ts';
 import { createRecords } from './list/records.ts';
 import type { Scan } from './list/scan.ts';
 import { createMarks } from './marks.ts';
@@ -48,14 +48,15 @@ export function createFilesManager(deps: FmDeps) {
     desktop: deps,
   });
   const runWorker = createWorkers(deps.documentWorker);
-  /** A document or folder has another name. Its marks and versions follow, the marks also when the versions can't. */
-  async function follow(from: string, to: string, isFolder = false): Promise<void> {
-    await moveMarks(from, to);
-    await versions.move(from, to, isFolder).catch(logged);
+  /** Documents or folders have other names. Their marks and versions follow. */
+  async function follow(moved: readonly Moved[]): Promise<void> {
+    if (!moved.length) return;
+    await moveMarks(moved);
+    await versions.move(moved);
   }
   async function tidyMarks(scan: Scan, before: Promise<DocumentList | undefined>): Promise<void> {
     const { list, absent } = scan;
-    for (const { from, to } of await movedBetween(await before, scan)) await follow(from, to);
+    await follow(await movedBetween(await before, scan));
     await pruneMeta(list, absent);
   }
 
@@ -82,7 +83,7 @@ export function createFilesManager(deps: FmDeps) {
     /** The program itself has renamed a folder. */
     folderMoved: (from: string, to: string): Promise<void> =>
       Promise.all([realNative(dirname(from)), realNative(to)])
-        .then(([above, now]) => follow(join(above, basename(from)), now, true))
+        .then(([above, now]) => follow([{ from: join(above, basename(from)), to: now, isFolder: true }]))
         .catch(logged),
     /** Readers of files that the back end itself names: those of chat messages may lie anywhere. */
     recv: {

@@ -202,6 +202,8 @@ test('… and where it has happened while the program was off', async t => {
   await eventually(async () =>
     assert.ok((await library.scan()).files.some(file => file.size === 'newer'.length)),
   );
+  for (let i = 0; i < 400; i++) put(`Ký/${i}.txt`);
+  await library.scan({ force: true });
   library.dispose();
   renameSync(path('a.txt'), path('Hợp đồng.txt'));
   renameSync(path('Ký'), path('Đã ký'));

@@ -1,10 +1,11 @@
 /** What the user has noted of documents: lately opened ones, stars, tags and collections. Never stored in the documents. */
 import { randomBytes } from 'node:crypto';
-import { join, relative, sep } from 'node:path';
+import { join } from 'node:path';
 import {
   COLLECTED_AT_ONCE,
   type FmCollection,
   type FmMeta,
+  type FmMove,
   type FmRecent,
   type FmRefusal,
   type FmResult,
@@ -17,7 +18,7 @@ import { answer, logged, Refusal } from './answer.ts';
 import { createExistence } from './existence.ts';
 import type { Gate } from './gate.ts';
 import type { DocumentList } from './list/document-list.ts';
-import { isInside, metaKey, norm } from './paths.ts';
+import { isInside, metaKey, norm, pathsAfter } from './paths.ts';
 import { createStateFile } from './state-file.ts';
 
 const MAX_RECENT = 40;
@@ -89,12 +90,11 @@ export function createMarks(deps: { dataDir: string; check: Gate }) {
 
   return {
     dropMetaKeys,
-    /** A document or a folder has another name, and what is noted of the documents goes along. */
-    moveMarks: (from: string, to: string): Promise<void> =>
+    /** Documents or folders have other names, and what is noted of the documents goes along. */
+    moveMarks: (moved: readonly FmMove[]): Promise<void> =>
       follow(state => {
-        const [before, after] = [metaKey(from), metaKey(to)];
-        const move = (key: string) =>
-          key === before || key.startsWith(before + sep) ? after + key.slice(before.length) : key;
+        const move = pathsAfter(moved.map(({ from, to }) => ({ from: metaKey(from), to: metaKey(to) })));
+        const place = pathsAfter(moved);
         const meta = readMeta(state);
         meta.stars = unique(meta.stars.map(move));
         for (const collection of meta.collections) collection.paths = unique(collection.paths.map(move));
@@ -103,9 +103,7 @@ export function createMarks(deps: { dataDir: string; check: Gate }) {
           delete meta.tags[key];
           meta.tags[move(key)] = given;
         }
-        const recent = readRecent(state).map(entry =>
-          isInside(from, entry.path) ? { ...entry, path: join(to, relative(from, entry.path)) } : entry,
-        );
+        const recent = readRecent(state).map(entry => ({ ...entry, path: place(entry.path) }));
         return { ...withMeta(state, meta), recent };
       }),
 

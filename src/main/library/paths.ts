@@ -2,6 +2,7 @@
 import { hash } from 'node:crypto';
 import { realpath } from 'node:fs/promises';
 import systemPath, { type PlatformPath } from 'node:path';
+import type { FmMove } from '../../shared/bridge/library.ts';
 import { formatOf } from '../../shared/file-formats.ts';
 import { BAD_NAME, splitExtension, WIN_RESERVED } from '../../shared/file-name.ts';
 
@@ -50,6 +51,18 @@ export const isOfficeFile = (path: string): boolean => !!formatOf(extOf(path));
 
 /** Follows every link; on Windows it also brings the letter case and the long names that the disk has. */
 export const realNative = (path: string): Promise<string> => realpath(path);
+
+/** Answers for each path what it is after these moves, be they its own or those of a folder above it. */
+export function pathsAfter(moved: readonly FmMove[]): (path: string) => string {
+  const places = new Map(moved.map(({ from, to }) => [norm(from), to]));
+  return path => {
+    for (let above = path; ; above = systemPath.dirname(above)) {
+      const to = places.get(norm(above));
+      if (to !== undefined) return to + path.slice(above.length);
+      if (above === systemPath.dirname(above)) return path;
+    }
+  };
+}
 
 /** Whether a path is the folder itself or lies below it. Both must be real paths. */
 export function isInside(folder: string, path: string): boolean {

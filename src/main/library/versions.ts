@@ -1,7 +1,7 @@
 /** What documents held before they were saved over: up to 20 copies of each, in a folder of the program's own. */
 
 import { lstat, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
-import { basename, join, relative } from 'node:path';
+import { basename, join } from 'node:path';
 import type { FmVersion } from '../../shared/bridge/library.ts';
 import { two } from '../../shared/clock.ts';
 import { createTurns } from '../../shared/turns.ts';
@@ -10,9 +10,10 @@ import { isGone } from '../disk/errors.ts';
 import { MAX_NAME_BYTES, moveTo } from '../disk/place.ts';
 import { writeThrough } from '../disk/power-cut.ts';
 import { replaceFile } from '../disk/replace-file.ts';
-import { Refusal } from './answer.ts';
+import { logged, Refusal } from './answer.ts';
+import type { Moved } from './list/moved.ts';
 import { createFirstFree } from './new-files.ts';
-import { isInside, norm } from './paths.ts';
+import { norm, pathsAfter } from './paths.ts';
 
 const BACKUP_KEEP = 20;
 /** A copy bears the time of its making. Where that name is taken, it moves on by a second, so many times at most. */
@@ -103,15 +104,18 @@ export function createVersions(dataDir: string) {
 
   /** For a moment a copy stands under its new name without its owner, and another move must not find it so. */
   const moveInTurn = createTurns(1);
-  async function moveAll(from: string, to: string, isFolder: boolean): Promise<void> {
+  async function moveAll(moved: readonly Moved[]): Promise<void> {
+    const place = pathsAfter(moved);
+    const names = new Set(moved.map(({ from }) => storedName(from)));
+    const hasFolder = moved.some(({ isFolder }) => isFolder);
     for (const name of (await readdir(folder).catch(() => [])).sort()) {
       const id = name.slice(0, -OWNER.length);
       if (!name.endsWith(OWNER) || !BK_RE.test(id)) continue;
-      if (!isFolder && BK_RE.exec(id)![7] !== storedName(from)) continue;
+      if (!hasFolder && !names.has(BK_RE.exec(id)![7]!)) continue;
       const owner = (await readFile(join(folder, name), 'utf8').catch(() => '')).trim();
-      if (!owner || !isInside(from, owner)) continue;
-      await moveOne(id, join(to, relative(from, owner))).catch(error => {
-        if (!isGone(error)) throw error; // it was one too many, or its file wasn't replaced after all
+      if (!owner || place(owner) === owner) continue;
+      await moveOne(id, place(owner)).catch(error => {
+        if (!isGone(error)) logged(error); // else it was one too many, or its file wasn't replaced after all
       });
     }
   }
@@ -134,11 +138,10 @@ export function createVersions(dataDir: string) {
     list,
     keep,
     /**
-     * A document or a folder has another name, and the copies go by their new paths. Else they would turn up with the
-     * next document that gets the old name.
+     * Documents or folders have other names, and the copies go by their new paths. Else they would turn up with the next
+     * document that gets an old name.
      */
-    move: (from: string, to: string, isFolder = false): Promise<void> =>
-      moveInTurn(() => moveAll(from, to, isFolder)),
+    move: (moved: readonly Moved[]): Promise<void> => moveInTurn(() => moveAll(moved)),
     /** Only a file's own versions are handed out. */
     async read(real: string, id: unknown, limit: number): Promise<{ version: FmVersion; bytes: Buffer }> {
       if (typeof id !== 'string' || id.includes('\0') || !BK_RE.test(id)) throw new Refusal('invalid');

@@ -18,6 +18,7 @@ import { applyChanges, isReached } from './changes.ts';
 import { type DocumentList, toPageList } from './document-list.ts';
 import { createDuplicateSearch } from './duplicates.ts';
 import { createListCache } from './list-cache.ts';
+import type { Moved } from './moved.ts';
 import type { Records } from './records.ts';
 import { type Scan, scanRoots, stopWatching } from './scan.ts';
 
@@ -46,7 +47,7 @@ export function createList(
     records: Records;
     getRoots: () => Promise<FmRoot[]>;
     /** What the user has noted of documents goes along. */
-    follow: (from: string, to: string, isFolder: boolean) => Promise<void>;
+    follow: (moved: readonly Moved[]) => Promise<void>;
     /** A new scan is through; `before` is the list until then, of the same folders. */
     onScanned: (scan: Scan, before: Promise<DocumentList | undefined>) => void;
   },
@@ -187,7 +188,7 @@ export function createList(
   async function applyTo(scanned: Scan | undefined, changes: Changes): Promise<void> {
     if (!scanned || !changes.size) return;
     const change = await applyChanges(scanned, changes, toFile);
-    for (const { from, to, isFolder } of change?.moved ?? []) await deps.follow(from, to, isFolder);
+    if (change) await deps.follow(change.moved);
     if (scanned !== current || isDisposed) return; // a newer scan has seen it
     if (!change) return scanning ? undefined : batch.add();
     const { upserted, removed, moved } = change;

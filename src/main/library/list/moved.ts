@@ -7,11 +7,11 @@ import { isInside } from '../paths.ts';
 import type { DocumentList } from './document-list.ts';
 import type { Scan } from './scan.ts';
 
-/** More at a time would keep the disk busy for long. */
-const MAX_MOVED = 300;
+/** To compare more at a time would hold up the program. */
+const MAX_MOVED = 5_000;
 
 export interface Moved extends FmMove {
-  isFolder: boolean;
+  isFolder?: boolean;
 }
 
 /** A path, and all documents that have left it or come there: it's their own, or that of their folder. */

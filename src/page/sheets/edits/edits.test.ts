@@ -649,11 +649,11 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
   assert.equal(cells.editValue(0, 1), '0912 345 678', 'what is no amount there stays as it was typed');
   cells.paste(0, 3, { text: '9,000,000', number: 9_000_000, format: '#,##0' });
   assert.equal(shown(0, 3), '9,000,000');
-  for (const [r, text] of ['1.500.000', '10%', '(150.000)', '1.350.000'].entries())
-    cells.paste(r, 25, { text });
+  for (const [r, text] of ['1.500.000', '10%', '(150.000)', '1.350.000', '$1,300'].entries())
+    cells.paste(r, 25, { text, decimal: ',' });
   assert.deepEqual(
-    [0, 1, 2, 3].map(r => shown(r, 25)),
-    ['1,500,000', '10%', '-150,000', '1,350,000'],
+    [0, 1, 2, 3, 4].map(r => shown(r, 25)),
+    ['1,500,000', '10%', '-150,000', '1,350,000', '$1,300'],
   );
   for (const [r, c, formula, style] of [
     [0, 10, '=H1+30', withFormat(0, 14)], // a later day
@@ -689,11 +689,11 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
       [["=SUM('Công nợ'!A1:A4)"], '#,##0'],
       [['$1,300', '$450.50', '=SUM(AP1:AP2)'], '[$$-409]#,##0.00'],
       [['$1,300', '26.000', '=AQ1*AQ2'], '#,##0'],
-      [['8%', '=1-AR1'], '0%'],
+      [['8%', '7,5%', '=1-SUM(AR1:AR2)'], '0.00%'],
       [['8%', '12', '=AS1*AS2'], 'General'],
       [['=TODAY()'], 'dd/mm/yyyy'],
       [['=EDATE(TODAY(),1)-5'], 'dd/mm/yyyy'],
-      [['1/3/2027', '', '=TODAY()-AV1'], 'General'],
+      [['1/3/2027', '5/3/2027', '=MAX(AV1:AV2)-MIN(AV1:AV2)'], 'General'],
       [['1/3/2027', '15/4/2027', '=MAX(AW1:AW2)'], 'dd/mm/yyyy'],
       [['Thu', '2.000', '500', '', '=SUM(AX1:AX4)'], '#,##0'],
       [['12.000.000', '=AY1*8%'], '#,##0'],

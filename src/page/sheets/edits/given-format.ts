@@ -28,12 +28,15 @@ export function formatGivenBy(formula: string, looksIn: (formula: string) => Num
   if (!looks.length) return 0;
   const isAdded = isSum(formula.replace(/^AVERAGE(?=\()/, 'SUM'));
   if (isAdded && looks.every(({ format }) => isTimeFmt(format))) return DURATION;
-  const exact = looks.find(({ format }) => /,[#0]*0\.0/.test(format));
-  const { format, id } = exact ?? looks[0]!;
-  const isAlike = new Set(looks.map(({ format }) => amountFmt(format) ?? format)).size === 1;
-  if (id && isAdded && isAlike && (!isDateFmt(format) || /^(?:MAX|MIN)\(/.test(formula))) return id;
-  return looks.some(({ format }) => /[#0],[#0]/.test(format)) ? (exact ? 4 : 3) : 0;
+  const isExact = ({ format }: NumberLook) => /0\.0/.test(format);
+  const { format, id } = looks.find(isExact) ?? looks[0]!;
+  const isAlike = new Set(looks.map(({ format }) => kindOf(format))).size === 1;
+  const isChosen = !isDateFmt(format) || /^(?:MAX|MIN)\([^()]*\)$/.test(formula);
+  if (id && isAdded && isAlike && isChosen) return id;
+  const grouped = looks.filter(({ format }) => /[#0],[#0]/.test(format));
+  return grouped.length ? (grouped.some(isExact) ? 4 : 3) : 0;
 }
+const kindOf = (format: string) => amountFmt(format) ?? (format.includes('%') ? '%' : format);
 
 /** Whether a formula adds days to a day. */
 function isDay(formula: string, looksIn: (formula: string) => NumberLook[]): boolean {

@@ -156,7 +156,9 @@ export function readInto(
   if (id && brought?.t === 'n') return { ...brought, style: withFormat(style, id) };
   const whole = money?.[1] ?? known ?? PLAIN;
   const isForeign = whole !== PLAIN;
-  const edit = read(isOpen && isForeign ? builtinFmt(whole + 1) : format);
+  // Whatever other amounts look like, nobody pays thousandths of a dollar.
+  const isCentless = /[.,]\d{3}(?!\d)/.test(text);
+  const edit = read(isOpen && isForeign ? builtinFmt(isCentless ? whole : whole + 1) : format);
   if (!isOpen || edit.t !== 'n') return edit;
   // Where 2,250 may be two and a quarter, nobody should take 2250 for that.
   const isUnsure = edit.raw === text && hasDecimalCommas(env) && /^[^.,]*,\d{3}\D*$/.test(text);

@@ -38,7 +38,10 @@ test('the settings', { skip: withoutBrowser }, async t => {
     await eventually(async () => assert.equal(await page.inputValue('#modalInput'), '31-02'));
     await page.fill('#modalInput', '29/2');
     await page.keyboard.press('Enter');
-    await settings.getByText('29/02').waitFor();
+    await settings.getByText('29/02').click();
+    await page.fill('#modalInput', '');
+    await page.keyboard.press('Enter');
+    await settings.getByText('Chưa đặt').waitFor();
 
     await pick(page, button(settings, 'Đổi ảnh đại diện'), picture(join(home, 'a.png'), 'red'));
     const first = await page.locator('.avatar-preview img').getAttribute('src');

@@ -9,7 +9,7 @@ import { t } from '../ui/texts.ts';
 /** Takes over what a change has made of the own device, and shows it everywhere. */
 async function changeMe(asked: Promise<PublicIdentity>) {
   const identity = await answerOf(asked);
-  if (state.me && identity) Object.assign(state.me, identity);
+  if (state.me && identity) Object.assign(state.me, { bday: undefined }, identity);
   stateChanged();
 }
 
@@ -36,16 +36,21 @@ export async function askFirstName() {
   if (name) await changeMe(API.setName(name));
 }
 
-/** Asks again until the answer is a birthday, or none is given. */
+/** Asks again until the answer is a birthday, or none, which takes it away. */
 export async function changeBday() {
   const ask = async (more: { desc: string; value?: string; invalid?: boolean }) => {
-    const question = { title: t('bday.title'), placeholder: t('bday.placeholder'), act: t('modal.save') };
+    const question = {
+      title: t('bday.title'),
+      placeholder: t('bday.placeholder'),
+      act: t('modal.save'),
+      mayBeEmpty: true,
+    };
     return (await askModal({ ...question, ...more }))?.replace(/[/.]/g, '-');
   };
   let answer = await ask({ desc: t('bday.desc'), value: state.me?.bday });
   while (answer && !isBday(answer))
     answer = await ask({ desc: t('bday.invalid'), value: answer, invalid: true });
-  if (answer) await changeMe(API.setBday(answer));
+  if (answer !== undefined) await changeMe(API.setBday(answer || null));
 }
 
 /** Lets the user choose a picture and see it as the others will; another one can be chosen as often as wanted. */

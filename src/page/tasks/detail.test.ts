@@ -259,6 +259,20 @@ test('in a small window the details of a pressed task come into sight', { skip: 
   await eventually(async () => assert((await page.locator('#taskDetailClose').boundingBox())!.y < 493));
 });
 
+test('Enter after a click has ended a task looks at it, and opens it for nobody again', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page } = await openScripted(t);
+  await page.click('#railTasks');
+  await page.click('[data-source="chat"]');
+  const row = page.locator('.task-row', { hasText: 'Gửi danh sách khách' });
+  await row.locator('.check').click();
+  await row.locator('.check[aria-checked="true"]').waitFor();
+  await page.keyboard.press('Enter');
+  await page.locator('#taskDetail [data-task]').waitFor();
+  assert.equal(await row.locator('.check').getAttribute('aria-checked'), 'true');
+});
+
 test('Home and End take the chosen task along', { skip: withoutBrowser }, async t => {
   const { page } = await openScripted(t);
   await page.click('#railTasks');

@@ -80,7 +80,8 @@ export function setUpScreen() {
     '.task-row, .task-card': (row, event) => pressTask(idAt(row), event),
   });
   on(view, 'keydown', {
-    button: () => undefined, // presses itself
+    // Presses itself. The one that ends a task is for the mouse alone: Enter after a click would open the task again.
+    'button:not(.check)': () => undefined,
     '#taskList, #taskBoard': (_, event) => {
       const taskId = taskAtCursor();
       if (!taskId || (event.key !== 'Enter' && event.key !== ' ')) return;

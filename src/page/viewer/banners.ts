@@ -11,6 +11,7 @@ import type { BannerAction, BannerKind, FormatCtx } from './contract.ts';
 const TEXT = 'input, textarea, [contenteditable]';
 
 interface Question {
+  banner: HTMLElement;
   answer: Promise<any>;
   end: (answer: any) => void;
 }
@@ -57,12 +58,11 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
     return banner;
   };
 
-  /** Whoever saves while one is open, since nothing seems to happen, wants the answer that lets it go on. */
-  function reachQuestion() {
-    const answer = area.querySelector<HTMLElement>('[role="alertdialog"] .solid');
-    if (!answer) return;
-    answer.focus();
-    ringAround(answer.closest('.fv-banner')!, 'inset'); // after a click the focus isn't seen
+  const mainButton = (banner: HTMLElement) =>
+    banner.querySelector<HTMLElement>('.solid') ?? banner.querySelector<HTMLElement>('button');
+  /** Whoever writes goes on writing, and presses nothing with the next blank. */
+  function offer(banner: HTMLElement) {
+    if (!document.activeElement?.matches(TEXT)) mainButton(banner)?.focus({ preventScroll: true });
   }
 
   /** Asked twice, a question is open once. Null when it was closed. */
@@ -73,7 +73,8 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
   ): Promise<T | null> {
     const open = questions.get(message);
     if (open) {
-      reachQuestion();
+      offer(open.banner);
+      ringAround(open.banner, 'inset');
       return open.answer;
     }
     let resolve: (answer: T | null) => void;
@@ -113,12 +114,10 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
       '[data-close]': () => end(null),
       '[data-answer]': button => end(buttons[Number(button.dataset.answer)]!.value),
     });
-    questions.set(message, { answer, end });
+    questions.set(message, { banner, answer, end });
     for (const tell of waiting) tell();
     waiting.clear();
-    const main = banner.querySelector<HTMLElement>('.solid') ?? banner.querySelector<HTMLElement>('button');
-    // Whoever writes goes on writing, and presses nothing with the next blank.
-    if (!document.activeElement?.matches(TEXT)) main?.focus({ preventScroll: true });
+    offer(banner);
     return answer;
   }
 
@@ -127,7 +126,19 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
     ask,
     /** For a question that was answered elsewhere, if it's open here. */
     answer: (message: string, answer: string) => questions.get(message)?.end(answer),
-    reachQuestion,
+    /** Whoever saves again, since nothing seems to happen, wants to answer: Enter as the next key lets the save go on. */
+    reachQuestion() {
+      const question = area.querySelector<HTMLElement>('[role="alertdialog"]');
+      if (!question) return;
+      question.focus();
+      const answer = (event: KeyboardEvent) => {
+        if (event.key !== 'Enter' || event.target !== question) return;
+        event.preventDefault();
+        mainButton(question)?.click();
+      };
+      question.addEventListener('keydown', answer, { once: true });
+      ringAround(question, 'inset'); // after a click the focus isn't seen
+    },
     /** Settles as soon as a question is open. */
     asked: () => new Promise<void>(tell => void (questions.size ? tell() : waiting.add(tell))),
     /** Says something about the view itself; it can't be closed. */

@@ -80,8 +80,13 @@ test('edits are written, and never over what others wrote without asking', skip,
     void handle.checkChanged();
   });
   await question.waitFor();
-  await text.press('Control+s'); // the same question waits already, and is reached
-  await page.locator('button:focus', { hasText: 'Overwrite' }).waitFor();
+  await question.evaluate(banner => Promise.all(banner.getAnimations().map(({ finished }) => finished)));
+  // The same question waits already, and is pointed at; whoever types on answers nothing, however often they save.
+  await text.press('Control+s');
+  await eventually(async () => assert.equal(await question.evaluate(one => one.getAnimations().length), 1));
+  for (const key of ['Space', 'Control+s', 'Space', 'x']) await page.keyboard.press(key);
+  assert.equal(await text.inputValue(), 'bỏ  x');
+  assert.equal(await read('Biên bản.txt'), 'mới nhất');
   await question.getByRole('button', { name: 'Reload' }).click();
   await page.waitForFunction(
     () => document.querySelector<HTMLTextAreaElement>('.fv-text')?.value === 'mới nhất',

@@ -1,4 +1,5 @@
 /** The menu of a message in the timeline. */
+import { isLocalChat } from '../../../shared/messages/chats.ts';
 import { fileOf, type StoredFile, type StoredMessage } from '../../../shared/messages/kinds.ts';
 import { hasColleagues, nameNow } from '../../people.ts';
 import { aiCloudBadge, aiNeeded, aiState, aiUsable, aiVisionUsable } from '../../shell/ai-readiness.ts';
@@ -103,7 +104,7 @@ export function openMessageMenu(
     recall: { icon: 'undo-2', text: t('ctx.recall'), danger: true, run: () => recall(chat, message) },
     deleteForMe: {
       icon: 'trash-2',
-      text: t('ctx.deleteForMe'),
+      text: t(isLocalChat(chat.id) ? 'notes.delete' : 'ctx.deleteForMe'),
       danger: true,
       run: () => deleteForMe(chat, message),
     },

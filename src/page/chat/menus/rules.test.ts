@@ -24,6 +24,12 @@ for (const [what, message, entries, chat = peer] of [
     'react pin remind copy translate deleteForMe',
     assistant,
   ],
+  [
+    'a text of a note',
+    { kind: 'text', text: 'Chào', out: true },
+    `${common} copy translate forward edit deleteForMe`,
+    { id: 'note:1', kind: 'note' },
+  ],
   ['a file on its way', { kind: 'file', file: { fstate: 'downloading' } }, `${common} deleteForMe`],
   [
     'a document that is here',

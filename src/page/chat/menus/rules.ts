@@ -1,5 +1,6 @@
 /** Which entries the chat screen's menus show, in their order. */
 import { keysOf } from '../../../shared/keys.ts';
+import { isWithOthers } from '../../../shared/messages/chats.ts';
 import { type StoredMessage, traitsOf } from '../../../shared/messages/kinds.ts';
 import { appointsAdmins, isGroupAdmin } from '../../../shared/people.ts';
 import type { ChatRecord } from '../../state.ts';
@@ -44,8 +45,8 @@ export const MESSAGE_MENU = {
   showInLibrary: ({ message }) => isDocument(message),
   keepInLibrary: ({ message }) => isDocument(message),
   edit: ({ message, chat }) => message.out && message.kind === 'text' && !chat.left,
-  /** Nobody takes an announcement back: it even reaches those who come later. */
-  recall: ({ message }) => message.out && message.kind !== 'call-log' && message.kind !== 'announce',
+  /** From others who have it. Nobody takes an announcement back: it even reaches those who come later. */
+  recall: ({ message, chat }) => isWithOthers(chat.id) && message.out && message.kind !== 'call-log',
   deleteForMe: always,
 } satisfies Rules<MessageInChat, string>;
 export type MessageEntry = keyof typeof MESSAGE_MENU;

@@ -24,6 +24,7 @@ test('times are told as briefly as they can be', t => {
     [fmtReadAt(new Date(2025, 11, 31, 9).getTime()), '09:00 31/12/2025'],
     [fmtDateTime(at(21, 17, 0)), '17:00'],
     [fmtDateTime(at(22, 17, 0)), 'T5 17:00'],
+    [fmtDateTime(at(20, 17, 0)), '20/10 17:00'],
     [fmtReadAt(at(21)), '09:05'],
     [fmtReadAt(at(20)), '09:05 20/10'],
     [dayLabel(at(21, 0, 0)), 'Today'],

@@ -23,9 +23,10 @@ export function fmtShort(ts: number): string {
   return Math.abs(Date.now() - ts) < 6 * DAY_MS ? WEEKDAYS[date.getDay()]! : shortDate(ts);
 }
 
-/** When something is due: the day as short as it can be told, and the clock time. */
+/** When something is due: the day as short as it can be told, and the clock time. A weekday means the next one. */
 export function fmtDateTime(ts: number, between = ' '): string {
-  const day = fmtShort(ts);
+  const isOver = ts < new Date().setHours(0, 0, 0, 0);
+  const day = isOver ? shortDate(ts) : fmtShort(ts);
   const time = fmtTime(ts);
   return day === time ? time : day + between + time;
 }

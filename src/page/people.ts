@@ -109,8 +109,8 @@ export const nameNow = (deviceId: string | undefined, written?: string): string 
 const calledNow = ({ kind, name }: ChatRecord): string =>
   [kind, name.normalize('NFC').trim().toLowerCase()].join();
 
-/** Most likely that one has a new computer, and what is written to the old one would never arrive. */
-export const isOnlineElsewhere = (chat: ChatRecord): boolean =>
+/** Maybe somebody with a new computer, and what is written to the old one would never arrive. */
+export const hasNamesakeOnline = (chat: ChatRecord): boolean =>
   isPerson(chat) &&
   !chat.online &&
   state.chats.some(other => other.online && calledNow(other) === calledNow(chat));

@@ -15,7 +15,7 @@ for (const [status, chat] of [
   ['last seen 5 min ago · 10.0.0.7', { lastSeen: NOW - 300_000, ip: '10.0.0.7' }],
   ['last seen just now', { lastSeen: NOW - 5000 }],
   ['offline', {}],
-  ['offline · AN is online on another computer', { kind: 'person', name: 'AN' }],
+  ['offline · someone of this name is online on another computer', { kind: 'person', name: 'AN' }],
   ['typing...', { online: true, typingUntil: NOW + 1 }],
   ['An typing...', { kind: 'group', typingUntil: NOW + 1, typingName: 'An' }],
   ['online', { online: true, typingUntil: NOW }],

@@ -1,5 +1,5 @@
 /** How somebody or a group is, in words, and what is said in passing in place of it. */
-import { isOnlineElsewhere, onlineMembersCount } from '../people.ts';
+import { hasNamesakeOnline, onlineMembersCount } from '../people.ts';
 import { type ChatRecord, state, stateChanged } from '../state.ts';
 import { fmtSince } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
@@ -18,8 +18,8 @@ export function statusOf(chat: ChatRecord): Status {
   const { text, look } = standingOf(chat);
   const online = chat.kind === 'group' && !chat.left && onlineMembersCount(chat);
   if (online) return { text: text + t('header.membersOnline', { count: online }) };
-  const about = isOnlineElsewhere(chat)
-    ? t('header.onlineElsewhere', { name: chat.name })
+  const about = hasNamesakeOnline(chat)
+    ? t('header.onlineElsewhere')
     : (chat.online || chat.lastSeen) && chat.ip;
   return { text: about ? `${text} · ${about}` : text, look };
 }

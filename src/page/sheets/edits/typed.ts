@@ -108,7 +108,8 @@ export const DURATION = 46;
 /** The format that a text of a share, a day or a time asks for. */
 function formatIdOf(text: string): number | undefined {
   if (/^[-+]?\d[\d.,]*\s*%$/.test(text)) return /[.,]\d/.test(text) ? 10 : 9;
-  const [, hours, seconds] = /^(\d+):[0-5]\d(:[0-5]\d)?$/.exec(text) ?? [];
+  const [, hours, seconds, half] = /^(\d+):[0-5]\d(:[0-5]\d)?(\s*[ap]m)?$/i.exec(text) ?? [];
+  if (half) return seconds ? 19 : 18;
   if (hours) return Number(hours) > 23 ? DURATION : seconds ? 21 : 20;
   const isDay = /^\d\d?\/\d\d?(?:\/(?:\d\d){1,2})?$|^\d\d?([.-])\d\d?\1\d{4}$|^\d{4}-\d\d?-\d\d?$/.test(text);
   const isNamed = /^(?:\d\d?[- ][a-z]{3,9}\b|[a-z]{3,9} \d)[-, \d]*$/i.test(text);

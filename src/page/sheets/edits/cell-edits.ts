@@ -4,6 +4,7 @@ import type { CellOrigin, CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import type { Place } from '../formula/moved.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import { asWritten, shiftFormula } from '../formula/texts.ts';
+import { isUnknown } from '../formula/values.ts';
 import { builtinFmt, DAY_FMT, isDateFmt, isTimeFmt } from '../numbers/codes.ts';
 import { serialOf } from '../numbers/serial.ts';
 import { readTyped } from '../numbers/typed.ts';
@@ -248,21 +249,22 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const { source } = this;
     for (const [key, edit] of this.pending) {
       const { style = 0 } = edit;
-      const v = edit.t === 'f' && partsOfStyle(style).numFmtId ? results.get(key) : null;
-      if (typeof v !== 'number' || this.fitted.get(edit) === v || !source?.fits) continue;
+      const v = (edit.t === 'f' && partsOfStyle(style).numFmtId && results.get(key)) || null;
+      const isKnown = typeof v === 'number';
+      if (!source?.fits || (isKnown ? this.fitted.get(edit) === v : !isUnknown(v))) continue;
       const { r, c } = cellAt(key);
       const format = source.format(r, c, style);
       const whole = amountFmt(format);
       const others = whole ? [whole, whole + 1, 0] : format === '0%' ? [10] : [];
       const looks = others.map(id => withFormat(style, id));
-      const shown = [style, ...looks].find(
-        look =>
-          source.fits!(r, c, v, look) &&
-          isLegible({ t: 'n', v, raw: '' }, source.format(r, c, look), this.env, SMALL),
-      );
+      const shows = (v: number, look: number) =>
+        source.fits!(r, c, v, look) &&
+        isLegible({ t: 'n', v, raw: '' }, source.format(r, c, look), this.env, SMALL);
+      // What only other programs find out may be a share.
+      const shown = isKnown ? [style, ...looks].find(look => shows(v, look)) : undefined;
       const own = shown ?? looks.at(-1) ?? style;
       const fitting = own === style ? edit : { ...edit, style: own };
-      this.fitted.set(fitting, v);
+      if (isKnown) this.fitted.set(fitting, v);
       this.pending.set(key, fitting);
     }
   }

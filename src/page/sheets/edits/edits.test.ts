@@ -6,6 +6,7 @@ import { Changes } from '../../viewer/grid/changes.ts';
 import { formulaFault, unclearComma } from '../formula/fault.ts';
 import { placesIn } from '../formula/moved.ts';
 import { asStored, asWritten } from '../formula/texts.ts';
+import { UNKNOWN } from '../formula/values.ts';
 import { formatNumber } from '../numbers/format.ts';
 import { dateSerial, typedText } from '../numbers/typed.ts';
 import { openBook } from '../reader/book.ts';
@@ -671,6 +672,11 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
   cells.hold(0, 62, { t: 'n', v: 5_000_000, raw: '5000000', style: withFormat(5, 3) });
   cells.commit(1, 62, '400000');
   assert.equal(cells.held(1, 62).style, withFormat(0, 3), 'what follows a total is not in bold');
+  cells.commit(0, 66, '2.000');
+  cells.commit(1, 66, '=XIRR(BO1:BO1,BO1:BO1)');
+  assert.equal(source.format(1, 66, cells.held(1, 66).style), '#,##0');
+  model.fitResults(() => new Map([[cellKey(1, 66), UNKNOWN]]));
+  assert.equal(source.format(1, 66, cells.held(1, 66).style), 'General', 'other programs may find a share');
   model.cellsOf(1).commit(1, 0, '2.000');
   // By column, what is typed one below the other, and the format that the last of it has.
   for (const [i, [texts, format]] of (

@@ -41,15 +41,15 @@ export function rememberChat() {
  */
 export const resumeChat = everyFrame(() => {
   if (state.railMode !== 'chat' || isInChats()) return seeChat();
-  if (findChat(before.chatId)) void openChat(before.chatId!, before.place);
+  if (findChat(before.chatId)) void openChat(before.chatId!, before);
   else if (state.activeId) closeChat();
 });
 
 /**
  * Opens a conversation on its screen; settles when its newest messages are drawn. Nothing changes for an id without a
- * conversation, and when the user stays because of unsaved work.
+ * conversation, and when the user stays because of unsaved work. Whoever only comes back stays on what brought them.
  */
-export async function openChat(chatId: string, place: Place | null = null): Promise<void> {
+export async function openChat(chatId: string, back?: { place: Place | null }): Promise<void> {
   const chat = findChat(chatId);
   if (!chat) return;
   const home = homeOf(chatId);
@@ -62,7 +62,7 @@ export async function openChat(chatId: string, place: Place | null = null): Prom
   showView(chat);
   if (isOther) restoreDraft();
   stateChanged();
-  focusComposer(); // what is typed while the messages are on their way is for this chat
+  if (!back) focusComposer(); // what is typed while the messages are on their way is for this chat
   if (!chat.messages) {
     if (isOther) renderMessages(chat); // takes the other chat's messages away
     if (!(await loadNewest(chat)) || chat !== activeChat()) return;
@@ -71,7 +71,7 @@ export async function openChat(chatId: string, place: Place | null = null): Prom
   if (chat.late) {
     await findMessage(chat, chat.late.id);
     if (chat !== activeChat()) return;
-  } else if (place && !chat.unread) goBackTo(place); // what has come meanwhile stands at the end
+  } else if (back?.place && !chat.unread) goBackTo(back.place); // what has come meanwhile stands at the end
   markSeen(chat);
   stateChanged();
   await Promise.all([readDetails(chat), fillTimeline(chat)]);

@@ -104,6 +104,7 @@ test('notes', { skip: withoutBrowser }, async t => {
     await page.locator('#chatInfo', { hasText: 'Quick notes' }).waitFor();
     await page.click('#railChat');
     await page.locator('#chatInfo', { hasText: 'Trần Quốc Đạt' }).waitFor();
+    await page.locator('#railChat:focus').waitFor(); // as from any other screen
   });
 
   await t.test('stay open when they were found from the chats', async () => {

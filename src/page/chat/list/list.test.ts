@@ -46,6 +46,11 @@ test('the list holds what its tab and the search text ask for', () => {
   assert.equal(names(shownChats('unread', '')), 'Trợ lý');
 });
 
+test('names with a word that begins like the search text come first', () => {
+  state.chats = [chat('Bảng tin', { pinned: true }), chat('Văn Đạt'), chat('Hoài An')];
+  assert.equal(names(shownChats('all', 'an')), 'Hoài An Bảng tin Văn Đạt');
+});
+
 for (const [preview, fields] of [
   ['một hai', { kind: 'text', text: 'một\nhai' }],
   [`${'a'.repeat(299)}…`, { kind: 'text', text: 'a'.repeat(1e6) }],

@@ -40,17 +40,22 @@ const FILTERS = {
 } satisfies Record<string, (chat: ChatRecord) => boolean>;
 type Filter = keyof typeof FILTERS;
 
-/** What the list shows in a tab for a search text; the assistant's chats have no tabs. */
+/**
+ * What the list shows in a tab for a search text; the assistant's chats have no tabs. Whoever looks for "an" means Hoài An
+ * before all those with Văn in their names.
+ */
 export function shownChats(filter: Filter, text: string): ChatRecord[] {
   const wanted = fold(text);
   const isAssistant = state.railMode === 'assistant';
-  return sortedChats().filter(
+  const shown = sortedChats().filter(
     chat =>
       chat.kind !== 'note' &&
       (chat.kind === 'assistant') === isAssistant &&
       (!wanted || fold(chat.name).includes(wanted)) &&
       (isAssistant || FILTERS[filter](chat)),
   );
+  const begins = ({ name }: ChatRecord) => ` ${fold(name)}`.includes(` ${wanted}`);
+  return wanted ? [...shown.filter(begins), ...shown.filter(chat => !begins(chat))] : shown;
 }
 
 /** For screen readers, beside what says the same or enough to the eye. */

@@ -109,14 +109,17 @@ export function setUpComposer() {
   });
 }
 
+/** Reached with the keyboard, but not chosen yet: what is written is for it. */
+const REACHED = '[data-mention], :is(#chatList, #notesColumn) [data-chat]';
 const BESIDE = '#rail, #messages, #chatHead, #callBar, #pinBar, #rightPanel, #voiceRec';
 
 /** Whoever writes or pastes beside the field means the next message, and isn't speaking. */
 function writeOn({ key, code, ctrlKey, metaKey }: KeyboardEvent) {
   const isWritten = ctrlKey || metaKey ? code === 'KeyV' : key.length === 1 && key !== ' ';
-  if (!isWritten || !isChatSeen()) return;
+  if (!isWritten) return;
   const at = document.activeElement!; // the letter may have closed a menu
-  if (at.matches('[data-mention]')) return (at as HTMLElement).click(); // chosen with the Tab key
+  if (at.matches(REACHED)) return (at as HTMLElement).click();
+  if (!isChatSeen()) return;
   const isNowhere = at === document.body && !document.getElementById('app')!.inert;
   if (!isNowhere && !at.closest(BESIDE)) return;
   discardVoice();

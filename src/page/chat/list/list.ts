@@ -138,7 +138,10 @@ function draw() {
   if (!state.isListed) return drawSkeleton(list);
   const choice = [chosen, state.railMode === 'assistant', searched].join();
   const wanted = shownChats(chosen, searched);
-  const chats = isAimedAt() ? keepPlaces(wanted, list, choice === chosenBy) : wanted;
+  const isSameChoice = choice === chosenBy;
+  // Enter opens the first one of those found, whoever writes meanwhile.
+  const isHeld = isAimedAt() || (isSameChoice && !!searched);
+  const chats = isHeld ? keepPlaces(wanted, list, isSameChoice) : wanted;
   chosenBy = choice;
   const codes = codesOfNamesakes();
   // One row takes the Tab key; the arrow keys go on from there.
@@ -167,8 +170,10 @@ function openFound(chatId: string) {
 
 /** Answers whether a name was searched for and found. */
 export function openFirstChat(): boolean {
-  const [first] = searched.trim() ? shownChats(chosen, searched) : [];
-  if (first) openFound(first.id);
+  if (!searched.trim()) return false;
+  draw();
+  const first = document.querySelector<HTMLElement>('#chatList > [data-chat]');
+  if (first) openFound(first.dataset.chat!);
   return !!first;
 }
 

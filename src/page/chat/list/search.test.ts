@@ -220,6 +220,46 @@ test('whoever types finds the second one, too, and what was being written stays 
   assert.equal(await draft.inputValue(), 'half ax');
 });
 
+test('what the keyboard has reached stays where it is, and is what opens', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page, tell } = await openScripted(t);
+  const search = page.locator('#searchInput');
+  const rows = page.locator('#chatList [data-chat]');
+  const draft = page.locator('#msgInput');
+  const ids = () => rows.evaluateAll(rows => rows.map(row => row.dataset.chat!));
+  const isOpen = (id: string) => page.locator(`#chatList [data-chat="${id}"][aria-current="true"]`).waitFor();
+
+  await search.fill('tang');
+  await eventually(async () => assert.equal(await rows.count(), 3));
+  const [first, second] = await ids();
+  await tell('onMessageNew', {
+    id: 'new',
+    peerId: second!,
+    text: 'just now',
+    kind: 'text',
+    ts: Date.now() + 1e6,
+    out: false,
+    state: 'delivered',
+  });
+  await page.locator(`#chatList [data-chat="${second}"]`, { hasText: 'just now' }).waitFor();
+  assert.deepEqual((await ids()).slice(0, 2), [first, second]);
+  await search.press('Enter');
+  await isOpen(first!);
+
+  // Also for whoever writes without the Enter key, on each screen with the list.
+  for (const screen of ['#railChat', '#railToday']) {
+    await draft.fill('');
+    await page.click(screen);
+    await page.locator('#chatList [tabindex="0"]').focus();
+    await page.keyboard.press('ArrowDown');
+    const reached = await page.evaluate(() => (document.activeElement as HTMLElement).dataset.chat!);
+    await page.keyboard.type('not yet');
+    await isOpen(reached);
+    assert.equal(await draft.inputValue(), 'not yet');
+  }
+});
+
 test('search in the open chat', { skip: withoutBrowser }, async t => {
   const { page } = await openScripted(t);
   await page.keyboard.press('Control+f');

@@ -1,4 +1,4 @@
-import { type StoredMessage, sanitizeTask } from '../../../shared/messages/kinds.ts';
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { latest } from '../../../shared/messages/log.ts';
 import { isGroupAdmin } from '../../../shared/people.ts';
 import { idOfAuthor, type Messages } from '../messages/messages.ts';
@@ -55,19 +55,25 @@ export function createGroupDelivery(
     await Promise.all(present.map(member => flushGroup(groupId, member)));
   }
 
-  /** Whoever is given the task of somebody who has left may have come since, and nobody else would send it. */
-  function taskOfLeaver(message: StoredMessage, member: string): Buffer[] {
+  /**
+   * Whoever is given a task may have come after somebody left who had made or changed it, and nobody else would send that.
+   * A copy is dropped by its id.
+   */
+  function writtenByLeavers(message: StoredMessage, member: string): StoredMessage[] {
     if (message.kind !== 'task-update' || message.taskUpdate.assignee !== member) return [];
-    const task = store.getTask(message.taskUpdate.taskId);
-    const origin = task && store.getById(task.msgId);
+    const { taskId } = message.taskUpdate;
     const group = store.getGroup(message.peerId);
-    if (origin?.kind !== 'task' || !origin.from || !group || lists(group, origin.from)) return [];
-    return [messageFrame({ ...origin, task: sanitizeTask({ ...task })! })];
+    return [
+      ...store.getOfKind(message.peerId, 'task').filter(({ task }) => task.taskId === taskId),
+      ...store
+        .getOfKind(message.peerId, 'task-update')
+        .filter(({ taskUpdate }) => taskUpdate.taskId === taskId),
+    ].filter(({ from, deleted }) => from && !deleted && group && !lists(group, from));
   }
 
   const flushGroup = (groupId: string, member: string) =>
     flushChat(groupId, member, message =>
-      Buffer.concat([...taskOfLeaver(message, member), messageFrame(message)]),
+      Buffer.concat([...writtenByLeavers(message, member), message].map(each => messageFrame(each))),
     );
 
   return { inviteAgain, handOverNotebook, flushGroupsTo, flushToPresent };

@@ -130,25 +130,47 @@ test('a new member has the notebook at once, and old messages are no news', asyn
 });
 
 test('whoever takes over the task of somebody who has left gets the whole of it', async t => {
-  const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
-  const { groupId } = an.chat.createGroup('Kế toán', [binh.id]);
-  await until(() => binh.store.getGroup(groupId));
-  const taskId = 't';
-  const change = (extras: object) =>
-    ({ taskUpdate: { taskId, status: 'open', keepsStatus: true, ...extras } }) as const;
-  binh.chat.sendGroupRich(groupId, 'task', '', { task: { taskId, title: 'Quyết toán' } });
-  binh.chat.sendGroupRich(groupId, 'task-update', '', change({ description: 'Trước Tết' }));
-  await until(() => an.store.getTask(taskId)?.description);
+  const { an, binh, chi, dung } = await openOffice(t, 'an', 'binh', 'chi', 'dung');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id, dung.id]);
+  await until(() => binh.store.getGroup(groupId) && dung.store.getGroup(groupId));
+  const tasks = ['of an', 'of binh'];
+  const change = ({ chat }: typeof an, extras: object) => {
+    for (const taskId of tasks) {
+      const taskUpdate = { taskId, status: 'open', keepsStatus: true, ...extras } as const;
+      chat.sendGroupRich(groupId, 'task-update', '', { taskUpdate });
+    }
+  };
+  const have = ({ store }: typeof an, description: string) =>
+    until(() => tasks.every(taskId => store.getTask(taskId)?.description === description));
+  for (const [i, { chat }] of [an, binh].entries())
+    chat.sendGroupRich(groupId, 'task', '', { task: { taskId: tasks[i]!, title: 'Quyết toán' } });
+  change(an, { description: 'Sau Tết' });
+  await have(binh, 'Sau Tết');
+  change(binh, { status: 'doing', keepsStatus: false });
+  change(binh, { description: 'Trước Tết' });
+  await have(an, 'Trước Tết');
+  await have(dung, 'Trước Tết');
   binh.chat.leaveGroup(groupId);
-  await until(() => an.store.getGroup(groupId)?.members.length === 1);
+  await until(() => an.store.getGroup(groupId)?.members.length === 2);
 
   await chi.stop();
   an.chat.addMembers(groupId, [chi.id]);
-  an.chat.sendGroupRich(groupId, 'task-update', '', change({ assignee: chi.id }));
+  change(an, { assignee: chi.id });
   await chi.start();
-  await until(() => chi.store.getTask(taskId)?.assignee);
-  const { title, description, assignee, chatId } = chi.store.getTask(taskId)!;
-  assert.deepEqual([title, description, assignee, chatId], ['Quyết toán', 'Trước Tết', chi.id, groupId]);
+  await until(() => tasks.every(taskId => chi.store.getTask(taskId)?.assignee));
+  for (const taskId of tasks) {
+    const { title, description, assignee, status, chatId } = chi.store.getTask(taskId)!;
+    assert.deepEqual(
+      [title, description, assignee, status, chatId],
+      ['Quyết toán', 'Trước Tết', chi.id, 'doing', groupId],
+    );
+  }
+
+  // Whoever was there has it all, and gets nothing twice.
+  const linesOf = ({ store }: typeof an) => store.getOfKind(groupId, 'task-update').length;
+  change(an, { assignee: dung.id });
+  await until(() => tasks.every(taskId => dung.store.getTask(taskId)?.assignee === dung.id));
+  assert.equal(linesOf(dung), linesOf(an));
 });
 
 test('a new name reaches the groups', async t => {

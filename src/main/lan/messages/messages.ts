@@ -100,8 +100,9 @@ export function createMessages(channel: Channel, { heard }: Newsroom) {
     if (id.includes(BESIDE)) return void debug('a message in the place of another');
     if (store.wasDeleted(id, authorOf(message))) return;
     const held = store.getById(id);
-    // A group's notebook is passed on by others.
-    const isCopy = held && kind === 'note-update' && isSame(held, message);
+    // A group's notebook is passed on by others, and so is what was done with a task by somebody who has left.
+    const isPassedOn = kind === 'note-update' || kind === 'task-update';
+    const isCopy = held && isPassedOn && isSame(held, message);
     // Whoever got a message, too, can send another one by its id.
     if (held && from && authorOf(held) !== from && !isCopy) message.id = idBeside(id, from);
     if (isRefused(message)) return;

@@ -28,6 +28,16 @@ test('words are found in any case, with their diacritics and signs, newest first
   assert.ok(found.every((m, i) => i === 0 || found[i - 1]!.ts > m.ts));
 });
 
+test('a photo and a file are found by their names, a voice message by none', t => {
+  const { store, add } = openStore(t);
+  const sent = (kind: 'image' | 'file' | 'voice', name: string) => {
+    const file = { fileId: name, name, size: 1, mime: '', fstate: 'offered', received: 0 } as const;
+    return { id: name, kind, text: '', file };
+  };
+  add(sent('image', 'Taxi 28-12.jpg'), sent('file', 'taxi.zip'), sent('voice', 'taxi.webm'));
+  assert.equal(ids(store.searchMessages('taxi')), 'taxi.zip Taxi 28-12.jpg');
+});
+
 test('a tone is found on whichever of two vowels a keyboard program puts it', t => {
   const { store, add } = openStore(t);
   add(

@@ -1,4 +1,4 @@
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { type StoredMessage, wordsOf } from '../../shared/messages/kinds.ts';
 import { placeTs } from '../../shared/messages/log.ts';
 import type { ChatLog } from './chat-log.ts';
 
@@ -28,7 +28,7 @@ export function newestOf(chats: Iterable<ChatLog>, limit: number, takes: Test): 
 const TWO_VOWELS =
   /([ou])([\u0300\u0301\u0303\u0309\u0323]?)([aey])([\u0300\u0301\u0303\u0309\u0323]?)(?!\p{M})/giu;
 
-/** Whether a message's text contains the words, in any case; null when there are none. */
+/** Whether a message contains the words, in any case; null when there are none. */
 export function containing(query: string): Test | null {
   const words = query.trim();
   if (!words) return null;
@@ -40,5 +40,5 @@ export function containing(query: string): Test | null {
   });
   // A pattern looks without making a lower-case copy of every text.
   const pattern = new RegExp(bothWays.normalize('NFC'), 'iu');
-  return message => !message.deleted && pattern.test(message.text);
+  return message => !message.deleted && pattern.test(wordsOf(message));
 }

@@ -2,7 +2,7 @@
 
 import { fold } from '../../shared/fold.ts';
 import { isNoteChat } from '../../shared/messages/chats.ts';
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { type StoredMessage, wordsOf } from '../../shared/messages/kinds.ts';
 import { draftOf } from '../chat/composer/writing.ts';
 import { refreshNotes } from '../chat/own-chats.ts';
 import { previewText } from '../chat/preview.ts';
@@ -90,8 +90,8 @@ const byUpdate = (a: ChatRecord, b: ChatRecord) => (b.note?.updatedTs ?? 0) - (a
 
 /** The text with the searched words in it. It may still wait in the composer: nothing tells that it isn't added yet. */
 function foundText(noteId: string): string {
-  const added = hits.get(noteId)?.text;
-  if (added || !query) return added ?? '';
+  const hit = hits.get(noteId);
+  if (hit || !query) return hit ? wordsOf(hit) : '';
   const draft = draftOf(noteId);
   return draft.toLowerCase().includes(query.toLowerCase()) ? draft : '';
 }

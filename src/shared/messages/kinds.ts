@@ -314,6 +314,10 @@ export const isMissedCall = ({ out, callLog }: Pick<Message<'call-log'>, 'out' |
 export const fileOf = (message: StoredMessage | undefined): StoredFile | undefined =>
   message && 'file' in message ? message.file : undefined;
 
+/** What a search for words looks through: a photo or a file has no text, but a name. */
+export const wordsOf = (message: StoredMessage): string =>
+  message.text || (message.kind !== 'voice' && fileOf(message)?.name) || '';
+
 /** The fields that the payloads of all kinds may fill, for code that handles a message of any kind. */
 export type AnyPayload = {
   [K in MessageKind as (typeof KINDS)[K]['field'] & string]?: (typeof KINDS)[K] extends Kind<string, infer P>

@@ -51,11 +51,12 @@ test('search in the messages of every chat', { skip: withoutBrowser }, async t =
       const hit = { text: 'lịch', kind: 'text', ts: 1, state: 'read' };
       asked.get('lịch')!([
         { ...hit, id: 'own', peerId: '4', out: true },
+        { ...hit, id: 'photo', peerId: '4', kind: 'image', text: '', file: { name: 'lịch.jpg' } },
         { ...hit, id: 'group', peerId: '3', out: false, senderName: 'Lê Gia Bảo' },
       ]);
     });
     await eventually(async () =>
-      assert.deepEqual(await found.allTextContents(), ['You: lịch', 'Lê Gia Bảo: lịch']),
+      assert.deepEqual(await found.allTextContents(), ['You: lịch', '🖼 Photo lịch.jpg', 'Lê Gia Bảo: lịch']),
     );
   });
 
@@ -99,6 +100,11 @@ test('a message that was found is shown, however old it is', { skip: withoutBrow
       ts: 1,
       state: 'read',
     });
+    const photo = {
+      ...message('photo', ''),
+      kind: 'image',
+      file: { name: 'Receipt.jpg', fstate: 'offered' },
+    };
     talvero.searchMessages = async () => [message('old')];
     talvero.getMessages = async (_: string, { before = '' } = {}) =>
       before
@@ -106,6 +112,7 @@ test('a message that was found is shown, however old it is', { skip: withoutBrow
         : {
             items: [
               message('log', `${'line\n'.repeat(99)}fault`),
+              photo,
               ...Array.from({ length: 200 }, (_, i) => message(`new ${i}`)),
             ],
             hasMore: true,
@@ -127,6 +134,8 @@ test('a message that was found is shown, however old it is', { skip: withoutBrow
     const { y, height } = (await log.boundingBox())!;
     assert.ok(y < 0 && y + height < 700, 'its last line is in the middle');
   });
+  await page.fill('#msgSearchInput', 'receipt');
+  await count.and(page.getByText('1/1')).waitFor();
   await page.fill('#msgSearchInput', 'old');
   await page.locator('[id="m:old"]').waitFor();
   assert.equal(await count.innerText(), '1/1');
@@ -283,7 +292,6 @@ test('search in the open chat', { skip: withoutBrowser }, async t => {
     if (key === 'Enter') await page.keyboard.press(key);
     else await page.keyboard.type(key);
     assert.equal(await count.innerText(), shown);
-    assert.equal(await page.getByText('Files are found in').isVisible(), shown !== '');
   }
   await page.keyboard.press('Escape');
   assert.equal(await page.isVisible('#msgSearch'), false);

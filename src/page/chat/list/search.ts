@@ -2,7 +2,7 @@
  * Search in the messages of every chat, by words and, with AI, by meaning. Its results stand under the chat list in
  * `#msgResults`.
  */
-import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { type StoredMessage, wordsOf } from '../../../shared/messages/kinds.ts';
 import { placeTs } from '../../../shared/messages/log.ts';
 import { avatar, codeMark, codesOfNamesakes } from '../../people.ts';
 import { aiCloudBadge, aiUsable } from '../../shell/ai-readiness.ts';
@@ -63,7 +63,6 @@ function show(found: StoredMessage[], related: StoredMessage[] = []) {
     html`
       ${section(t('search.messagesHeading'), rows)}
       ${found.length > MAX_HITS && html`<p class="meta">${t('search.onlyNewest', { n: MAX_HITS })}</p>`}
-      ${rows.length > 0 && html`<p class="meta">${t('search.filesElsewhere')}</p>`}
       ${section(html`${t('search.relatedHeading')} ${aiCloudBadge()}`, relatedRows)}
     `,
   );
@@ -85,6 +84,6 @@ const hitRow = (chat: ChatRecord, hit: StoredMessage, codes: Map<string, string>
     ${avatar(chat)}
     <span class="row-text">
       <span class="chat-line"><span class="chat-name ellipsis">${chat.name}</span>${codeMark(chat.id, codes)}<time class="meta" title="${stampOf(placeTs(hit))}">${fmtShort(placeTs(hit))}</time></span>
-      <span class="chat-line"><span class="chat-preview ellipsis">${saidLine(chat, hit)}</span></span>
+      <span class="chat-line"><span class="chat-preview ellipsis">${saidLine(chat, hit)}${hit.kind === 'image' && ` ${wordsOf(hit)}`}</span></span>
     </span>
   </button>`;

@@ -33,7 +33,7 @@ const startOf = (text: string) => cut(text, FIRST_SIGNS).split('\n', FIRST_LINES
 
 /** Whether words stand only in the part of a text that isn't shown. */
 export const isFoldedAway = ({ id, text }: StoredMessage, words: string): boolean =>
-  !unfolded.has(id) && !startOf(text).toLowerCase().includes(words);
+  !unfolded.has(id) && startOf(text) !== text && !startOf(text).toLowerCase().includes(words);
 
 /** The text of a message. A pasted log shows its beginning, and a button for the rest; answers are always whole. */
 export function renderText({ id, text, peerId, out }: StoredMessage): Html {

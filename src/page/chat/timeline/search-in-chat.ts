@@ -1,5 +1,5 @@
 /** Search in the open chat, in the bar `#msgSearch`. */
-import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { type StoredMessage, wordsOf } from '../../../shared/messages/kinds.ts';
 import { API, activeChat, answerOf } from '../../state.ts';
 import { html } from '../../ui/html.ts';
 import { type IconName, icon, iconButton } from '../../ui/icons.ts';
@@ -33,7 +33,6 @@ export function setUpMsgSearch() {
     html`
       <label class="search-well">${icon('search', 16)}<input id="msgSearchInput" placeholder="${hint}" aria-label="${hint}"></label>
       <output class="meta" id="msgSearchCount"></output>
-      <span class="meta ellipsis" id="msgSearchFiles">${t('search.filesElsewhere')}</span>
       ${button('msgSearchPrev', 'chevron-up', t('search.prevTitle'))}
       ${button('msgSearchNext', 'chevron-down', t('search.nextTitle'))}
       ${button('msgSearchClose', 'x', t('search.closeTitle'))}
@@ -94,7 +93,7 @@ function runMsgSearch() {
   const query = wanted();
   const chat = activeChat();
   const loaded = (query && chat?.messages) || [];
-  hits = loaded.filter(message => !message.deleted && message.text.toLowerCase().includes(query));
+  hits = loaded.filter(message => !message.deleted && wordsOf(message).toLowerCase().includes(query));
   current = hits.length - 1;
   const hasMore = !!query && !!chat?.hasMoreOlder;
   if (hits.length || !hasMore) showHit();
@@ -134,5 +133,4 @@ function showCount() {
   document.getElementById('msgSearchCount')!.textContent = hits.length
     ? `${current + 1}/${hits.length}`
     : nothing;
-  document.getElementById('msgSearchFiles')!.hidden = !wanted();
 }

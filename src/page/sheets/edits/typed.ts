@@ -119,7 +119,7 @@ function formatIdOf(text: string): number | undefined {
 const PLAIN = 3;
 /** The formats that amounts bring with them, by their signs. For decimals, the next one is for the same. */
 const AMOUNTS: [sign: RegExp, format: number][] = [
-  [/[đ₫฿]|vnd|rp|idr|r\$|brl|บาท|thb/iu, PLAIN],
+  [/[đ₫฿]|vnd|rp|idr|rupiah|r\$|brl|บาท|thb/iu, PLAIN],
   [/\$|usd/i, MONEY_FMTS],
   [/€|eur/i, MONEY_FMTS + 2],
   [/£/, MONEY_FMTS + 4],

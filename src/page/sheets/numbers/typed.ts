@@ -23,7 +23,9 @@ const yearOf = ({ year = new Date().getFullYear() }: Env): number => year;
 
 /** Null for a text that isn't such a number. */
 export function readTyped(typed: string, format: string, env: Env): number | null {
-  const text = typed.replace(/^−/, '-'); // as web pages print it
+  const text = typed
+    .replace(/^−/, '-') // as web pages print it
+    .replace(/(\.\d{3}|\d)[.,]-(?=\D*$)/, (_, end) => end + (end[0] === '.' ? ',00' : '.00')); // 150.000,- on receipts
   if (isTooLong(text)) return null;
   const amount = isOwnAmount(text, env) ? readAmount(text, 'General', env) : null;
   if (isDateFmt(format)) return amount ?? readMoment(text, format, env);
@@ -69,7 +71,7 @@ const beside = (words: string) => new RegExp(`(?<=^[-+(]?)(?:${words})\\s*|\\s*(
 /** What a language writes beside its own money. */
 const MONEY = new Map([
   ['vi', beside('đồng|vnđ|vnd|đ|₫')],
-  ['id', beside('rp\\.?|idr')],
+  ['id', beside('rp\\.?|idr|rupiah')],
   ['pt', beside('r\\$|brl')],
   ['th', beside('บาท|thb|฿')],
 ]);

@@ -45,12 +45,12 @@ export function parseInput(raw: string, cell: TypedInto, env: Env): CellEdit {
   return value === null ? { t: 's', v: raw, raw } : { t: 'n', v: value, raw };
 }
 
-/** A formula without its "="; empty for any other text. As on a calculator, one may begin with a plus. */
+/** A formula without its "="; empty for any other text. As on a calculator, one may begin with a sign. */
 function formulaIn(raw: string, format: string): string {
   if (raw[0] === '=') return raw.slice(1);
-  return raw[0] === '+' && format !== '@' && isSum(raw) ? raw : '';
+  return /^[-+]/.test(raw) && format !== '@' && isSum(raw) ? raw : '';
 }
-/** Texts of a list begin with a plus, and phone numbers. */
+/** Texts of a list begin with a sign, too, and phone numbers. */
 function isSum(raw: string): boolean {
   const tokens = tokensOf(raw);
   const isCalculated = tokens.some(
@@ -219,7 +219,7 @@ export function baseEditValue(source: CellSource, r: number, c: number, env: Env
   if (typeof v === 'number') return typedText(v, source.format(r, c), env);
   const text = toText(v);
   // Else it would be taken for a formula.
-  return text && (isQuoted || /^['=]./.test(text)) ? `'${text}` : text;
+  return text && (isQuoted || /^'./.test(text) || formulaIn(text, '')) ? `'${text}` : text;
 }
 
 /** What a stored cell holds, as if it had been typed. */

@@ -34,12 +34,13 @@ export class Picks {
   isPossible(): boolean {
     const { text, field } = this.box;
     if (this.isReplaceable()) return true;
-    if (!text || !/^[=+]/.test(text)) return false;
+    // A dash alone is often all that somebody wants to write.
+    if (!text || !/^(?:[=+]|-\w)/.test(text)) return false;
     const before = tokenize(text.slice(0, field.selectionStart));
     const behind = tokenize(text.slice(field.selectionEnd)).find(token => !isWhitespace(token));
-    // Not where a quotation is still open, nor in a list, whose texts begin with a plus, too.
+    // Not where a quotation is still open, nor in a list, whose texts begin with a sign, too.
     const isFormula = !before.some(
-      ({ type }) => type === tokenTypes.UNKNOWN || (text[0] === '+' && type === tokenTypes.REF_NAMED),
+      ({ type }) => type === tokenTypes.UNKNOWN || (text[0] !== '=' && type === tokenTypes.REF_NAMED),
     );
     const last = before.findLast(token => !isWhitespace(token));
     const isAwaited = !!last && /^[-+*/^&=<>(,;:]/.test(last.value);

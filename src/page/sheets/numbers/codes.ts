@@ -50,8 +50,11 @@ for (const [first, last] of [
   [50, 58],
 ] as const)
   for (let id = first; id <= last; id++) BUILTIN_FMT.set(id, DAY_FMT);
-/** From here on, other countries' money, without decimals and with them. Of the usual ids, each program writes its own. */
-export const MONEY_FMTS = 371;
+/**
+ * From here on, other countries' money, without decimals and with them. No workbook has so many formats; it gives them
+ * numbers of its own when it's saved.
+ */
+export const MONEY_FMTS = 30_000;
 for (const [i, sign] of ['$-409', '€-2', '£-809', '¥-411', '₩-412'].entries())
   for (const [k, digits] of ['#,##0', '#,##0.00'].entries())
     BUILTIN_FMT.set(MONEY_FMTS + 2 * i + k, `[$${sign}]${digits}`);

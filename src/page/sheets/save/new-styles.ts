@@ -31,35 +31,45 @@ export async function addStyles(
   const styles = (list ? elems(list) : []).map(({ start, end }) => xml.slice(start, end));
   const count = styles.length;
   if (!count) return numbers;
+  const result = new Splicer(xml);
+  const formats = declareFormats([...numbers.keys()], root, result);
   for (const style of numbers.keys()) {
-    const { base, numFmtId } = partsOfStyle(style);
+    const { base, numFmtId = 0 } = partsOfStyle(style);
+    const id = formats.get(numFmtId) ?? numFmtId;
     const own = (styles[base] ?? styles[0]!).replace(/^<[^>]*>/, tag =>
-      withAttributes(tag, { numFmtId: String(numFmtId), applyNumberFormat: '1' }),
+      withAttributes(tag, { numFmtId: String(id), applyNumberFormat: '1' }),
     );
     const same = styles.indexOf(own);
     numbers.set(style, same < 0 ? styles.push(own) - 1 : same);
   }
   if (styles.length === count) return numbers;
-  const result = new Splicer(xml);
   const tag = withAttributes(xml.slice(list!.start, list!.openEnd), { count: String(styles.length) });
   result.put(list!.start, list!.end, filled(tag, styles.join('')));
-  declareFormats([...numbers.keys()], root, result);
   changes.set(part.name, declared(String(result)));
   return numbers;
 }
 
-/** Other programs have to be told what these mean. */
-function declareFormats(styles: number[], root: XmlNode, xml: Splicer) {
+/** Up to here, formats mean the same in each workbook. */
+const LAST_USUAL = 163;
+/** The numbers that the formats of other money have in a workbook, which says what they mean. */
+function declareFormats(styles: number[], root: XmlNode, xml: Splicer): ReadonlyMap<number, number> {
+  const ids = new Map<number, number>();
+  const money = new Set(styles.map(style => partsOfStyle(style).numFmtId!).filter(id => id >= MONEY_FMTS));
+  if (!money.size) return ids;
   const list = listIn(root, 'numFmts');
   const known = list ? elems(list) : [];
-  const ids = new Set(known.map(({ attrs }) => Number(attrMap(attrs).get('numFmtId'))));
-  const added = new Set(styles.map(style => partsOfStyle(style).numFmtId!));
+  const texts = known.map(({ start, end }) => xml.source.slice(start, end));
+  const taken = [...xml.source.matchAll(/numFmtId\s*=\s*["'](\d+)/g)].map(([, id]) => Number(id));
+  let last = Math.max(LAST_USUAL, ...new Set(taken));
   const prefix = root.name.slice(0, -'styleSheet'.length);
-  const texts = [...added]
-    .filter(id => id >= MONEY_FMTS && !ids.has(id))
-    .map(id => `<${prefix}numFmt numFmtId="${id}" formatCode="${xmlEsc(builtinFmt(id))}"/>`);
-  if (!texts.length) return;
-  texts.unshift(...known.map(({ start, end }) => xml.source.slice(start, end)));
+  for (const id of money) {
+    const code = builtinFmt(id);
+    const same = known.map(({ attrs }) => attrMap(attrs)).find(a => a.get('formatCode') === code);
+    ids.set(id, same ? Number(same.get('numFmtId')) : ++last);
+    if (!same) texts.push(`<${prefix}numFmt numFmtId="${last}" formatCode="${xmlEsc(code)}"/>`);
+  }
+  if (texts.length === known.length) return ids;
   const { start, end } = list ?? { start: root.openEnd, end: root.openEnd };
   xml.put(start, end, filled(`<${prefix}numFmts count="${texts.length}">`, texts.join('')));
+  return ids;
 }

@@ -7,8 +7,10 @@ import { openZip } from '../../../shared/office/zip.ts';
 import type { EditsBySheet } from '../edits/cell-edits.ts';
 import { type CellEdit, parseInput } from '../edits/typed.ts';
 import { CellError, type Scalar } from '../formula/values.ts';
+import { MONEY_FMTS } from '../numbers/codes.ts';
 import { openBook } from '../reader/book.ts';
 import { cellKey, decodeCell } from '../reader/references.ts';
+import { withFormat } from '../reader/styles.ts';
 import { patchXlsx } from './patch.ts';
 
 const SHEET = 'xl/worksheets/sheet1.xml';
@@ -254,4 +256,23 @@ test('any text comes back as it was typed', { skip: NO_LIBRE_OFFICE }, async () 
   );
   const [csv] = await officeConverts('csv:Text - txt - csv (StarCalc):9,34,76', { 'a.xlsx': bytes });
   assert.equal(csv!.toString(), '"dòng một\ndòng hai"\n_x0041_\na\u000bb\n"  Đặng & Trần <""x"">  "\n5\n');
+});
+
+test('other programs show the money, whatever numbers the formats of a workbook have', {
+  skip: NO_LIBRE_OFFICE,
+}, async () => {
+  const own = `<numFmt numFmtId="371" formatCode="yyyy"/><numFmt numFmtId="400" formatCode="0"/>`;
+  const styles = `<numFmts>${own}</numFmts><fonts><font/></fonts><fills><fill/></fills><borders><border/></borders><cellXfs><xf/><xf numFmtId="371"/></cellXfs>`;
+  let bytes = await workbook({ styles, sheet: data('<row r="1"><c r="A1" s="1"><v>46023</v></c></row>') });
+  const formats = [0, 1, 2, 5, 6, 8].map(more => withFormat(0, MONEY_FMTS + more));
+  for (const times of [1, 2]) {
+    const edits = formats.map(
+      (style, i) => [cellKey(times, i), { t: 'n', v: 1300, raw: '', style }] as const,
+    );
+    bytes = await patchXlsx(bytes, new Map([[0, new Map(edits)]]), ['Một']);
+  }
+  const [csv] = await officeConverts('csv:Text - txt - csv (StarCalc):9,34,76', { 'a.xlsx': bytes });
+  const row = '$1,300\t$1,300.00\t€1,300\t£1,300.00\t¥1,300\t₩1,300\n';
+  assert.equal(csv!.toString(), `2026\t\t\t\t\t\n${row}${row}`);
+  assert.equal((await partOf(bytes, 'xl/styles.xml'))!.match(/<numFmt /g)!.length, 2 + formats.length);
 });

@@ -3,7 +3,7 @@ import { placeCaret } from './span-text.ts';
 
 const TEXT = '[contenteditable]';
 
-/** Puts the caret before the first text of a row, or behind the last one. */
+/** Puts the caret before the first text of a row or of the page, or behind the last one. */
 export function enter(row: Element | undefined, atEnd: boolean) {
   const texts = row?.querySelectorAll<HTMLElement>(TEXT);
   const text = texts?.[atEnd ? texts.length - 1 : 0];

@@ -162,6 +162,8 @@ test(
     await texts.first().click();
     for (const key of ['ArrowDown', 'ArrowDown', '4', 'ArrowUp', 'ArrowUp', '5']) await press(key);
     assert.deepEqual(await texts.allTextContents(), ['Một5', '1Hai3', '42Ba'], 'a line for each press');
+    for (const key of ['Control+End', '6', 'Control+Home', '7']) await press(key);
+    assert.deepEqual(await texts.allTextContents(), ['7Một5', '1Hai3', '42Ba6']);
     await press('ArrowDown');
     await press('End');
 

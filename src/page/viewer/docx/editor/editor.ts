@@ -86,8 +86,10 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
       if (event.isComposing || event.altKey) return;
       if (event.ctrlKey || event.metaKey) {
         const key = event.key.toLowerCase();
-        if (key !== 'z' && key !== 'y') return;
+        const isWay = ['home', 'end'].includes(key) && !event.shiftKey;
+        if (!isWay && key !== 'z' && key !== 'y') return;
         event.preventDefault();
+        if (isWay) return enter(page, key === 'end');
         return key === 'y' || event.shiftKey ? history.redo() : history.undo();
       }
       if (event.key.startsWith('Arrow') && !event.shiftKey) moveOn(page, span, event.key);

@@ -289,6 +289,23 @@ test('Home and End take the chosen task along', { skip: withoutBrowser }, async 
   }
 });
 
+test('a ring tells whether the keyboard is at the chosen task', { skip: withoutBrowser }, async t => {
+  const { page } = await openScripted(t);
+  await page.click('#railTasks');
+  for (const [mode, list] of [
+    ['list', '#taskList'],
+    ['board', '#taskBoard'],
+  ] as const) {
+    await page.click(`[data-mode="${mode}"]`);
+    const chosen = page.locator(`${list} [aria-current="true"]`);
+    const ring = () => chosen.evaluate(task => getComputedStyle(task).outlineStyle);
+    await page.press('#taskHubSearch', 'ArrowLeft');
+    assert.equal(await ring(), 'none');
+    await page.focus(list);
+    assert.equal(await ring(), 'solid');
+  }
+});
+
 test('a step takes as much as it holds, and says that of a longer text', {
   skip: withoutBrowser,
 }, async t => {

@@ -13,13 +13,14 @@ import {
 } from '../state.ts';
 import { everyFrame } from '../ui/on.ts';
 import { leaveComposer } from './composer/composer.ts';
-import { focusComposer, restoreDraft } from './composer/writing.ts';
+import { composerText, focusComposer, restoreDraft } from './composer/writing.ts';
 import { readDetails } from './details.ts';
 import { stopVoicePlayback } from './files/voice-player.ts';
+import { messageById } from './log.ts';
 import { isChatSeen, markSeen } from './reading.ts';
 import { foldTexts } from './timeline/format.ts';
 import { fillTimeline, renderMessages } from './timeline/history.ts';
-import { findMessage, goBackTo } from './timeline/jump.ts';
+import { findMessage, focusMessage, goBackTo } from './timeline/jump.ts';
 import { type Place, placeNow } from './timeline/scroll.ts';
 import { closeMsgSearch } from './timeline/search-in-chat.ts';
 
@@ -77,11 +78,17 @@ export async function openChat(chatId: string, back?: { place: Place | null }): 
   await Promise.all([readDetails(chat), fillTimeline(chat)]);
 }
 
-/** Opens a chat and goes to one of its messages, loading older pages until it is there. */
+/**
+ * Opens a chat and goes to one of its messages, loading older pages until it is there. Whoever came by keys goes on at the
+ * message, unless a text is begun below it.
+ */
 export async function openChatAtMessage(chatId: string, messageId: string) {
+  const isByKey = document.activeElement!.matches(':focus-visible');
   await openChat(chatId);
   const chat = activeChat();
-  if (chat?.id === chatId && isChatSeen()) await findMessage(chat, messageId);
+  if (chat?.id !== chatId || !isChatSeen()) return;
+  await findMessage(chat, messageId);
+  if (isByKey && chat === activeChat() && !composerText()) focusMessage(messageById(chat, messageId));
 }
 
 /** Closes the open conversation, when it no longer exists. */

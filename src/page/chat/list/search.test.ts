@@ -121,6 +121,8 @@ test('a message that was found is shown, however old it is', { skip: withoutBrow
   await page.fill('#searchInput', 'old');
   await page.click('#msgResults [data-hit]');
   await page.locator('[id="m:old"]').waitFor();
+  await page.press('#msgResults [data-hit]', 'Enter');
+  await page.locator('[id="m:old"]:focus').waitFor();
 
   // Also by the search in its chat, and where a long text is folded.
   await page.reload();

@@ -37,6 +37,13 @@ export function goBackTo({ messageId, top }: Place) {
   if (row) putBack(row, top);
 }
 
+/** Gives the keyboard to a drawn message, such as to answer it; letters are for the field all the same. */
+export function focusMessage(message: StoredMessage | undefined): boolean {
+  const row = message && rowWith(message)?.closest<HTMLElement>('.msg-row');
+  row?.focus({ preventScroll: true });
+  return !!row;
+}
+
 /** Scrolls to a loaded message and highlights it; answers whether it is there. */
 export function jumpToMsg(messageId: string, words = ''): boolean {
   const chat = activeChat();

@@ -8,9 +8,8 @@ import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
 import { focusComposer } from '../composer/writing.ts';
-import { rowWith } from './blocks.ts';
 import { isFoldedAway } from './format.ts';
-import { findMessage } from './jump.ts';
+import { findMessage, focusMessage } from './jump.ts';
 import { showWhole } from './timeline.ts';
 import './search-in-chat.css';
 
@@ -77,13 +76,10 @@ function leave() {
   focusComposer();
 }
 
-/** Whoever searches by keys goes on at what was found, such as to answer it; letters are for the field all the same. */
+/** Whoever searches by keys goes on at what was found. */
 function leaveAtHit() {
-  const hit = hits[current];
-  const row = hit && rowWith(hit)?.closest<HTMLElement>('.msg-row');
-  if (!row) return leave();
   closeMsgSearch();
-  row.focus({ preventScroll: true });
+  if (!focusMessage(hits[current])) focusComposer();
 }
 
 const wanted = () => typed(field()).trim().toLowerCase();

@@ -63,7 +63,8 @@ function pictureLoaded({ target: picture }: Event) {
 /** Whoever goes back from the field by the Tab key means the newest message, and not the last one with a button. */
 function beginAtNewest({ target, relatedTarget }: FocusEvent) {
   const isBack = relatedTarget instanceof Element && !!relatedTarget.closest('#chatComposer');
-  if (isBack && (target as Element).matches(':focus-visible')) drawnRows().at(-1)?.focus();
+  // No message takes the Tab key itself: one that has the focus was meant.
+  if (isBack && (target as Element).matches(':focus-visible:not(.msg-row)')) drawnRows().at(-1)?.focus();
 }
 
 /** It isn't below what is seen. */

@@ -214,6 +214,8 @@ test('messages are reached and answered by keys', { skip: withoutBrowser }, asyn
   assert.equal(await focused(), 'zip');
   await press('Enter');
   await page.locator('[data-fetched="zip"]').waitFor();
+  await press('Shift+Tab');
+  await page.locator('#chatHead :focus').waitFor(); // and not a tick of an older message
 });
 
 test('only the chat opened last is shown, and an id without a chat changes nothing', {

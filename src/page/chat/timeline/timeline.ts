@@ -76,6 +76,9 @@ const isReached = (row: HTMLElement) =>
  * to that message.
  */
 function moveFocus(event: KeyboardEvent) {
+  // Back from a message means what stands before all of them, and not each button of the older ones.
+  if (event.key === 'Tab' && event.shiftKey && (event.target as Element).matches('.msg-row'))
+    root().focus({ preventScroll: true });
   const step = event.key === 'ArrowUp' ? -1 : event.key === 'ArrowDown' ? 1 : 0;
   if (!step) return;
   const rows = drawnRows();

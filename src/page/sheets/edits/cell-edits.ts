@@ -4,7 +4,7 @@ import type { CellOrigin, CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import type { Place } from '../formula/moved.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import { asWritten, shiftFormula } from '../formula/texts.ts';
-import { isUnknown } from '../formula/values.ts';
+import type { Scalar } from '../formula/values.ts';
 import { builtinFmt, DAY_FMT, isDateFmt, isTimeFmt } from '../numbers/codes.ts';
 import { serialOf } from '../numbers/serial.ts';
 import { readTyped } from '../numbers/typed.ts';
@@ -12,9 +12,8 @@ import { cellAt, cellKey, decodeCell, inRange, refOf } from '../reader/reference
 import { partsOfStyle, withFormat } from '../reader/styles.ts';
 import type { CellRef, CellSource, Range } from '../types.ts';
 import type { Cut } from './cut.ts';
-import { formatGivenBy, mayBeAlike, type NumberLook } from './given-format.ts';
+import { formatGivenBy, formatsFor, mayBeAlike, type NumberLook } from './given-format.ts';
 import {
-  amountFmt,
   type CellEdit,
   DAY,
   DURATION,
@@ -68,8 +67,8 @@ export class SheetEdits implements EditableCells<CellEdit> {
   readonly pending: Edits = new Map();
   /** Read again, they are what the file holds. */
   written: Edits = new Map();
-  /** The results of formulas, since it was found out whether they have room. */
-  private readonly fitted = new WeakMap<CellEdit, number>();
+  /** What formulas gave when their look was chosen, and the style that they had brought. */
+  private readonly fitted = new WeakMap<CellEdit, { v: Scalar; brought: number }>();
   constructor(
     readonly sheet: number,
     private readonly deps: Deps,
@@ -224,21 +223,21 @@ export class SheetEdits implements EditableCells<CellEdit> {
   private readonly looksIn = (formula: string): NumberLook[] =>
     this.deps.placesIn!(formula, this.sheet).flatMap(({ sheet, area }) => this.others(sheet).looksOf(area));
   /** Amounts without room for their groups count as if they had them. */
-  private formatRead(r: number, c: number): string {
+  private lookOf(r: number, c: number): NumberLook {
     const { format } = this.typedInto(r, c);
+    if (format !== 'General') return { format, id: this.source!.formatId!(r, c, this.newStyle(r, c)) };
     const edit = this.at(r, c);
-    const v = edit?.t === 'n' ? edit.v : edit ? this.fitted.get(edit) : this.source!.value(r, c).v;
+    const v = edit?.t === 'n' ? edit.v : edit ? this.fitted.get(edit)?.v : this.source!.value(r, c).v;
     const isLarge = typeof v === 'number' && !this.source!.fits!(r, c, v, withFormat(0, 3));
-    return format === 'General' && isLarge ? builtinFmt(3) : format;
+    return isLarge ? { format: builtinFmt(3), id: 3 } : { format, id: 0 };
   }
-  /** Those of the first cells that have a number format. */
+  /** Those of the first cells that have a format for numbers. */
   private looksOf({ r0, c0, r1, c1 }: Range): NumberLook[] {
     const width = c1 - c0 + 1;
     const count = this.source ? Math.min(MOST_ASKED, (r1 - r0 + 1) * width) : 0;
-    return Array.from({ length: count }, (_, i) => {
-      const [r, c] = [r0 + Math.floor(i / width), c0 + (i % width)];
-      return { format: this.formatRead(r, c), id: this.source!.formatId!(r, c, this.newStyle(r, c)) };
-    }).filter(({ format }) => format !== 'General');
+    return Array.from({ length: count }, (_, i) =>
+      this.lookOf(r0 + Math.floor(i / width), c0 + (i % width)),
+    ).filter(({ format }) => format !== 'General' && format !== '@');
   }
 
   /**
@@ -247,24 +246,23 @@ export class SheetEdits implements EditableCells<CellEdit> {
    */
   fitResults(results: Changed) {
     const { source } = this;
+    if (!source?.fits) return;
     for (const [key, edit] of this.pending) {
-      const { style = 0 } = edit;
-      const v = (edit.t === 'f' && partsOfStyle(style).numFmtId && results.get(key)) || null;
-      const isKnown = typeof v === 'number';
-      if (!source?.fits || (isKnown ? this.fitted.get(edit) === v : !isUnknown(v))) continue;
+      const { v: last, brought = edit.style ?? 0 } = this.fitted.get(edit) ?? {};
+      const { numFmtId } = partsOfStyle(brought);
+      const v = results.get(key);
+      if (edit.t !== 'f' || !numFmtId || v === undefined || v === last) continue;
       const { r, c } = cellAt(key);
-      const format = source.format(r, c, style);
-      const whole = amountFmt(format);
-      const others = whole ? [whole, whole + 1, 0] : format === '0%' ? [10] : [];
-      const looks = others.map(id => withFormat(style, id));
-      const shows = (v: number, look: number) =>
-        source.fits!(r, c, v, look) &&
-        isLegible({ t: 'n', v, raw: '' }, source.format(r, c, look), this.env, SMALL);
-      // What only other programs find out may be a share.
-      const shown = isKnown ? [style, ...looks].find(look => shows(v, look)) : undefined;
-      const own = shown ?? looks.at(-1) ?? style;
-      const fitting = own === style ? edit : { ...edit, style: own };
-      if (isKnown) this.fitted.set(fitting, v);
+      const looks = formatsFor(edit.v, v, numFmtId, source.format(r, c, brought)).map(id =>
+        withFormat(brought, id),
+      );
+      const shows = (look: number) =>
+        typeof v !== 'number' ||
+        (source.fits!(r, c, v, look) &&
+          isLegible({ t: 'n', v, raw: '' }, source.format(r, c, look), this.env, SMALL));
+      const style = looks.find(shows) ?? looks.at(-1)!;
+      const fitting = style === edit.style ? edit : { ...edit, style };
+      this.fitted.set(fitting, { v, brought });
       this.pending.set(key, fitting);
     }
   }

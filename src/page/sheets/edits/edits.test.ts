@@ -554,9 +554,9 @@ test('a new row of a list counts and looks as the one above', () => {
 
 test('what is typed into a plain cell is shown as it was typed', async () => {
   const styles =
-    '<numFmts><numFmt numFmtId="164" formatCode="#,##0 &quot;hộp&quot;"/></numFmts><fonts><font/><font/><font><b/></font></fonts><cellXfs><xf/><xf fontId="1"/><xf numFmtId="1"/><xf numFmtId="20"/><xf numFmtId="164"/><xf fontId="2"/></cellXfs>';
+    '<numFmts><numFmt numFmtId="164" formatCode="#,##0 &quot;hộp&quot;"/></numFmts><fonts><font/><font/><font><b/></font></fonts><cellXfs><xf/><xf fontId="1"/><xf numFmtId="1"/><xf numFmtId="20"/><xf numFmtId="164"/><xf fontId="2"/><xf numFmtId="49"/></cellXfs>';
   const row =
-    '<row r="1"><c r="A1"/><c r="B1" s="1"/><c r="C1" s="2"/><c r="D1"/><c r="E1" s="3"/><c r="AZ1" s="4"/><c r="BB1" s="5"><v>2027</v></c></row>';
+    '<row r="1"><c r="A1"/><c r="B1" s="1"/><c r="C1" s="2"/><c r="D1"/><c r="E1" s="3"/><c r="AZ1" s="4"/><c r="BB1" s="5"><v>2027</v></c><c r="BC1" s="6"/></row>';
   const book = await openBook(await workbook({ styles, sheet: `<sheetData>${row}</sheetData>` }), {
     locale: 'vi',
   });
@@ -672,6 +672,7 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [0, 11, '=H1-H1', undefined],
     [3, 5, '=F2*F3', withFormat(0, 3)], // tax below its rate
     [0, 52, '=SUM(AZ1:AZ1)', withFormat(0, 164)], // boxes
+    [0, 67, '=BC1', undefined], // in a cell for texts, other programs take it for one when it's changed
   ] as const) {
     cells.commit(r, c, formula);
     assert.equal(cells.held(r, c).style, style, formula);
@@ -683,10 +684,19 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
   cells.commit(1, 62, '400000');
   assert.equal(cells.held(1, 62).style, withFormat(0, 3), 'what follows a total is not in bold');
   cells.commit(0, 66, '2.000');
-  cells.commit(1, 66, '=XIRR(BO1:BO1,BO1:BO1)');
-  assert.equal(source.format(1, 66, cells.held(1, 66).style), '#,##0');
-  model.fitResults(() => new Map([[cellKey(1, 66), UNKNOWN]]));
-  assert.equal(source.format(1, 66, cells.held(1, 66).style), 'General', 'other programs may find a share');
+  for (const [formula, ...results] of [
+    ['=BO1*2', ['', '#,##0'], [2.5, '#,##0.00'], [4000, '#,##0']],
+    ['=XIRR(BO1:BO1,BO1:BO1)', [UNKNOWN, 'General']], // other programs may find a share
+    // Saved as 1, and 0.85 one day, it isn't to be shown as 1 still.
+    ['=BO1/2', [1, 'General'], [433.3333333, '#,##0.00'], [4000, '#,##0']],
+  ] as const) {
+    cells.hold(1, 66, { t: 'clear', raw: '', style: 0 });
+    cells.commit(1, 66, formula);
+    for (const [result, format] of results) {
+      model.fitResults(() => new Map([[cellKey(1, 66), result]]));
+      assert.equal(source.format(1, 66, cells.held(1, 66).style), format, `${formula} is ${result}`);
+    }
+  }
   model.cellsOf(1).commit(1, 0, '2.000');
   // By column, what is typed one below the other, and the format that the last of it has.
   for (const [i, [texts, format]] of (

@@ -1,5 +1,6 @@
 import { isRange, tokenTypes } from '@borgar/fx/xlsx';
 import { tokensOf } from '../formula/parse.ts';
+import { isUnknown, type Scalar } from '../formula/values.ts';
 import { isDateFmt, isTimeFmt } from '../numbers/codes.ts';
 import { amountFmt, DAY, DURATION } from './typed.ts';
 
@@ -32,11 +33,23 @@ export function formatGivenBy(formula: string, looksIn: (formula: string) => Num
   const { format, id } = looks.find(isExact) ?? looks[0]!;
   const isAlike = new Set(looks.map(({ format }) => kindOf(format))).size === 1;
   const isChosen = !isDateFmt(format) || /^(?:MAX|MIN)\([^()]*\)$/.test(formula);
-  if (id && isAdded && isAlike && isChosen) return id;
+  if (isAdded && isAlike && isChosen) return id;
   const grouped = looks.filter(({ format }) => /[#0],[#0]/.test(format));
   return grouped.length ? (grouped.some(isExact) ? 4 : 3) : 0;
 }
 const kindOf = (format: string) => amountFmt(format) ?? (format.includes('%') ? '%' : format);
+
+/**
+ * The formats that may show what a formula gives, by their numbers: the best one first, and last the one for all the rest. A
+ * quotient without thousands may be a share one day, even if it's 0 or 1 now, and so may what only other programs find out.
+ */
+export function formatsFor(formula: string, v: Scalar, own: number, format: string): number[] {
+  const isLarge = typeof v === 'number' && Math.abs(v) >= 1000;
+  const mayBeShare = isUnknown(v) || (formula.includes('/') && !isLarge);
+  const whole = amountFmt(format);
+  if (whole) return mayBeShare ? [0, whole + 1, 0] : [own, whole, whole + 1, 0];
+  return format !== '0%' ? [own] : mayBeShare ? [10] : [own, 10];
+}
 
 /** Whether a formula adds days to a day. */
 function isDay(formula: string, looksIn: (formula: string) => NumberLook[]): boolean {

@@ -12,7 +12,7 @@ const skip = { skip: withoutBrowser };
 
 /** Dates follow the language, amounts have their own look, and one text has two lines. */
 const STYLES =
-  '<fonts><font><sz val="11"/><name val="Calibri"/></font></fonts><cellXfs><xf/><xf numFmtId="14"/><xf numFmtId="4"/><xf><alignment wrapText="1"/></xf><xf numFmtId="3"/></cellXfs>';
+  '<fonts><font><sz val="11"/><name val="Calibri"/></font></fonts><cellXfs><xf/><xf numFmtId="14"/><xf numFmtId="4"/><xf><alignment wrapText="1"/></xf><xf numFmtId="3"/><xf numFmtId="7"/></cellXfs>';
 const text = (ref: string, content: string, more = '') =>
   `<c r="${ref}" t="inlineStr"${more}><is><t>${content}</t></is></c>`;
 const ROWS = `<sheetData>
@@ -1415,7 +1415,8 @@ test('an amount that its column has no room for is told in full', skip, async t 
     '<c r="A2"><f>A1/8</f><v>341250000.5</v></c>',
     '<c r="A3" s="2"><f>A1*1</f><v>2730000000</v></c>',
     '<c r="A4" s="4"><v>12730000</v></c>',
-    '<c r="A5"><v>12</v></c>',
+    '<c r="A5" s="5"><v>12345.67</v></c>',
+    '<c r="A6"><v>12</v></c>',
   ];
   const {
     page,
@@ -1425,11 +1426,11 @@ test('an amount that its column has no room for is told in full', skip, async t 
     sheet: `<sheetData>${cells.map((cell, i) => row(i + 1, cell)).join('')}</sheetData>`,
   });
   await page.locator('.xr-x').first().click();
-  for (const told of ['2,730,000,000', '341,250,000.5', '2,730,000,000.00', '12,730,000', '']) {
+  for (const told of ['2,730,000,000', '341,250,000.5', '2,730,000,000.00', '12,730,000', '$12,345.67', '']) {
     await eventually(async () => assert.equal(await page.locator('.xr-info').innerText(), told));
     await press('ArrowDown');
   }
-  assert.deepEqual((await seen()).slice(-2), ['12730000', '12'], 'and shown at least without its groups');
+  assert.deepEqual((await seen()).slice(-3), ['12730000', '12345.67', '12'], 'at least its digits are shown');
 });
 
 test('whoever types 45.200 is told that it is taken for 45.2', skip, async t => {

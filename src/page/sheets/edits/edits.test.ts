@@ -554,22 +554,23 @@ test('a new row of a list counts and looks as the one above', () => {
 
 test('what is typed into a plain cell is shown as it was typed', async () => {
   const styles =
-    '<numFmts><numFmt numFmtId="164" formatCode="#,##0 &quot;hộp&quot;"/></numFmts><fonts><font/><font/><font><b/></font></fonts><cellXfs><xf/><xf fontId="1"/><xf numFmtId="1"/><xf numFmtId="20"/><xf numFmtId="164"/><xf fontId="2"/><xf numFmtId="49"/></cellXfs>';
+    '<numFmts><numFmt numFmtId="164" formatCode="#,##0 &quot;hộp&quot;"/></numFmts><fonts><font/><font/><font><b/></font></fonts><cellXfs><xf/><xf fontId="1"/><xf numFmtId="1"/><xf numFmtId="20"/><xf numFmtId="164"/><xf fontId="2"/><xf numFmtId="49"/><xf numFmtId="7"/></cellXfs>';
   const row =
-    '<row r="1"><c r="A1"/><c r="B1" s="1"/><c r="C1" s="2"/><c r="D1"/><c r="E1" s="3"/><c r="AZ1" s="4"/><c r="BB1" s="5"><v>2027</v></c><c r="BC1" s="6"/></row>';
+    '<row r="1"><c r="A1"/><c r="B1" s="1"/><c r="C1" s="2"/><c r="D1"/><c r="E1" s="3"/><c r="AZ1" s="4"/><c r="BB1" s="5"><v>2027</v></c><c r="BC1" s="6"/><c r="BE1" s="7"><v>5</v></c></row>';
   const book = await openBook(await workbook({ styles, sheet: `<sheetData>${row}</sheetData>` }), {
     locale: 'vi',
   });
   const source = sourceOf(book, await book.loadSheet(0));
   const sheets = ['Một', 'Công nợ'].map(name => ({ ...book.sheets[0]!, name }));
-  const model = new CellEdits({
+  const deps: ConstructorParameters<typeof CellEdits>[0] = {
     date1904: () => false,
     locale: 'vi',
     source: () => source,
     locked: () => [],
     placesIn: (formula, sheet) => placesIn(formula, sheet, { sheets, definedNames: [] }),
     changed: () => {},
-  });
+  };
+  const model = new CellEdits(deps);
   const cells = model.cellsOf(0);
   const shown = (r: number, c: number) => {
     const edit = cells.held(r, c);
@@ -608,6 +609,8 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [5, 61, '20%', '20%'],
     [1, 51, '$500', '$500'], // among boxes
     [2, 51, '€20', '€20'],
+    [1, 56, '500.000 đ', '500,000'], // among dollars
+    [0, 68, '$1,250,000', '$1,250,000'], // without its sign it would be đồng
     [0, 7, '2/1/2026', '02/01/2026'],
     [1, 7, '30/2/2026', false],
     [0, 19, '15/1/27', '15/01/2027'],
@@ -656,6 +659,10 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     cells.commit(r, c, text);
     assert.equal(shown(r, c), expected, text);
   }
+  const english = new CellEdits({ ...deps, locale: 'en' }).cellsOf(0);
+  english.commit(0, 0, '$1.125');
+  const price = english.held(0, 0);
+  assert.equal(price.t === 'n' && price.v, 1.125);
   assert.equal(cells.held(0, 1).style, withFormat(1, 3), 'all else looks as before');
   cells.commit(0, 1, '0912 345 678');
   assert.equal(cells.editValue(0, 1), '0912 345 678', 'what is no amount there stays as it was typed');
@@ -686,6 +693,7 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
   cells.commit(0, 66, '2.000');
   for (const [formula, ...results] of [
     ['=BO1*2', ['', '#,##0'], [2.5, '#,##0.00'], [4000, '#,##0']],
+    ['=BQ1+BQ1', [2_500_000, '[$$-409]#,##0'], [12_345.67, '[$$-409]#,##0.00']], // with or without room
     ['=XIRR(BO1:BO1,BO1:BO1)', [UNKNOWN, 'General']], // other programs may find a share
     // Saved as 1, and 0.85 one day, it isn't to be shown as 1 still.
     ['=BO1/2', [1, 'General'], [433.3333333, '#,##0.00'], [4000, '#,##0']],

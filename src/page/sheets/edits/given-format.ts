@@ -2,7 +2,7 @@ import { isRange, tokenTypes } from '@borgar/fx/xlsx';
 import { tokensOf } from '../formula/parse.ts';
 import { isUnknown, type Scalar } from '../formula/values.ts';
 import { isDateFmt, isTimeFmt } from '../numbers/codes.ts';
-import { amountFmt, DAY, DURATION } from './typed.ts';
+import { amountFmt, DAY, DURATION, PLAIN } from './typed.ts';
 
 /** The number format of a cell, and its number. */
 export interface NumberLook {
@@ -47,8 +47,9 @@ export function formatsFor(formula: string, v: Scalar, own: number, format: stri
   const isLarge = typeof v === 'number' && Math.abs(v) >= 1000;
   const mayBeShare = isUnknown(v) || (formula.includes('/') && !isLarge);
   const whole = amountFmt(format);
-  if (whole) return mayBeShare ? [0, whole + 1, 0] : [own, whole, whole + 1, 0];
-  return format !== '0%' ? [own] : mayBeShare ? [10] : [own, 10];
+  if (!whole) return format !== '0%' ? [own] : mayBeShare ? [10] : [own, 10];
+  if (mayBeShare) return [0, whole + 1, 0];
+  return [own, whole, whole + 1, whole === PLAIN ? 0 : Number.isInteger(v) ? whole : whole + 1];
 }
 
 /** Whether a formula adds days to a day. */

@@ -8,6 +8,7 @@ import { asStored, asWritten } from '../formula/texts.ts';
 import { toText } from '../formula/values.ts';
 import { builtinFmt, isDateFmt, isTimeFmt, MONEY_FMTS } from '../numbers/codes.ts';
 import { formatNumber } from '../numbers/format.ts';
+import { MONTHS } from '../numbers/serial.ts';
 import { dayOrder, type Env, hasDecimalCommas, isGrouped, readTyped, typedText } from '../numbers/typed.ts';
 import { withFormat } from '../reader/styles.ts';
 import type { CellRef, CellSource, FontRecord } from '../types.ts';
@@ -105,6 +106,7 @@ export const DAY = 14;
 /** Hours beyond a day, too. */
 export const DURATION = 46;
 
+const NAMED_DAY = new RegExp(`^(?:\\d\\d?[- ](?:${MONTHS})|(?:${MONTHS}) \\d)[-, \\d]*$`, 'i');
 /** The format that a text of a share, a day or a time asks for. */
 function formatIdOf(text: string): number | undefined {
   if (/^[-+]?\d[\d.,]*\s*%$/.test(text)) return /[.,]\d/.test(text) ? 10 : 9;
@@ -112,11 +114,10 @@ function formatIdOf(text: string): number | undefined {
   if (half) return seconds ? 19 : 18;
   if (hours) return Number(hours) > 23 ? DURATION : seconds ? 21 : 20;
   const isDay = /^\d\d?\/\d\d?(?:\/(?:\d\d){1,2})?$|^\d\d?([.-])\d\d?\1\d{4}$|^\d{4}-\d\d?-\d\d?$/.test(text);
-  const isNamed = /^(?:\d\d?[- ][a-z]{3,9}\b|[a-z]{3,9} \d)[-, \d]*$/i.test(text);
-  return isDay || isNamed ? DAY : undefined;
+  return isDay || NAMED_DAY.test(text) ? DAY : undefined;
 }
 
-const PLAIN = 3;
+export const PLAIN = 3;
 /** The formats that amounts bring with them, by their signs. For decimals, the next one is for the same. */
 const AMOUNTS: [sign: RegExp, format: number][] = [
   [/[đ₫฿]|vnd|rp|idr|rupiah|r\$|brl|บาท|thb/iu, PLAIN],
@@ -131,14 +132,15 @@ export const amountFmt = (format: string): number | undefined =>
   AMOUNTS.find(([, id]) => [id, id + 1].map(builtinFmt).includes(format))?.[1];
 export const isMoney = (format: string): boolean => (amountFmt(format) ?? PLAIN) !== PLAIN;
 
-/** Whether a format for numbers would show $500 as if it were this country's money. */
-const lacks = (format: string, [sign, id]: (typeof AMOUNTS)[0], env: Env): boolean =>
-  id !== PLAIN && format !== '@' && !isDateFmt(format) && !sign.test(formatNumber(1, format, env));
+const moneyIn = (text: string): number | undefined => AMOUNTS.find(([sign]) => sign.test(text))?.[1];
+/** Whether a format for numbers would show an amount as if it were another country's money. */
+const isOther = (money: number, format: string, env: Env): boolean =>
+  format !== '@' && !isDateFmt(format) && (moneyIn(formatNumber(1, format, env)) ?? PLAIN) !== money;
 
 /**
  * What a text becomes in a style, as `read` says by the number format. In a cell without one it brings its own, as in other
  * programs: 8% is a share, a day a day, $5 is money, and an amount keeps its groups. An amount also gets its decimals there,
- * or loses its groups again, rather than being shown as another number or not at all.
+ * or loses its groups again, rather than being shown as another number or not at all. The sign of other money stays even so.
  */
 export function readInto(
   read: (format: string) => CellEdit,
@@ -150,15 +152,15 @@ export function readInto(
 ): CellEdit {
   const format = source.format(r, c, style);
   const known = amountFmt(format);
-  const money = AMOUNTS.find(([sign]) => sign.test(text));
-  const isOpen = source.fits && (known || format === 'General' || (money && lacks(format, money, env)));
+  const money = moneyIn(text);
+  const isOpen = source.fits && (known || format === 'General' || (money && isOther(money, format, env)));
   const id = isOpen && formatIdOf(text.trim());
   const brought = id ? read(builtinFmt(id)) : null;
   if (id && brought?.t === 'n') return { ...brought, style: withFormat(style, id) };
-  const whole = money?.[1] ?? known ?? PLAIN;
+  const whole = money ?? known ?? PLAIN;
   const isForeign = whole !== PLAIN;
-  // Whatever other amounts look like, nobody pays thousandths of a dollar.
-  const isCentless = /[.,]\d{3}(?!\d)/.test(text);
+  // Whatever other amounts look like, $1,300 is no dollar and thirty cents.
+  const isCentless = /,\d{3}(?!\d)/.test(text);
   const edit = read(isOpen && isForeign ? builtinFmt(isCentless ? whole : whole + 1) : format);
   if (!isOpen || edit.t !== 'n') return edit;
   // Where 2,250 may be two and a quarter, nobody should take 2250 for that.
@@ -166,7 +168,8 @@ export function readInto(
   const hasGroups = Math.abs(edit.v) >= 1000 && !isUnsure && /(?<!\d)\d{1,3}[.,]\d{3}(?!\d)/.test(text);
   const hasDecimals = !Number.isInteger(edit.v) && (isForeign || /[.,](?:\d\d?|\d{4,})\D*$/.test(text));
   const grouped = withFormat(style, hasDecimals || format === builtinFmt(whole + 1) ? whole + 1 : whole);
-  const isPlain = (format === 'General' && !hasGroups && !isForeign) || !source.fits!(r, c, edit.v, grouped);
+  const isPlain =
+    !isForeign && ((format === 'General' && !hasGroups) || !source.fits!(r, c, edit.v, grouped));
   const own = isPlain ? withFormat(style, 0) : grouped;
   return source.format(r, c, own) === format ? edit : { ...edit, style: own };
 }

@@ -56,7 +56,8 @@ export function fit(
     const format = condition?.numFmt ?? style.fmt;
     const shorter = isDateFmt(format) && formatNumber(value, format.replace(/yyyy/i, 'yy'), shown.book.env);
     const plain = text.replace(/,(?=\d{3})/g, ''); // a sum that has grown since its column was made
-    const short = fitting([text, shorter || plain], value, format, css, room, zoom);
+    const bare = plain.replace(/\p{Sc}/u, '').trim();
+    const short = fitting([text, shorter || plain, bare], value, format, css, room, zoom);
     const more = Math.max(0, measure(css, short) - room);
     // It may take the margin before it, unless an edited cell has its mark there.
     const left = shown.typed(own.r, own.c) === undefined ? Math.max(0, margin - more) : margin;

@@ -202,18 +202,22 @@ test('the right panel', { skip: withoutBrowser }, async t => {
     await page.locator('#rightPanel').waitFor();
   });
 
-  await t.test('tells what else goes with the history', async () => {
+  await t.test('tells what else goes with the history, and with the group', async () => {
     await page.evaluate(
       DAY_MS =>
         Object.assign(talvero, {
           getTasks: async () =>
-            ['open', 'doing', 'done', 'cancelled'].map(status => ({ taskId: status, chatId: '5', status })),
-          getEvents: async () => [-1, 1].map(days => ({ chatId: '5', at: Date.now() + days * DAY_MS })),
+            ['open', 'doing', 'done', 'cancelled'].map(status => ({ taskId: status, chatId: '3', status })),
+          getEvents: async () => [-1, 1].map(days => ({ chatId: '3', at: Date.now() + days * DAY_MS })),
         }),
       DAY_MS,
     );
-    await open('5');
-    await page.click('#rpClearLocal');
-    await page.getByText('This also removes 2 open tasks, 1 upcoming event.').waitFor();
+    await open('3');
+    const question = page.getByRole('dialog').filter({ hasText: '2 open tasks, 1 upcoming event' });
+    for (const button of ['#rpClearLocal', '#rpLeaveGroupBtn']) {
+      await page.click(button);
+      await question.getByRole('button', { name: 'Cancel' }).click();
+      await question.waitFor({ state: 'detached' });
+    }
   });
 });

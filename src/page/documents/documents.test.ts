@@ -328,11 +328,25 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await field.press('Enter');
     await page.locator('#modalDesc', { hasText: 'already exists' }).waitFor();
     assert.equal(await field.inputValue(), '12-QD');
+    // No table becomes a Word file by its name.
+    await field.fill('12-QD.docx');
+    await field.press('Enter');
+    const [cancel, sure] = ['Cancel', 'Rename'].map(text =>
+      page.locator('.dialog button', { hasText: text }),
+    );
+    await page.locator('.dialog', { hasText: 'from .csv to .docx?' }).waitFor();
+    await cancel!.click();
+    await page.locator('#modalDesc', { hasText: "ending needn't be typed" }).waitFor();
+    await field.press('Enter');
+    await page.locator('.dialog', { hasText: 'from .csv to .docx?' }).waitFor();
+    await sure!.click();
+    await page.locator('#modalDesc', { hasText: 'already exists' }).waitFor();
     await page.keyboard.press('Escape');
     await field.waitFor({ state: 'detached' });
     assert.deepEqual(await page.evaluate(() => calls.splice(0)), [
       ['rename', '12/QD'],
       ['rename', '12-QD'],
+      ['rename', '12-QD.docx'],
     ]);
   });
 

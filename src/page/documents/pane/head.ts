@@ -1,8 +1,10 @@
 /** What is said above the open document, and what can be done with it. */
 import type { FmFile, FmSource } from '../../../shared/bridge/library.ts';
+import { extensionOf, formatOf } from '../../../shared/file-formats.ts';
 import { openChatAtMessage } from '../../chat/open.ts';
 import { API, isDemo } from '../../state.ts';
 import { copyText } from '../../ui/copy.ts';
+import { confirmModal } from '../../ui/dialogs.ts';
 import { fileBadge } from '../../ui/file-badge.ts';
 import { fmtBytes, fmtDate } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
@@ -188,6 +190,14 @@ function openFileActions(button: HTMLElement) {
   );
 }
 
+/** It makes no other kind of file of it, and most can't be read any more. One that nothing knows is refused anyway. */
+async function mayChangeEnding({ ext }: FmFile, name: string): Promise<boolean> {
+  const next = extensionOf(name);
+  if (next === ext || !formatOf(next)) return true;
+  const title = t('fm.rename.ending', { ext, next });
+  return confirmModal({ title, desc: t('fm.rename.endingDesc'), act: t('fm.action.rename') });
+}
+
 async function renameFile() {
   const file = opened.file!;
   if (!(await mayDropEdits())) return;
@@ -195,7 +205,8 @@ async function renameFile() {
   const title = t('fm.action.rename');
   const answer = await askName(
     { title, desc: prompt, placeholder: prompt, value: file.name, act: title },
-    name => API.fm.rename(file.path, name),
+    async name =>
+      (await mayChangeEnding(file, name)) ? API.fm.rename(file.path, name) : { ok: false, error: 'invalid' },
     { invalid: 'fm.rename.invalid' },
   );
   if (!answer) return;

@@ -27,6 +27,9 @@ export function readTyped(typed: string, format: string, env: Env): number | nul
     .replace(/^−/, '-') // as web pages print it
     .replace(/(\.\d{3}|\d)[.,]-(?=\D*$)/, (_, end) => end + (end[0] === '.' ? ',00' : '.00')); // 150.000,- on receipts
   if (isTooLong(text)) return null;
+  // In a column of times, Indonesians and Thais mean 17:15 by 17.15, and nobody days.
+  if (isTimeFmt(format) && /^(?:[1-9]|\d\d)\.[0-5]\d$/.test(text))
+    return readMoment(text.replace('.', ':'), format, env);
   const amount = isOwnAmount(text, env) ? readAmount(text, 'General', env) : null;
   if (isDateFmt(format)) return amount ?? readMoment(text, format, env);
   if (format === 'General' || !/\d/.test(text)) return amount;

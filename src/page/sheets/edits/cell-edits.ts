@@ -5,8 +5,8 @@ import type { Place } from '../formula/moved.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import { asWritten, shiftFormula } from '../formula/texts.ts';
 import type { Scalar } from '../formula/values.ts';
-import { builtinFmt, DAY_FMT, isDateFmt, isTimeFmt } from '../numbers/codes.ts';
-import { serialOf } from '../numbers/serial.ts';
+import { builtinFmt, isDateFmt, isTimeFmt } from '../numbers/codes.ts';
+import { now } from '../numbers/serial.ts';
 import { readTyped } from '../numbers/typed.ts';
 import { cellAt, cellKey, decodeCell, inRange, refOf } from '../reader/references.ts';
 import { partsOfStyle, withFormat } from '../reader/styles.ts';
@@ -37,6 +37,8 @@ const NEAR = [-1, 1, -2, 2, -3, 3];
 /** So many rows of a list may leave a column blank, and it still goes on. */
 const MOST_BLANK = 100;
 
+/** So many days lie between those of a list at most; a deadline may be later. */
+const QUARTER = 90;
 /** What a result may lose when it's shown without decimals: a quarter of a box of a thousand is seen, half a đồng of a million isn't. */
 const SMALL = 1e-5;
 /** So many cells of a range are asked for their number format. */
@@ -297,11 +299,12 @@ export class SheetEdits implements EditableCells<CellEdit> {
   /** In January, days of December are still typed: they belong to the year of the list as long as this one's haven't come. */
   private yearBelow(r: number, c: number, text: string): number | undefined {
     const above = r < 0 ? null : this.held(r, c);
-    if (above?.t !== 'n' || !isDateFmt(this.typedInto(r, c).format)) return;
+    const format = above?.t === 'n' && this.typedInto(r, c).format;
+    if (!format || !isDateFmt(format)) return;
     const year = new Date().getFullYear() - 1;
-    const [next, last] = [undefined, year].map(year => readTyped(text, DAY_FMT, { ...this.env, year }));
-    if (next == null || last == null || next < serialOf(Date.now(), this.env.date1904)) return;
-    return Math.abs(last - above.v) < Math.abs(next - above.v) ? year : undefined;
+    const [next, last] = [undefined, year].map(year => readTyped(text, format, { ...this.env, year }));
+    if (next == null || last == null || next < now(this.env.date1904)) return;
+    return Math.abs(last - above.v) < QUARTER ? year : undefined;
   }
   /** The year at the head of a column is none. */
   private isAmount(r: number, c: number): boolean {

@@ -749,7 +749,7 @@ test('a day without its year belongs to the list, as long as it has not come', t
     ...source,
     value: () => ({ t: 'z', v: null }),
     formula: () => '',
-    format: () => 'dd/mm/yyyy',
+    format: (_, c) => (c ? 'm/d/yyyy' : 'dd/mm/yyyy'),
   };
   const model = new CellEdits({
     date1904: () => false,
@@ -759,15 +759,17 @@ test('a day without its year belongs to the list, as long as it has not come', t
     changed: () => {},
   });
   const cells = model.cellsOf(0);
-  for (const [above, text, expected] of [
+  for (const [above, text, expected, c = 0] of [
     ['20/12/2026', '31/12', '31/12/2026'],
+    ['12/20/2026', '12/1', '12/1/2026', 1],
+    ['20/12/2026', '1/7', '1/7/2027'], // a deadline
     ['20/12/2026', '2/1', '2/1/2027'],
     ['20/12/2026', '15/1', '15/1/2027'],
     ['20/11/2025', '2/1', '2/1/2027'],
     ['20/12/2026', '31/12/2027', '31/12/2027'],
   ] as const) {
-    for (const [r, typed] of [above, text, expected].entries()) cells.commit(r, 0, typed);
-    const [typed, meant] = [1, 2].map(r => cells.held(r, 0));
+    for (const [r, typed] of [above, text, expected].entries()) cells.commit(r, c, typed);
+    const [typed, meant] = [1, 2].map(r => cells.held(r, c));
     assert.ok(typed!.t === 'n' && meant!.t === 'n' && typed!.v === meant!.v, `${text} below ${above}`);
   }
 });

@@ -140,7 +140,7 @@ export const BASICS = {
   EXACT: fn(['text', 'text'], (item, other) => item === other),
 
   TODAY: fn([], () => Math.floor(now())),
-  NOW: fn([], now),
+  NOW: fn([], () => now()),
   WEEKDAY: fn(
     ['day', 'number?'],
     (serial, type = 1) => weekday(serial, type),

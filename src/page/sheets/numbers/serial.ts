@@ -13,7 +13,7 @@ export const dateOf = (serial: number, date1904 = false): Date =>
 export const MONTHS =
   'jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sep(?:tember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?';
 /** The moment now, on the clock that the user sees. */
-export function now(): number {
+export function now(date1904 = false): number {
   const date = new Date();
-  return serialOf(date.getTime() - date.getTimezoneOffset() * 60_000);
+  return serialOf(date.getTime() - date.getTimezoneOffset() * 60_000, date1904);
 }

@@ -60,6 +60,20 @@ test('search in the messages of every chat', { skip: withoutBrowser }, async t =
     );
   });
 
+  await t.test('shows the place where the words are', async () => {
+    const long = 'Chào chị, em gửi lại bảng giá, còn Hợp đồng thuê xe thì mai ký';
+    const thai = `${'ก'.repeat(20)}ที่นี่สัญญา`;
+    for (const [query, text, line] of [
+      ['hợp đồng', long, '…giá, còn Hợp đồng thuê xe thì mai ký'],
+      ['em gửi', long, long],
+      ['สัญญา', thai, `…${'ก'.repeat(6)}ที่นี่สัญญา`],
+    ] as const) {
+      await type(query);
+      await answer(query, text);
+      await eventually(async () => assert.deepEqual(await found.allTextContents(), [line]));
+    }
+  });
+
   await t.test('has nothing of what has no chat', async () => {
     await type('khám');
     await answer('khám', 'khám răng', 'self');

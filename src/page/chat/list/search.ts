@@ -35,22 +35,25 @@ export function updateGlobalSearch(text: string) {
   const query = isListShown() ? text.trim() : '';
   isAnswered = false;
   find(query);
-  if (!query) show([]);
+  if (!query) show(query, []);
 }
 
 const find = searchSoon(async (query, isWanted) => {
   const found = (await answerOf(API.searchMessages(query))) ?? [];
   if (!isWanted()) return;
   isAnswered = true;
-  show(found);
+  show(query, found);
   if (!aiUsable('embed')) return;
   const related = await quietly(API.searchSemantic(query)); // what was found by words is enough without it
-  if (related && isWanted()) show(found, related);
+  if (related && isWanted()) show(query, found, related);
 }, WAIT_MS);
 
-function show(found: StoredMessage[], related: StoredMessage[] = []) {
+function show(query: string, found: StoredMessage[], related: StoredMessage[] = []) {
   const known = new Set(found.map(({ id }) => id));
-  const rows = hitRows(found, MAX_HITS);
+  const rows = hitRows(
+    found.map(hit => fromWords(hit, query)),
+    MAX_HITS,
+  );
   const relatedRows = hitRows(
     related.filter(({ id }) => !known.has(id)),
     MAX_RELATED,
@@ -66,6 +69,17 @@ function show(found: StoredMessage[], related: StoredMessage[] = []) {
       ${section(html`${t('search.relatedHeading')} ${aiCloudBadge()}`, relatedRows)}
     `,
   );
+}
+
+/** A line has room for so much before the words. */
+const MOST_BEFORE = 12;
+
+/** The beginning of a long message doesn't tell why it was found. */
+function fromWords(hit: StoredMessage, query: string): StoredMessage {
+  const at = hit.text.toLowerCase().indexOf(query.toLowerCase());
+  if (at <= MOST_BEFORE) return hit;
+  const before = hit.text.slice(at - MOST_BEFORE, at).replace(/^(\S*\s+|[\p{M}\udc00-\udfff]+)/u, '');
+  return { ...hit, text: `…${before}${hit.text.slice(at)}` };
 }
 
 /** What has no chat to open, such as the personal calendar, is found on its own screen. */

@@ -99,16 +99,25 @@ function origin(file: FmFile, source: FmSource): Html {
     ${icon('inbox', 14)}<span class="ellipsis">${text}</span></span>`;
 }
 
-/** Where there is little room only the sign is seen. */
+/** Where there is little room only the sign is seen. It is as wide as with its other text. */
 export const action = (
   what: string,
   sign: IconName,
   text: string,
   look = '',
   more: Html | false = false,
+  otherText = '',
 ): Html =>
   html`<button class="button ${look}" data-key="${what}" data-do="${what}" ${more} title="${text}" aria-label="${text}">
-    ${icon(sign, 16)}<span>${text}</span></button>`;
+    ${icon(sign, 16)}<span data-other="${otherText}">${text}</span></button>`;
+
+/** The first key changes it, but leaves the document below where the next click aims. */
+function endButton(dirty: boolean): Html {
+  const [end, discard] = [t('fm.action.endEdit'), t('fm.action.discard')];
+  return dirty
+    ? action('discard', 'undo-2', discard, '', false, end)
+    : action('discard', 'check', end, '', false, discard);
+}
 
 function actions(file: FmFile): Html[] {
   const { editing, dirty } = opened;
@@ -123,10 +132,7 @@ function actions(file: FmFile): Html[] {
       (file.ext === 'doc'
         ? action('save', 'file-plus', t('fm.doc.saveAsDocx'), 'solid', !dirty && html`disabled`)
         : action('save', 'save', t('fm.action.save'), 'solid', !dirty && html`disabled`)),
-    editing &&
-      (dirty
-        ? action('discard', 'undo-2', t('fm.action.discard'))
-        : action('discard', 'check', t('fm.action.endEdit'))),
+    editing && endButton(dirty),
     !editing &&
       !history.file &&
       FileViewer.canEdit(file) &&

@@ -353,6 +353,21 @@ test('a drive that takes nothing for long keeps nobody at a document', { skip: w
   await question.waitFor();
 });
 
+test('the first key leaves the document where the next click aims', { skip: withoutBrowser }, async t => {
+  const { page } = await openScripted(t, prepare);
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await page.click('#railFiles');
+  await page.locator('.file-row', { hasText: 'b.txt' }).click();
+  await page.click('#filesHead [data-do="edit"]');
+  const width = () => page.locator('.head-actions').evaluate(element => element.clientWidth);
+  const end = page.locator('[data-do="discard"]');
+  await end.getByText('Done editing').waitFor();
+  const before = await width();
+  await page.locator('#filesBody textarea').fill('new');
+  await end.getByText('Discard changes').waitFor();
+  assert.equal(await width(), before, 'no button goes into another line');
+});
+
 test('a look into the chat leaves the document where it is read', { skip: withoutBrowser }, async t => {
   const { page } = await openScripted(t, prepare);
   await page.evaluate(() => {

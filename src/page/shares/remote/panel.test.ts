@@ -1,11 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openScripted } from '../../../../test/kit/demo.ts';
+import { eventually } from '../../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
 
 declare const talvero: any;
-/** The documents that the colleague was asked for. */
-declare const previewed: string[];
 
 test("a colleague's folder and document are as they were when the user comes back", {
   skip: withoutBrowser,
@@ -13,10 +12,11 @@ test("a colleague's folder and document are as they were when the user comes bac
   const { page } = await openScripted(t, () => {
     const { remote } = talvero.fm;
     const { preview } = remote;
-    Object.assign(globalThis, { previewed: [] });
+    let hasTime = false;
     remote.preview = async (...file: string[]) => {
-      previewed.push(file[2]!);
-      return previewed.length > 1 ? preview(...file) : { ok: false, error: 'busy', retryMs: 1 };
+      if (hasTime) return preview(...file);
+      hasTime = true;
+      return { ok: false, error: 'busy', retryMs: 1 };
     };
     remote.readText = async () => ({ ok: true, text: 'a line\n'.repeat(500), mtimeMs: 1 });
   });
@@ -42,7 +42,6 @@ test("a colleague's folder and document are as they were when the user comes bac
   await row.waitFor();
   const places = await Promise.all([list, text].map(at => at.evaluate(({ scrollTop }) => scrollTop)));
   assert.deepEqual(places, [4_500, 700]);
-  assert.equal(await page.evaluate(() => previewed.length), 2);
 
   // Until the next frame the rows are older than the list, and nothing is fetched in the place of another document.
   await list.evaluate(element => {
@@ -68,12 +67,13 @@ test('what was downloaded before the colleague saved it again is not what is sen
   const { page } = await openScripted(t, () => {
     const { remote } = talvero.fm;
     const { preview } = remote;
-    let changed = 0;
-    Object.assign(globalThis, { saveAgain: () => (changed += 5_000) });
+    let version = 0;
+    Object.assign(globalThis, { saveAgain: () => version++ });
     remote.preview = async (...file: string[]) => {
       const copy = await preview(...file);
-      return { ...copy, mtimeMs: copy.mtimeMs + changed };
+      return { ...copy, mtimeMs: copy.mtimeMs + 5_000 * version };
     };
+    remote.readText = async () => ({ ok: true, text: `version ${version}`, mtimeMs: 1 });
   });
   await page.click('#railFiles');
   await page.getByRole('tab', { name: 'Colleagues' }).click();
@@ -88,8 +88,15 @@ test('what was downloaded before the colleague saved it again is not what is sen
   await page.evaluate(() => (globalThis as any).saveAgain());
   await row('Chung tu 00008').click();
   await row('Chung tu 00004').click();
-  await page.locator('#remoteBody .fv-text').waitFor();
+  const text = page.locator('#remoteBody .fv-text');
+  await text.waitFor();
   await button('Download').waitFor();
   assert.equal(await button('Show in folder').count(), 0);
   await page.locator('#remoteList .chip.ok').waitFor({ state: 'detached' });
+
+  // Nor is it what is read after a look into the chat.
+  await page.click('#railChat');
+  await page.evaluate(() => (globalThis as any).saveAgain());
+  await page.click('#railFiles');
+  await eventually(async () => assert.equal(await text.inputValue(), 'version 2'));
 });

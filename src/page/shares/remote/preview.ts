@@ -68,14 +68,34 @@ export async function openPreview(file: RemoteFile, { again = false } = {}) {
   if (preview.state === 'loading') await fetchCopy(file);
 }
 
+const askForCopy = ({ peerId, shareId, path }: RemoteFile) =>
+  answered(API.fm.remote.preview(peerId, shareId, path));
+type Copy = Extract<Awaited<ReturnType<typeof askForCopy>>, { ok: true }>;
+
 async function fetchCopy(file: RemoteFile) {
   const mine = turn;
-  const { peerId, shareId, path, ext } = file;
-  const answer = await answered(API.fm.remote.preview(peerId, shareId, path));
+  const answer = await askForCopy(file);
   if (mine !== turn) return void (answer.ok && quietly(release(answer.token)));
   if (!answer.ok) return refuse(answer);
-  token = answer.token;
-  const { name, size, mtimeMs } = answer;
+  await show(file, answer);
+}
+
+/** Whoever comes back reads on, unless the colleague has saved the document since. */
+async function fetchNewer(file: RemoteFile) {
+  const mine = turn;
+  const answer = await askForCopy(file);
+  if (!answer.ok) return; // away or busy: what was there is still worth reading
+  const isSame = answer.size === file.size && answer.mtimeMs === file.mtimeMs;
+  if (isSame || mine !== turn || !place.isShown) return void quietly(release(answer.token));
+  drop();
+  await show(file, answer);
+}
+
+async function show(file: RemoteFile, copy: Copy) {
+  const mine = turn;
+  token = copy.token;
+  const { name, size, mtimeMs } = copy;
+  const { ext } = file;
   // The colleague may have saved it since the folder was listed: what was downloaded before is another file then.
   Object.assign(preview, { state: 'shown', refusal: null, file: { ...file, size, mtimeMs } });
   listAnew(preview.file!);
@@ -123,4 +143,4 @@ export function closePreview() {
 }
 /** Nobody looks any more. Who was reading finds the document at the same place again. */
 export const pausePreview = () => viewer || drop();
-export const resumePreview = () => viewer || openAgain();
+export const resumePreview = () => (viewer ? void fetchNewer(preview.file!) : openAgain());

@@ -1478,6 +1478,6 @@ test('a formula looks like the amounts it counts with, where that shows its resu
   await eventually(async () => assert.deepEqual(await seen(), shown, 'read again'));
   assert.match(
     await part('xl/styles.xml'),
-    /<numFmts[^>]*><numFmt [^>]*"\[\$\$-409\]#,##0"\/><\/numFmts><fonts>/,
+    /<numFmts[^>]*><numFmt [^>]*"&quot;\$&quot;#,##0"\/><\/numFmts><fonts>/,
   );
 });

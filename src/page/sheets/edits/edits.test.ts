@@ -613,6 +613,8 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [2, 51, '€20', '€20'],
     [1, 56, '500.000 đ', '500,000'], // among dollars
     [0, 68, '$1,250,000', '$1,250,000'], // without its sign it would be đồng
+    [1, 68, '฿500', '฿500'],
+    [2, 68, 'US$ 500', false],
     [0, 7, '2/1/2026', '02/01/2026'],
     [1, 7, '30/2/2026', false],
     [0, 19, '15/1/27', '15/01/2027'],
@@ -695,7 +697,7 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
   cells.commit(0, 66, '2.000');
   for (const [formula, ...results] of [
     ['=BO1*2', ['', '#,##0'], [2.5, '#,##0.00'], [4000, '#,##0']],
-    ['=BQ1+BQ1', [2_500_000, '[$$-409]#,##0'], [12_345.67, '[$$-409]#,##0.00']], // with or without room
+    ['=BQ1+BQ1', [2_500_000, '"$"#,##0'], [12_345.67, '"$"#,##0.00']], // with or without room
     ['=XIRR(BO1:BO1,BO1:BO1)', [UNKNOWN, 'General']], // other programs may find a share
     // Saved as 1, and 0.85 one day, it isn't to be shown as 1 still.
     ['=BO1/2', [1, 'General'], [433.3333333, '#,##0.00'], [4000, '#,##0']],
@@ -724,7 +726,7 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
       [['7:30', '8:00', '=SUM(AM1:AM2)*24'], 'General'],
       [['7:30', '17:00', 'An', '=AN2-AN1'], '[h]:mm:ss'],
       [["=SUM('Công nợ'!A1:A4)"], '#,##0'],
-      [['$1,300', '$450.50', '=SUM(AP1:AP2)'], '[$$-409]#,##0.00'],
+      [['$1,300', '$450.50', '=SUM(AP1:AP2)'], '"$"#,##0.00'],
       [['$1,300', '26.000', '=AQ1*AQ2'], '#,##0'],
       [['8%', '7,5%', '=1-SUM(AR1:AR2)'], '0.00%'],
       [['8%', '12', '=AS1*AS2'], 'General'],

@@ -6,10 +6,18 @@ import { type FormulaFault, formulaFault, readsItself, righted, unclearComma } f
 import { tokensOf } from '../formula/parse.ts';
 import { asStored, asWritten } from '../formula/texts.ts';
 import { toText } from '../formula/values.ts';
-import { builtinFmt, isDateFmt, isTimeFmt, MONEY_FMTS } from '../numbers/codes.ts';
+import { builtinFmt, isDateFmt, isTimeFmt, moneyFmt } from '../numbers/codes.ts';
 import { formatNumber } from '../numbers/format.ts';
 import { MONTHS } from '../numbers/serial.ts';
-import { dayOrder, type Env, hasDecimalCommas, isGrouped, readTyped, typedText } from '../numbers/typed.ts';
+import {
+  dayOrder,
+  type Env,
+  hasDecimalCommas,
+  isGrouped,
+  isHomeMoney,
+  readTyped,
+  typedText,
+} from '../numbers/typed.ts';
 import { withFormat } from '../reader/styles.ts';
 import type { CellRef, CellSource, FontRecord } from '../types.ts';
 
@@ -117,25 +125,26 @@ function formatIdOf(text: string): number | undefined {
   return isDay || NAMED_DAY.test(text) ? DAY : undefined;
 }
 
+/** The format that amounts bring with them. For decimals, the next one is for the same, as with `moneyFmt`. */
 export const PLAIN = 3;
-/** The formats that amounts bring with them, by their signs. For decimals, the next one is for the same. */
-const AMOUNTS: [sign: RegExp, format: number][] = [
-  [/[đ₫฿]|vnd|rp|idr|rupiah|r\$|brl|บาท|thb/iu, PLAIN],
-  [/\$|usd/i, MONEY_FMTS],
-  [/€|eur/i, MONEY_FMTS + 2],
-  [/£/, MONEY_FMTS + 4],
-  [/¥/, MONEY_FMTS + 6],
-  [/₩/, MONEY_FMTS + 8],
-];
 /** The one without decimals; undefined for a format that doesn't go again with what is typed. */
-export const amountFmt = (format: string): number | undefined =>
-  AMOUNTS.find(([, id]) => [id, id + 1].map(builtinFmt).includes(format))?.[1];
+export function amountFmt(format: string): number | undefined {
+  const found = /^(?:"(\p{Sc})")?#,##0(?:\.00)?$/u.exec(format);
+  return found ? (found[1] ? moneyFmt(found[1]) : PLAIN) : undefined;
+}
 export const isMoney = (format: string): boolean => (amountFmt(format) ?? PLAIN) !== PLAIN;
 
-const moneyIn = (text: string): number | undefined => AMOUNTS.find(([sign]) => sign.test(text))?.[1];
+/** The format for the money that an amount names. This country's own needs no sign. */
+function moneyIn(text: string, env: Env): number | undefined {
+  if (isHomeMoney(text, env)) return PLAIN;
+  const [sign] = /(?<!\p{L})\p{Sc}|usd|eur/iu.exec(text) ?? [];
+  return sign ? moneyFmt({ usd: '$', eur: '€' }[sign.toLowerCase()] ?? sign) : undefined;
+}
 /** Whether a format for numbers would show an amount as if it were another country's money. */
 const isOther = (money: number, format: string, env: Env): boolean =>
-  format !== '@' && !isDateFmt(format) && (moneyIn(formatNumber(1, format, env)) ?? PLAIN) !== money;
+  format !== '@' &&
+  !isDateFmt(format) &&
+  (moneyIn(formatNumber(1, format, env).trim(), env) ?? PLAIN) !== money;
 
 /**
  * What a text becomes in a style, as `read` says by the number format. In a cell without one it brings its own, as in other
@@ -152,7 +161,7 @@ export function readInto(
 ): CellEdit {
   const format = source.format(r, c, style);
   const known = amountFmt(format);
-  const money = moneyIn(text);
+  const money = moneyIn(text.trim(), env);
   const isOpen = source.fits && (known || format === 'General' || (money && isOther(money, format, env)));
   const id = isOpen && formatIdOf(text.trim());
   const brought = id ? read(builtinFmt(id)) : null;

@@ -51,16 +51,18 @@ for (const [first, last] of [
 ] as const)
   for (let id = first; id <= last; id++) BUILTIN_FMT.set(id, DAY_FMT);
 /**
- * From here on, other countries' money, without decimals and with them. No workbook has so many formats; it gives them
- * numbers of its own when it's saved.
+ * From here on, money with its sign. No workbook has so many formats; it gives these numbers of its own when it's saved.
  */
 export const MONEY_FMTS = 30_000;
-for (const [i, sign] of ['$-409', '€-2', '£-809', '¥-411', '₩-412'].entries())
-  for (const [k, digits] of ['#,##0', '#,##0.00'].entries())
-    BUILTIN_FMT.set(MONEY_FMTS + 2 * i + k, `[$${sign}]${digits}`);
+/** Without decimals; the next one is with them. */
+export const moneyFmt = (sign: string): number => MONEY_FMTS + 2 * sign.charCodeAt(0);
 
 /** What an id means that the workbook itself doesn't define. */
-export const builtinFmt = (id: number): string => BUILTIN_FMT.get(id) ?? 'General';
+export function builtinFmt(id: number): string {
+  const sign = id < MONEY_FMTS ? '' : String.fromCharCode((id - MONEY_FMTS) / 2);
+  if (/\p{Sc}/u.test(sign)) return `"${sign}"#,##0${id % 2 ? '.00' : ''}`;
+  return BUILTIN_FMT.get(id) ?? 'General';
+}
 
 /** Charts store the usual dates, which have no code of their own, as Americans write them. */
 export const chartFmt = (code: string): string => code.replace(/^m\/d\/yy(?:yy)?(?=$| h:mm$)/, DAY_FMT);

@@ -78,6 +78,9 @@ const MONEY = new Map([
   ['pt', beside('r\\$|brl')],
   ['th', beside('บาท|thb|฿')],
 ]);
+const homeMoney = (text: string, { locale }: Env) =>
+  MONEY.get(locale) ?? [...MONEY.values()].find(money => money.test(text));
+export const isHomeMoney = (text: string, env: Env): boolean => !!homeMoney(text, env)?.test(text);
 const OTHER_MONEY = beside('\\p{Sc}|usd|eur');
 
 /** Accountants write negative amounts so. Elsewhere they are numbers in a list. */
@@ -85,7 +88,7 @@ const ITEM = /^\(\d\d?(?:\.\d)?\)$/;
 
 /** Where no format says so, nobody can tell a share, a section or another country's money from a text. */
 function isOwnAmount(text: string, env: Env): boolean {
-  const money = MONEY.get(env.locale) ?? [...MONEY.values()].find(money => money.test(text));
+  const money = homeMoney(text, env);
   const amount = money ? text.replace(money, '') : text;
   if (ITEM.test(amount)) return !!env.isBelowAmount;
   return /^(?:[-+]?[\d.,]+(?:e[-+]?\d+)?|\([\d.,]+\))$/i.test(amount);

@@ -66,7 +66,10 @@ function declareFormats(styles: number[], root: XmlNode, xml: Splicer): Readonly
     const code = builtinFmt(id);
     const same = known.map(({ attrs }) => attrMap(attrs)).find(a => a.get('formatCode') === code);
     ids.set(id, same ? Number(same.get('numFmtId')) : ++last);
-    if (!same) texts.push(`<${prefix}numFmt numFmtId="${last}" formatCode="${xmlEsc(code)}"/>`);
+    if (!same)
+      texts.push(
+        `<${prefix}numFmt numFmtId="${last}" formatCode="${xmlEsc(code).replaceAll('"', '&quot;')}"/>`,
+      );
   }
   if (texts.length === known.length) return ids;
   const { start, end } = list ?? { start: root.openEnd, end: root.openEnd };

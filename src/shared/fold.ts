@@ -8,6 +8,12 @@ export const fold = (text: string): string =>
     .replace(/[\u0300-\u036f]+/g, '')
     .replaceAll('đ', 'd');
 
+/** Of those found by a folded text whoever is most likely meant comes first: Hoài An by "an", and not each Văn. */
+export function namedFirst<T extends { name: string }>(found: readonly T[], wanted: string): T[] {
+  const isNamed = ({ name }: T) => ` ${fold(name)}`.includes(` ${wanted}`);
+  return [...found.filter(isNamed), ...found.filter(one => !isNamed(one))];
+}
+
 /** Tells of each word that somebody looks for whether a folded text holds it. */
 export const wordsSought = (query: string) => query.split(/\s+/).filter(Boolean).map(soughtIn);
 

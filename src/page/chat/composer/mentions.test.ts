@@ -5,6 +5,7 @@ import { collectMentions, mentionChoices, splitMentions, unfinishedMention } fro
 const ALL = 'Tất cả';
 const an = { deviceId: 'a', name: 'An' };
 const anh = { deviceId: 'b', name: 'Anh Thư' };
+const hoan = { deviceId: 'c', name: 'Trần Hoàn' };
 const me = { deviceId: 'me', name: 'Minh Châu' };
 
 for (const [text, offered] of [
@@ -26,6 +27,10 @@ for (const [text, offered] of [
 
 test('one other member alone is not everyone', () => {
   assert.deepEqual(mentionChoices('@', [an], ALL), { everyone: false, members: [an] });
+});
+
+test('a name that begins like the word comes before one that only holds it', () => {
+  assert.deepEqual(mentionChoices('@an', [hoan, an], ALL)?.members, [an, hoan]);
 });
 
 test('a chosen name replaces only the word that is being written', () => {

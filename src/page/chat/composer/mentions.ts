@@ -1,6 +1,6 @@
 /** Finds the people that a text of a group names with "@". */
 
-import { fold } from '../../../shared/fold.ts';
+import { fold, namedFirst } from '../../../shared/fold.ts';
 import type { GroupMember } from '../../../shared/people.ts';
 
 const UNFINISHED = /@([^\s@]*)$/;
@@ -24,9 +24,10 @@ export function mentionChoices(
 ): MentionChoices | null {
   const query = mentionQuery(text);
   if (query === null) return null;
+  const found = others.filter(member => fold(member.name).includes(query));
   const choices = {
     everyone: others.length > 1 && fold(everyone).includes(query),
-    members: others.filter(member => fold(member.name).includes(query)),
+    members: namedFirst(found, query),
   };
   return choices.everyone || choices.members.length ? choices : null;
 }

@@ -1,6 +1,6 @@
 /** The conversation list in the second column. */
 
-import { fold } from '../../../shared/fold.ts';
+import { fold, namedFirst } from '../../../shared/fold.ts';
 import { keysOf } from '../../../shared/keys.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import {
@@ -40,10 +40,7 @@ const FILTERS = {
 } satisfies Record<string, (chat: ChatRecord) => boolean>;
 type Filter = keyof typeof FILTERS;
 
-/**
- * What the list shows in a tab for a search text; the assistant's chats have no tabs. Whoever looks for "an" means Hoài An
- * before all those with Văn in their names.
- */
+/** What the list shows in a tab for a search text; the assistant's chats have no tabs. */
 export function shownChats(filter: Filter, text: string): ChatRecord[] {
   const wanted = fold(text);
   const isAssistant = state.railMode === 'assistant';
@@ -54,8 +51,7 @@ export function shownChats(filter: Filter, text: string): ChatRecord[] {
       (!wanted || fold(chat.name).includes(wanted)) &&
       (isAssistant || FILTERS[filter](chat)),
   );
-  const begins = ({ name }: ChatRecord) => ` ${fold(name)}`.includes(` ${wanted}`);
-  return wanted ? [...shown.filter(begins), ...shown.filter(chat => !begins(chat))] : shown;
+  return wanted ? namedFirst(shown, wanted) : shown;
 }
 
 /** For screen readers, beside what says the same or enough to the eye. */

@@ -225,21 +225,24 @@ export class SheetEdits implements EditableCells<CellEdit> {
   private readonly looksIn = (formula: string): NumberLook[] =>
     this.deps.placesIn!(formula, this.sheet).flatMap(({ sheet, area }) => this.others(sheet).looksOf(area));
   /** Amounts without room for their groups count as if they had them. */
-  private lookOf(r: number, c: number): NumberLook {
+  private lookOf(r: number, c: number): NumberLook | [] {
     const { format } = this.typedInto(r, c);
+    if (format === '@') return [];
     if (format !== 'General') return { format, id: this.source!.formatId!(r, c, this.newStyle(r, c)) };
     const edit = this.at(r, c);
     const v = edit?.t === 'n' ? edit.v : edit ? this.fitted.get(edit)?.v : this.source!.value(r, c).v;
-    const isLarge = typeof v === 'number' && !this.source!.fits!(r, c, v, withFormat(0, 3));
-    return isLarge ? { format: builtinFmt(3), id: 3 } : { format, id: 0 };
+    if (typeof v !== 'number') return [];
+    return this.source!.fits!(r, c, v, withFormat(0, 3))
+      ? { format, id: 0 }
+      : { format: builtinFmt(3), id: 3 };
   }
-  /** Those of the first cells that have a format for numbers. */
+  /** Those of the first cells that hold numbers, or have a format for them. */
   private looksOf({ r0, c0, r1, c1 }: Range): NumberLook[] {
     const width = c1 - c0 + 1;
     const count = this.source ? Math.min(MOST_ASKED, (r1 - r0 + 1) * width) : 0;
     return Array.from({ length: count }, (_, i) =>
       this.lookOf(r0 + Math.floor(i / width), c0 + (i % width)),
-    ).filter(({ format }) => format !== 'General' && format !== '@');
+    ).flat();
   }
 
   /**

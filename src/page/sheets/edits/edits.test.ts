@@ -678,11 +678,15 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [0, 1, 2, 3, 4].map(r => shown(r, 25)),
     ['1,500,000', '10%', '-150,000', '1,350,000', '$1,300'],
   );
+  cells.commit(5, 72, '2.000');
+  cells.commit(5, 73, '1985');
   for (const [r, c, formula, style] of [
     [0, 10, '=H1+30', withFormat(0, 14)], // a later day
     [0, 11, '=H1-H1', undefined],
     [3, 5, '=F2*F3', withFormat(0, 3)], // tax below its rate
     [0, 52, '=SUM(AZ1:AZ1)', withFormat(0, 164)], // boxes
+    [0, 69, '=VLOOKUP(5,BT1:BU9,2,0)', withFormat(0, 3)],
+    [0, 70, '=VLOOKUP(5,BT1:BV9,3,0)', undefined], // a price, or a year
     [0, 67, '=BC1', undefined], // in a cell for texts, other programs take it for one when it's changed
   ] as const) {
     cells.commit(r, c, formula);

@@ -4,13 +4,15 @@ import { isUnknown, type Scalar } from '../formula/values.ts';
 import { isDateFmt, isTimeFmt } from '../numbers/codes.ts';
 import { amountFmt, DAY, DURATION, PLAIN } from './typed.ts';
 
-/** The number format of a cell, and its number. */
+/** The number format of a cell, and its number; 0 for none. */
 export interface NumberLook {
   format: string;
   id: number;
 }
 
 const GIVES_DAY = /\b(?:TODAY|NOW|DATE|EDATE|EOMONTH|WORKDAY)\((?:[^()]|\(\))*\)/g;
+/** Among cells of several looks, nobody knows which one these find: a year of birth isn't 1,985. */
+const FINDS = /\b(?:[VHX]?LOOKUP|INDEX|OFFSET|INDIRECT|CHOOSE)\(/;
 /** Parts of a formula that only adds or chooses. */
 const ADDS = /^(?:[-+(),\s]+|\d+|SUM|SUBTOTAL|MAX|MIN)$/;
 const isSum = (formula: string): boolean =>
@@ -25,8 +27,9 @@ export const mayBeAlike = (formula: string): boolean =>
  */
 export function formatGivenBy(formula: string, looksIn: (formula: string) => NumberLook[]): number {
   if (isDay(formula, looksIn)) return DAY;
-  const looks = looksIn(formula);
-  if (!looks.length) return 0;
+  const read = looksIn(formula);
+  const looks = read.filter(({ id }) => id);
+  if (!looks.length || (looks.length < read.length && FINDS.test(formula))) return 0;
   const isAdded = isSum(formula.replace(/^AVERAGE(?=\()/, 'SUM'));
   if (isAdded && looks.every(({ format }) => isTimeFmt(format))) return DURATION;
   const isExact = ({ format }: NumberLook) => /0\.0/.test(format);

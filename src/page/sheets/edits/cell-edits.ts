@@ -6,7 +6,7 @@ import type { Changed } from '../formula/sheet-values.ts';
 import { asWritten, shiftFormula } from '../formula/texts.ts';
 import type { Scalar } from '../formula/values.ts';
 import { builtinFmt, isDateFmt, isTimeFmt } from '../numbers/codes.ts';
-import { now } from '../numbers/serial.ts';
+import { dateOf, now } from '../numbers/serial.ts';
 import { readTyped } from '../numbers/typed.ts';
 import { cellAt, cellKey, decodeCell, inRange, refOf } from '../reader/references.ts';
 import { partsOfStyle, withFormat } from '../reader/styles.ts';
@@ -303,10 +303,11 @@ export class SheetEdits implements EditableCells<CellEdit> {
   private yearBelow(r: number, c: number, text: string): number | undefined {
     const above = r < 0 ? null : this.held(r, c);
     const format = above?.t === 'n' && this.typedInto(r, c).format;
-    if (!format || !isDateFmt(format)) return;
     const year = new Date().getFullYear() - 1;
+    const { date1904 } = this.env;
+    if (!format || !isDateFmt(format) || dateOf(above.v, date1904).getUTCFullYear() !== year) return;
     const [next, last] = [undefined, year].map(year => readTyped(text, format, { ...this.env, year }));
-    if (next == null || last == null || next < now(this.env.date1904)) return;
+    if (next == null || last == null || next < now(date1904)) return;
     return Math.abs(last - above.v) < QUARTER ? year : undefined;
   }
   /** The year at the head of a column is none. */

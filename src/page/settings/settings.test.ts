@@ -20,6 +20,14 @@ test('the settings on a desktop that has everything', { skip: withoutBrowser }, 
         quickCapture: false,
         ips: [`10.0.${++network}.7`],
       });
+      const { share } = talvero.fm;
+      const { readLog } = share;
+      const visit = { dir: 'served', deviceId: '6', name: 'Vũ Lan', op: 'SHARES' };
+      const results = ['ok', 'pending', 'pending', 'pending'];
+      share.readLog = async (options: object) => [
+        ...results.map((result, i) => ({ ...visit, result, ts: Date.now() - i })),
+        ...(await readLog(options)),
+      ];
       talvero.pickDownloadDir = async () => (await talvero.fm.share.get()).shares[0].path;
       talvero.setQuickCapture = async () => false; // another program holds the keys
       talvero.getMyFingerprint = () =>
@@ -126,7 +134,13 @@ test('the settings on a desktop that has everything', { skip: withoutBrowser }, 
     await sharing.locator('[data-device="8"]').getByRole('button', { name: 'Allow' }).click();
     await sharing.locator('[data-device="8"]', { hasText: 'Allowed' }).waitFor();
     // A colleague's computer fetches a file to show it, too.
-    await sharing.getByText('Viewed or downloaded a file').first().waitFor();
+    await sharing.getByText('viewed or downloaded a file').first().waitFor();
+    // Whoever waits for a decision has seen nothing, and asks again and again.
+    const visits = sharing.locator('.access .ellipsis', { hasText: 'Vũ Lan' });
+    assert.deepEqual(await visits.allTextContents(), [
+      'Vũ Lan listed shared folders',
+      'Vũ Lan asked for access',
+    ]);
     await sharing.getByRole('button', { name: 'Close' }).click();
   });
 

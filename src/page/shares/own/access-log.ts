@@ -72,10 +72,18 @@ const keyOf = (entry: ShareLogEntry): string => keptAt(keys, entry, () => `acces
 
 export function accessRows(): Map<string, Html> {
   const codes = codesOfNamesakes();
-  return new Map(
-    accessLog.entries.map(entry => [keyOf(entry), accessRow(entry, codes.get(entry.deviceId ?? ''))]),
-  );
+  const rows = new Map<string, Html>();
+  accessLog.entries.forEach((entry, i, { [i + 1]: earlier }) => {
+    if (!isAskedAgain(entry, earlier))
+      rows.set(keyOf(entry), accessRow(entry, codes.get(entry.deviceId ?? '')));
+  });
+  return rows;
 }
+
+/** Whoever waits for a decision asks every few seconds. The first time tells enough. */
+const isAskedAgain = (entry: ShareLogEntry, earlier?: ShareLogEntry): boolean =>
+  entry.result === 'pending' &&
+  (['result', 'dir', 'deviceId', 'op'] as const).every(field => entry[field] === earlier?.[field]);
 
 /** Several accesses fall into one minute. */
 function toTheSecond(ts: number): string {
@@ -88,6 +96,8 @@ function accessRow(entry: ShareLogEntry, code?: string): Html {
   const { ts, dir, deviceId, name, ip, op, result, share, path, bytes, count = 1 } = entry;
   const who = name || (deviceId ? deviceName(deviceId) : ip) || t('share.log.unknown');
   const isOk = !result || result === 'ok';
+  const hasAsked = result === 'pending' || result === 'denied';
+  const deed = op === '?' ? 'AUTH' : hasAsked ? 'ASK' : op;
   const times = count > 1 ? ` ×${count}` : '';
   const served = dir === 'served';
   // Of a colleague's folders only their computer knows what they are called.
@@ -99,7 +109,7 @@ function accessRow(entry: ShareLogEntry, code?: string): Html {
   return html`<li class="access" data-key="${keyOf(entry)}">
       <span title="${t(served ? 'share.log.served' : 'share.log.fetched')}">${icon(served ? 'upload' : 'download', 16)}</span>
       <span class="file-facts">
-        <span class="ellipsis" title="${who}"><b>${served ? who : t('service.you')}</b> ${textOr(`share.log.op.${op === '?' ? 'AUTH' : op}`, op)}${times}</span>
+        <span class="ellipsis" title="${who}"><b>${served ? who : t('service.you')}</b> ${textOr(`share.log.op.${deed}`, op)}${times}</span>
         ${what && html`<span class="meta ellipsis" title="${what}">${what}</span>`}
       </span>
       <span class="access-end"><span class="${isOk ? 'meta' : 'chip seal'}">${textOr(`share.log.res.${result || 'ok'}`, result.slice(0, 20))}</span>

@@ -6,6 +6,7 @@ import { addTo } from '../shared/maps.ts';
 import { SELF_CHAT_ID } from '../shared/messages/chats.ts';
 import { isNews, type StoredMessage } from '../shared/messages/kinds.ts';
 import { placeTs } from '../shared/messages/log.ts';
+import type { TaskBody } from '../shared/messages/tasks.ts';
 import type { GroupMember } from '../shared/people.ts';
 import { type ChatKind, type ChatRecord, findChat, state } from './state.ts';
 import { firstNames } from './ui/format.ts';
@@ -104,6 +105,14 @@ export const onlineMembersCount = (chat: ChatRecord): number =>
 /** What somebody is called now, or was when it was written down. */
 export const nameNow = (deviceId: string | undefined, written?: string): string | undefined =>
   (deviceId && (deviceId === state.me?.deviceId ? state.me.name : findChat(deviceId)?.name)) || written;
+
+/** Whoever has left a group doesn't see its tasks any more, and does none of them. Says so, or nothing. */
+export function goneAssignee({ assignee, assigneeName }: TaskBody, chatId: string): string | undefined {
+  const chat = findChat(chatId);
+  if (!assignee || !chat?.members || chat.left || chat.members.some(({ deviceId }) => deviceId === assignee))
+    return;
+  return t('taskhub.assigneeGone', { name: nameNow(assignee, assigneeName) ?? assignee });
+}
 
 /** The same for namesakes. */
 const calledNow = ({ kind, name }: ChatRecord): string =>

@@ -4,7 +4,7 @@ import { MAX_DESCRIPTION, MAX_TITLE } from '../../shared/messages/tasks.ts';
 import { statusChip, statusLabel } from '../chat/cards/task.ts';
 import { assigneesOf, TASK_DUE } from '../chat/dialogs/task.ts';
 import { openChatAtMessage } from '../chat/open.ts';
-import { chatNameOf } from '../people.ts';
+import { chatNameOf, goneAssignee } from '../people.ts';
 import { findChat } from '../state.ts';
 import { segments } from '../ui/controls.ts';
 import { type Html, html } from '../ui/html.ts';
@@ -22,7 +22,6 @@ import { dueChip, type Field, onEnter, section, whenLeft } from './fields.ts';
 import { changeHub, hub, hubChanged } from './hub.ts';
 import {
   type ChatTask,
-  goneAssignee,
   type HubTask,
   isJiraTask,
   type JiraTask,
@@ -88,7 +87,10 @@ function peopleFor(task: ChatTask): { id: string; name: string }[] {
   const isListed = !assignee || people.some(({ id }) => id === assignee);
   return isListed
     ? people
-    : [...people, { id: assignee, name: goneAssignee(task) ?? taskAssigneeName(task) ?? assignee }];
+    : [
+        ...people,
+        { id: assignee, name: goneAssignee(task, task.chatId) ?? taskAssigneeName(task) ?? assignee },
+      ];
 }
 
 function openAssigneeMenu(button: HTMLElement) {

@@ -4,8 +4,7 @@ import type { TaskPriority } from '../../shared/messages/kinds.ts';
 import { isOpenTask } from '../../shared/messages/tasks.ts';
 import type { TaskView } from '../../shared/messages/views.ts';
 import { nameNow } from '../people.ts';
-import { findChat, state } from '../state.ts';
-import { t } from '../ui/texts.ts';
+import { state } from '../state.ts';
 import { allTasksCache } from './all-tasks.ts';
 
 export interface ChatTask extends TaskView {
@@ -63,11 +62,3 @@ export const isWaitingForMe = (task: HubTask): boolean => isMineTask(task) && is
 
 export const taskAssigneeName = (task: HubTask): string | undefined =>
   isJiraTask(task) ? task.jira.assignee : nameNow(task.assignee, task.assigneeName);
-
-/** Whoever has left a group doesn't see its tasks any more, and does none of them. Says so, or nothing. */
-export function goneAssignee({ assignee, assigneeName, chatId }: ChatTask): string | undefined {
-  const chat = findChat(chatId);
-  if (!assignee || !chat?.members || chat.left || chat.members.some(({ deviceId }) => deviceId === assignee))
-    return;
-  return t('taskhub.assigneeGone', { name: nameNow(assignee, assigneeName) ?? assignee });
-}

@@ -3,13 +3,13 @@ import type { JiraIssue, JiraStatusCat, JiraSubtask } from '../../shared/jira.ts
 import type { TaskPriority } from '../../shared/messages/kinds.ts';
 import { isOverdue } from '../../shared/messages/tasks.ts';
 import { statusChip } from '../chat/cards/task.ts';
-import { avatar, chatNameOf, colorOf } from '../people.ts';
+import { avatar, chatNameOf, colorOf, goneAssignee } from '../people.ts';
 import { findChat, state } from '../state.ts';
 import { fmtDateTime, fmtShort, needsYear } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
-import { goneAssignee, type HubTask, isJiraTask, prioOf, taskAssigneeName } from './hub-task.ts';
+import { type HubTask, isJiraTask, prioOf, taskAssigneeName } from './hub-task.ts';
 import { taskDateText, taskRelTime } from './times.ts';
 import './rows.css';
 
@@ -60,7 +60,7 @@ const originHtml = (task: HubTask): Html => {
 export function assigneeAvatar(task: HubTask): Html {
   const name = taskAssigneeName(task);
   if (isJiraTask(task)) return jiraAvatar(name);
-  const gone = goneAssignee(task);
+  const gone = goneAssignee(task, task.chatId);
   if (gone || !name) return nobody(gone);
   const { me } = state;
   const person = task.assignee === me?.deviceId ? me : findChat(task.assignee);

@@ -141,6 +141,18 @@ test('whoever has given a task to a colleague has no button that takes it back',
   state.me = null;
 });
 
+test('an open task names who has it, and that they left the group', () => {
+  const facts = (assignee: string, status = 'open') => {
+    const task = message({
+      kind: 'task',
+      task: { taskId: 't', title: 'Dọn kho', assignee, assigneeName: 'Chi' },
+    });
+    const update = message({ ts: 11, kind: 'task-update', taskUpdate: { taskId: 't', status } });
+    return plain(drawn([task, update])).includes('left the group');
+  };
+  assert.deepEqual([facts('chi'), facts('Bình'), facts('chi', 'done')], [true, false, false]);
+});
+
 test('a poll tells voters and shares, and marks the own choice', () => {
   const vote = (from: string, ...choice: number[]) =>
     message({ from, out: from === 'me', kind: 'poll-vote', pollVote: { pollId: 'p', choice } });

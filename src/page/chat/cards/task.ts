@@ -1,6 +1,6 @@
 import type { Message, StoredMessage } from '../../../shared/messages/kinds.ts';
 import { isOpenTask, isOverdue, type TaskState, taskAfter } from '../../../shared/messages/tasks.ts';
-import { nameNow } from '../../people.ts';
+import { goneAssignee, nameNow } from '../../people.ts';
 import { findChat, state } from '../../state.ts';
 import { fmtDateTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
@@ -44,7 +44,8 @@ export function taskCardHtml(message: Message<'task'>, meta: Html): Html {
   const act = (to: 'doing' | 'done', text: string, look: string) =>
     html`<button class="button small ${look} task-act" data-task="${task.taskId}" data-act="${to}" ${isClosed(message) && 'disabled'}>${text}</button>`;
   const tile = html`<span class="slip-icon">${icon(task.status === 'done' ? 'square-check-big' : 'square-check')}</span>`;
-  const assignee = nameNow(task.assignee, task.assigneeName);
+  const assignee =
+    (isOpen && goneAssignee(task, message.peerId)) || nameNow(task.assignee, task.assigneeName);
   const facts = html`${assignee && html`<span>${icon('user', 14)}${assignee}</span>`}${
     task.deadline &&
     html`<span class="${isOverdue(task) && 'overdue'}">${icon('clock', 14)}${fmtDateTime(task.deadline)}</span>`

@@ -1,7 +1,7 @@
 import { API, type ChatRecord, state } from '../../state.ts';
 import { type MenuItem, openMenu, type Place } from '../../ui/menu.ts';
 import { t } from '../../ui/texts.ts';
-import { changeGroup } from '../groups/change.ts';
+import { changeGroup, removeMember } from '../groups/change.ts';
 import { MEMBER_MENU, type MemberEntry, shownEntries } from './rules.ts';
 
 /** What an administrator can do with a member, from the "more" button of the member's row. */
@@ -21,7 +21,7 @@ export function openMemberMenu(at: Place, chat: ChatRecord, memberId: string) {
       icon: 'user-minus',
       text: t('member.remove'),
       danger: true,
-      run: () => changeGroup(API.removeGroupMember(chat.id, memberId)),
+      run: () => removeMember(chat, memberId),
     },
   };
   openMenu(

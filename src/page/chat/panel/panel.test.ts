@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openScripted } from '../../../../test/kit/demo.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
+import { toast } from '../../../../test/kit/toasts.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 
 declare const talvero: any;
@@ -200,6 +201,15 @@ test('the right panel', { skip: withoutBrowser }, async t => {
     await page.locator('#rightPanel').waitFor({ state: 'hidden' });
     await page.click('#railChat');
     await page.locator('#rightPanel').waitFor();
+  });
+
+  await t.test('tells who was removed, and the way back', async () => {
+    await open('3');
+    const member = page.locator('#rightPanel .member', { has: page.locator('[data-manage]') }).last();
+    const name = await member.locator('.member-name').innerText();
+    await member.locator('[data-manage]').click();
+    await page.getByRole('menuitem', { name: 'Remove from group' }).click();
+    await toast(page, `${name} was removed. To take them back, choose “Add members”.`);
   });
 
   await t.test('tells what else goes with the history, and with the group', async () => {

@@ -79,7 +79,9 @@ function partsOf(said: string, { kind, isOver }: Asked, now: number) {
   return day || (time && unnamed === said) ? { day, time } : null; // which Tuesday?
 }
 
-const plain = (text: string) => text.normalize().trim().toLowerCase();
+/** "15/1 at 9:30" */
+const BEFORE_TIME = /(?<!\p{L})(?:at|lúc|pukul|jam|às|เวลา) *(?=\d)/gu;
+const plain = (text: string) => text.normalize().trim().toLowerCase().replace(BEFORE_TIME, '');
 
 export const namesDay = (text: string, asked: Asked): boolean =>
   !!partsOf(plain(text), asked, Date.now())?.day;

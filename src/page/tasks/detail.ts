@@ -172,7 +172,7 @@ function fieldsOf(task: ChatTask): Html {
         ${section(
           t('taskhub.assignee'),
           html`<button class="input" id="taskAssignee" aria-haspopup="menu">
-            ${assigneeAvatar(task)}<span class="ellipsis">${assigneeText(task)}</span>${icon('chevron-down', 16)}</button>`,
+            ${assigneeAvatar(task)}<span class="ellipsis" title="${assigneeText(task)}">${assigneeText(task)}</span>${icon('chevron-down', 16)}</button>`,
         )}
         ${dueSection(momentText(deadline), TASK_DUE)}
         ${checklistHtml(task)}

@@ -374,6 +374,11 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
         const row = one.getBoundingClientRect();
         return row.top >= top && row.bottom <= bottom;
       });
+    const scrollToEnd = () =>
+      timeline.evaluate(one => {
+        one.dispatchEvent(new WheelEvent('wheel')); // else the found message comes back
+        one.scrollTo(0, one.scrollHeight);
+      });
     await timeline.locator('[data-id="read 59"]').waitFor();
     await calls();
     await arrive('urgent', 5);
@@ -387,7 +392,7 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await row('5').getByText('read 59').waitFor();
 
     // Whoever scrolls there has seen it, too.
-    await timeline.evaluate(one => one.scrollTo(0, one.scrollHeight));
+    await scrollToEnd();
     await arrive('urgent, too', 6);
     await row('5').locator('.badge').waitFor();
     await timeline.locator('[data-id="urgent, too"]').evaluate(one => one.scrollIntoView());
@@ -396,7 +401,7 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await arrive('seen', 7);
     await isCalled('markRead 5');
     // Who sits in the chat hears a reminder of what stands there: what is new is read all the same.
-    await timeline.evaluate(one => one.scrollTo(0, one.scrollHeight));
+    await scrollToEnd();
     await tell('onUnread', { peerId: '5', unread: 1, late: message('5', 'read 3', { ts: begin + 3 }) });
     await isCalled('markRead 5');
     await row('4').click();

@@ -199,7 +199,9 @@ function openFileActions(button: HTMLElement) {
 /** It makes no other kind of file of it, and most can't be read any more. One that nothing knows is refused anyway. */
 async function mayChangeEnding({ ext }: FmFile, name: string): Promise<boolean> {
   const next = extensionOf(name);
-  if (next === ext || !formatOf(next)) return true;
+  const to = formatOf(next);
+  const isTextAsBefore = to?.view === 'text' && formatOf(ext)?.view === 'text';
+  if (next === ext || !to || isTextAsBefore) return true;
   const title = t('fm.rename.ending', { ext, next });
   return confirmModal({ title, desc: t('fm.rename.endingDesc'), act: t('fm.action.rename') });
 }

@@ -15,6 +15,9 @@ const event = (msgId: string, at = NOW, myStatus: 'no' | null = null) => ({
   answers: { counts: { going: 0, maybe: 0, no: 0 }, myStatus },
 });
 const EVENTS = [event('meeting'), event('declined', NOW, 'no'), event('slept through', NOW - 31 * 60_000)];
+const CHANGED = [true, false].map(out =>
+  message({ id: `out ${out}`, peerId: 'binh', out, edited: true, text: 'Trả khoá lúc 16h' }),
+);
 
 function reminders(t: TestContext, stored: Reminder[] = []) {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: NOW });
@@ -30,9 +33,10 @@ function reminders(t: TestContext, stored: Reminder[] = []) {
         list = list.filter(reminder => reminder.id !== id);
       },
       getById: id =>
-        id === 'called off' || EVENTS.some(({ msgId }) => msgId === id)
+        CHANGED.find(changed => changed.id === id) ??
+        (id === 'called off' || EVENTS.some(({ msgId }) => msgId === id)
           ? message({ id, kind: 'event', event: { eventId: id, title: id, at: NOW } })
-          : undefined,
+          : undefined),
       getEvents: () => EVENTS as EventView[],
     },
     names: { chatName: id => id },
@@ -103,4 +107,11 @@ test('a reminder opens its chat, and one without a real time or text is refused'
   add({ at: NOW + 3, text: 'Trả lời', chatId: 'binh', msgId: 'question' });
   t.mock.timers.tick(1);
   assert.deepEqual(events.at(-1), ['brought up', 'question'], 'for whoever is away');
+});
+
+test('a changed message says what it says now, and whose word it is', t => {
+  const { add, bodies } = reminders(t);
+  for (const msgId of CHANGED.map(({ id }) => id)) add({ at: NOW + 1, text: 'Trả khoá lúc 15h', msgId });
+  for (const _ of CHANGED) t.mock.timers.tick(1);
+  assert.deepEqual(bodies(), ['You → binh: Trả khoá lúc 16h', 'binh: Trả khoá lúc 16h']);
 });

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Reminder } from '../../../shared/bridge/shell.ts';
 import { fields, isTime } from '../../../shared/fields.ts';
-import { SELF_CHAT_ID } from '../../../shared/messages/chats.ts';
+import { isLocalChat, SELF_CHAT_ID } from '../../../shared/messages/chats.ts';
 import { excerptOf } from '../../../shared/messages/excerpt.ts';
 import { isOver } from '../../../shared/messages/views.ts';
 import type { Arrivals } from '../../messages/arrivals.ts';
@@ -47,7 +47,9 @@ export function createReminders(
     const message = store.getById(msgId);
     if (!message?.edited && !message?.deleted) return text;
     const words = message.deleted ? t('preview.recalled') : excerptOf(message.text);
-    return `${names.chatName(message.peerId)}: ${words}`;
+    const name = names.chatName(message.peerId);
+    const isOwn = message.out && !isLocalChat(message.peerId);
+    return `${isOwn ? t('remind.fromYou', { name }) : name}: ${words}`;
   }
 
   /** A message was changed or recalled. Once it's deleted here, only its reminder can still tell what it said last. */

@@ -36,7 +36,11 @@ test('a reminder of a message', { skip: withoutBrowser }, async t => {
   const [reminder] = await given();
   assert.ok(Math.abs(reminder!.at - Date.now() - HOUR_MS) < HOUR_MS / 2);
   assert.equal(reminder!.msgId, await message.getAttribute('data-id'));
-  assert.match(reminder!.text, /^Trần Quốc Đạt: ./);
+  assert.match(reminder!.text, /^You → Trần Quốc Đạt: ./);
+  await page.locator('#messages .msg-row:not(.out)[data-id]').last().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Remind me' }).click();
+  await page.getByRole('button', { name: '1 hour' }).click();
+  await eventually(async () => assert.match((await given())[0]?.text ?? '', /^Trần Quốc Đạt: ./));
 
   await open();
   const own = page.getByLabel('Or pick a time');
@@ -74,7 +78,7 @@ test('a reminder of a message', { skip: withoutBrowser }, async t => {
   await toast(page, 'Will remind at'); // it wouldn't be true of the open chat
   assert.deepEqual(
     (await given()).map(({ chatId, text }) => [chatId, text.split(':')[0]]),
-    [['4', 'Trần Quốc Đạt']],
+    [['4', 'You → Trần Quốc Đạt']],
   );
 });
 

@@ -1,3 +1,4 @@
+import { isLocalChat } from '../../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { API, activeChat, findChat, quietly } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
@@ -63,7 +64,9 @@ export async function openRemindModal(message: StoredMessage) {
 
 async function setReminder(message: StoredMessage, at: number) {
   const chat = findChat(message.peerId);
-  const text = `${chat ? `${chat.name}: ` : ''}${previewText(message)}`;
+  const name =
+    chat && (message.out && !isLocalChat(chat.id) ? t('remind.fromYou', { name: chat.name }) : chat.name);
+  const text = `${name ? `${name}: ` : ''}${previewText(message)}`;
   const reminders = await quietly(API.addReminder({ at, text, chatId: chat?.id, msgId: message.id }));
   if (!reminders) return appToast(t('composer.createFailed'));
   const told = t('remind.setAt', { time: fmtDateTime(at) });

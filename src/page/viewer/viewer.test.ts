@@ -256,7 +256,7 @@ test('a file that others save stays where it is read', skip, async t => {
 
 test('whoever types into a sheet that is only read hears how to change it', skip, async t => {
   const { page, put, show } = await openViewer(t);
-  const hint = page.getByText('Press Edit to change the sheet.');
+  const hint = page.getByText('Press Edit (the pencil above)');
   await put('a.csv', 'Giá\n250\n');
   await put(
     'a.xlsx',

@@ -28,5 +28,5 @@ export async function openForwardModal(message: StoredMessage) {
   const copies = await quietly(API.forwardMessage(message.id, chatIds));
   pushSentMessages(copies ?? []);
   if ((copies?.length ?? 0) < chatIds.length) appToast(t('forward.failed'));
-  else tellSentTo(chatIds);
+  else tellSentTo(chatIds, message.kind === 'file');
 }

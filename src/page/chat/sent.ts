@@ -1,6 +1,6 @@
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import type { TextKey } from '../../shared/texts.ts';
-import { codesOfNamesakes, onlineMembersCount } from '../people.ts';
+import { codesOfNamesakes, hasColleagues, onlineMembersCount } from '../people.ts';
 import { type ChatRecord, findChat, quietly } from '../state.ts';
 import { firstNames } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
@@ -12,8 +12,8 @@ export function pushSentMessages(messages: readonly (StoredMessage | null | unde
   for (const message of messages) if (message) addMessage(message);
 }
 
-/** For chats that the user doesn't see. */
-export function tellSentTo(chatIds: readonly string[]) {
+/** For chats that the user doesn't see. Files stay here until they are fetched. */
+export function tellSentTo(chatIds: readonly string[], hasFiles = false) {
   const codes = codesOfNamesakes();
   const isThere = (chat: ChatRecord) => chat.kind === 'note' || chat.online || onlineMembersCount(chat) > 0;
   const tell = (text: TextKey, isForThose: boolean) => {
@@ -24,7 +24,8 @@ export function tellSentTo(chatIds: readonly string[]) {
     });
     return chats.length > 0 && t(text, { names: firstNames(named, ', ') });
   };
-  const told = [tell('forward.sent', true), tell('forward.waiting', false)];
+  const isFetched = hasFiles && chatIds.some(id => hasColleagues(findChat(id)));
+  const told = [tell(isFetched ? 'forward.filesSent' : 'forward.sent', true), tell('forward.waiting', false)];
   appToast(told.filter(Boolean).join(' · '));
 }
 

@@ -53,7 +53,7 @@ async function send(chatIds: readonly string[], files: readonly FmFile[]) {
   const count = await toastWhile(t('composer.preparing'), sendEach(chatIds, paths));
   if (!count) return appToast(t('fm.drag.sendFail'));
   if (count < chatIds.length * paths.length) return appToast(t('composer.filesFailed'));
-  tellSentTo(chatIds); // they lie behind another screen
+  tellSentTo(chatIds, true); // they lie behind another screen
   // What is ticked next may be for somebody else.
   for (const { id } of files) selected.delete(id);
   selectionChanged();

@@ -32,7 +32,7 @@ function drawn(messages: StoredMessage[], which = messages[0]!): string {
   const group = { id: 'g', name: 'Nhóm', kind: 'group', messages, members } as ChatRecord;
   state.chats = [
     group,
-    ...['announce', 'Bình'].map(id => ({ ...group, id, name: id, kind: 'person' as const })),
+    ...['announce', 'Bình'].map(id => ({ ...group, id, name: id, kind: 'person' as const, online: false })),
   ];
   return bubbleHtml(which, true).text;
 }
@@ -172,7 +172,7 @@ test('an event counts its answers, and marks the own one', () => {
 });
 
 const sent = { out: true, fstate: 'done' };
-for (const [shown, act, { out = false, peerId = 'g', ...state }] of [
+for (const [shown, act, { out = false, peerId = 'g', from, ...state }] of [
   ['2.0 KB · not downloaded yet', 'open', { ...sent, peerId: 'Bình' }],
   ['2.0 KB · ✓ received', 'open', { ...sent, peerId: 'Bình', remoteDone: true }],
   ['2.0 KB · not downloaded yet', 'open', sent],
@@ -180,13 +180,15 @@ for (const [shown, act, { out = false, peerId = 'g', ...state }] of [
   ['2.0 KB · ✓ received', 'open', { ...sent, remoteDone: true, fetchedBy: ['An', 'Bình'] }],
   ['2.0 KB', 'open', { ...sent, remoteDone: true }], // an older version didn't note who has it
   ['2.0 KB · click to download', 'accept', {}],
+  ['2.0 KB · waits for sender to be online', 'accept', { from: 'Bình' }],
+  ['2.0 KB · waits for sender to be online', 'accept', { peerId: 'Bình', fstate: 'failed' }],
   ['1.0 KB / 2.0 KB · 50%', undefined, { fstate: 'downloading', received: 1024 }],
   ['2.0 KB · error — click to retry', 'accept', { fstate: 'failed' }],
   ['2.0 KB · downloaded', 'open', { fstate: 'done' }],
-] as [string, string | undefined, { out?: boolean; peerId?: string }][])
+] as [string, string | undefined, { out?: boolean; peerId?: string; from?: string }][])
   test(`the card of a file says "${shown}"`, () => {
     const markup = drawn([
-      message({ out, peerId, kind: 'file', file: { ...file, name: 'a.txt', ...state } }),
+      message({ out, peerId, from, kind: 'file', file: { ...file, name: 'a.txt', ...state } }),
     ]);
     assert.ok(plain(markup).includes(`|a.txt|${shown}|`), plain(markup));
     assert.equal(/data-act="(open|accept)"/.exec(markup)?.[1], act);

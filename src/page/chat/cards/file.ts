@@ -1,5 +1,6 @@
 /** Files and pictures, on their way and complete. */
 import type { Message, StoredFile, StoredMessage } from '../../../shared/messages/kinds.ts';
+import type { TextKey } from '../../../shared/texts.ts';
 import { isPerson, nameNow, othersIn } from '../../people.ts';
 import { type ChatRecord, findChat } from '../../state.ts';
 import { fileNameHtml } from '../../ui/file-name.ts';
@@ -35,15 +36,18 @@ function fetchedText(chat: ChatRecord | undefined, { remoteDone, fetchedBy }: St
 }
 
 /** What a file's card says and does. An own file is complete from the start. */
-function stageOf({ out, peerId }: StoredMessage, file: StoredFile): Stage {
+function stageOf({ out, peerId, from = peerId }: StoredMessage, file: StoredFile): Stage {
   const size = fmtBytes(file.size);
+  // It is fetched from there.
+  const isSenderAway = findChat(from)?.online === false;
+  const toFetch = (text: TextKey) => `${size} · ${t(isSenderAway ? 'file.waitsForSender' : text)}`;
   switch (file.fstate) {
     case 'offered':
-      return { icon: 'download', act: 'accept', text: `${size} · ${t('file.clickToDownload')}` };
+      return { icon: 'download', act: 'accept', text: toFetch('file.clickToDownload') };
     case 'downloading':
       return { icon: 'file', text: downloadText(file) };
     case 'failed':
-      return { icon: 'rotate-cw', act: 'accept', text: `${size} · ${t('file.errorRetry')}` };
+      return { icon: 'rotate-cw', act: 'accept', text: toFetch('file.errorRetry') };
     case 'done': {
       const end = out ? fetchedText(findChat(peerId), file) : t('file.downloaded');
       return { icon: 'file', act: 'open', text: [size, end].filter(Boolean).join(' · ') };

@@ -337,6 +337,20 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await row('4').click();
   });
 
+  await t.test('a file says that it comes only from a computer that is on', async () => {
+    const file = { fileId: 'f', name: 'a.docx', size: 9, mime: '', fstate: 'offered', received: 0 };
+    await tell('onMessageNew', message('4', 'report', { kind: 'file', text: '', file }));
+    const peer = { deviceId: '4', name: 'Đạt', ip: '10.0.0.4', chatPort: 1, lastSeen: 1 };
+    for (const [online, text] of [
+      [true, 'click to download'],
+      [false, 'waits for sender'],
+      [true, 'click to download'],
+    ] as const) {
+      await tell('onPeerUpdated', { ...peer, online });
+      await timeline.locator('[data-id="report"] .file-sub', { hasText: text }).waitFor();
+    }
+  });
+
   await t.test('what comes late stands at its place by time, and what is seen stays in place', async () => {
     const times = [10, 20, 30].map(minutes => Date.now() + minutes * 60_000);
     for (const [i, ts] of times.entries()) await tell('onMessageNew', message('4', `in time ${i}`, { ts }));

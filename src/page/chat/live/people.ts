@@ -36,11 +36,13 @@ function timePassed() {
 }
 
 function peerUpdated(peer: PeerEntry) {
-  const before = findChat(peer.deviceId)?.name;
+  const { name, online } = findChat(peer.deviceId) ?? {};
   takeChat(peerToChat(peer));
-  // A group shows everybody by the name that they have now.
   const open = activeChat();
-  if (open && before !== undefined && before !== peer.name) redrawBlocks(open);
+  const isIn = open?.id === peer.deviceId || open?.members?.some(one => one.deviceId === peer.deviceId);
+  // A group shows everybody by the name that they have now, and files say when they can be fetched.
+  if (open && name !== undefined && (name !== peer.name || (isIn && online !== peer.online)))
+    redrawBlocks(open);
   stateChanged();
 }
 

@@ -56,7 +56,7 @@ test('dragging documents out of the library', { skip: withoutBrowser }, async t 
           ['5', 3],
           ['8', 3],
         ],
-        'Bảo · Waiting to be delivered to: Công Tằng Tôn Nữ Quỳnh Trang — both',
+        'Bảo — files can be downloaded as long as this computer is on · Waiting to be delivered to: Công',
       ],
     ] as const) {
       await dragTo(page.locator('#railChat'));

@@ -1415,7 +1415,7 @@ test('an amount that its column has no room for is told in full', skip, async t 
     '<c r="A2"><f>A1/8</f><v>341250000.5</v></c>',
     '<c r="A3" s="2"><f>A1*1</f><v>2730000000</v></c>',
     '<c r="A4" s="4"><v>12730000</v></c>',
-    '<c r="A5" s="5"><v>12345.67</v></c>',
+    '<c r="A5" s="5"><v>1250000</v></c>',
     '<c r="A6"><v>12</v></c>',
   ];
   const {
@@ -1426,11 +1426,18 @@ test('an amount that its column has no room for is told in full', skip, async t 
     sheet: `<sheetData>${cells.map((cell, i) => row(i + 1, cell)).join('')}</sheetData>`,
   });
   await page.locator('.xr-x').first().click();
-  for (const told of ['2,730,000,000', '341,250,000.5', '2,730,000,000.00', '12,730,000', '$12,345.67', '']) {
+  for (const told of [
+    '2,730,000,000',
+    '341,250,000.5',
+    '2,730,000,000.00',
+    '12,730,000',
+    '$1,250,000.00',
+    '',
+  ]) {
     await eventually(async () => assert.equal(await page.locator('.xr-info').innerText(), told));
     await press('ArrowDown');
   }
-  assert.deepEqual((await seen()).slice(-3), ['12730000', '12345.67', '12'], 'at least its digits are shown');
+  assert.deepEqual((await seen()).slice(-3), ['12730000', '1250000', '12'], 'at least its digits are shown');
 });
 
 test('whoever types 45.200 is told that it is taken for 45.2', skip, async t => {

@@ -56,8 +56,7 @@ export function fit(
     const format = condition?.numFmt ?? style.fmt;
     const shorter = isDateFmt(format) && formatNumber(value, format.replace(/yyyy/i, 'yy'), shown.book.env);
     const plain = text.replace(/,(?=\d{3})/g, ''); // a sum that has grown since its column was made
-    const bare = plain.replace(/\p{Sc}/u, '').trim();
-    const short = fitting([text, shorter || plain, bare], value, format, css, room, zoom);
+    const short = fitting([text, shorter || plain], value, format, css, room, zoom);
     const more = Math.max(0, measure(css, short) - room);
     // It may take the margin before it, unless an edited cell has its mark there.
     const left = shown.typed(own.r, own.c) === undefined ? Math.max(0, margin - more) : margin;
@@ -95,7 +94,9 @@ function fitting(
   const fits = (form: string) => measure(font, form) <= most;
   const whole = forms.find(fits);
   if (whole) return whole;
-  const shorter = !format || format === 'General' ? fitGeneral(value, fits) : null;
+  // Of money, too, the digits say more than nothing. The bar above has all of it.
+  const isPlain = !format || format === 'General' || /\p{Sc}/u.test(forms[0]!);
+  const shorter = isPlain ? fitGeneral(value, fits) : null;
   return shorter ?? '#'.repeat(Math.max(1, Math.floor(room / (measure(font, '#') || room))));
 }
 

@@ -476,6 +476,10 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
         await page.waitForTimeout(300);
         assert.deepEqual(await page.evaluate(() => calls), [], 'nothing is sent by itself');
         await tell('onCallSignal', { ...call, type: 'CALL_END' });
+        await page.locator('#incomingCall').waitFor({ state: 'detached' });
+        // Whoever only lost the headset still sits before it.
+        if (interrupt !== interruptions[1]) await page.keyboard.press('Enter');
+        assert.ok(await page.isVisible('#voiceRec'), 'who was called away goes back to it first');
       }
       await page.click('#voiceSendBtn');
       await page.waitForFunction(() => calls.length);

@@ -90,6 +90,7 @@ export function discardVoice() {
 /** Listens no longer. What was said until now waits for the user's word. */
 export function holdVoice() {
   if (recording?.recorder.state === 'recording') recording.recorder.stop();
+  document.getElementById('voiceSendBtn')?.blur(); // the next Enter is meant for whatever came between
 }
 
 /** A call needs ears and microphone, or the window that shows them at work was closed. */

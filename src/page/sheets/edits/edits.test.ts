@@ -39,6 +39,8 @@ test('a typed text means what the cell is made for', () => {
     ['+A4 giấy', 'z', general, '+A4 giấy'],
     ['- Giấy A4/A5', 'z', general, '- Giấy A4/A5'],
     ['+84-912-345-678', 'z', general, '+84-912-345-678'],
+    ['+84903456789', 'z', general, '+84903456789'],
+    ['+500000', 'z', general, 500_000],
     [' 42 ', 'z', general, 42],
     ['-0.5', 'z', general, -0.5],
     ['.5', 'z', general, 0.5],

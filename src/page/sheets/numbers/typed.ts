@@ -44,8 +44,9 @@ export function readTyped(typed: string, format: string, env: Env): number | nul
   return readAmount(text, format, env);
 }
 
-/** An account number would lose its last digits. */
+/** An account number would lose its last digits, and a phone number its sign. */
 const isTooLong = (text: string): boolean =>
+  /^\+\d{10,}$/.test(text) ||
   text.replace(/(?:\.\d*|,(?:\d\d?|\d{4,}))\s*%?$|e.*$/i, '').replace(/\D/g, '').length > MOST_DIGITS;
 
 export const hasDecimalCommas = ({ locale, decimal }: Env) =>

@@ -21,6 +21,7 @@ export function openGroupSettings(group: ChatRecord) {
         <button id="groupAvatar" title="${change}" aria-label="${change}"></button>
         <label class="field">${t('group.namePlaceholder')}<input class="input" id="groupName" value="${group.name}"></label>
       </div>
+      <p class="meta">${t('group.avatarAtOnce')}</p>
     `,
     actions: [{ text: t('modal.cancel') }, { text: t('group.save'), look: 'solid', press: rename }],
   });

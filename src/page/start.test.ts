@@ -88,6 +88,11 @@ test('the page follows the back end', { skip: withoutBrowser }, async t => {
       await page.locator(items!).first().waitFor();
       assert.equal(await page.locator(items!).count(), count, screen);
     }
+    // What is late catches the eye first.
+    await tell('onOpenToday');
+    await page.click('.today-stamp');
+    await page.locator('.task-row .overdue').first().waitFor();
+    await page.click('#railCalendar');
   });
 
   await t.test('a search in the calendar finds in every month, and ends with its screen', async () => {

@@ -34,7 +34,7 @@ export function headHtml({ now, today, events, tasks, overdue, unread }: Overvie
         <p>${t('today.summary', counts)}</p>
         ${chips(today, lunar?.notes ?? [])}
       </div>
-      ${overdue > 0 && html`<p class="today-stamp">${icon('clock-alert')}${t('today.overdueAlert', { n: fmtCount(overdue) })}</p>`}
+      ${overdue > 0 && html`<button class="today-stamp" data-shows="tasks">${icon('clock-alert')}${t('today.overdueAlert', { n: fmtCount(overdue) })}</button>`}
     </header>
     <div class="card today-figures" role="group" aria-label="${t('today.summaryLabel')}">
       ${figure('calendar', counts.events, t('today.statEvents', counts))}

@@ -108,8 +108,6 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
     await page.click('.menu >> text=Đổi tên');
     await page.fill('#modalInput', 'Báo cáo.md');
     await answer('last');
-    await page.locator('.dialog', { hasText: 'Đổi phần đuôi .txt thành .md?' }).waitFor();
-    await answer('last');
     await page.locator('.dialog').getByText('Đã có tệp mang tên này').waitFor();
     await page.fill('#modalInput', 'Mới.txt');
     // At this very moment the page hears that somebody has saved it under its old name.

@@ -1,3 +1,5 @@
+import { openers } from './layers.ts';
+
 /** Marks what takes a step with each press, however fast they come, or holds only such buttons. */
 const STEPS = '[data-steps]';
 const FIELDS = 'input:not([type="checkbox"], [type="radio"]), textarea, select';
@@ -40,17 +42,17 @@ const SAME_PRESS_MS = 600;
 
 /** Enter is pressed twice, too: when the first one has ended a dialog, the second would open it anew. */
 function setUpDoubleEnter() {
-  let ended: Element | null = null;
-  let endedAt = 0;
+  let layer: Element | null = null;
+  let pressedAt = 0;
   addEventListener(
     'keydown',
     event => {
       const target = event.target as Element;
       if (event.key !== 'Enter' || event.isComposing) return;
-      const isSamePress = !!ended && !ended.isConnected && event.timeStamp - endedAt < SAME_PRESS_MS;
-      if (isSamePress && target.closest('#app') && controlAt(target)) return ignore(event);
-      ended = target.closest('.dialog');
-      endedAt = event.timeStamp;
+      const isBack = !!layer && !layer.isConnected && openers.get(layer) === target;
+      if (isBack && event.timeStamp - pressedAt < SAME_PRESS_MS) return ignore(event);
+      layer = target.closest('.veil');
+      pressedAt = event.timeStamp;
     },
     true,
   );

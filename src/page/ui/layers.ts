@@ -26,6 +26,9 @@ export interface Layer {
   leave: () => Promise<void>;
 }
 
+/** What had the focus when a layer was opened, and gets it back. */
+export const openers = new WeakMap<Element, Element | null>();
+
 const open: { veil: HTMLElement; urgency: number; keys: (event: KeyboardEvent) => void }[] = [];
 
 /**
@@ -83,6 +86,7 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
   if (options.id) veil.id = options.id;
   veil.tabIndex = -1; // a click on its texts leaves the focus inside, where the keys are heard
   render(veil, content);
+  openers.set(veil, before);
 
   const own = { veil, urgency: options.urgency ?? 0, keys };
   function close() {

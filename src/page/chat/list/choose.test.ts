@@ -16,7 +16,7 @@ test('whoever types a name in a list of people ticks nobody out of sight', {
       calls.push(chatIds);
       return chatIds.map(() => null);
     };
-    talvero.addGroupMembers = async (_: string, people: string[]) => void calls.push(people);
+    talvero.addGroupMembers = async (_: string, people: string[]) => calls.push(people); // and it's done
   });
   const dialog = page.locator('.dialog');
   const choose = async (name: string) => {

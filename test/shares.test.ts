@@ -50,7 +50,10 @@ test('a colleague asks, looks into a folder, and gets a document whatever comes 
   const old = await remote().list(anId, id, 'Cũ');
   assert(old.ok);
   const { size, mtimeMs } = old.entries[0]!;
-  assert.deepEqual([preview.size, preview.mtimeMs], [size, mtimeMs], 'the same version');
+  const now = await remote().stat(anId, id, 'Cũ/Ghi chú.txt');
+  assert(now.ok);
+  for (const told of [preview, now])
+    assert.deepEqual([told.size, told.mtimeMs], [size, mtimeMs], 'the same version');
   const text = await remote().readText(preview.token);
   assert.equal(text.ok && text.text, 'Đã ký');
 

@@ -18,6 +18,7 @@ test("a colleague's folder and document are as they were when the user comes bac
       hasTime = true;
       return { ok: false, error: 'busy', retryMs: 1 };
     };
+    remote.stat = preview; // nobody has saved it since
     remote.readText = async () => ({ ok: true, text: 'a line\n'.repeat(500), mtimeMs: 1 });
   });
   await page.click('#railFiles');
@@ -73,6 +74,7 @@ test('what was downloaded before the colleague saved it again is not what is sen
       const copy = await preview(...file);
       return { ...copy, mtimeMs: copy.mtimeMs + 5_000 * version };
     };
+    remote.stat = remote.preview;
     remote.readText = async () => ({ ok: true, text: `version ${version}`, mtimeMs: 1 });
   });
   await page.click('#railFiles');

@@ -68,34 +68,14 @@ export async function openPreview(file: RemoteFile, { again = false } = {}) {
   if (preview.state === 'loading') await fetchCopy(file);
 }
 
-const askForCopy = ({ peerId, shareId, path }: RemoteFile) =>
-  answered(API.fm.remote.preview(peerId, shareId, path));
-type Copy = Extract<Awaited<ReturnType<typeof askForCopy>>, { ok: true }>;
-
 async function fetchCopy(file: RemoteFile) {
   const mine = turn;
-  const answer = await askForCopy(file);
+  const { peerId, shareId, path, ext } = file;
+  const answer = await answered(API.fm.remote.preview(peerId, shareId, path));
   if (mine !== turn) return void (answer.ok && quietly(release(answer.token)));
   if (!answer.ok) return refuse(answer);
-  await show(file, answer);
-}
-
-/** Whoever comes back reads on, unless the colleague has saved the document since. */
-async function fetchNewer(file: RemoteFile) {
-  const mine = turn;
-  const answer = await askForCopy(file);
-  if (!answer.ok) return; // away or busy: what was there is still worth reading
-  const isSame = answer.size === file.size && answer.mtimeMs === file.mtimeMs;
-  if (isSame || mine !== turn || !place.isShown) return void quietly(release(answer.token));
-  drop();
-  await show(file, answer);
-}
-
-async function show(file: RemoteFile, copy: Copy) {
-  const mine = turn;
-  token = copy.token;
-  const { name, size, mtimeMs } = copy;
-  const { ext } = file;
+  token = answer.token;
+  const { name, size, mtimeMs } = answer;
   // The colleague may have saved it since the folder was listed: what was downloaded before is another file then.
   Object.assign(preview, { state: 'shown', refusal: null, file: { ...file, size, mtimeMs } });
   listAnew(preview.file!);
@@ -143,4 +123,12 @@ export function closePreview() {
 }
 /** Nobody looks any more. Who was reading finds the document at the same place again. */
 export const pausePreview = () => viewer || drop();
-export const resumePreview = () => (viewer ? void fetchNewer(preview.file!) : openAgain());
+export const resumePreview = () => (viewer ? void openIfNewer(preview.file!) : openAgain());
+
+/** The colleague may have saved it since. While they are away, what was there is still worth reading. */
+async function openIfNewer({ peerId, shareId, path, size, mtimeMs }: RemoteFile) {
+  const mine = turn;
+  const now = await answered(API.fm.remote.stat(peerId, shareId, path));
+  const isNewer = now.ok && (now.size !== size || now.mtimeMs !== mtimeMs);
+  if (isNewer && mine === turn && place.isShown) openAgain();
+}

@@ -6,7 +6,7 @@ import type { Fields } from '../../../shared/fields.ts';
 import { DAY_MS, HOUR_MS, MIB } from '../../../shared/units.ts';
 import { freeBytes } from '../../disk/room.ts';
 import { SHARES_FOLDER } from '../../messages/download-folder.ts';
-import { isDeviceId, isShareId, SHARE_MAX_FILE } from '../protocol.ts';
+import { isDeviceId, isShareId, listedTime, SHARE_MAX_FILE } from '../protocol.ts';
 import { Refusal, refusalOf } from '../refusal.ts';
 import { answer } from './answer.ts';
 import { createDownloads } from './downloads.ts';
@@ -167,7 +167,7 @@ export function createShareClient(deps: ShareClientDeps) {
         need(isDeviceId(peerId) && isShareId(shareId) && okFile(path));
         const content = await contentOf({ peerId, shareId, path });
         log(peerId, { op: 'STAT', share: shareId, path }, 'ok');
-        return content;
+        return { ...content, mtimeMs: listedTime(content.mtimeMs) };
       }),
 
     download: (peerId: unknown, shareId: unknown, path: unknown) =>

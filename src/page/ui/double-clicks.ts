@@ -50,7 +50,8 @@ function setUpDoubleEnter() {
       const target = event.target as Element;
       if (event.key !== 'Enter' || event.isComposing) return;
       const isBack = !!layer && !layer.isConnected && openers.get(layer) === target;
-      if (isBack && event.timeStamp - pressedAt < SAME_PRESS_MS) return ignore(event);
+      // In a field it sends what was written there since.
+      if (isBack && controlAt(target) && event.timeStamp - pressedAt < SAME_PRESS_MS) return ignore(event);
       layer = target.closest('.veil');
       pressedAt = event.timeStamp;
     },

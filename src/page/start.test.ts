@@ -141,6 +141,18 @@ test('the page follows the back end', { skip: withoutBrowser }, async t => {
     await page.locator('#chatView >> text=Ghi chú riêng').first().waitFor();
   });
 
+  await t.test('the menu of a message goes with its chat', async () => {
+    const menu = page.getByRole('menu');
+    for (const openElse of [() => tell('onOpenChat', '4'), () => tell('onOpenDay', Date.now())]) {
+      await tell('onOpenChat', '3');
+      await page.locator('#chatView >> text=Dời văn phòng').first().waitFor();
+      await page.locator('#messages .msg-row.out[data-id]').last().click({ button: 'right' });
+      await menu.waitFor();
+      await openElse();
+      await menu.waitFor({ state: 'detached' });
+    }
+  });
+
   await t.test('a message changes where it is shown', async () => {
     await tell('onOpenChat', '4');
     await tell('onMessageNew', message('4', 'x', { text: 'before' }));

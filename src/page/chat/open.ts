@@ -11,6 +11,7 @@ import {
   stateChanged,
   type WindowMode,
 } from '../state.ts';
+import { closePopup } from '../ui/menu.ts';
 import { everyFrame } from '../ui/on.ts';
 import { leaveComposer } from './composer/composer.ts';
 import { composerText, focusComposer, restoreDraft } from './composer/writing.ts';
@@ -100,6 +101,7 @@ export function closeChat() {
 }
 
 function leaveChat() {
+  closePopup(); // a notice that is clicked opens another chat below the menu of a message
   if (state.activeId) leaveComposer(state.activeId);
   stopVoicePlayback();
   closeMsgSearch();

@@ -85,7 +85,6 @@ async function showInDocuments(path: string, place?: DocLoc | null): Promise<boo
 }
 
 function hide() {
-  closePopup();
   stopOpening();
   closeTemplates();
   closeCleanup();

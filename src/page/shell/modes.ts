@@ -2,6 +2,7 @@
 import type { TextKey } from '../../shared/texts.ts';
 import { state, stateChanged, type WindowMode } from '../state.ts';
 import type { IconName } from '../ui/icons.ts';
+import { closePopup } from '../ui/menu.ts';
 import { signal } from '../ui/signal.ts';
 
 /** The rail's buttons, in their order. */
@@ -79,7 +80,10 @@ export async function leaveScreen(): Promise<boolean> {
 export function setRailNow(mode: WindowMode) {
   const before = state.railMode;
   state.railMode = mode;
-  if (before !== mode) screens.get(before)?.hide?.();
+  if (before !== mode) {
+    closePopup();
+    screens.get(before)?.hide?.();
+  }
 
   document.getElementById('app')!.dataset.mode = mode;
   modeChanged();

@@ -142,16 +142,16 @@ test('who meant to come hears that an event is called off, whatever the settings
   }
 });
 
-test('whoever has not answered an event hears that it is called off, too', () => {
+test('whoever has not answered an event hears that one is called off, but not which: it may have been for others', () => {
   for (const [settings, now, told] of [
-    [{}, NOON, ['Chưa trả lời', 'Gặp riêng']],
+    [{}, NOON, ['An — Kế toán', 'Name of binh']],
     [{ 'notify.dnd': '22:00-07:00' }, NIGHT, []],
   ] as const) {
     const { notifyRecalled, shown } = office(settings, now, true);
     for (const id of UNANSWERED) notifyRecalled(id);
     assert.deepEqual(
-      shown.map(({ body }) => body),
-      told.map(title => `📅 Cancelled: ${title}, 12:00 06/03/2026`),
+      shown.map(({ title, body }) => [title, body]),
+      told.map(title => [title, '📅 Cancelled: an event at 12:00 06/03/2026']),
     );
   }
 });

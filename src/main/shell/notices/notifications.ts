@@ -100,7 +100,8 @@ export function createNotifications(
   /**
    * For a message that was taken back. Whoever meant to come to an event would wait there alone, so this comes as surely as
    * the reminder would have, though nobody is woken by it. Whoever hasn't answered may have meant to come as well, and hears of
-   * it as of any message. Answers whether the user had meant to come.
+   * it as of any message; they may not have read its title, though, and it may have been meant for somebody else. Answers
+   * whether the user had meant to come.
    */
   function notifyRecalled(messageId: string): boolean {
     const message = store.getById(messageId);
@@ -111,9 +112,10 @@ export function createNotifications(
     const { peerId } = message;
     if (!myStatus && (store.isMuted(peerId) || !notices.welcome())) return false;
     const day = new Date(at);
+    const time = `${timeText(day)} ${dayText(day)}`;
     notices.raise({
       title: titleOf(message, false),
-      body: t('notify.eventCalledOff', { title, time: `${timeText(day)} ${dayText(day)}` }),
+      body: myStatus ? t('notify.eventCalledOff', { title, time }) : t('notify.someEventCalledOff', { time }),
       isPrivate: true,
       open: openChat(message.peerId),
       flash: true,

@@ -15,10 +15,14 @@ type Switch = {
   [K in keyof NotifySettings]: NotifySettings[K] extends boolean ? K : never;
 }[keyof NotifySettings];
 /** In the order in which they stand there. */
-const SWITCHES: Record<Switch, { icon: IconName; title: TextKey }> = {
+const SWITCHES: Record<Switch, { icon: IconName; title: TextKey; note?: TextKey }> = {
   enabled: { icon: 'bell', title: 'settings.notifyEnabled' },
   sound: { icon: 'volume-2', title: 'settings.notifySound' },
-  hideContent: { icon: 'eye-off', title: 'settings.notifyHideContent' },
+  hideContent: {
+    icon: 'eye-off',
+    title: 'settings.notifyHideContent',
+    note: 'settings.notifyHideContentHint',
+  },
   briefing: { icon: 'sunrise', title: 'settings.notifyBriefing' },
 };
 
@@ -29,7 +33,7 @@ export async function notifySection(root: HTMLElement) {
   render(
     root,
     html`
-      ${Object.entries(SWITCHES).map(([name, { icon, title }]) => switchRow(`notify.${name}`, { icon, title: t(title) }, { on: settings[name as Switch] }))}
+      ${Object.entries(SWITCHES).map(([name, { icon, title, note }]) => switchRow(`notify.${name}`, { icon, title: t(title), note: note && t(note) }, { on: settings[name as Switch] }))}
       ${settingRow(
         { icon: 'moon', title, note: t('settings.notifyDndHint') },
         html`<span class="quiet-hours">

@@ -195,6 +195,14 @@ for (const [shown, act, { out = false, peerId = 'g', from, ...state }] of [
     assert.equal(markup.includes('data-act="folder"'), act === 'open');
   });
 
+test('a photo that is too large to come by itself waits for a computer that is on', () => {
+  for (const [from, title] of [
+    ['An', 'Download photo (2.0 KB)'],
+    ['Bình', 'waits for sender to be online'],
+  ])
+    assert.ok(drawn([message({ from, kind: 'image', file })]).includes(`title="${title}"`));
+});
+
 test('service lines tell who did what', () => {
   const update = (ts: number, status: string, changes = {}, more = {}) =>
     message({

@@ -35,12 +35,14 @@ function fetchedText(chat: ChatRecord | undefined, { remoteDone, fetchedBy }: St
   return fetchedBy ? t('file.notFetchedBy', { names }) : '';
 }
 
+/** Files are fetched from their sender's computer. */
+const isSenderAway = ({ from, peerId }: StoredMessage) => findChat(from ?? peerId)?.online === false;
+
 /** What a file's card says and does. An own file is complete from the start. */
-function stageOf({ out, peerId, from = peerId }: StoredMessage, file: StoredFile): Stage {
+function stageOf(message: StoredMessage, file: StoredFile): Stage {
+  const { out, peerId } = message;
   const size = fmtBytes(file.size);
-  // It is fetched from there.
-  const isSenderAway = findChat(from)?.online === false;
-  const toFetch = (text: TextKey) => `${size} · ${t(isSenderAway ? 'file.waitsForSender' : text)}`;
+  const toFetch = (text: TextKey) => `${size} · ${t(isSenderAway(message) ? 'file.waitsForSender' : text)}`;
   switch (file.fstate) {
     case 'offered':
       return { icon: 'download', act: 'accept', text: toFetch('file.clickToDownload') };
@@ -125,16 +127,17 @@ export function photoHtml(message: Message<'image'>, extra?: Html | false, room?
   const style = behind && html`style="background-image: url(${JSON.stringify(behind)})"`;
   return html`<div class="photo" ${style}>${
     file?.fstate === 'done' ? html`<button class="photo-open" data-msg="${id}">${picture}</button>` : picture
-  }${extra}${isWaiting(message) && waitingHtml(file!)}</div>`;
+  }${extra}${isWaiting(message) && waitingHtml(message, file!)}</div>`;
 }
 
-function waitingHtml(file: StoredFile): Html {
+function waitingHtml(message: StoredMessage, file: StoredFile): Html {
   if (file.fstate === 'downloading') return html`<span class="photo-wait">${percentOf(file)}%</span>`;
-  const isNew = file.fstate === 'offered';
-  const label = isNew ? t('file.downloadImage', { size: fmtBytes(file.size) }) : t('file.retryDownload');
-  return html`<button class="photo-wait file-act" data-act="accept" title="${label}" aria-label="${label}">${icon(
-    isNew ? 'download' : 'rotate-cw',
-  )}</button>`;
+  const [sign, label]: [IconName, string] = isSenderAway(message)
+    ? ['clock', t('file.waitsForSender')]
+    : file.fstate === 'offered'
+      ? ['download', t('file.downloadImage', { size: fmtBytes(file.size) })]
+      : ['rotate-cw', t('file.retryDownload')];
+  return html`<button class="photo-wait file-act" data-act="accept" title="${label}" aria-label="${label}">${icon(sign)}</button>`;
 }
 
 export const photoCardHtml = (message: Message<'image'>, meta: Html): Html =>

@@ -148,6 +148,7 @@ export function createChat(deps: ChatDeps) {
   const news = createNewsroom(channel, {
     speakers: () => speakers,
     flush: async peerId => (await messages.flushPending(peerId)) && (await groups.flushGroupsTo(peerId)),
+    onHeard: (heard, peerId) => edits.heard(heard, peerId),
   });
   const messages = createMessages(channel, news);
   const groups = createGroups(channel, messages, news);

@@ -53,6 +53,7 @@ export interface MessageStateChange {
   readTs?: number;
   /** Own messages that went to several devices: which of them have it by now. */
   delivery?: StoredMessage['delivery'];
+  stillWith?: StoredMessage['stillWith'];
 }
 export interface FileChange {
   id: string;

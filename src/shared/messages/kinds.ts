@@ -289,6 +289,8 @@ interface MessageBase {
   editedTs?: number;
   /** Recalled: the text is empty and the file part is gone. */
   deleted?: boolean;
+  /** Of an own recalled message: who has it, and hasn't heard of that yet. */
+  stillWith?: string[];
   pinned?: boolean;
   /** Of an assistant's answer. */
   aiSources?: AiSource[];

@@ -168,6 +168,30 @@ test('a recall is said again until it was heard', async t => {
   assert.ok(!peer.heard.some(({ type }) => type === 'DELETE'));
 });
 
+test('the author knows who can still read what was recalled while they were away', async t => {
+  const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);
+  const read = [an.send(binh.id, 'Lương'), an.chat.sendGroupRich(groupId, 'text', 'Lương')];
+  await until(() => read.every(({ id }) => binh.store.getById(id)) && chi.store.getById(read[1]!.id));
+  await until(() => read.every(({ state }) => state === 'delivered' || state === 'read'));
+  await until(() => read[1]!.delivery![chi.id]);
+  await binh.stop();
+  const unread = an.send(binh.id, 'Thưởng');
+  const holders = () => [...read, unread].map(({ stillWith }) => stillWith);
+  for (const { id } of [...read, unread]) an.chat.recall(id);
+  await until(() => !an.store.getUntold(chi.id).length);
+  assert.deepEqual(holders(), [[binh.id], [binh.id], undefined]);
+  const told: unknown[] = [];
+  an.chat.on('state', ({ id, stillWith }) => void (stillWith && told.push([id, stillWith])));
+  await binh.start();
+  await until(() => told.length === read.length);
+  assert.deepEqual(
+    told,
+    read.map(({ id }) => [id, []]),
+  );
+  assert.deepEqual(holders(), [[], [], undefined]);
+});
+
 test('who hasn’t heard of a change has not read it', async t => {
   const { an, peer, add } = await meetScriptedPeer(t);
   const message = add({ id: 'm1', out: true, state: 'read', text: '10 thùng' });

@@ -6,6 +6,7 @@ import { fileOf, type StoredMessage } from '../../../shared/messages/kinds.ts';
 import { authorOf } from '../../../shared/messages/log.ts';
 import { changeQuote, quotedIn, quoteOf, setQuote } from '../../../shared/messages/quotes.ts';
 import { othersIn } from '../../../shared/people.ts';
+import { isUnsent, type News } from '../../store/waiting.ts';
 import { isPutOut, lists } from '../groups/records.ts';
 import type { Channel, Receiver } from '../packets.ts';
 import { idBeside } from './messages.ts';
@@ -24,6 +25,20 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
     if (group) return [...new Set([...othersIn(group, getSelf().deviceId), ...Object.keys(delivery ?? {})])];
     return isWithOthers(peerId) ? [peerId] : [];
   };
+
+  const holdersOf = (message: StoredMessage): string[] => {
+    const { delivery } = message;
+    if (delivery) return Object.keys(delivery).filter(reader => delivery[reader]);
+    return isUnsent(message) ? [] : readersOf(message);
+  };
+
+  /** Those keep reading what was recalled until both computers are on, and its author is to know. */
+  function setHolders(message: StoredMessage, stillWith: string[]): void {
+    const { id, peerId, state } = message;
+    message.stillWith = stillWith;
+    store.touch(message);
+    events.emit('state', { id, peerId, state, stillWith });
+  }
 
   for (const message of store.toldOnce) news.note({ topic: 'changed', id: message.id }, readersOf(message));
 
@@ -151,11 +166,23 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
 
   return {
     speakers: { changed },
+    heard({ id }: News, reader: string): void {
+      const message = store.getById(id);
+      if (message?.stillWith?.includes(reader))
+        setHolders(
+          message,
+          message.stillWith.filter(holder => holder !== reader),
+        );
+    },
     operations: {
       recall(messageId: string): StoredMessage | undefined {
         const message = store.getById(messageId);
         if (!message?.out || message.deleted) return message;
-        change(message, () => erase(message));
+        const holders = holdersOf(message);
+        change(message, () => {
+          erase(message);
+          if (holders.length) setHolders(message, holders);
+        });
         return message;
       },
 

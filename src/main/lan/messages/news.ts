@@ -20,6 +20,7 @@ export function createNewsroom(
     speakers: () => Record<Topic, Speaker>;
     /** Sends the messages that a peer lacks; false when it can't be reached. */
     flush: (peerId: string) => Promise<boolean>;
+    onHeard: (news: News, peerId: string) => void;
   },
 ) {
   /** The newest receipt asked for each: one for what was said before may still come, and doesn't count. */
@@ -76,7 +77,9 @@ export function createNewsroom(
     heard(id: string, peerId: string): void {
       if (!id.startsWith(RECEIPT)) return;
       const news = store.getUntold(peerId).find(each => receipts.get(keyOf(each)) === id);
-      if (news) store.wasTold(news, peerId);
+      if (!news) return;
+      store.wasTold(news, peerId);
+      deps.onHeard(news, peerId);
     },
   };
 }

@@ -329,6 +329,13 @@ test('whoever meant to come still reads which event was called off', () => {
   ]);
 });
 
+test('whoever has recalled a message reads who can still read it', () => {
+  const line = (...stillWith: string[]) =>
+    plain(drawn([message({ out: true, deleted: true, stillWith })])).split('|')[2];
+  assert.equal(line(), 'This message was recalled');
+  assert.match(line('Bình')!, /recalled, but Bình can still read it/);
+});
+
 test('pictures sent together stand where the first one does', () => {
   const photo = (ts: number, albumId = 'al', more = {}) =>
     message({ ts, albumId, kind: 'image', file: { ...file, fstate: 'done', thumb: '' }, ...more });

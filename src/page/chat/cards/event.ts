@@ -1,7 +1,8 @@
 import { type Message, RSVP_STATUSES, type StoredMessage } from '../../../shared/messages/kinds.ts';
 import { type EventState, eventStateOf } from '../../../shared/messages/tallies.ts';
+import { nameNow } from '../../people.ts';
 import { findChat } from '../../state.ts';
-import { fmtDateTime, stampOf } from '../../ui/format.ts';
+import { firstNames, fmtDateTime, stampOf } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { currentLocale, t } from '../../ui/texts.ts';
@@ -14,8 +15,16 @@ const ANSWERS = { going: 'event.rsvpGoing', maybe: 'event.rsvpMaybe', no: 'event
 export const answersTo = ({ peerId, event: { eventId } }: Message<'event'>): EventState =>
   eventStateOf(messagesAbout(findChat(peerId), eventId), eventId);
 
-/** Whoever meant to come still reads what was called off: the notice of it is soon gone. */
+/**
+ * Whoever meant to come still reads what was called off: the notice of it is soon gone. And its author reads who else can
+ * read it.
+ */
 export function recalledText(message: StoredMessage): string {
+  const holders = message.stillWith?.filter(id => !findChat(id)?.online) ?? [];
+  if (holders.length) {
+    const named = holders.map(id => ({ name: nameNow(id, '?')! }));
+    return t('msg.recalledLater', { names: firstNames(named, ', ') });
+  }
   const { myStatus } = message.kind === 'event' && !message.out ? answersTo(message) : {};
   if (message.kind !== 'event' || !myStatus || myStatus === 'no') return t('preview.recalled');
   const { title, at } = message.event;

@@ -90,7 +90,7 @@ export function chatMark(chat: ChatRecord): Html | false {
 export function chatRow(chat: ChatRecord, codes?: Map<string, string>, takesTab = false): Html {
   const last = namedOf(chat);
   // A call is stored as read, though nobody may have answered it.
-  const isSent = last?.out && last.kind !== 'call-log' && chat.kind !== 'assistant';
+  const isSent = last?.out && !last.deleted && last.kind !== 'call-log' && chat.kind !== 'assistant';
   const isRead = isSent && last.state === 'read';
   return html`<button class="row chat-item ${chat.unread > 0 && 'unread'}" data-key="${chat.id}" data-chat="${chat.id}" aria-current="${String(
     chat.id === state.activeId,

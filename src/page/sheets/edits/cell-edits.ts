@@ -4,45 +4,17 @@ import type { CellOrigin, CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import type { Place } from '../formula/moved.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import { asWritten, shiftFormula } from '../formula/texts.ts';
-import type { Scalar } from '../formula/values.ts';
-import { builtinFmt, isDateFmt, isTimeFmt } from '../numbers/codes.ts';
-import { dateOf, now } from '../numbers/serial.ts';
-import { readTyped } from '../numbers/typed.ts';
 import { cellAt, cellKey, decodeCell, inRange, refOf } from '../reader/references.ts';
-import { partsOfStyle, withFormat } from '../reader/styles.ts';
 import type { CellRef, CellSource, Range } from '../types.ts';
 import type { Cut } from './cut.ts';
-import { formatGivenBy, formatsFor, mayBeAlike, type NumberLook } from './given-format.ts';
-import {
-  type CellEdit,
-  DAY,
-  DURATION,
-  holdsSame,
-  isLegible,
-  isMoney,
-  parseInput,
-  pasted,
-  readInto,
-  storedEdit,
-  type TypedInto,
-  typedFault,
-} from './typed.ts';
+import { entered } from './entered.ts';
+import { showingResult } from './formula-format.ts';
+import type { StyledCell } from './text-format.ts';
+import { type CellEdit, holdsSame, pasted, readerOf, storedEdit, typedFault } from './typed.ts';
 
 /** Edits by sheet and cell (`cellKey`), in the order in which they were made. */
 export type EditsBySheet = Map<number, Edits>;
 type Edits = Map<number, CellEdit>;
-
-/** A row of a list has something in one of these columns, counted from any of its own. */
-const NEAR = [-1, 1, -2, 2, -3, 3];
-/** So many rows of a list may leave a column blank, and it still goes on. */
-const MOST_BLANK = 100;
-
-/** So many days lie between those of a list at most; a deadline may be later. */
-const QUARTER = 90;
-/** What a result may lose when it's shown without decimals: a quarter of a box of a thousand is seen, half a đồng of a million isn't. */
-const SMALL = 1e-5;
-/** So many cells of a range are asked for their number format. */
-const MOST_ASKED = 50;
 
 interface Deps {
   /** Whether the workbook counts its days from 1904. */
@@ -69,8 +41,6 @@ export class SheetEdits implements EditableCells<CellEdit> {
   readonly pending: Edits = new Map();
   /** Read again, they are what the file holds. */
   written: Edits = new Map();
-  /** What formulas gave when their look was chosen, and the style that they had brought. */
-  private readonly fitted = new WeakMap<CellEdit, { v: Scalar; brought: number }>();
   constructor(
     readonly sheet: number,
     private readonly deps: Deps,
@@ -79,10 +49,10 @@ export class SheetEdits implements EditableCells<CellEdit> {
     private readonly others: (sheet: number) => SheetEdits,
   ) {}
 
-  private get env() {
+  get env() {
     return { date1904: this.deps.date1904(), locale: this.deps.locale };
   }
-  private get source() {
+  get source() {
     return this.deps.source(this.sheet);
   }
 
@@ -137,13 +107,12 @@ export class SheetEdits implements EditableCells<CellEdit> {
 
   /** Why a typed text can't stay as it is in a cell. */
   faultOf(r: number, c: number, raw: string) {
-    return typedFault(raw, { ...this.typedInto(r, c), cell: { r, c } }, this.env);
+    const table = this.source?.tableAt?.(r, c);
+    return typedFault(raw, { format: this.format(r, c), table, cell: { r, c } }, this.env);
   }
-  private typedInto(r: number, c: number): TypedInto {
-    const { source } = this;
-    if (!source) return { t: 'z', format: 'General' };
-    const format = source.format(r, c, this.newStyle(r, c));
-    return { t: source.value(r, c).t, format, table: source.tableAt?.(r, c) };
+  /** The number format of a cell. */
+  format(r: number, c: number): string {
+    return this.source?.format(r, c, this.newStyle(r, c)) ?? 'General';
   }
   /** The style that an edit has brought into a cell. */
   newStyle(r: number, c: number): number | undefined {
@@ -153,169 +122,35 @@ export class SheetEdits implements EditableCells<CellEdit> {
     return this.newStyle(r, c) ?? this.source?.style?.(r, c) ?? 0;
   }
 
-  /**
-   * Puts in what `read` makes of a text for a number format. A cell without a style goes on with the list above it: there
-   * a day counts as a day, a share as a share, and all look alike.
-   */
-  private enter(r: number, c: number, text: string, read: (format: string) => CellEdit) {
-    const { source } = this;
-    const alone = read(this.typedInto(r, c).format);
-    if (!source || alone.t === 'clear') return this.hold(r, c, alone);
-    const own = this.styleAt(r, c);
-    const isPlain = source.format(r, c, own) === 'General';
-    const given = isPlain && source.fits && alone.t === 'f' ? formatGivenBy(alone.v, this.looksIn) : 0;
-    const readIn = (style: number) => readInto(read, text, source, { r, c }, style, this.env);
-    const up = own ? -1 : this.styledAbove(r, c);
-    if (up >= 0) {
-      const style = this.styleBelow(up, c);
-      let inList = { style, ...readIn(style) };
-      const format = source.format(r, c, inList.style);
-      if (inList.t === 'f') {
-        if (!this.givesSame(inList.v, { r, c }, up, given)) inList.style = withFormat(style, given);
-      } else if (source.fits && !isLegible(inList, format, this.env)) {
-        const exact = withFormat(style, format.includes('%') ? 10 : 0);
-        inList = { style: exact, ...readIn(exact) };
-      }
-      if (this.goesOn(up, c, inList, alone, text)) return this.hold(r, c, inList);
-    }
-    this.hold(r, c, { style: given ? withFormat(own, given) : this.newStyle(r, c), ...readIn(own) });
-  }
-  /** The nearest row that says how the column looks. New ones may have left it blank; −1 where there is none. */
-  private styledAbove(r: number, c: number): number {
-    const isBlank = (r: number, c: number) => c < 0 || this.held(r, c).t === 'clear';
-    const isRow = (r: number) => NEAR.some(step => !isBlank(r, c + step));
-    for (let up = r - 1; up >= Math.max(0, r - MOST_BLANK); up--) {
-      if (this.styleAt(up, c)) return up;
-      if (!isBlank(up, c) || !isRow(up)) break;
-    }
-    return -1;
-  }
-  /** Below a total stand numbers like it, but not in bold. */
-  private styleBelow(up: number, c: number): number {
-    const style = this.styleAt(up, c);
-    const isList = !this.source!.isHead?.(style) || (up > 0 && this.styleAt(up - 1, c) === style);
-    return isList ? style : withFormat(0, this.source!.formatId?.(up, c, style) ?? 0);
-  }
-  private goesOn(up: number, c: number, inList: CellEdit, alone: CellEdit, text: string): boolean {
-    const style = this.styleAt(up, c);
-    const format = this.source!.format(up, c, style);
-    const isAlike = up > 0 && this.styleAt(up - 1, c) === style;
-    const kind = ({ t }: CellEdit) => (t === 'f' ? 'n' : t);
-    const above = this.held(up, c);
-    if (above.t !== 'clear' && kind(inList) !== kind(above)) return false;
-    if (isDateFmt(format)) return inList.t === 'f' || alone.t !== 'n'; // a plain number is no day
-    // Below a single share mostly stands its amount.
-    const isShare = isAlike && !(alone.t === 'n' && Math.abs(alone.v) >= 1000);
-    if (format.includes('%') && !text.includes('%')) return isShare;
-    // And below $1,300 may stand the rate, or what that is in this country's money.
-    if (isMoney(format) && /^[-+(\d.,)]+$/.test(text.trim())) return isAlike;
-    if (inList.t !== 's' && format !== 'General') return true;
-    return isAlike && !this.source!.isHead?.(style);
-  }
-  /** Whether a formula goes on with the one above it, or may give what the format there shows. */
-  private givesSame(formula: string, { r, c }: CellRef, up: number, given: number): boolean {
-    const above = this.held(up, c);
-    if (above.t === 'f' && shiftFormula(above.v, { r: up, c }, { r, c }) === formula) return true;
-    const { format } = this.typedInto(up, c);
-    if (isDateFmt(format))
-      return given === DURATION ? /\[h/i.test(format) : given === DAY && !isTimeFmt(format);
-    return !given && (format === 'General' || mayBeAlike(formula));
-  }
-  /** How the cells look that a formula reads. */
-  private readonly looksIn = (formula: string): NumberLook[] =>
-    this.deps.placesIn!(formula, this.sheet).flatMap(({ sheet, area }) => this.others(sheet).looksOf(area));
-  /** Amounts without room for their groups count as if they had them. */
-  private lookOf(r: number, c: number): NumberLook | [] {
-    const { format } = this.typedInto(r, c);
-    if (format === '@') return [];
-    if (format !== 'General') return { format, id: this.source!.formatId!(r, c, this.newStyle(r, c)) };
-    const edit = this.at(r, c);
-    const v = edit?.t === 'n' ? edit.v : edit ? this.fitted.get(edit)?.v : this.source!.value(r, c).v;
-    if (typeof v !== 'number') return [];
-    return this.source!.fits!(r, c, v, withFormat(0, 3))
-      ? { format, id: 0 }
-      : { format: builtinFmt(3), id: 3 };
-  }
-  /** Those of the first cells that hold numbers, or have a format for them. */
-  private looksOf({ r0, c0, r1, c1 }: Range): NumberLook[] {
-    const width = c1 - c0 + 1;
-    const count = this.source ? Math.min(MOST_ASKED, (r1 - r0 + 1) * width) : 0;
-    return Array.from({ length: count }, (_, i) =>
-      this.lookOf(r0 + Math.floor(i / width), c0 + (i % width)),
-    ).flat();
+  styled(r: number, c: number): StyledCell | null {
+    const { source, env } = this;
+    return source && { r, c, source, env, style: this.styleAt(r, c) };
   }
 
-  /**
-   * Formulas have other results. As with typed amounts, the format that one has brought gets decimals, or goes again, where it
-   * would show another number or none.
-   */
+  /** The cells that a formula of this sheet reads. */
+  placesIn(formula: string): { cells: SheetEdits; area: Range }[] {
+    return this.deps.placesIn!(formula, this.sheet).map(({ sheet, area }) => ({
+      cells: this.others(sheet),
+      area,
+    }));
+  }
+  /** Formulas have other results. */
   fitResults(results: Changed) {
-    const { source } = this;
-    if (!source?.fits) return;
+    if (!this.source?.fits) return;
     for (const [key, edit] of this.pending) {
-      const { v: last, brought = edit.style ?? 0 } = this.fitted.get(edit) ?? {};
-      const { numFmtId } = partsOfStyle(brought);
-      const v = results.get(key);
-      if (edit.t !== 'f' || !numFmtId || v === undefined || v === last) continue;
-      const { r, c } = cellAt(key);
-      const looks = formatsFor(edit.v, v, numFmtId, source.format(r, c, brought)).map(id =>
-        withFormat(brought, id),
-      );
-      const shows = (look: number) =>
-        typeof v !== 'number' ||
-        (source.fits!(r, c, v, look) &&
-          isLegible({ t: 'n', v, raw: '' }, source.format(r, c, look), this.env, SMALL));
-      const style = looks.find(shows) ?? looks.at(-1)!;
-      const fitting = style === edit.style ? edit : { ...edit, style };
-      this.fitted.set(fitting, { v, brought });
-      this.pending.set(key, fitting);
+      const [v, { r, c }] = [results.get(key), cellAt(key)];
+      if (edit.t === 'f' && v !== undefined)
+        this.pending.set(key, showingResult(edit, v, this.styled(r, c)!));
     }
   }
 
-  /** Typing the old text again takes an edit back. */
+  /** Typing the old text again takes an edit back. `before` is what the text was completed from, if it was. */
   commit(r: number, c: number, typed: string, before = '') {
     const base = this.base(r, c);
-    const held = this.held(r, c);
-    const into = this.typedInto(r, c);
-    // Who changes a 0 to an amount often types behind it. Elsewhere codes and phone numbers begin so.
-    const isZero = !!before && held.t === 'n' && !held.v && into.format !== '@';
-    const isAmount = isZero || /[#0][.,][#0]/.test(into.format);
-    const raw = isAmount ? typed.replace(/^0+(?=\d[\d.,]*%?$)/, '') : typed;
     // Who has begun a formula and looks elsewhere for its cells hasn't replaced anything yet.
-    if (raw === '=' && held.t !== 'clear') return;
-    if (raw === base.raw) return this.hold(r, c, base);
-    // 12.345 is shown with a point there, so 12.355 is no more than it looks like, either.
-    const isExact = into.format === 'General' && held.t === 'n' && /\.\d{3}$/.test(String(held.v));
-    // Who completes 24.5 goes on behind the point that stands there.
-    const [start = '', decimal] =
-      (held.t === 'n' && !Number.isInteger(held.v) && /^.*([.,])/.exec(before)) || [];
-    const goesOn = decimal && raw.startsWith(start) && { decimal, hasThousandths: true };
-    const env = {
-      ...this.env,
-      ...{ isBelowAmount: this.isAmount(r - 1, c), year: this.yearBelow(r - 1, c, raw) },
-      ...goesOn,
-    };
-    this.enter(r, c, raw, format =>
-      parseInput(raw, { ...into, format: isExact && format === 'General' ? '0.000' : format }, env),
-    );
-  }
-  /** In January, days of December are still typed: they belong to the year of the list as long as this one's haven't come. */
-  private yearBelow(r: number, c: number, text: string): number | undefined {
-    const above = r < 0 ? null : this.held(r, c);
-    const format = above?.t === 'n' && this.typedInto(r, c).format;
-    const year = new Date().getFullYear() - 1;
-    const { date1904 } = this.env;
-    if (!format || !isDateFmt(format) || dateOf(above.v, date1904).getUTCFullYear() !== year) return;
-    const [next, last] = [undefined, year].map(year => readTyped(text, format, { ...this.env, year }));
-    if (next == null || last == null || next < now(date1904)) return;
-    return Math.abs(last - above.v) < QUARTER ? year : undefined;
-  }
-  /** The year at the head of a column is none. */
-  private isAmount(r: number, c: number): boolean {
-    const isHead = r < 0 || this.source?.isHead?.(this.styleAt(r, c));
-    if (isHead || isDateFmt(this.typedInto(r, c).format)) return false;
-    const held = this.held(r, c);
-    return held.t === 'n' && Number.isInteger(held.v) && Math.abs(held.v) >= 1000;
+    if (typed === '=' && this.held(r, c).t !== 'clear') return;
+    if (typed === base.raw) this.hold(r, c, base);
+    else this.hold(r, c, entered(this, { r, c }, typed, readerOf(typed, before, this, r, c)));
   }
   /** Whether a copied cell comes from this workbook. */
   knows({ book }: CellOrigin): boolean {
@@ -345,7 +180,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const style = origin?.style ?? 0;
     if (moved || (style && !this.styleAt(r, c)))
       this.hold(r, c, { ...read(this.source!.format(r, c, style)), style });
-    else this.enter(r, c, copied.text, read);
+    else this.hold(r, c, entered(this, { r, c }, copied.text, read));
   }
   /** Goes on with the formula of the cell above. */
   fillDown(r: number, c: number) {

@@ -593,6 +593,7 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [0, 1, '500.000', '500,000'],
     [0, 1, '0700000', '700,000'], // no code stands in a cell of amounts
     [0, 2, '500.000', '500000'], // as somebody has chosen for it
+    [0, 2, '8%', '8%'], // which shows no share
     [0, 5, '8%', '8%'],
     [1, 5, '1.000.000', '1,000,000'],
     [2, 5, '7,5%', '7.50%'],
@@ -686,6 +687,7 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [0, 10, '=H1+30', withFormat(0, 14)], // a later day
     [0, 11, '=H1-H1', undefined],
     [3, 5, '=F2*F3', withFormat(0, 3)], // tax below its rate
+    [4, 5, '=45000+5000', withFormat(0, 3)], // one more amount
     [0, 52, '=SUM(AZ1:AZ1)', withFormat(0, 164)], // boxes
     [0, 69, '=VLOOKUP(5,BT1:BU9,2,0)', withFormat(0, 3)],
     [0, 70, '=VLOOKUP(5,BT1:BV9,3,0)', undefined], // a price, or a year
@@ -694,9 +696,9 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     cells.commit(r, c, formula);
     assert.equal(cells.held(r, c).style, style, formula);
   }
-  cells.hold(0, 27, { t: 'f', v: 'A1*2', raw: '=A1*2', style: withFormat(0, 3) });
-  cells.commit(1, 27, '=A2*2');
-  assert.equal(cells.held(1, 27).style, withFormat(0, 3), 'goes on with the formula above');
+  cells.hold(0, 27, { t: 'f', v: 'A1/2', raw: '=A1/2', style: withFormat(0, 9) });
+  cells.commit(1, 27, '=A2/2');
+  assert.equal(cells.held(1, 27).style, withFormat(0, 9), 'goes on with the formula above');
   cells.hold(0, 62, { t: 'n', v: 5_000_000, raw: '5000000', style: withFormat(5, 3) });
   cells.commit(1, 62, '400000');
   assert.equal(cells.held(1, 62).style, withFormat(0, 3), 'what follows a total is not in bold');

@@ -9,7 +9,8 @@ import { lockedCellsForSheet } from '../save/package.ts';
 import { saveSheets } from '../save/save.ts';
 import { CELL } from '../types.ts';
 import type { EditsBySheet } from './cell-edits.ts';
-import { type CellEdit, parseInput, readInto } from './typed.ts';
+import { readInto } from './text-format.ts';
+import { type CellEdit, parseInput } from './typed.ts';
 
 /** In a cell without a format, the long number of an account would be shown as 1E+11. So it stays the text that it is. */
 const AMOUNT = /^[-(]?(?:\d{1,11}|\d{1,3}(?:[.,]\d{3})+)(?:[.,]\d\d?)?(?![-/:\d.,e])/i;
@@ -48,7 +49,7 @@ export async function numbersIn(
         const value = key && values.get(key)?.trim();
         if (!value || !isNumber(value, format(r, c)) || locked.some(range => inRange(range, r, c))) continue;
         const read = (format: string) => parseInput(value, { t: 's', format }, env);
-        const edit = readInto(read, value, source, { r, c }, source.style!(r, c), env);
+        const edit = readInto(read, value, { source, r, c, env, style: source.style!(r, c) });
         // No amount begins with a plus, but phone numbers do.
         if (edit.t !== 'n' || value.startsWith('+')) continue;
         // Where a day without a format has no room, at least its text is seen.

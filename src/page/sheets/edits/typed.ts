@@ -6,20 +6,11 @@ import { type FormulaFault, formulaFault, readsItself, righted, unclearComma } f
 import { tokensOf } from '../formula/parse.ts';
 import { asStored, asWritten } from '../formula/texts.ts';
 import { toText } from '../formula/values.ts';
-import { builtinFmt, isDateFmt, isTimeFmt, moneyFmt } from '../numbers/codes.ts';
-import { formatNumber } from '../numbers/format.ts';
-import { MONTHS } from '../numbers/serial.ts';
-import {
-  dayOrder,
-  type Env,
-  hasDecimalCommas,
-  isGrouped,
-  isHomeMoney,
-  readTyped,
-  typedText,
-} from '../numbers/typed.ts';
-import { withFormat } from '../reader/styles.ts';
+import { isDateFmt } from '../numbers/codes.ts';
+import { dateOf, now } from '../numbers/serial.ts';
+import { dayOrder, type Env, hasDecimalCommas, isGrouped, readTyped, typedText } from '../numbers/typed.ts';
 import type { CellRef, CellSource, FontRecord } from '../types.ts';
+import type { SheetEdits } from './cell-edits.ts';
 
 /** What a cell is to hold; `raw` is the text as it was typed. It may get another style, or lose its own (0). */
 export type CellEdit = { raw: string; style?: number } & (
@@ -70,6 +61,50 @@ function isSum(raw: string): boolean {
   );
 }
 
+/**
+ * What a text means that is typed into a cell, by the number format. `before` is what it was completed from, if it was. What the
+ * cell holds and what stands above tell, too.
+ */
+export function readerOf(typed: string, before: string, cells: SheetEdits, r: number, c: number) {
+  const [held, own] = [cells.held(r, c), cells.format(r, c)];
+  const value = held.t === 'n' ? held.v : undefined;
+  // Who changes a 0 to an amount often types behind it. Elsewhere codes and phone numbers begin so.
+  const isAmount = (!!before && value === 0 && own !== '@') || /[#0][.,][#0]/.test(own);
+  const text = isAmount ? typed.replace(/^0+(?=\d[\d.,]*%?$)/, '') : typed;
+  // Who completes 24.5 goes on behind its point, and beside 12.345, 12.355 is no more than it looks like, either.
+  const start = value !== undefined && !Number.isInteger(value) && /^.*[.,]/.exec(before)?.[0];
+  const isExact = (start && text.startsWith(start)) || (own === 'General' && /\.\d{3}$/.test(String(value)));
+  const decimal = isExact ? /[.,](?=[^.,]*$)/.exec(text)?.[0] : undefined;
+  const env = {
+    ...cells.env,
+    ...(r > 0 && { isBelowAmount: isAmountAt(cells, r - 1, c), year: yearBelow(text, cells, r - 1, c) }),
+    ...(decimal && { decimal, hasThousandths: true }),
+  };
+  const into = { t: cells.source?.value(r, c).t ?? 'z', table: cells.source?.tableAt?.(r, c) };
+  return (format: string): CellEdit => parseInput(text, { ...into, format }, env);
+}
+
+/** The year at the head of a column is none. */
+function isAmountAt(cells: SheetEdits, r: number, c: number): boolean {
+  if (cells.source?.isHead?.(cells.styleAt(r, c)) || isDateFmt(cells.format(r, c))) return false;
+  const held = cells.held(r, c);
+  return held.t === 'n' && Number.isInteger(held.v) && Math.abs(held.v) >= 1000;
+}
+
+/** So many days lie between those of a list at most; a deadline may be later. */
+const QUARTER = 90;
+/** In January, days of December are still typed: they belong to the year of the list as long as this one's haven't come. */
+function yearBelow(text: string, cells: SheetEdits, r: number, c: number): number | undefined {
+  const [above, format] = [cells.held(r, c), cells.format(r, c)];
+  const year = new Date().getFullYear() - 1;
+  const { env } = cells;
+  if (above.t !== 'n' || !isDateFmt(format) || dateOf(above.v, env.date1904).getUTCFullYear() !== year)
+    return;
+  const [next, last] = [undefined, year].map(year => readTyped(text, format, { ...env, year }));
+  if (next == null || last == null || next < now(env.date1904)) return;
+  return Math.abs(last - above.v) < QUARTER ? year : undefined;
+}
+
 /** Whether 45.200 was taken for 45.2: on a receipt it's an amount, and on scales it isn't. */
 export const mayMeanThousands = (edit: CellEdit | undefined, format: string): edit is CellEdit & { t: 'n' } =>
   edit?.t === 'n' &&
@@ -108,91 +143,6 @@ export function typedFault(
     unclearComma(formula, hasDecimalCommas(env)) ??
     (cell && readsItself(stored, cell) ? 'self' : null)
   );
-}
-
-export const DAY = 14;
-/** Hours beyond a day, too. */
-export const DURATION = 46;
-
-const NAMED_DAY = new RegExp(`^(?:\\d\\d?[- ](?:${MONTHS})|(?:${MONTHS}) \\d)[-, \\d]*$`, 'i');
-/** The format that a text of a share, a day or a time asks for. */
-function formatIdOf(text: string): number | undefined {
-  if (/^[-+]?\d[\d.,]*\s*%$/.test(text)) return /[.,]\d/.test(text) ? 10 : 9;
-  const [, hours, seconds, half] = /^(\d+):[0-5]\d(:[0-5]\d)?(\s*[ap]m)?$/i.exec(text) ?? [];
-  if (half) return seconds ? 19 : 18;
-  if (hours) return Number(hours) > 23 ? DURATION : seconds ? 21 : 20;
-  const isDay = /^\d\d?\/\d\d?(?:\/(?:\d\d){1,2})?$|^\d\d?([.-])\d\d?\1\d{4}$|^\d{4}-\d\d?-\d\d?$/.test(text);
-  return isDay || NAMED_DAY.test(text) ? DAY : undefined;
-}
-
-/** The format that amounts bring with them. For decimals, the next one is for the same, as with `moneyFmt`. */
-export const PLAIN = 3;
-/** The one without decimals; undefined for a format that doesn't go again with what is typed. */
-export function amountFmt(format: string): number | undefined {
-  const found = /^(?:"(\p{Sc})")?#,##0(?:\.00)?$/u.exec(format);
-  return found ? (found[1] ? moneyFmt(found[1]) : PLAIN) : undefined;
-}
-export const isMoney = (format: string): boolean => (amountFmt(format) ?? PLAIN) !== PLAIN;
-
-/** The format for the money that an amount names. This country's own needs no sign. */
-function moneyIn(text: string, env: Env): number | undefined {
-  if (isHomeMoney(text, env)) return PLAIN;
-  const [sign] = /(?<!\p{L})\p{Sc}|usd|eur/iu.exec(text) ?? [];
-  return sign ? moneyFmt({ usd: '$', eur: '€' }[sign.toLowerCase()] ?? sign) : undefined;
-}
-/** Whether a format for numbers would show an amount as if it were another country's money. */
-const isOther = (money: number, format: string, env: Env): boolean =>
-  format !== '@' &&
-  !isDateFmt(format) &&
-  (moneyIn(formatNumber(1, format, env).trim(), env) ?? PLAIN) !== money;
-
-/**
- * What a text becomes in a style, as `read` says by the number format. In a cell without one it brings its own, as in other
- * programs: 8% is a share, a day a day, $5 is money, and an amount keeps its groups. An amount also gets its decimals there,
- * or loses its groups again, rather than being shown as another number or not at all. The sign of other money stays even so.
- */
-export function readInto(
-  read: (format: string) => CellEdit,
-  text: string,
-  source: CellSource,
-  { r, c }: CellRef,
-  style: number,
-  env: Env,
-): CellEdit {
-  const format = source.format(r, c, style);
-  const known = amountFmt(format);
-  const money = moneyIn(text.trim(), env);
-  const isOpen = source.fits && (known || format === 'General' || (money && isOther(money, format, env)));
-  const id = isOpen && formatIdOf(text.trim());
-  const brought = id ? read(builtinFmt(id)) : null;
-  if (id && brought?.t === 'n') return { ...brought, style: withFormat(style, id) };
-  const whole = money ?? known ?? PLAIN;
-  const isForeign = whole !== PLAIN;
-  // Whatever other amounts look like, $1,300 is no dollar and thirty cents.
-  const isCentless = /,\d{3}(?!\d)/.test(text);
-  const edit = read(isOpen && isForeign ? builtinFmt(isCentless ? whole : whole + 1) : format);
-  if (!isOpen || edit.t !== 'n') return edit;
-  // Where 2,250 may be two and a quarter, nobody should take 2250 for that.
-  const isUnsure = edit.raw === text && hasDecimalCommas(env) && /^[^.,]*,\d{3}\D*$/.test(text);
-  const hasGroups = Math.abs(edit.v) >= 1000 && !isUnsure && /(?<!\d)\d{1,3}[.,]\d{3}(?!\d)/.test(text);
-  const hasDecimals = !Number.isInteger(edit.v) && (isForeign || /[.,](?:\d\d?|\d{4,})\D*$/.test(text));
-  const grouped = withFormat(style, hasDecimals || format === builtinFmt(whole + 1) ? whole + 1 : whole);
-  const isPlain =
-    !isForeign && ((format === 'General' && !hasGroups) || !source.fits!(r, c, edit.v, grouped));
-  const own = isPlain ? withFormat(style, 0) : grouped;
-  return source.format(r, c, own) === format ? edit : { ...edit, style: own };
-}
-
-/** Hours that somebody enters end long before; the days of our time begin behind it. */
-const MOST_DAYS = 10_000;
-
-/** Whether a format shows a number as about the same: 7,5% isn't 8%, as a day, 8:30 is none, and no day is a million hours. */
-export function isLegible(edit: CellEdit, format: string, env: Env, loss = 1e-3): boolean {
-  if (edit.t !== 'n') return true;
-  if (isTimeFmt(format) && edit.v > MOST_DAYS) return false;
-  const shown = readTyped(formatNumber(edit.v, format, env).trim(), format, env);
-  if (shown === null) return !isDateFmt(format) || edit.v >= 1; // a dash, or the name of a day
-  return Math.abs(shown - edit.v) <= Math.abs(edit.v) * loss;
 }
 
 /** What a copied cell means in another one. Its text is as one would type it there. */

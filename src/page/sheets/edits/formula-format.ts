@@ -1,0 +1,110 @@
+/** The number format that a formula brings into a cell: mostly that of the cells it counts with, as in other programs. */
+import { isRange } from '@borgar/fx/xlsx';
+import { tokensOf } from '../formula/parse.ts';
+import { shiftFormula } from '../formula/texts.ts';
+import { isUnknown, type Scalar } from '../formula/values.ts';
+import { builtinFmt, isDateFmt, isTimeFmt } from '../numbers/codes.ts';
+import { partsOfStyle, withFormat } from '../reader/styles.ts';
+import type { SheetEdits } from './cell-edits.ts';
+import type { List } from './entered.ts';
+import { AMOUNT, DAY, DURATION, GENERAL, isLegible, type StyledCell, wholeFmt } from './text-format.ts';
+import type { CellEdit } from './typed.ts';
+
+/** So many cells of a range are asked for their number format. */
+const MOST_ASKED = 50;
+
+/** A number format, and its number. */
+type Look = { format: string; id: number };
+
+const GIVES_DAY = /\b(?:TODAY|NOW|DATE|EDATE|EOMONTH|WORKDAY)\((?:[^()]|\(\))*\)/g;
+/** Among cells of several looks, nobody knows which one these find: a year of birth isn't 1,985. */
+const FINDS = /\b(?:[VHX]?LOOKUP|INDEX|OFFSET|INDIRECT|CHOOSE)\(/;
+/** Parts of a formula that only adds or chooses. */
+const ADDS = /^(?:[-+(),\s]+|\d+|SUM|SUBTOTAL|AVERAGE|MAX|MIN)$/;
+
+/**
+ * The style of a cell with a formula. Below the same one it looks like that, and so do amounts that only the formula names;
+ * undefined where nothing changes.
+ */
+export function styleOfFormula(
+  formula: string,
+  cells: SheetEdits,
+  cell: StyledCell,
+  above?: List,
+): number | undefined {
+  const { r, c, source, style } = cell;
+  const list = above?.last.t === 's' ? undefined : above;
+  if (list?.last.t === 'f' && shiftFormula(list.last.v, { r: list.r, c }, { r, c }) === formula)
+    return list.style;
+  const id = source.fits && source.format(r, c, style) === 'General' ? formatOf(formula, cells) : undefined;
+  if (!list) return id ? withFormat(style, id) : cells.newStyle(r, c);
+  const isAmount = id === undefined && wholeFmt(list.format) === AMOUNT;
+  return isAmount ? list.style : withFormat(list.style, id ?? GENERAL);
+}
+
+/** Undefined where it only adds numbers of its own, or cells that nobody has read. */
+function formatOf(formula: string, cells: SheetEdits): number | undefined {
+  let days = 0;
+  const rest = formula.replace(GIVES_DAY, () => String(days++));
+  const isAdded = tokensOf(rest).every(token => isRange(token) || ADDS.test(token.value));
+  const read = looksIn(rest, cells);
+  days += read.filter(({ format }) => isDateFmt(format) && !isTimeFmt(format)).length;
+  if (isAdded && days === 1 && !/[(:]/.test(rest)) return DAY;
+  if (isAdded && !read.length) return;
+  const looks = read.filter(({ id }) => id);
+  if (!looks.length || (looks.length < read.length && FINDS.test(formula))) return GENERAL;
+  if (isAdded && looks.every(({ format }) => isTimeFmt(format))) return DURATION;
+  const isExact = ({ format }: Look) => /0\.0/.test(format);
+  const { format, id } = looks.find(isExact) ?? looks[0]!;
+  const isAlike = new Set(looks.map(({ format }) => wholeFmt(format) ?? format)).size === 1;
+  const isChosen = !isDateFmt(format) || /^(?:MAX|MIN)\([^()]*\)$/.test(formula);
+  if (isAdded && isAlike && isChosen) return id;
+  const grouped = looks.filter(({ format }) => /[#0],[#0]/.test(format));
+  return grouped.length ? AMOUNT + Number(grouped.some(isExact)) : GENERAL;
+}
+
+/** How the cells look that a formula reads: the first of each range that hold numbers, or have a format for them. */
+const looksIn = (formula: string, cells: SheetEdits): Look[] =>
+  cells.placesIn(formula).flatMap(({ cells, area: { r0, c0, r1, c1 } }) => {
+    const width = c1 - c0 + 1;
+    const count = cells.source ? Math.min(MOST_ASKED, (r1 - r0 + 1) * width) : 0;
+    return Array.from({ length: count }, (_, i) =>
+      lookOf(cells, r0 + Math.floor(i / width), c0 + (i % width)),
+    ).flat();
+  });
+/** Amounts without room for their groups count as if they had them. */
+function lookOf(cells: SheetEdits, r: number, c: number): Look | [] {
+  const format = cells.format(r, c);
+  if (format === '@') return [];
+  if (format !== 'General') return { format, id: cells.source!.formatId!(r, c, cells.newStyle(r, c)) };
+  const edit = cells.at(r, c);
+  const v = edit?.t === 'n' ? edit.v : edit ? fitted.get(edit)?.v : cells.source!.value(r, c).v;
+  if (typeof v !== 'number') return [];
+  const id = cells.source!.fits!(r, c, v, withFormat(0, AMOUNT)) ? GENERAL : AMOUNT;
+  return { format: builtinFmt(id), id };
+}
+
+/** What a result may lose when it's shown: a quarter of a box of a thousand is seen, half a đồng of a million isn't. */
+const SMALL = 1e-5;
+/** What formulas gave when their look was chosen, and the style that they had brought. */
+const fitted = new WeakMap<CellEdit, { v: Scalar; brought: number }>();
+/** A formula has another result. The format that it has brought gets decimals, or goes again, where it shows another number or none. */
+export function showingResult(edit: CellEdit & { t: 'f' }, v: Scalar, cell: StyledCell): CellEdit {
+  const { source, r, c } = cell;
+  const { v: last, brought = edit.style ?? 0 } = fitted.get(edit) ?? {};
+  const { numFmtId: id } = partsOfStyle(brought);
+  const whole = id && v !== last ? wholeFmt(source.format(r, c, brought)) : undefined;
+  if (!id || !whole) return edit;
+  // A quotient may be a share one day, even if it's 0 or 1 now, and so may what only other programs find out.
+  const isLarge = typeof v === 'number' && Math.abs(v) >= 1000;
+  const mayBeShare = whole === AMOUNT && (isUnknown(v) || (edit.v.includes('/') && !isLarge));
+  const formats = mayBeShare ? [GENERAL, AMOUNT + 1] : [id, whole, whole + 1];
+  const shows = (style: number) =>
+    typeof v !== 'number' || (source.fits!(r, c, v, style) && isLegible(v, { ...cell, style }, SMALL));
+  const style =
+    formats.map(id => withFormat(brought, id)).find(shows) ??
+    withFormat(brought, whole === AMOUNT ? GENERAL : Number.isInteger(v) ? whole : whole + 1);
+  const shown = style === edit.style ? edit : { ...edit, style };
+  fitted.set(shown, { v, brought });
+  return shown;
+}

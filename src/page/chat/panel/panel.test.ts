@@ -203,13 +203,19 @@ test('the right panel', { skip: withoutBrowser }, async t => {
     await page.locator('#rightPanel').waitFor();
   });
 
-  await t.test('tells who was removed, and the way back', async () => {
+  await t.test('tells who was removed, the way back, and who still writes to them', async () => {
     await open('3');
-    const member = page.locator('#rightPanel .member', { has: page.locator('[data-manage]') }).last();
-    const name = await member.locator('.member-name').innerText();
-    await member.locator('[data-manage]').click();
-    await page.getByRole('menuitem', { name: 'Remove from group' }).click();
-    await toast(page, `${name} was removed. To take them back, choose “Add members”.`);
+    async function remove(name: string) {
+      const member = page.locator('#rightPanel .member', { hasText: name });
+      await member.locator('[data-manage]').click();
+      await page.getByRole('menuitem', { name: 'Remove from group' }).click();
+      return `${name} was removed. To take them back, choose “Add members”.`;
+    }
+    const told = await remove('Phạm Hoàng Gia Bảo');
+    const notice = page.getByRole('dialog');
+    await notice.getByText(`${told} Not told yet, since their computers are off: Công Tằng`).waitFor();
+    await notice.getByRole('button').click();
+    await toast(page, await remove('Công Tằng Tôn Nữ Quỳnh Trang'));
   });
 
   await t.test('tells what else goes with the history, and with the group', async () => {

@@ -167,6 +167,13 @@ export const codeMark = (id: string, codes = codesOfNamesakes()): Html | false =
   );
 };
 
+/** The same above each message of a group, where looking at everybody's name in full would take too long. */
+export function senderMark({ from }: StoredMessage): Html | false {
+  const sender = findChat(from);
+  const isAlone = !state.chats.some(other => other !== sender && other.name === sender?.name);
+  return !!sender && !isAlone && codeMark(sender.id);
+}
+
 /** The name of a message's sender in a group or in the bulletin; none between two. */
 export const senderOf = ({ senderName, from }: StoredMessage): string | null =>
   nameNow(from, senderName) ?? null;

@@ -3,10 +3,12 @@ import { afterEach, test } from 'node:test';
 import '../../../../test/kit/page-texts.ts';
 import type { DrawnKind, Message, StoredMessage } from '../../../shared/messages/kinds.ts';
 import type { ChatRecord } from '../../state.ts';
+import type { Html } from '../../ui/html.ts';
 
 const { bubbleHtml } = await import('./index.ts');
 const { stateIcon } = await import('./parts.ts');
 const { allTasks } = await import('./service.ts');
+const { membersSection } = await import('../panel/members.ts');
 const { chatRow } = await import('../list/list.ts');
 const { taskStateOf } = await import('./task.ts');
 const { unitsHtml, buildRenderUnits } = await import('../timeline/units.ts');
@@ -334,6 +336,18 @@ test('whoever has recalled a message reads who can still read it', () => {
     plain(drawn([message({ out: true, deleted: true, stillWith })])).split('|')[2];
   assert.equal(line(), 'This message was recalled');
   assert.match(line('Bình')!, /recalled, but Bình can still read it/);
+});
+
+test('two members of one name are told apart, and neither speaks for the other', () => {
+  const mai = (id: string) => ({ id, name: 'Mai', kind: 'person', code: `${id}-0` }) as ChatRecord;
+  const messages = ['E6AD', 'F38D', 'F38D'].map(from => message({ from }));
+  const members = ['E6AD', 'F38D'].map(deviceId => ({ deviceId, name: 'Mai' }));
+  const group = { id: 'g', name: 'Nhóm', kind: 'group', messages, members } as unknown as ChatRecord;
+  state.chats = [group, mai('E6AD'), mai('F38D')];
+  const timeline = unitsHtml(buildRenderUnits(group, messages)).text;
+  assert.equal(timeline.match(/msg-row {2}tail/g)?.length, 2);
+  for (const shown of [timeline, (membersSection(group) as Html).text])
+    assert.match(plain(shown), /Mai ?\|E6AD\|.*Mai ?\|F38D\|/);
 });
 
 test('pictures sent together stand where the first one does', () => {

@@ -1,27 +1,28 @@
 import { type GroupMember, isGroupAdmin } from '../../../shared/people.ts';
-import { avatar, colorOf } from '../../people.ts';
+import { avatar, codeMark, codesOfNamesakes, colorOf } from '../../people.ts';
 import { type ChatRecord, findChat, state } from '../../state.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
 import { MEMBER_MENU, shownEntries } from '../menus/rules.ts';
 
-export const membersSection = (chat: ChatRecord): Html | false =>
-  chat.kind === 'group' &&
-  !!chat.members?.length &&
-  html`
+export function membersSection(chat: ChatRecord): Html | false {
+  if (chat.kind !== 'group' || !chat.members?.length) return false;
+  const codes = codesOfNamesakes();
+  return html`
     <h3 class="section-label">${t('rp.membersSection', { count: chat.members.length })}</h3>
-    <ul>${chat.members.map(member => memberRow(chat, member))}</ul>
+    <ul>${chat.members.map(member => memberRow(chat, member, codes))}</ul>
   `;
+}
 
-function memberRow(chat: ChatRecord, { deviceId, name }: GroupMember): Html {
+function memberRow(chat: ChatRecord, { deviceId, name }: GroupMember, codes: Map<string, string>): Html {
   const me = state.me?.deviceId ?? '';
   const isMe = deviceId === me;
   const person = findChat(deviceId);
   const online = isMe || !!person?.online;
   const picture = isMe ? state.me?.avatar : person?.avatar;
   const admin = t('rp.adminTitle');
-  const content = html`${avatar({ name, color: colorOf(deviceId), avatar: picture, online })}<span class="member-name"><span class="ellipsis" title="${name}">${name}</span>${
+  const content = html`${avatar({ name, color: colorOf(deviceId), avatar: picture, online })}<span class="member-name"><span class="ellipsis" title="${name}">${name}</span>${codeMark(deviceId, codes)}${
     isMe && html`<span>${t('rp.youSuffix')}</span>`
   }${
     isGroupAdmin(chat, deviceId) &&

@@ -25,7 +25,7 @@ export function albumOf(chat: ChatRecord, message: StoredMessage): Album | null 
 export const isShown = (message: StoredMessage): boolean => traitsOf(message).isDrawn;
 
 const isSameSender = (one: StoredMessage, other: StoredMessage): boolean =>
-  one.out === other.out && senderOf(one) === senderOf(other);
+  one.out === other.out && one.from === other.from && senderOf(one) === senderOf(other);
 
 /** Of all the steps of a task that somebody ticks in a row, the last line tells how far it is. */
 export const isOutdone = (message: StoredMessage, next: StoredMessage | undefined): boolean =>

@@ -132,6 +132,9 @@ test('the settings on a desktop that has everything', { skip: withoutBrowser }, 
     await page.getByText('You can decide in Settings › Share documents').waitFor();
     await page.evaluate(() => letTimePass());
     await sharing.locator('[data-device="8"]').getByRole('button', { name: 'Allow' }).click();
+    // The user has chosen others who may look.
+    await sharing.locator('[data-device="8"]', { hasText: 'Not among “Who can view”' }).waitFor();
+    await sharing.locator('.sharing-picks [value="8"]').click();
     await sharing.locator('[data-device="8"]', { hasText: 'Allowed' }).waitFor();
     // A colleague's computer fetches a file to show it, too.
     await sharing.getByText('viewed or downloaded a file').first().waitFor();

@@ -6,8 +6,8 @@ import type {
   SharedFolder,
   ShareRequest,
 } from '../../../shared/bridge/shares.ts';
-import { aboutNamesake, codesOfNamesakes, isPerson } from '../../people.ts';
-import { state } from '../../state.ts';
+import { aboutNamesake, codesOfNamesakes, isPerson, othersIn } from '../../people.ts';
+import { findChat, state } from '../../state.ts';
 import { segments } from '../../ui/controls.ts';
 import { fmtCount } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
@@ -42,7 +42,7 @@ export const sharingSections = (config: ShareConfigView): Html => html`
       ),
     )}
     ${section(t('share.limit.title'), speed(config.limits.mbps))}
-    ${section(t('share.dev.title'), devices(config.approvals))}
+    ${section(t('share.dev.title'), devices(config))}
   </div>`;
 
 const folders = (shares: SharedFolder[]): Html => html`
@@ -107,11 +107,22 @@ const speed = (mbps: number): Html =>
     html`<span class="sharing-speed"><input class="input" id="shareMbps" inputmode="decimal" value="${mbps}" aria-label="${t('share.limit.title')}"> MB/s</span>`,
   );
 
-function devices(approvals: ShareApproval[]): Html {
+/** Whoever was allowed to look still has to be among those who may. */
+const isChosen = ({ mode, devices, groups }: ShareAccess, deviceId: string): boolean =>
+  ({
+    known: () => true,
+    devices: () => devices.includes(deviceId),
+    groups: () =>
+      groups
+        .map(findChat)
+        .some(group => !group?.left && othersIn(group).some(one => one.deviceId === deviceId)),
+  })[mode]();
+
+function devices({ approvals, acl }: ShareConfigView): Html {
   const { waiting } = sharing;
   const newestFirst = approvals.toSorted((a, b) => b.ts - a.ts);
   return html`
-    ${waiting.map(waitingRow)}${newestFirst.map(deviceRow)}
+    ${waiting.map(waitingRow)}${newestFirst.map(approval => deviceRow(approval, isChosen(acl, approval.deviceId)))}
     ${!waiting.length && !approvals.length && html`<p class="dialog-text">${t('share.dev.empty')}</p>`}
     <div class="sharing-buttons">${button('revokeAll', t('share.dev.revokeAll'), 'small danger')}</div>`;
 }
@@ -130,16 +141,17 @@ const waitingRow = ({ deviceId, name, fpShort }: ShareRequest): Html => html`
     ${button('deny', t('share.dev.deny'))}${button('allow', t('share.dev.allow'), 'small soft')}
   </div>`;
 
-function deviceRow({ deviceId, name, fpShort: code, state: decision, stale }: ShareApproval): Html {
+function deviceRow(approval: ShareApproval, isChosen: boolean): Html {
+  const { deviceId, name, fpShort: code, state: decision, stale } = approval;
   const isDenied = decision === 'deny';
-  const badge = isDenied ? 'denied' : stale ? 'stale' : 'allowed';
-  const look = { denied: 'seal', stale: 'warn', allowed: 'ok' }[badge];
+  const badge = isDenied ? 'denied' : stale ? 'stale' : isChosen ? 'allowed' : 'notChosen';
+  const look = { denied: 'seal', stale: 'warn', notChosen: 'warn', allowed: 'ok' }[badge];
   return html`
     <div class="setting sharing-device" data-key="${deviceId}" data-device="${deviceId}" data-code="${code}">
       ${icon('user', 18)}
       <div class="file-facts">
         <span class="ellipsis" title="${name}">${deviceName(deviceId, name)}</span>
-        <span class="chip ${look}">${t(`share.dev.${badge}`)}</span>
+        <span class="chip ${look}">${t(`share.dev.${badge}`, { list: t('share.acl.title') })}</span>
         ${code && codeLine(code)}
       </div>
       ${isDenied ? button('allow', t('share.dev.allow')) : html`${button('deny', t('share.dev.deny'))}${button('revoke', t('share.dev.revoke'))}`}

@@ -121,10 +121,10 @@ let isAimedAt = () => false;
 let chosenBy = '';
 
 /** The same chats, none at another place than its row has. One that was just read leaves the unread later, too. */
-function keepPlaces(chats: ChatRecord[], list: Element, isSameChoice: boolean): ChatRecord[] {
+function keepPlaces(chats: ChatRecord[], list: Element): ChatRecord[] {
   const places = new Map([...list.children].map((row, i) => [row.getAttribute('data-key'), i]));
   const shown = new Set(chats);
-  const leaving = state.chats.filter(chat => isSameChoice && places.has(chat.id) && !shown.has(chat));
+  const leaving = state.chats.filter(chat => places.has(chat.id) && !shown.has(chat));
   const placeOf = ({ id }: ChatRecord) => places.get(id) ?? places.size;
   return [...chats, ...leaving].sort((a, b) => placeOf(a) - placeOf(b));
 }
@@ -134,10 +134,9 @@ function draw() {
   if (!state.isListed) return drawSkeleton(list);
   const choice = [chosen, state.railMode === 'assistant', searched].join();
   const wanted = shownChats(chosen, searched);
-  const isSameChoice = choice === chosenBy;
   // Enter opens the first one of those found, whoever writes meanwhile.
-  const isHeld = isAimedAt() || (isSameChoice && !!searched);
-  const chats = isHeld ? keepPlaces(wanted, list, isSameChoice) : wanted;
+  const isHeld = choice === chosenBy && (isAimedAt() || !!searched);
+  const chats = isHeld ? keepPlaces(wanted, list) : wanted;
   chosenBy = choice;
   const codes = codesOfNamesakes();
   // One row takes the Tab key; the arrow keys go on from there.

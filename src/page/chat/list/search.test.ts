@@ -255,6 +255,9 @@ test('what the keyboard has reached stays where it is, and is what opens', {
   const ids = () => rows.evaluateAll(rows => rows.map(row => row.dataset.chat!));
   const isOpen = (id: string) => page.locator(`#chatList [data-chat="${id}"][aria-current="true"]`).waitFor();
 
+  await rows.last().hover(); // the pointer comes from the list
+  await search.fill('an');
+  await rows.first().getByText('Ăn trưa').waitFor();
   await search.fill('tang');
   await eventually(async () => assert.equal(await rows.count(), 3));
   const [first, second] = await ids();

@@ -167,12 +167,17 @@ export const codeMark = (id: string, codes = codesOfNamesakes()): Html | false =
   );
 };
 
-/** The same above each message of a group, where looking at everybody's name in full would take too long. */
-export function senderMark({ from }: StoredMessage): Html | false {
-  const sender = findChat(from);
-  const isAlone = !state.chats.some(other => other !== sender && other.name === sender?.name);
-  return !!sender && !isAlone && codeMark(sender.id);
+/** The same for each of many messages or documents, where comparing all names in full would take too long. */
+function shortCode(id: string | undefined): string {
+  const person = findChat(id);
+  const isAlone = !state.chats.some(
+    other => other !== person && isPerson(other) && other.name === person?.name,
+  );
+  return (!isAlone && person?.code?.split('-')[0]) || '';
 }
+export const senderMark = ({ from }: StoredMessage): Html | false =>
+  !!shortCode(from) && html`<span class="meta">${shortCode(from)}</span>`;
+export const nameApart = (id: string, name: string) => [name, shortCode(id)].filter(Boolean).join(' ');
 
 /** The name of a message's sender in a group or in the bulletin; none between two. */
 export const senderOf = ({ senderName, from }: StoredMessage): string | null =>

@@ -1,9 +1,23 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import '../../../test/kit/page-texts.ts';
+import type { FmFile } from '../../shared/bridge/library.ts';
 import { DAY_MS } from '../../shared/units.ts';
+import type { ChatRecord } from '../state.ts';
 
-const { ageOf } = await import('./facts.ts');
+const { ageOf, originText } = await import('./facts.ts');
+const { state } = await import('../state.ts');
+
+test('a document tells to which of two colleagues of one name it went', () => {
+  const mai = { name: 'Mai', kind: 'person' } as ChatRecord;
+  const sentTo = (chatId: string) =>
+    originText({ source: { direction: 'out', chatId, chatName: 'Mai' } } as FmFile);
+  state.chats = [{ ...mai, id: 'a', code: 'E6AD-11' }];
+  assert.equal(sentTo('a'), 'Sent to Mai');
+  state.chats.push({ ...mai, id: 'b', code: 'F38D-22' });
+  assert.deepEqual(['a', 'b'].map(sentTo), ['Sent to Mai E6AD', 'Sent to Mai F38D']);
+  state.chats = [];
+});
 
 test('a document of another year, also of one to come, has its date', () => {
   for (const [days, age] of [

@@ -1,6 +1,7 @@
 /** What is said about a document, wherever it is listed or shown. */
 import type { FmFile, FmRoot, FmSource } from '../../shared/bridge/library.ts';
 import { DAY_MS } from '../../shared/units.ts';
+import { nameApart } from '../people.ts';
 import { firstNames, fmtDate, fmtReadAt, relTime } from '../ui/format.ts';
 import { t, textOf } from '../ui/texts.ts';
 import { library } from './library.ts';
@@ -31,13 +32,18 @@ export const isFromGroup = ({ peerId, chatId }: FmSource): boolean => !!peerId &
 /** The chat and the colleague that a document has come from or went to; nothing for any other. */
 export function originText({ source }: FmFile): string {
   if (!source) return '';
-  const chat = source.chatName || '?';
+  const chat = nameApart(source.chatId, source.chatName || '?');
   if (source.direction === 'out') {
-    const names = chatsOf(source).map(({ chatName }) => ({ name: chatName || '?' }));
+    const names = chatsOf(source).map(({ chatId, chatName }) => ({
+      name: nameApart(chatId, chatName || '?'),
+    }));
     return t('fm.src.sentTo', { chat: firstNames(names, ', ') });
   }
-  if (isFromGroup(source)) return t('fm.src.fromGroup', { name: source.peerName || '?', chat });
-  return t('fm.src.from', { name: source.peerName || chat });
+  if (isFromGroup(source))
+    return t('fm.src.fromGroup', { name: nameApart(source.peerId, source.peerName || '?'), chat });
+  return t('fm.src.from', {
+    name: source.peerName ? nameApart(source.peerId, source.peerName) : chat,
+  });
 }
 
 /** What tells a document from its copies of the same name. */

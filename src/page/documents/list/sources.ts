@@ -1,4 +1,5 @@
 /** The chats and colleagues that documents have come from or went to, as filters of the list. */
+import { nameApart } from '../../people.ts';
 import { t } from '../../ui/texts.ts';
 import { chatsOf, isFromGroup } from '../facts.ts';
 import { filesChanged, library } from '../library.ts';
@@ -30,16 +31,17 @@ export const hasSources = (): boolean => sourceChoices().length > 0;
 export function sourceChoices(): readonly SourceChoice[] {
   if (choices) return choices;
   const all = new Map<string, SourceChoice>();
-  const count = (key: string, label: string, isGroup: boolean) => {
+  const count = (sort: 'c' | 'p', id: string, name: string, isGroup: boolean) => {
+    const key = `${sort}:${id}`;
     const known = all.get(key);
     if (known) known.count++;
-    else all.set(key, { key, label: label || '?', isGroup, count: 1 });
+    else all.set(key, { key, label: nameApart(id, name || '?'), isGroup, count: 1 });
   };
   for (const { source } of library.files.values()) {
     if (!source) continue;
     const isGroup = isFromGroup(source);
-    for (const { chatId, chatName } of chatsOf(source)) count(`c:${chatId}`, chatName, isGroup);
-    if (isGroup && source.direction === 'in') count(`p:${source.peerId}`, source.peerName, false);
+    for (const { chatId, chatName } of chatsOf(source)) count('c', chatId, chatName, isGroup);
+    if (isGroup && source.direction === 'in') count('p', source.peerId, source.peerName, false);
   }
   choices = [...all.values()].sort((a, b) => b.count - a.count || byText(a.label, b.label)).slice(0, MOST);
   return choices;

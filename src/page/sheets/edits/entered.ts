@@ -44,10 +44,10 @@ function listAbove(cells: SheetEdits, { r, c, source }: StyledCell) {
   const own = up < 0 ? 0 : cells.styleAt(up, c);
   const format = source.format(r, c, own);
   const isLong = up > 0 && cells.styleAt(up - 1, c) === own;
-  // What stands below heads and totals isn't in bold.
   const isHead = source.isHead?.(own);
   if (!own || (format === 'General' && (isHead || !isLong))) return;
-  const style = isHead ? withFormat(0, source.formatId!(up, c, own)) : own;
+  // What stands below a total isn't in bold.
+  const style = isHead && !isLong ? withFormat(0, source.formatId!(up, c, own)) : own;
   return { r: up, last: cells.held(up, c), style, format, isLong };
 }
 export type List = NonNullable<ReturnType<typeof listAbove>>;

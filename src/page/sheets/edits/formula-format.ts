@@ -78,7 +78,7 @@ function lookOf(cells: SheetEdits, r: number, c: number): Look | [] {
   if (format === '@') return [];
   if (format !== 'General') return { format, id: cells.source!.formatId!(r, c, cells.newStyle(r, c)) };
   const edit = cells.at(r, c);
-  const v = edit?.t === 'n' ? edit.v : edit ? fitted.get(edit)?.v : cells.source!.value(r, c).v;
+  const v = edit ? edit.t === 'n' && edit.v : cells.source!.value(r, c).v;
   if (typeof v !== 'number') return [];
   const id = cells.source!.fits!(r, c, v, withFormat(0, AMOUNT)) ? GENERAL : AMOUNT;
   return { format: builtinFmt(id), id };

@@ -196,7 +196,10 @@ test('an event is proposed for the chosen day, which is today on each day and af
   await page.clock.setFixedTime(new Date('2026-12-31T07:30'));
   await page.evaluate(() => dispatchEvent(new Event('focus')));
   await chosen('2026-12-31');
-  await page.click('[data-day="2026-12-10"]');
+  await page.clock.setFixedTime(new Date('2027-01-01T07:30'));
+  await page.click('[data-day="2026-12-10"]'); // nothing was drawn since midnight
+  await chosen('2026-12-10');
+  await page.clock.setFixedTime(new Date('2026-12-31T07:30'));
   await page.reload();
   await page.click('#railCalendar');
   await chosen('2026-12-31');

@@ -96,12 +96,10 @@ function beginAtTop(element: HTMLElement, about: string) {
   element.querySelector('.cal-row[tabindex="0"]')?.scrollIntoView({ block: 'center' });
 }
 
-let today = dayOf(Date.now());
-
 /** Each day begins with itself: by then, nobody remembers what was looked up on the last one. */
 function followToday() {
-  const before = today;
-  today = dayOf(Date.now());
+  const before = view.calChosenOn;
+  const today = dayOf(Date.now());
   if (isSameDay(before, today)) return;
   const { dataset } = document.getElementById('calSide')!;
   if (dataset.about === calDateKey(before)) dataset.about = calDateKey(today); // with what is being written there

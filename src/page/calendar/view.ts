@@ -27,6 +27,8 @@ function read() {
     calModeBefore: null as CalMode | null,
     /** For something new, too. */
     calSelected: dayOf(Date.now()),
+    /** The day on which that was chosen. */
+    calChosenOn: dayOf(Date.now()),
     /** Chats whose events aren't shown. */
     calHidden: new Set(list(stored.hidden).map(String)),
     calDetailsOpen: stored.detailsOpen !== false,
@@ -37,6 +39,7 @@ function read() {
 
 export function changeView(change: Partial<typeof view>) {
   if (change.calSelected || change.calMode) view.calListFrom = null;
+  if (change.calSelected) view.calChosenOn = dayOf(Date.now());
   Object.assign(view, change);
   const { calMode, calModeBefore, calDetailsOpen: detailsOpen } = view;
   const mode = calModeBefore ?? calMode;

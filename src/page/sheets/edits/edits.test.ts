@@ -558,9 +558,9 @@ test('a new row of a list counts and looks as the one above', () => {
 
 test('what is typed into a plain cell is shown as it was typed', async () => {
   const styles =
-    '<numFmts><numFmt numFmtId="164" formatCode="#,##0 &quot;hộp&quot;"/></numFmts><fonts><font/><font/><font><b/></font></fonts><cellXfs><xf/><xf fontId="1"/><xf numFmtId="1"/><xf numFmtId="20"/><xf numFmtId="164"/><xf fontId="2"/><xf numFmtId="49"/><xf numFmtId="7"/></cellXfs>';
+    '<numFmts><numFmt numFmtId="164" formatCode="#,##0 &quot;hộp&quot;"/></numFmts><fonts><font/><font/><font><b/></font></fonts><cellXfs><xf/><xf fontId="1"/><xf numFmtId="1"/><xf numFmtId="20"/><xf numFmtId="164"/><xf fontId="2"/><xf numFmtId="49"/><xf numFmtId="7"/><xf numFmtId="10"/><xf numFmtId="14"/></cellXfs>';
   const row =
-    '<row r="1"><c r="A1"/><c r="B1" s="1"/><c r="C1" s="2"/><c r="D1"/><c r="E1" s="3"/><c r="AZ1" s="4"/><c r="BB1" s="5"><v>2027</v></c><c r="BC1" s="6"/><c r="BE1" s="7"><v>5</v></c></row>';
+    '<row r="1"><c r="A1"/><c r="B1" s="1"/><c r="C1" s="2"/><c r="D1"/><c r="E1" s="3"/><c r="AZ1" s="4"/><c r="BB1" s="5"><v>2027</v></c><c r="BC1" s="6"/><c r="BE1" s="7"><v>5</v></c><c r="BG1" s="8"/><c r="BH1" s="9"/></row>';
   const book = await openBook(await workbook({ styles, sheet: `<sheetData>${row}</sheetData>` }), {
     locale: 'vi',
   });
@@ -601,6 +601,11 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [0, 9, '(1)', false],
     [1, 9, '50.000', '50,000'],
     [2, 9, '(50)', '-50'], // among amounts
+    // What was a share or a day doesn't make one of an amount.
+    [0, 58, '12', '12.00%'],
+    [0, 58, '2171400', '2,171,400'],
+    [0, 58, '2.171.400', '2,171,400'],
+    [0, 59, '250000', '250,000'],
     // Other money keeps its sign, and gives it only to what follows a list of such.
     [0, 60, '$1,300', '$1,300'],
     [1, 60, '26.000', '26,000'],

@@ -53,21 +53,29 @@ function momentFmt(text: string): number | undefined {
   return isDay || NAMED_DAY.test(text) ? DAY : undefined;
 }
 
+/** Nobody means a share or a day by 2.171.400, whatever the cell held before. */
+function isLargeNumber(text: string, read: Read): boolean {
+  const edit = /^[-+(\d.,)]+$/.test(text) && read('General');
+  return !!edit && edit.t === 'n' && Math.abs(edit.v) >= 1000;
+}
+
 /** What a text becomes in a cell whose style stays, but for the number format. */
 export function readInto(read: Read, typed: string, cell: StyledCell): CellEdit {
   const { source, r, c, style, env } = cell;
   const text = typed.trim();
   const format = source.format(r, c, style);
   const known = wholeFmt(format);
-  const sign = signFmt(text, env);
-  const isOther = sign && format !== '@' && sign !== shownSign(format, env);
+  const shownAs = shownSign(format, env);
+  const isPlain = !shownAs || shownAs === SHARE ? isLargeNumber(text, read) : false;
+  const sign = signFmt(text, env) ?? (isPlain ? AMOUNT : undefined);
+  const isOther = sign && format !== '@' && sign !== shownAs;
   if (!source.fits || !(known || isOther || format === 'General')) return read(format);
   const moment = momentFmt(text);
   const named = moment && read(builtinFmt(moment));
   if (named && named.t === 'n') return { ...named, style: withFormat(style, moment) };
 
   const whole = sign ?? known ?? AMOUNT;
-  const isUsual = whole === (known ?? AMOUNT) && whole < MONEY_FMTS;
+  const isUsual = !isOther && whole === (known ?? AMOUNT) && whole < MONEY_FMTS;
   // Whatever other amounts look like, $1,300 is no dollar and thirty cents.
   const isCentless = /,\d{3}(?!\d)/.test(text);
   const edit = read(isUsual ? format : builtinFmt(isCentless ? whole : whole + 1));

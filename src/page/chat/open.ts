@@ -14,7 +14,7 @@ import {
 import { closePopup } from '../ui/menu.ts';
 import { everyFrame } from '../ui/on.ts';
 import { leaveComposer } from './composer/composer.ts';
-import { composerText, focusComposer, restoreDraft } from './composer/writing.ts';
+import { composerText, field, focusComposer, restoreDraft } from './composer/writing.ts';
 import { readDetails } from './details.ts';
 import { stopVoicePlayback } from './files/voice-player.ts';
 import { messageById } from './log.ts';
@@ -81,7 +81,7 @@ export async function openChat(chatId: string, back?: { place: Place | null }): 
 
 /**
  * Opens a chat and goes to one of its messages, loading older pages until it is there. Whoever came by keys goes on at the
- * message, unless a text is begun below it.
+ * message, unless they have begun something else meanwhile.
  */
 export async function openChatAtMessage(chatId: string, messageId: string) {
   const isByKey = document.activeElement!.matches(':focus-visible');
@@ -89,7 +89,8 @@ export async function openChatAtMessage(chatId: string, messageId: string) {
   const chat = activeChat();
   if (chat?.id !== chatId || !isChatSeen()) return;
   await findMessage(chat, messageId);
-  if (isByKey && chat === activeChat() && !composerText()) focusMessage(messageById(chat, messageId));
+  const isWaiting = document.activeElement === field() && !composerText();
+  if (isByKey && chat === activeChat() && isWaiting) focusMessage(messageById(chat, messageId));
 }
 
 /** Closes the open conversation, when it no longer exists. */

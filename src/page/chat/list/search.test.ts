@@ -122,7 +122,7 @@ test('a message that was found is shown, however old it is', { skip: withoutBrow
     talvero.searchMessages = async () => [message('old')];
     talvero.getMessages = async (_: string, { before = '' } = {}) =>
       before
-        ? { items: [message('old')], hasMore: false }
+        ? new Promise(answer => setTimeout(answer, 300, { items: [message('old')], hasMore: false }))
         : {
             items: [
               message('log', `${'line\n'.repeat(99)}fault`),
@@ -133,8 +133,12 @@ test('a message that was found is shown, however old it is', { skip: withoutBrow
           };
   });
   await page.fill('#searchInput', 'old');
-  await page.click('#msgResults [data-hit]');
+  await page.press('#msgResults [data-hit]', 'Enter');
+  await page.locator('#msgInput:focus').waitFor();
+  await page.focus('#searchInput');
   await page.locator('[id="m:old"]').waitFor();
+  await page.waitForTimeout(100);
+  assert.ok(await page.isVisible('#searchInput:focus'), 'whoever has gone on elsewhere stays there');
   await page.press('#msgResults [data-hit]', 'Enter');
   await page.locator('[id="m:old"]:focus').waitFor();
 

@@ -116,7 +116,7 @@ test('cells are edited by keyboard and input method, and only they are written',
   await page.keyboard.type(',');
   await press('Control+s');
   await page.getByRole('button', { name: 'Save anyway' }).waitFor();
-  await press('Control+s', 'Enter'); // the Tab key would go on in the sheet
+  await press('Control+s', 'Tab', 'Enter'); // without the first the Tab key would go on in the sheet
   await saved(page);
   await page.waitForFunction(() => !document.querySelector('.xr-ed')); // read again from the file
   assert.deepEqual(await cells(), [

@@ -58,11 +58,11 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
     return banner;
   };
 
-  const mainButton = (banner: HTMLElement) =>
-    banner.querySelector<HTMLElement>('.solid') ?? banner.querySelector<HTMLElement>('button');
   /** Whoever writes goes on writing, and presses nothing with the next blank. */
   function offer(banner: HTMLElement) {
-    if (!document.activeElement?.matches(TEXT)) mainButton(banner)?.focus({ preventScroll: true });
+    if (document.activeElement?.matches(TEXT)) return;
+    const main = banner.querySelector<HTMLElement>('.solid') ?? banner.querySelector<HTMLElement>('button');
+    main?.focus({ preventScroll: true });
   }
 
   /** Asked twice, a question is open once. Null when it was closed. */
@@ -100,7 +100,7 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
         end(null);
       }
       // What is typed while only the question itself has the focus was meant for the text.
-      if (isWritten(event) && event.target === banner)
+      if ((isWritten(event) || event.key === 'Enter') && event.target === banner)
         (before as HTMLElement | null)?.focus({ preventScroll: true });
     });
     const end = (chosen: T | null) => {
@@ -126,17 +126,11 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
     ask,
     /** For a question that was answered elsewhere, if it's open here. */
     answer: (message: string, answer: string) => questions.get(message)?.end(answer),
-    /** Whoever saves again, since nothing seems to happen, wants to answer: Enter as the next key lets the save go on. */
+    /** For whoever saves again, since nothing seems to happen; the Tab key leads on to the answers. */
     reachQuestion() {
       const question = area.querySelector<HTMLElement>('[role="alertdialog"]');
       if (!question) return;
       question.focus();
-      const answer = (event: KeyboardEvent) => {
-        if (event.key !== 'Enter' || event.target !== question) return;
-        event.preventDefault();
-        mainButton(question)?.click();
-      };
-      question.addEventListener('keydown', answer, { once: true });
       ringAround(question, 'inset'); // after a click the focus isn't seen
     },
     /** Settles as soon as a question is open. */

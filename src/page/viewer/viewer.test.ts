@@ -84,8 +84,8 @@ test('edits are written, and never over what others wrote without asking', skip,
   // The same question waits already, and is pointed at; whoever types on answers nothing, however often they save.
   await text.press('Control+s');
   await eventually(async () => assert.equal(await question.evaluate(one => one.getAnimations().length), 1));
-  for (const key of ['Space', 'Control+s', 'Space', 'x']) await page.keyboard.press(key);
-  assert.equal(await text.inputValue(), 'bỏ  x');
+  for (const key of ['Space', 'Control+s', 'Enter', 'x']) await page.keyboard.press(key);
+  assert.equal(await text.inputValue(), 'bỏ \nx');
   assert.equal(await read('Biên bản.txt'), 'mới nhất');
   await question.getByRole('button', { name: 'Reload' }).click();
   await page.waitForFunction(

@@ -34,8 +34,10 @@ test('a photo and a file are found by their names, a voice message by none', t =
     const file = { fileId: name, name, size: 1, mime: '', fstate: 'offered', received: 0 } as const;
     return { id: name, kind, text: '', file };
   };
-  add(sent('image', 'Taxi 28-12.jpg'), sent('file', 'taxi.zip'), sent('voice', 'taxi.webm'));
-  assert.equal(ids(store.searchMessages('taxi')), 'taxi.zip Taxi 28-12.jpg');
+  const fromMac = 'Tài xế taxi.pdf'.normalize('NFD');
+  add(sent('image', 'Taxi 28-12.jpg'), sent('file', fromMac), sent('voice', 'taxi.webm'));
+  assert.equal(ids(store.searchMessages('taxi')), `${fromMac} Taxi 28-12.jpg`);
+  assert.equal(ids(store.searchMessages('tài xế')), fromMac);
 });
 
 test('a tone is found on whichever of two vowels a keyboard program puts it', t => {

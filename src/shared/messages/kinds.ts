@@ -318,7 +318,7 @@ export const fileOf = (message: StoredMessage | undefined): StoredFile | undefin
 
 /** What a search for words looks through: a photo or a file has no text, but a name. */
 export const wordsOf = (message: StoredMessage): string =>
-  message.text || (message.kind !== 'voice' && fileOf(message)?.name) || '';
+  message.text || (message.kind !== 'voice' && fileOf(message)?.name.normalize()) || '';
 
 /** The fields that the payloads of all kinds may fill, for code that handles a message of any kind. */
 export type AnyPayload = {

@@ -197,12 +197,14 @@ for (const [shown, act, { out = false, peerId = 'g', from, ...state }] of [
     assert.equal(markup.includes('data-act="folder"'), act === 'open');
   });
 
-test('a photo that is too large to come by itself waits for a computer that is on', () => {
-  for (const [from, title] of [
-    ['An', 'Download photo (2.0 KB)'],
-    ['Bình', 'waits for sender to be online'],
-  ])
-    assert.ok(drawn([message({ from, kind: 'image', file })]).includes(`title="${title}"`));
+test('a photo or a voice message that did not come by itself waits for a computer that is on', () => {
+  for (const [kind, from, title] of [
+    ['image', 'An', 'Download photo (2.0 KB)'],
+    ['image', 'Bình', 'waits for sender to be online'],
+    ['voice', 'An', 'Download the voice message'],
+    ['voice', 'Bình', 'waits for sender to be online'],
+  ] as const)
+    assert.ok(drawn([message({ from, kind, file })]).includes(`title="${title}"`), `${kind} of ${from}`);
 });
 
 test('service lines tell who did what', () => {

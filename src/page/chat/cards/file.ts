@@ -130,14 +130,19 @@ export function photoHtml(message: Message<'image'>, extra?: Html | false, room?
   }${extra}${isWaiting(message) && waitingHtml(message, file!)}</div>`;
 }
 
-function waitingHtml(message: StoredMessage, file: StoredFile): Html {
-  if (file.fstate === 'downloading') return html`<span class="photo-wait">${percentOf(file)}%</span>`;
+const waitingHtml = (message: Message<'image'>, file: StoredFile): Html =>
+  file.fstate === 'downloading'
+    ? html`<span class="photo-wait">${percentOf(file)}%</span>`
+    : fetchButton(message, 'photo-wait', t('file.downloadImage', { size: fmtBytes(file.size) }));
+
+/** For what isn't here, though it comes by itself as a rule. */
+export function fetchButton(message: Message<'image' | 'voice'>, look: string, text: string): Html {
   const [sign, label]: [IconName, string] = isSenderAway(message)
     ? ['clock', t('file.waitsForSender')]
-    : file.fstate === 'offered'
-      ? ['download', t('file.downloadImage', { size: fmtBytes(file.size) })]
-      : ['rotate-cw', t('file.retryDownload')];
-  return html`<button class="photo-wait file-act" data-act="accept" title="${label}" aria-label="${label}">${icon(sign)}</button>`;
+    : message.file?.fstate === 'failed'
+      ? ['rotate-cw', t('file.retryDownload')]
+      : ['download', text];
+  return html`<button class="${look} file-act" data-act="accept" title="${label}" aria-label="${label}">${icon(sign)}</button>`;
 }
 
 export const photoCardHtml = (message: Message<'image'>, meta: Html): Html =>

@@ -4,7 +4,7 @@ import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
 import { playedOf } from '../files/voice-player.ts';
-import { captionHtml, percentOf } from './file.ts';
+import { captionHtml, fetchButton, percentOf } from './file.ts';
 
 export function voiceCardHtml(message: Message<'voice'>, meta: Html): Html {
   const { isRunning, percent, left } = playedOf(message);
@@ -13,7 +13,8 @@ export function voiceCardHtml(message: Message<'voice'>, meta: Html): Html {
   }</div>${captionHtml(message.text, meta)}`;
 }
 
-function playButton({ id, file }: Message<'voice'>, isRunning: boolean): Html {
+function playButton(message: Message<'voice'>, isRunning: boolean): Html {
+  const { id, file } = message;
   if (file?.fstate === 'done')
     return html`<button class="voice-play" data-voice-msg="${id}" aria-label="${t('voice.playTitle')}">${icon(
       isRunning ? 'pause' : 'play',
@@ -21,10 +22,5 @@ function playButton({ id, file }: Message<'voice'>, isRunning: boolean): Html {
     )}</button>`;
   if (file?.fstate === 'downloading')
     return html`<button class="voice-play" disabled>${percentOf(file)}%</button>`;
-  const isRetry = file?.fstate === 'failed';
-  const label = t(isRetry ? 'file.retryDownload' : 'voice.downloadTitle');
-  return html`<button class="voice-play file-act" data-act="accept" title="${label}" aria-label="${label}">${icon(
-    isRetry ? 'rotate-cw' : 'download',
-    18,
-  )}</button>`;
+  return fetchButton(message, 'voice-play', t('voice.downloadTitle'));
 }

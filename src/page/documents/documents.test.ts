@@ -30,7 +30,7 @@ function prepare() {
   const calls: unknown[][] = [];
   const demoStatus = talvero.fm.index.status;
   let meta = {
-    stars: ['/d/sheet 1.csv'],
+    stars: ['/d/sheet 1.csv', '/d/sheet 598.csv'],
     tags: { '/d/sheet 0.csv': ['Audit'] },
     collections: [{ id: 'c', name: 'Audit', paths: [] }],
   };
@@ -388,6 +388,15 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await first.filter({ hasText: 'Older.csv' }).waitFor();
     await page.evaluate(() => tellChange({ upserted: [], removed: ['older'] }));
     await first.filter({ hasText: 'Sheet 599' }).waitFor();
+  });
+
+  await t.test('whoever bins many hears which of them have a star', async () => {
+    await page.locator('.clean-row:has(.file-star)', { hasText: 'Sheet 598' }).waitFor();
+    await page.click('#filesCleanup [data-do="all"]');
+    await page.click('#filesCleanup [data-do="trash"]');
+    const question = page.locator('#modalOverlay', { hasText: 'Move 400 files' });
+    await question.filter({ hasText: /aren't restored\.\s+1 starred.*: Sheet 598\.csv/ }).waitFor();
+    await question.locator('button').first().click();
     await page.click('#filesCleanup [data-do="close"]');
   });
 
@@ -401,7 +410,7 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.keyboard.press('Shift+F10');
     await page.locator('.menu-item').first().click();
     await toast(page, 'Only 5,000');
-    assert.deepEqual(await page.evaluate(() => calls), [['setStar', 599, true]]);
+    assert.deepEqual(await page.evaluate(() => calls), [['setStar', 598, true]]);
   });
 
   await t.test('a collection takes hundreds at a time', async () => {

@@ -10,11 +10,12 @@ import { library } from './library.ts';
 export const typeLabel = ({ cat, ext }: FmFile): string => `${t(`fm.cat.${cat}`)} · .${ext}`;
 
 /** What is about to be done with these: where a name isn't the only one of its kind, the folder stands beside it. */
-export function namedApart(files: readonly FmFile[]): string {
+export function namedApart(files: readonly FmFile[], between?: string): string {
   const names = new Set<string>();
   const shared = new Set<string>();
   for (const { name } of library.files.values()) (names.has(name) ? shared : names).add(name);
-  return firstNames(files.map(({ name, dir }) => ({ name: shared.has(name) ? `${name} (${dir})` : name })));
+  const named = files.map(({ name, dir }) => ({ name: shared.has(name) ? `${name} (${dir})` : name }));
+  return firstNames(named, between);
 }
 
 /** How long ago something was; after a month its date. Another clock may be ahead, but not by days. */

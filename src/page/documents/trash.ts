@@ -14,7 +14,7 @@ import { namedApart } from './facts.ts';
 import { changeFiles, library } from './library.ts';
 import { isMarked, loadMarks } from './marks.ts';
 import { opened } from './opened.ts';
-import { closeFile } from './pane/pane.ts';
+import { closeFile, hasEdits } from './pane/pane.ts';
 
 /** Each takes the system a moment; the list shows how far it has got. */
 const AT_ONCE = 50;
@@ -59,9 +59,14 @@ function isSure(files: readonly FmFile[], isOneKept: boolean): Promise<boolean> 
   const size = fmtBytes(files.reduce((sum, file) => sum + file.size, 0));
   const isRecent = files.some(({ mtimeMs }) => Date.now() - mtimeMs < DAY_MS);
   const named = namedApart(files);
+  const marked = files.filter(isMarked);
+  const names = namedApart(marked, ', ');
   const lines = [
     named !== files[0]!.name && named,
     t('fm.confirm.trashHint'),
+    hasEdits() && files.some(({ id }) => id === opened.file?.id) && t('fm.confirm.unsaved'),
+    marked.length && t('fm.confirm.marksLost'),
+    marked.length && !isOne && t('fm.confirm.marked', { n: fmtCount(marked.length), names }),
     !isOne && t('fm.clean.willFree', { size }),
     isOneKept && t('fm.clean.keepOneNote'),
     isRecent && t('fm.confirm.recent'),

@@ -14,7 +14,7 @@ import { keepStill } from '../aim.ts';
 import { done } from '../answers.ts';
 import { originText } from '../facts.ts';
 import { drawWith, library, libraryChanged } from '../library.ts';
-import { isMarked, marksChanged } from '../marks.ts';
+import { collectionsOf, isMarked, isStarred, marksChanged, tagsOf } from '../marks.ts';
 import { summary } from '../overview/summary.ts';
 import { closeFile, mayDropEdits } from '../pane/pane.ts';
 import { recentFiles } from '../recent-files.ts';
@@ -181,6 +181,13 @@ const link = (what: string, text: string, isUseless = false): Html =>
 const box = ({ id, path }: FmFile, isLocked = false): Html => html`
   <input type="checkbox" class="check" data-file="${id}" aria-label="${path}" ${isLocked && html`disabled`}>`;
 
+/** What would be lost with the document beside its text. */
+const labelsOf = (file: FmFile): string[] => [
+  ...tagsOf(file).map(tag => `#${tag}`),
+  ...collectionsOf(file).map(({ name }) => name),
+];
+const star = (file: FmFile) => isStarred(file) && html`<span class="file-star">${icon('star', 16)}</span>`;
+
 const copyTools = (all: readonly FmFile[][]): Html => html`
   <div class="clean-tools"><span>${t('fm.clean.dupsNote')}</span>
     ${link(
@@ -209,11 +216,17 @@ function copies(group: FmFile[]): Html {
       ${group.map(file => {
         // One copy of each has to stay.
         const isLocked = others.length === 1 && others[0] === file;
-        const facts = [file.dir, fmtBytes(file.size), fmtDate(file.mtimeMs), originText(file)];
+        const facts = [
+          ...labelsOf(file),
+          file.dir,
+          fmtBytes(file.size),
+          fmtDate(file.mtimeMs),
+          originText(file),
+        ];
         return html`
           <label class="row clean-row ${isLocked && 'locked'}" data-key="${file.id}" title="${file.path}">
             ${box(file, isLocked)}
-            <span class="file-facts"><span class="ellipsis">${file.name}</span><span class="meta ellipsis">${facts.filter(Boolean).join(' · ')}</span></span>
+            <span class="file-facts"><span class="ellipsis">${file.name}</span><span class="meta ellipsis">${facts.filter(Boolean).join(' · ')}</span></span>${star(file)}
             ${
               staying.includes(file) && others.includes(file)
                 ? html`<span class="chip ok">${t('fm.clean.keep')}</span>`
@@ -246,7 +259,7 @@ function documents(tab: ListTab, files: readonly FmFile[]): Html {
       return html`
         <label class="row clean-row" data-key="${file.id}" title="${file.path}">
           ${box(file)}${fileBadge(file.cat)}
-          <span class="file-facts"><span class="ellipsis">${file.name}</span><span class="meta ellipsis">${[file.dir, originText(file)].filter(Boolean).join(' · ')}</span></span>
+          <span class="file-facts"><span class="ellipsis">${file.name}</span><span class="meta ellipsis">${[...labelsOf(file), file.dir, originText(file)].filter(Boolean).join(' · ')}</span></span>${star(file)}
           <span class="meta clean-size">${fmtBytes(file.size)}<br>${tab === 'big' ? date : t('fm.clean.lastUsed', { date })}</span>
           ${iconButton('folder-open', t('fm.action.reveal'), html`data-reveal="${file.path}"`, { size: 18 })}
         </label>`;

@@ -296,6 +296,10 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     await question.dismiss();
 
     const stay = page.locator('#modalOverlay .dialog-actions button').first();
+    await page.locator('.file-row', { hasText: 'c.txt' }).hover();
+    await page.click('.file-row [data-do="trash"]');
+    await page.locator('#modalOverlay', { hasText: 'Your unsaved changes will be lost.' }).waitFor();
+    await stay.click();
     await page.click('#filesHead [data-do="chat"]');
     await stay.click();
     await page.waitForTimeout(50);

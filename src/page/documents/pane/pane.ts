@@ -50,7 +50,7 @@ export function setUpPane() {
   });
 }
 
-const hasEdits = () => opened.dirty || !!viewer?.isDirty();
+export const hasEdits = () => opened.dirty || !!viewer?.isDirty();
 
 let isToldOfEdits = false;
 /** The back end doesn't end the program while there are some. */

@@ -114,7 +114,7 @@ export async function startBackEnd({
     downloads,
     i18n,
     toPage,
-    onRenamed: (from, to) => files.renamed(from, to),
+    onMoved: moved => files.moved(moved),
     onChanged: change => content.index.onFmChanged(change),
   });
   const shares = createShares({

@@ -6,7 +6,7 @@ import type { Platform } from '../platform/types.ts';
 import type { I18n } from '../shell/localizer.ts';
 import type { Store } from '../store/store.ts';
 import { createLegacyConverter } from './convert/converter.ts';
-import type { DocumentsChange } from './deps.ts';
+import type { DocumentsChange, FmDeps } from './deps.ts';
 import { createFilesManager } from './manager.ts';
 import { fileOrigins } from './origins.ts';
 import { defaultTemplates, templatesDirName } from './seed-templates.ts';
@@ -21,7 +21,7 @@ export function createLibrary(deps: {
   downloads: Pick<DownloadFolder, 'current'>;
   i18n: I18n;
   toPage: Pick<ToPage, 'fm'>;
-  onRenamed: (from: string, to: string) => void;
+  onMoved: NonNullable<FmDeps['onMoved']>;
   /** Hears of each change, whoever has made it. */
   onChanged: (change: DocumentsChange) => void;
 }) {
@@ -47,7 +47,7 @@ export function createLibrary(deps: {
       deps.onChanged(change);
     },
     onOtherList: () => deps.onChanged({ upserted: [], removed: [] }),
-    onRenamed: deps.onRenamed,
+    onMoved: deps.onMoved,
     trashItem: platform.trash,
     openPath: platform.openPath,
     showItem: platform.reveal,

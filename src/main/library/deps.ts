@@ -1,4 +1,4 @@
-import type { FmChange, FmSource } from '../../shared/bridge/library.ts';
+import type { FmChange, FmMove, FmSource } from '../../shared/bridge/library.ts';
 import type { LegacyConverter } from './convert/converter.ts';
 
 /** A file of a chat message, and which chat it came from or went to. */
@@ -28,8 +28,8 @@ export interface FmDeps {
   onChanged: (change: FmChange) => void;
   /** The whole list may be another one, after a scan or with other folders. Only a page that asks for it gets it. */
   onOtherList?: () => void;
-  /** The user has given a document another name. */
-  onRenamed?: (from: string, to: string) => void;
+  /** Documents or folders lie somewhere else now, or have other names, whoever has done that. */
+  onMoved?: (moved: readonly FmMove[]) => void;
   /** Rejects when the file could not be moved. */
   trashItem: (path: string) => Promise<void>;
   /** Answers an empty text, or the system's error. */

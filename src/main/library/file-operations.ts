@@ -27,12 +27,12 @@ export function createFileOperations(deps: {
   check: Gate;
   list: Pick<List, 'find' | 'rename' | 'remove' | 'tellOwn' | 'duplicateGroups' | 'touchSources'>;
   dropMetaKeys: Marks['dropMetaKeys'];
-  /** A document has another name. */
+  /** A document has another name. Its chat messages know that at once. */
   follow: (moved: readonly FmMove[]) => Promise<void>;
   newFiles: NewFiles;
   toFile: ToFile;
   getRoots: () => Promise<FmRoot[]>;
-  desktop: Pick<FmDeps, 'trashItem' | 'openPath' | 'showItem' | 'onRenamed'>;
+  desktop: Pick<FmDeps, 'trashItem' | 'openPath' | 'showItem'>;
 }) {
   const { check, list, toFile, desktop } = deps;
   /** Beside each other, two requests would each take the other one's document for the copy that stays. */
@@ -82,13 +82,13 @@ export function createFileOperations(deps: {
         const isSameFile = norm(target) === norm(real); // in other letter case
         if (!isSameFile && !(await moveTo(real, target))) throw new Refusal('exists');
         if (isSameFile && target !== real) await renameRetry(real, target);
-        desktop.onRenamed?.(real, target);
+        const moved = target === real ? [] : [{ from: real, to: target }];
+        const following = deps.follow(moved);
         list.touchSources();
         const file = toFile(target, root.id, await lstat(target));
         const id = fileId(real);
         list.rename(id, file);
-        const moved = target === real ? [] : [{ from: real, to: target }];
-        await deps.follow(moved);
+        await following;
         list.tellOwn([file], id === file.id ? [] : [id], moved);
         return { file };
       }),

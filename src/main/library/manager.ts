@@ -48,9 +48,10 @@ export function createFilesManager(deps: FmDeps) {
     desktop: deps,
   });
   const runWorker = createWorkers(deps.documentWorker);
-  /** Documents or folders have other names. Their marks and versions follow. */
+  /** Documents or folders have other names. Their chat messages, marks and versions follow. */
   async function follow(moved: readonly Moved[]): Promise<void> {
     if (!moved.length) return;
+    deps.onMoved?.(moved);
     await moveMarks(moved);
     await versions.move(moved);
   }

@@ -1,10 +1,11 @@
 import { existsSync, readdirSync, renameSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { basename, isAbsolute, join, sep } from 'node:path';
+import type { FmMove } from '../../shared/bridge/library.ts';
 import { sanitizeFolderName } from '../../shared/file-name.ts';
 import { codeOf } from '../disk/errors.ts';
 import { askFar } from '../disk/far-folder.ts';
-import { norm } from '../library/paths.ts';
+import { norm, pathsAfter } from '../library/paths.ts';
 import type { Store } from '../store/store.ts';
 import { OFFERS_FOLDER, SHARES_FOLDER } from './download-folder.ts';
 import type { Names } from './names.ts';
@@ -72,7 +73,7 @@ export function createChatFolders(deps: {
       } catch {
         return from; // Open in another program.
       }
-      followMove(from, to);
+      follow([{ from, to }]);
       deps.onMoved(from, to);
       isMade = true;
     }
@@ -96,14 +97,18 @@ export function createChatFolders(deps: {
           peerId !== chatId && !(out && forwardedFrom) && isIn(folder, file.path),
       );
 
-  /** A folder or a single file has another name. */
-  function followMove(from: string, to: string): void {
+  /** Folders or single files have other names. Answers whether a message had one of them. */
+  function follow(moved: readonly FmMove[]): boolean {
+    const place = pathsAfter(moved);
+    let isAny = false;
     for (const { id, out, file } of store.getFileMessages()) {
-      if (!isIn(from, file.path)) continue;
-      const path = to + file.path.slice(from.length);
+      const path = file.path && place(file.path);
+      if (!path || path === file.path) continue;
+      isAny = true;
       store.updateFile(id, { path });
       if (out) deps.offers.register({ ...file, path });
     }
+    return isAny;
   }
 
   /** Keeps a folder from being renamed while something is written into it. */
@@ -120,7 +125,7 @@ export function createChatFolders(deps: {
 
   return {
     hold,
-    followMove,
+    follow,
     /** Runs the work with the chat's folder, which exists and keeps its name until the work is done. */
     async use<T>(chatId: string, work: (folder: string) => Promise<T>): Promise<T> {
       const make = (folder: string) => askFar(folder, () => mkdir(folder, { recursive: true })).catch(codeOf);

@@ -39,7 +39,7 @@ export function createDownloads(
   deps: Pick<FilesDeps, 'store' | 'chat' | 'transfer' | 'getPeer' | 'toPage' | 'onOrigins'> & {
     onNewFile: (path: string) => void;
   },
-  folders: Pick<ChatFolders, 'followMove' | 'hold' | 'use'>,
+  folders: Pick<ChatFolders, 'follow' | 'hold' | 'use'>,
 ) {
   const { store, chat } = deps;
   const running = new Map<string, Promise<void>>();
@@ -197,7 +197,7 @@ export function createDownloads(
         if (fstate === 'failed' && !isMarked && (await isPart(id, path, file)))
           wanted = basename(path) + PART;
         const named = wanted && (await finish(path, wanted).catch(() => null)); // the next start tries again
-        if (named) folders.followMove(path, named);
+        if (named) folders.follow([{ from: path, to: named }]);
       }
     },
   };

@@ -66,7 +66,7 @@ test('a file reaches the colleague, and both see that it did', async t => {
 
   const renamed = join(binh.downloads.dir, 'an', 'Báo giá tháng 3.pdf');
   renameSync(held(binh, offered).path!, renamed);
-  binh.files.renamed(held(binh, offered).path!, renamed);
+  binh.files.moved([{ from: held(binh, offered).path!, to: renamed }]);
   await binh.operations.openFile(offered.id);
   assert.deepEqual(binh.desktop.opened.at(-1), renamed);
 

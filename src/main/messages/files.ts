@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { ToPage } from '../../shared/bridge/index.ts';
+import type { FmMove } from '../../shared/bridge/library.ts';
 import { fileOf, type StoredFile, type StoredMessage } from '../../shared/messages/kinds.ts';
 import type { PeerInfo } from '../../shared/people.ts';
 import { askFar, isThere } from '../disk/far-folder.ts';
@@ -114,10 +115,9 @@ export function createFiles(deps: FilesDeps) {
       return isEdited(file, { size, sha256 }) ? mtimeMs : null;
     },
 
-    /** The user has renamed a document in the library, and its messages find it there. */
-    renamed(from: string, to: string): void {
-      folders.followMove(from, to);
-      deps.onOrigins?.();
+    /** Documents have been renamed or filed away, and their messages find them there. */
+    moved(moved: readonly FmMove[]): void {
+      if (folders.follow(moved)) deps.onOrigins?.();
     },
 
     /**

@@ -1,5 +1,14 @@
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync, renameSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -329,7 +338,7 @@ test('documents know the chat that they belong to', async t => {
   const { library, path, changes } = openLibrary(
     t,
     { 'a.txt': 'x', 'b.txt': 'y' },
-    { sources: () => sources, onRenamed: (_, path) => Object.assign(sources[0]!, { path }) },
+    { sources: () => sources, onMoved: ([moved]) => Object.assign(sources[0]!, { path: moved!.to }) },
   );
   const source = {
     peerId: 'binh',
@@ -364,6 +373,15 @@ test('documents know the chat that they belong to', async t => {
     files.map(file => file.source?.msgId),
     ['m0', 'm1'],
   );
+  // So it does when another program files it away.
+  mkdirSync(path('2025'));
+  renameSync(path('c.txt'), path('2025/c.txt'));
+  await eventually(() => assert.equal(sources[0]!.path, path('2025/c.txt')));
+  library.originsChanged();
+  await eventually(async () => {
+    const filed = await library.locate(path('2025/c.txt'));
+    assert.equal(filed?.source?.msgId, 'm1');
+  });
 });
 
 test('an own document that was passed on names everybody who got it', async t => {

@@ -16,7 +16,7 @@ import { typed } from '../../ui/typed.ts';
 import { downloadsChanged } from './downloads.ts';
 import { folder, folderChanged, foldersHere, readMore, searchFolder } from './folder.ts';
 import { goUp, goUpTo, labelOf, openPeer, openShare, place, placeChanged, refresh } from './place.ts';
-import { previewChanged } from './preview.ts';
+import { previewChanged, renewPreview } from './preview.ts';
 import { button, refusedState } from './refusals.ts';
 import { drawRows, moveCursor, setUpRows } from './rows.ts';
 import { drawTray } from './tray.ts';
@@ -32,7 +32,10 @@ export function setUpColumn(column: HTMLElement) {
   on(column, 'click', {
     '[data-own]': () => showColleagues(false),
     '[data-do="back"]': goUp,
-    '[data-do="refresh"]': refresh,
+    '[data-do="refresh"]': () => {
+      refresh();
+      renewPreview();
+    },
     '[data-do="more"]': readMore,
     '[data-peer]': row => {
       const peer = place.peers.find(({ deviceId }) => deviceId === row.dataset.peer);

@@ -101,4 +101,7 @@ test('what was downloaded before the colleague saved it again is not what is sen
   await page.evaluate(() => (globalThis as any).saveAgain());
   await page.click('#railFiles');
   await eventually(async () => assert.equal(await text.inputValue(), 'version 2'));
+  await page.evaluate(() => (globalThis as any).saveAgain());
+  await page.click('#colleaguesColumn [data-do="refresh"]');
+  await eventually(async () => assert.equal(await text.inputValue(), 'version 3'));
 });

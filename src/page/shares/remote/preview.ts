@@ -123,7 +123,9 @@ export function closePreview() {
 }
 /** Nobody looks any more. Who was reading finds the document at the same place again. */
 export const pausePreview = () => viewer || drop();
-export const resumePreview = () => (viewer ? void openIfNewer(preview.file!) : openAgain());
+export const resumePreview = () => (viewer ? renewPreview() : openAgain());
+/** What is still on its way comes as it is now. */
+export const renewPreview = () => void (viewer && openIfNewer(preview.file!));
 
 /** The colleague may have saved it since. While they are away, what was there is still worth reading. */
 async function openIfNewer({ peerId, shareId, path, size, mtimeMs }: RemoteFile) {

@@ -1,8 +1,12 @@
 import { keptAt } from './maps.ts';
 
+/** Thai "ำ" as one sign. Older programs and PDFs have two for it, which look just alike. */
+export const withWholeAm = (text: string): string =>
+  text.replace(/\u0e4d([\u0e48-\u0e4b]?)\u0e32/g, '$1\u0e33');
+
 /** Letters without their marks, so that "thao" finds "Thảo", also while the word is still being typed. */
 export const fold = (text: string): string =>
-  text
+  withWholeAm(text)
     .toLowerCase()
     .normalize('NFD')
     .replace(/[\u0300-\u036f]+/g, '')

@@ -5,6 +5,7 @@ import { test } from 'node:test';
 import { eventually } from '../../../test/kit/eventually.ts';
 import { until } from '../../../test/kit/peers.ts';
 import { message, openStore } from '../../../test/kit/store.ts';
+import { fold } from '../../shared/fold.ts';
 import type { Store } from './store.ts';
 
 const ids = (messages: { id: string }[]) => messages.map(({ id }) => id).join(' ');
@@ -53,6 +54,16 @@ test('a tone is found on whichever of two vowels a keyboard program puts it', t 
   add({ id: 'marks', ts: 3, text: 'Thuận hoặc Huệ nộp thuế đúng luật' });
   for (const word of ['thuận', 'hoặc', 'huệ', 'thuế', 'luật'])
     assert.equal(ids(store.searchMessages(word)), 'marks', word);
+});
+
+test('Thai "ำ" is found, however a program has written it', t => {
+  const { store, add } = openStore(t);
+  const spellings = ['น\u0e49\u0e33ทำ', 'น\u0e4d\u0e49\u0e32ท\u0e4d\u0e32', 'น\u0e49\u0e4d\u0e32ทำ'];
+  add(...spellings.map((text, id) => ({ id: `${id}`, ts: 9 - id, text })), { text: 'นาทา' });
+  for (const words of spellings) {
+    assert.equal(ids(store.searchMessages(words)), '0 1 2');
+    assert.equal(fold(words), fold(spellings[0]!));
+  }
 });
 
 test('texts wait for their vectors, the newest first and new ones last', t => {

@@ -1,3 +1,4 @@
+import { withWholeAm } from '../../shared/fold.ts';
 import { type StoredMessage, wordsOf } from '../../shared/messages/kinds.ts';
 import { placeTs } from '../../shared/messages/log.ts';
 import type { ChatLog } from './chat-log.ts';
@@ -28,6 +29,10 @@ export function newestOf(chats: Iterable<ChatLog>, limit: number, takes: Test): 
 const TWO_VOWELS =
   /([ou])([\u0300\u0301\u0303\u0309\u0323]?)([aey])([\u0300\u0301\u0303\u0309\u0323]?)(?!\p{M})/giu;
 
+/** Thai "ำ" after its tone, and all that looks alike. */
+const AM = /([\u0e48-\u0e4b]?)\u0e33/g;
+const AM_WRITTEN = '(?:$1\u0e33|\u0e4d$1\u0e32|$1\u0e4d\u0e32)';
+
 /** Whether a message contains the words, in any case; null when there are none. */
 export function containing(query: string): Test | null {
   const words = query.trim();
@@ -39,6 +44,6 @@ export function containing(query: string): Test | null {
     return tone ? `(?:${first}${tone}${second}|${first}${second}${tone})` : all;
   });
   // A pattern looks without making a lower-case copy of every text.
-  const pattern = new RegExp(bothWays.normalize('NFC'), 'iu');
+  const pattern = new RegExp(withWholeAm(bothWays.normalize('NFC')).replace(AM, AM_WRITTEN), 'iu');
   return message => !message.deleted && pattern.test(wordsOf(message));
 }

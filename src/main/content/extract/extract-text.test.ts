@@ -49,6 +49,7 @@ test('the text of each format comes with its place', async () => {
   for (const [ext, bytes, ...expected] of [
     ['txt', Buffer.from('\ufeffmột\r\nhai\x07'), [null, 'một\nhai ']],
     ['md', Buffer.from('Thảo'.normalize('NFD')), [null, 'Thảo']],
+    ['md', Buffer.from('น\u0e4d\u0e49\u0e32'), [null, 'น้\u0e33']],
     ['json', Buffer.from('\ufeffmột', 'utf16le'), [null, 'một']],
     [
       'docx',

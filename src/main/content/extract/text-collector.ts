@@ -1,4 +1,5 @@
 import type { DocLoc } from '../../../shared/assistant.ts';
+import { withWholeAm } from '../../../shared/fold.ts';
 import type { DocSegment } from './result.ts';
 
 /** What stands in a text by mistake: control characters, and the two that aren't any. Tabs and line feeds are text. */
@@ -7,7 +8,7 @@ const NO_TEXT = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\ufffe\uffff]/g;
 
 /** With each letter as one sign: some programs write its marks apart, and nobody would find it then. */
 export const cleanText = (text: string): string =>
-  text.normalize().replace(/\r\n?/g, '\n').replace(NO_TEXT, ' ');
+  withWholeAm(text.normalize()).replace(/\r\n?/g, '\n').replace(NO_TEXT, ' ');
 
 /** Takes the pieces of a document until there are enough of them. */
 export class TextCollector {

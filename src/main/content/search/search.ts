@@ -1,6 +1,7 @@
 /** Finds the passages that answer a question: by meaning and by words, or by words alone. */
 import type { DocSearchHit, DocSearchResult } from '../../../shared/bridge/content.ts';
 import { categoryOf } from '../../../shared/file-formats.ts';
+import { withWholeAm } from '../../../shared/fold.ts';
 import { inBackground } from '../../../shared/rests.ts';
 import { unlessLate } from '../../patience.ts';
 import { DEFAULT_LIMITS, type DocEmbedder, type NoEmbedder } from '../deps.ts';
@@ -50,7 +51,7 @@ export async function searchPassages(
   given: string,
   { k, withText }: { k: unknown; withText: boolean },
 ): Promise<DocSearchResult> {
-  const query = given.trim().slice(0, MAX_QUERY).normalize();
+  const query = withWholeAm(given.trim().slice(0, MAX_QUERY).normalize());
   if (!query) return { ok: true, mode: 'keyword', results: [], indexedFiles: 0 };
   const count = Math.max(1, Math.min(MAX_HITS, Math.floor(Number(k)) || DEFAULT_HITS));
   const pool = records.all().filter(({ status, n, rootId }) => status === 'ok' && n > 0 && roots.has(rootId));

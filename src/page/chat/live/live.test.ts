@@ -487,16 +487,23 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
 
   await t.test('a task that somebody still waits for doesn’t go with its card by a slip', async () => {
     const task = { taskId: 't', title: 'Sửa ống nước', status: 'open', assignee: 'me' };
-    await tell('onMessageNew', message('4', 'job', { kind: 'task', task }));
-    await page.evaluate(() => {
-      talvero.getTasks = async () => [{ chatId: '4', msgId: 'job', status: 'open' }];
-    });
-    const row = timeline.locator('[data-id="job"]');
-    await row.click({ button: 'right' });
-    await page.getByRole('menuitem', { name: 'Delete for me' }).click();
-    const question = page.getByRole('dialog').filter({ hasText: 'This also removes 1 open task.' });
-    await question.getByRole('button', { name: 'Delete for me' }).click();
-    await row.waitFor({ state: 'detached' });
+    for (const [chatId, act] of [
+      ['note:demo-note', 'Delete'], // nobody else has it
+      ['4', 'Delete for me'],
+    ] as const) {
+      await page.click(chatId === '4' ? '#railChat' : '#railSaved');
+      await page.click(`[data-chat="${chatId}"]`);
+      await tell('onMessageNew', message(chatId, 'job', { kind: 'task', task }));
+      await page.evaluate(chatId => {
+        talvero.getTasks = async () => [{ chatId, msgId: 'job', status: 'open' }];
+      }, chatId);
+      const row = timeline.locator('[data-id="job"]');
+      await row.click({ button: 'right' });
+      await page.getByRole('menuitem', { name: act, exact: true }).click();
+      const question = page.getByRole('dialog').filter({ hasText: 'This also removes 1 open task.' });
+      await question.getByRole('button', { name: act, exact: true }).click();
+      await row.waitFor({ state: 'detached' });
+    }
   });
 
   await t.test('a vote changes its poll and adds no row', async () => {

@@ -104,7 +104,7 @@ export function openMessageMenu(
     recall: { icon: 'undo-2', text: t('ctx.recall'), danger: true, run: () => recall(chat, message) },
     deleteForMe: {
       icon: 'trash-2',
-      text: t(isLocalChat(chat.id) ? 'notes.delete' : 'ctx.deleteForMe'),
+      text: deleteText(chat),
       danger: true,
       run: () => deleteForMe(chat, message),
     },
@@ -121,6 +121,9 @@ export function openMessageMenu(
     at,
   );
 }
+
+/** Of what only the user has nothing stays elsewhere. */
+const deleteText = (chat: ChatRecord): string => t(isLocalChat(chat.id) ? 'notes.delete' : 'ctx.deleteForMe');
 
 /** Takes an own message back from everyone who has it. This page learns of it the way the others do. */
 async function recall(chat: ChatRecord, message: StoredMessage) {
@@ -144,9 +147,10 @@ async function askWhere(chat: ChatRecord, message: StoredMessage): Promise<'here
   const desc =
     (isRecallable ? t('ctx.deleteForMeDesc') : '') + (isShared ? await lostWith(chat, message) : '');
   if (!desc) return 'here';
-  return decideModal<'here' | 'everywhere'>({ title: t('ctx.deleteForMeTitle'), desc: desc.trim() }, [
+  const title = isLocalChat(chat.id) ? deleteText(chat) : t('ctx.deleteForMeTitle');
+  return decideModal<'here' | 'everywhere'>({ title, desc: desc.trim() }, [
     { text: t('modal.cancel') },
-    { text: t('ctx.deleteForMe'), look: 'danger', answer: () => 'here' },
+    { text: deleteText(chat), look: 'danger', answer: () => 'here' },
     ...(isRecallable
       ? [{ text: t('ctx.recall'), look: 'solid' as const, answer: () => 'everywhere' as const }]
       : []),

@@ -123,7 +123,7 @@ export async function takeFreeName(
     } catch (error) {
       if (codeOf(error) !== 'ENAMETOOLONG') throw error;
       // Linux counts bytes: a name of Thai letters can be three times as long there.
-      return takeFreeName(folder, base.slice(0, base.length / 2) + extension, take, longest);
+      return takeFreeName(folder, cut(base, Math.floor(0.9 * base.length)) + extension, take, longest);
     }
   }
 }

@@ -137,7 +137,9 @@ test('a derived document gets the first free name that its folder takes', { skip
   // Of a name that is too long the end stays; it must not begin like that of a hidden file.
   const long = `${'a'.repeat(20)}. ~$${'b'.repeat(227)}`;
   const vietnamese = 'ế'.repeat(83); // 249 bytes
-  const { path } = openLibrary(t, { 'Plan.doc': 'x', [`${long}.doc`]: 'x', [`${vietnamese}.doc`]: 'x' });
+  const thai = `${'คุ'.repeat(40)}ก`; // 243 bytes
+  const files = ['Plan', long, vietnamese, thai].map(name => [`${name}.doc`, 'x']);
+  const { path } = openLibrary(t, Object.fromEntries(files));
   const listed: string[] = [];
   const add = (file: FmFile) => listed.push(file.name);
   const newFiles = createNewFiles({ toFile: createRecords(() => []).toFile, add });
@@ -148,8 +150,9 @@ test('a derived document gets the first free name that its folder takes', { skip
   assert.deepEqual(names.sort(), ['Plan (edited) (2).docx', 'Plan (edited).docx']);
   assert.equal(await write(`${long}.doc`), `${'b'.repeat(227)} (edited).docx`);
   assert.equal(await write(`${vietnamese}.doc`), `${'ế'.repeat(WIN ? 83 : 80)} (edited).docx`);
-  assert.equal(listed.length, 4);
-  assert.equal(readdirSync(path('.')).length, 7); // nothing temporary is left
+  assert.equal(await write(`${thai}.doc`), `${'คุ'.repeat(WIN ? 40 : 39)}ก (edited).docx`);
+  assert.equal(listed.length, 5);
+  assert.equal(readdirSync(path('.')).length, 9); // nothing temporary is left
 });
 
 test('the suffix of a derived document is a part of a name', () => {

@@ -86,11 +86,14 @@ export function nameSuffix(suffix: (() => string) | undefined, byDefault: string
   return text.replace(new RegExp(BAD_NAME, 'g'), '').trim().slice(0, MAX_SUFFIX) || fallback;
 }
 
-/** Of a name that is too long the end stays, with suffix and number. It must not begin like a hidden file then. */
+/**
+ * Of a name that is too long the end stays, with suffix and number. It must not begin like a hidden file then, nor with
+ * the vowel sign of a letter that is gone.
+ */
 function endOf(stem: string, ext: string): string {
   let end = stem.slice(-MAX_STEM);
   while (!WIN && Buffer.byteLength(end) > MAX_NAME_BYTES - ext.length - 1) end = end.slice(1);
-  return end === stem ? stem : end.replace(/^(?:[\udc00-\udfff.\s]|~\$)+/, '');
+  return end === stem ? stem : end.replace(/^(?:[\udc00-\udfff.\s\p{M}]|~\$)+/u, '');
 }
 
 interface WriteOptions {

@@ -722,6 +722,14 @@ test('on Windows a long title is shortened until Word can open its path', async 
   }
 });
 
+test('a second file with a long Thai name keeps nearly all of it', async () => {
+  const folder = temporaryFolder();
+  const name = `${'ก'.repeat(83)}.doc`; // 253 bytes
+  const take = async () => basename(await createFreeFile(folder, name, Number.POSITIVE_INFINITY));
+  assert.equal(await take(), name);
+  assert.match(await take(), /^ก{74,83}( \(1\))?\.doc$/);
+});
+
 test('the page is served nothing but pictures, clips and previews', async t => {
   const { an } = await openChatDesks(t, 'an');
   const png = createCanvas(8, 8).toBuffer('image/png');

@@ -18,17 +18,21 @@ export async function done<T>(
   return null;
 }
 
-/** Asks for a name, and again with what was typed as long as that is refused; null when the user leaves it. */
+/**
+ * Asks for a name, and again with what was typed as long as that is refused; null when the user leaves it. `act` answers
+ * null when they have thought better of the name.
+ */
 export async function askName<T>(
   question: Parameters<typeof askModal>[0],
-  act: (name: string) => Promise<FmResult<T>>,
+  act: (name: string) => Promise<FmResult<T> | null>,
   own?: Parameters<typeof refusalText>[1],
 ): Promise<({ ok: true } & T) | null> {
   let name = await askModal(question);
   while (name && name !== question.value) {
     const answer = await answered(act(name));
-    if (answer.ok) return answer;
-    name = await askModal({ ...question, desc: refusalText(answer, own), value: name, invalid: true });
+    if (answer?.ok) return answer;
+    const refusal = answer && { desc: refusalText(answer, own), invalid: true };
+    name = await askModal({ ...question, value: name, ...refusal });
   }
   return null;
 }

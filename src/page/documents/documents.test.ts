@@ -336,7 +336,8 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     );
     await page.locator('.dialog', { hasText: 'from .csv to .docx?' }).waitFor();
     await cancel!.click();
-    await page.locator('#modalDesc', { hasText: "ending needn't be typed" }).waitFor();
+    await page.locator('#modalDesc', { hasText: 'New name' }).waitFor();
+    assert.equal(await field.inputValue(), '12-QD.docx');
     await field.press('Enter');
     await page.locator('.dialog', { hasText: 'from .csv to .docx?' }).waitFor();
     await sure!.click();

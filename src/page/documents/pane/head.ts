@@ -213,8 +213,7 @@ async function renameFile() {
   const title = t('fm.action.rename');
   const answer = await askName(
     { title, desc: prompt, placeholder: prompt, value: file.name, act: title },
-    async name =>
-      (await mayChangeEnding(file, name)) ? API.fm.rename(file.path, name) : { ok: false, error: 'invalid' },
+    async name => ((await mayChangeEnding(file, name)) ? API.fm.rename(file.path, name) : null),
     { invalid: 'fm.rename.invalid' },
   );
   if (!answer) return;

@@ -357,6 +357,27 @@ test('a drive that takes nothing for long keeps nobody at a document', { skip: w
   await question.waitFor();
 });
 
+test('whoever edits an old document again comes to the copy with their changes', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page } = await openScripted(t, prepare);
+  await page.evaluate(() => {
+    const names = ['Đơn.odt', 'Đơn (converted).docx', 'Đơn (converted) (2).docx', 'Đơn (converted) cũ.docx'];
+    const files = names.map((name, i) => {
+      const facts = { ext: name.split('.')[1], cat: 'doc', dir: '/d', rootId: 'r', size: 1 };
+      return { id: `${i}`, name, path: `/d/${name}`, mtimeMs: 1e12 + i, ...facts };
+    });
+    talvero.fm.scan = async () => ({ files, scannedAt: 1, truncated: false });
+    talvero.fm.readBinary = async () => ({ ok: false, error: 'busy' });
+  });
+  await page.click('#railFiles');
+  await page.locator('.file-row', { hasText: 'Đơn.odt' }).click();
+  await page.click('#filesHead [data-do="edit"]');
+  await page.locator('.dialog', { hasText: '“Đơn (converted) (2).docx” was already made' }).waitFor();
+  await page.getByRole('button', { name: 'Go on editing' }).click();
+  await page.locator('#filesHead h2', { hasText: 'Đơn (converted) (2).docx' }).waitFor();
+});
+
 test('the first key leaves the document where the next click aims', { skip: withoutBrowser }, async t => {
   const { page } = await openScripted(t, prepare);
   await page.setViewportSize({ width: 1280, height: 800 });

@@ -1,6 +1,7 @@
 /** The document in the right pane: opening, editing, saving and closing it. */
 import type { DocLoc } from '../../../shared/assistant.ts';
 import type { FmFile, FmMove } from '../../../shared/bridge/library.ts';
+import { splitExtension } from '../../../shared/file-name.ts';
 import { isLocalChat } from '../../../shared/messages/chats.ts';
 import { API, quietly } from '../../state.ts';
 import { decideModal } from '../../ui/dialogs.ts';
@@ -277,12 +278,39 @@ async function followFile(news: FilesChange) {
   if (found?.ok && isOpen()) await viewer?.checkChanged();
 }
 
+/** The newest document that was made from an old one to be edited, which holds what the user has changed in it. */
+function editedCopy({ dir, name }: FmFile, ext: string): FmFile | undefined {
+  const { base } = splitExtension(name);
+  const starts = [t('fm.convert.suffix'), t('fm.doc.editedSuffix')].map(suffix => `${base} ${suffix}`);
+  const isCopy = (file: FmFile) =>
+    file.dir === dir &&
+    file.ext === ext &&
+    starts.some(
+      start => file.name.startsWith(start) && /^( \(\d+\))?\.\w+$/.test(file.name.slice(start.length)),
+    );
+  return [...library.files.values()].filter(isCopy).sort((a, b) => b.mtimeMs - a.mtimeMs)[0];
+}
+
 /** An old format is first converted; then the new document is opened in its place. */
 export async function editFile() {
   const { turn, file } = opened;
   await shown;
   if (!file || !viewer || turn !== opened.turn) return;
-  if (FileViewer.editAs(file) && (await viewer.beginEdit()) !== 'inplace') return;
+  const target = FileViewer.editAs(file);
+  const copy = target && editedCopy(file, target);
+  if (copy) {
+    const answer = await decideModal<'copy' | 'new'>({ title: t('fm.convert.known', { name: copy.name }) }, [
+      { text: t('modal.cancel') },
+      { text: t('fm.convert.again'), answer: () => 'new' },
+      { text: t('fm.convert.goOn'), look: 'solid', answer: () => 'copy' },
+    ]);
+    if (!answer || turn !== opened.turn) return;
+    if (answer === 'copy') {
+      await showFile(copy);
+      return editFile();
+    }
+  }
+  if (target && (await viewer.beginEdit()) !== 'inplace') return;
   if (turn !== opened.turn) return;
   setEditing(true);
   // Whoever edits wants to type.

@@ -104,4 +104,11 @@ test('what was downloaded before the colleague saved it again is not what is sen
   await page.evaluate(() => (globalThis as any).saveAgain());
   await page.click('#colleaguesColumn [data-do="refresh"]');
   await eventually(async () => assert.equal(await text.inputValue(), 'version 3'));
+
+  // Its folder has another name there: that isn't as if nothing had ever been shared.
+  await page.evaluate(() => {
+    talvero.fm.remote.list = async () => ({ ok: false, error: 'denied' });
+  });
+  await page.click('#colleaguesColumn [data-do="refresh"]');
+  await page.locator('#remoteList').getByText('or have moved it').waitFor();
 });

@@ -17,9 +17,14 @@ export const refusalText = ({ error = '', retryMs = 0 }: Partial<Refusal>, name:
     s: Math.max(1, Math.ceil(retryMs / 1000)),
   });
 
-/** A busy colleague may also just have the document open in Excel. */
+/**
+ * Of a file or folder that the colleague had shared: they may just have it open in Excel, or have renamed the folder above
+ * it.
+ */
 export const ofFile = <R extends Partial<Refusal>>(refusal: R): R =>
-  refusal.error === 'busy' ? { ...refusal, error: 'busyFile' } : refusal;
+  refusal.error === 'busy' || refusal.error === 'denied'
+    ? { ...refusal, error: `${refusal.error}File` }
+    : refusal;
 
 const BUSY_MS = { least: 2000, usual: 4000, most: 15_000 };
 const PENDING_MS = 6000;
@@ -75,6 +80,7 @@ const SIGNS: Record<string, IconName | undefined> = {
   pending: 'hourglass',
   offline: 'wifi-off',
   denied: 'lock',
+  deniedFile: 'lock',
   keyChanged: 'lock',
   untrusted: 'lock',
 };

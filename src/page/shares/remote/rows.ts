@@ -125,7 +125,7 @@ function none(): Html | null {
   const { query, isLoading, refusal, next } = folder;
   if (refusal) {
     // Nobody knows when a silent server answers again.
-    const told = refusal.retryMs ? refusal : ofFile(refusal);
+    const told = refusal.error === 'busy' && refusal.retryMs ? refusal : ofFile(refusal);
     return refusedState(told, labelOf(place.peer!), button('refresh', t('fmr.retry')));
   }
   if (isLoading) return null;

@@ -33,7 +33,7 @@ export async function trashFiles(chosen: readonly FmFile[]) {
   for (const { id } of files) leaving.delete(id);
   if (failed.some(({ message }) => message === 'lastCopy')) appToast(t('fm.clean.keptLast'));
   else if (failed.length)
-    appToast(`${t('fm.trashFail', { n: fmtCount(failed.length) })}. ${refusalText(failed[0])}`);
+    appToast(`${t('fm.trashFail', { n: fmtCount(failed.length) })}: ${refusalText(failed[0])}`);
   else if (moved) appToast(t('fm.trashDone', { n: fmtCount(moved) }));
   if (moved) await loadMarks(); // theirs are gone with them
 }

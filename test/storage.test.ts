@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readdirSync, writeFileSync } from 'node:fs';
+import { readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Talvero } from '../src/shared/bridge/index.ts';
@@ -61,4 +61,26 @@ test('what was being written outlives a reload, a power cut and the browser’s 
   await desk.start();
   await open();
   await shows('Tối nay cắt nước');
+});
+
+test('what a version before has left in the browser is taken over once', {
+  skip: withoutBrowser,
+}, async t => {
+  const desk = await openDesk(t, { name: 'An' });
+  const { page } = desk;
+  const written = page.locator('#msgInput');
+  const startAnew = async () => {
+    await desk.kill();
+    for (const name of readdirSync(dataOf(desk.home)))
+      if (name.startsWith('data.json')) rmSync(join(dataOf(desk.home), name));
+  };
+  await startAnew();
+  await page.evaluate(() => localStorage.setItem('talvero-drafts', '[["announce","Tối nay"]]'));
+  for (const left of ['Tối nay', '']) {
+    await desk.start();
+    await page.click('#railChat');
+    await page.click('[data-chat="announce"]');
+    await eventually(async () => assert.equal(await written.inputValue(), left));
+    await startAnew(); // as after a damaged disk, or for another user of the computer
+  }
 });

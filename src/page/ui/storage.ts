@@ -22,9 +22,14 @@ function inBrowser(): [string, string][] {
 /** Called before any other part of the page runs. */
 export async function loadRemembered() {
   if (!bridge) return;
-  const known = new Map(Object.entries(await bridge.getRemembered()));
-  for (const [key, value] of kept) if (!known.has(key)) void bridge.remember(key, value);
-  for (const [key, value] of known) kept.set(key, value);
+  const left = [...kept];
+  const known = await bridge.getRemembered();
+  for (const [key, value] of Object.entries(known)) kept.set(key, value);
+  for (const [key, value] of left) {
+    if (Object.hasOwn(known, key)) continue;
+    await bridge.remember(key, value);
+    localStorage.removeItem(key); // or it would come back where the back end has lost or erased everything
+  }
 }
 
 export const recall = (key: string): string | null => kept.get(key) ?? null;

@@ -163,9 +163,9 @@ export class Store {
     this.#tasks = undefined;
     this.#file.changed(withinMs);
   }
-  #put<N extends keyof Data>(name: N, id: string, value: Tables[N] | undefined): void {
+  #put<N extends keyof Data>(name: N, id: string, value: Tables[N] | undefined, withinMs?: number): void {
     (this.#data[name] as Table<Tables[N]>).apply(id, value ?? null);
-    this.#save(name, id, value ?? null);
+    this.#save(name, id, value ?? null, withinMs);
   }
   #setItems<N extends keyof Data>(name: N, items: Lists[N][]): void {
     (this.#data[name] as List<Lists[N]>).items = items;
@@ -276,10 +276,9 @@ export class Store {
   getRemembered(): Record<string, string> {
     return Object.fromEntries(this.#data.remembered.entries());
   }
-  /** Comes with every word that is typed, so the journal keeps it until something else needs the large file written. */
+  /** Comes with nearly every word that is typed: the journal has it at once, and the large file is in no hurry. */
   remember(key: string, value: string): void {
-    this.#data.remembered.set(key, value);
-    this.#save('remembered', key, value, PRESENCE_WITHIN_MS);
+    this.#put('remembered', key, value, PRESENCE_WITHIN_MS);
   }
   getFileFolder(chatId: string): string | undefined {
     return this.#data.fileFolders.get(chatId);

@@ -84,7 +84,8 @@ export function createBrowserWindow(host: {
   }
 
   async function serve() {
-    // Another port is another origin, where the page's local storage is empty: the first one is asked for each time.
+    // Another port is another origin, where the browser has no compiled scripts, and what versions before kept in it isn't
+    // found: the first one is asked for each time.
     const portFile = join(host.userData, 'browser-port');
     const port = existsSync(portFile) ? Number(readFileSync(portFile, 'utf8')) || 0 : 0;
     const served = await openLink({
@@ -106,7 +107,7 @@ export function createBrowserWindow(host: {
     try {
       if (!port) writeFileSync(portFile, String(served.port));
     } catch {
-      // A full disk still shows the window. The next one may have to do without the page's local storage.
+      // A full disk still shows the window, and the next one may have another port.
     }
     link = served;
     return served;

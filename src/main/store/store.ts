@@ -12,6 +12,7 @@ import {
 } from '../../shared/messages/kinds.ts';
 import { authorOf, latest, placeTs } from '../../shared/messages/log.ts';
 import { notebookOf } from '../../shared/messages/notebook.ts';
+import { holds, patternOf } from '../../shared/messages/search.ts';
 import { isOpenTask } from '../../shared/messages/tasks.ts';
 import {
   type AiChatInfo,
@@ -35,7 +36,7 @@ import { type Data, type KeptUnread, openData, type PeerAvatar, pieces, type Uns
 import { Embeddings } from './embeddings.ts';
 import type { Journal } from './journal.ts';
 import { moveSavedTexts, summarizeNotes } from './notes.ts';
-import { containing, newestOf } from './search.ts';
+import { newestOf } from './search.ts';
 import type { List, Table } from './sections.ts';
 import { Thumbs } from './thumbs.ts';
 import { upgradeGroups, upgradePins } from './upgrade.ts';
@@ -708,14 +709,14 @@ export class Store {
 
   /** In one chat, or in all; newest first. */
   searchMessages(query: string, chatId = ''): StoredMessage[] {
-    const matches = containing(query);
+    const words = patternOf(query);
     const chats = chatId ? [this.#messages.chat(chatId)] : this.#messages.chats.values();
-    return matches ? newestOf(chats, MOST_FOUND, matches) : [];
+    return words ? newestOf(chats, MOST_FOUND, message => holds(message, words)) : [];
   }
   searchNotes(query: string): StoredMessage[] {
-    const matches = containing(query);
+    const words = patternOf(query);
     const notes = [...this.#messages.chats.values()].filter(chat => isNoteChat(chat.id));
-    return matches ? newestOf(notes, MOST_FOUND, matches) : [];
+    return words ? newestOf(notes, MOST_FOUND, message => holds(message, words)) : [];
   }
 }
 

@@ -3,6 +3,7 @@
 import { fold } from '../../shared/fold.ts';
 import { isNoteChat } from '../../shared/messages/chats.ts';
 import { type StoredMessage, wordsOf } from '../../shared/messages/kinds.ts';
+import { patternOf } from '../../shared/messages/search.ts';
 import { draftOf } from '../chat/composer/writing.ts';
 import { refreshNotes } from '../chat/own-chats.ts';
 import { previewText } from '../chat/preview.ts';
@@ -93,7 +94,7 @@ function foundText(noteId: string): string {
   const hit = hits.get(noteId);
   if (hit || !query) return hit ? wordsOf(hit) : '';
   const draft = draftOf(noteId);
-  return draft.toLowerCase().includes(query.toLowerCase()) ? draft : '';
+  return patternOf(query)?.test(draft) ? draft : '';
 }
 
 function foundNotes(): ChatRecord[] {

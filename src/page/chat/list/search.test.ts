@@ -297,7 +297,7 @@ test('search in the open chat', { skip: withoutBrowser }, async t => {
   await page.keyboard.press('Control+f');
   await page.locator('#searchInput:focus').waitFor(); // none is open yet
   await page.click('#chatList [data-chat="4"]');
-  for (const text of ['Meeting at 9', 'no', 'the second meeting']) {
+  for (const text of ['Meeting at 9', 'Mã khóa', 'the second meeting']) {
     await page.fill('#msgInput', text);
     await page.press('#msgInput', 'Enter');
     await page.locator('#messages', { hasText: text }).waitFor();
@@ -316,6 +316,8 @@ test('search in the open chat', { skip: withoutBrowser }, async t => {
     else await page.keyboard.type(key);
     assert.equal(await count.innerText(), shown);
   }
+  await page.fill('#msgSearchInput', 'khoá'); // another keyboard program puts the tone there
+  assert.equal(await count.innerText(), '1/1');
   await page.keyboard.press('Escape');
   assert.equal(await page.isVisible('#msgSearch'), false);
 });

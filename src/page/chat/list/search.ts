@@ -4,6 +4,7 @@
  */
 import { type StoredMessage, wordsOf } from '../../../shared/messages/kinds.ts';
 import { placeTs } from '../../../shared/messages/log.ts';
+import { patternOf } from '../../../shared/messages/search.ts';
 import { avatar, codeMark, codesOfNamesakes } from '../../people.ts';
 import { aiCloudBadge, aiUsable } from '../../shell/ai-readiness.ts';
 import { API, answerOf, type ChatRecord, findChat, quietly } from '../../state.ts';
@@ -76,7 +77,7 @@ const MOST_BEFORE = 12;
 
 /** The beginning of a long message doesn't tell why it was found. */
 function fromWords(hit: StoredMessage, query: string): StoredMessage {
-  const at = hit.text.toLowerCase().indexOf(query.toLowerCase());
+  const at = hit.text.search(patternOf(query)!);
   if (at <= MOST_BEFORE) return hit;
   const before = hit.text.slice(at - MOST_BEFORE, at).replace(/^(\S*\s+|[\p{M}\udc00-\udfff]+)/u, '');
   return { ...hit, text: `…${before}${hit.text.slice(at)}` };

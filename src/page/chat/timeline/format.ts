@@ -32,8 +32,8 @@ const FIRST_LINES = 40;
 const startOf = (text: string) => cut(text, FIRST_SIGNS).split('\n', FIRST_LINES).join('\n');
 
 /** Whether words stand only in the part of a text that isn't shown. */
-export const isFoldedAway = ({ id, text }: StoredMessage, words: string): boolean =>
-  !unfolded.has(id) && startOf(text) !== text && !startOf(text).toLowerCase().includes(words);
+export const isFoldedAway = ({ id, text }: StoredMessage, words: RegExp): boolean =>
+  !unfolded.has(id) && startOf(text) !== text && !words.test(startOf(text));
 
 /** The text of a message. A pasted log shows its beginning, and a button for the rest; answers are always whole. */
 export function renderText({ id, text, peerId, out }: StoredMessage): Html {

@@ -11,7 +11,7 @@ import { bringToMiddle, type Place, putBack, root } from './scroll.ts';
 import { drawWaiting } from './timeline.ts';
 
 /** Goes to a message of the open chat, however old it is, or says that it can't be found. */
-export async function findMessage(chat: ChatRecord, messageId: string, words = '') {
+export async function findMessage(chat: ChatRecord, messageId: string, words?: RegExp) {
   while (!messageById(chat, messageId) && (await fetchOlder(chat)));
   if (chat === activeChat() && !jumpToMsg(messageId, words)) appToast(t('chat.messageGone'));
 }
@@ -45,7 +45,7 @@ export function focusMessage(message: StoredMessage | undefined): boolean {
 }
 
 /** Scrolls to a loaded message and highlights it; answers whether it is there. */
-export function jumpToMsg(messageId: string, words = ''): boolean {
+export function jumpToMsg(messageId: string, words?: RegExp): boolean {
   const chat = activeChat();
   const message = messageById(chat, messageId);
   if (!chat || !message) return false;

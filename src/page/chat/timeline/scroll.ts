@@ -9,7 +9,7 @@ import { drawnRows, rowOf, rowWith } from './blocks.ts';
 let isAtEnd = true;
 let lastTop = 0;
 /** The message that was searched for, and by which words. It stays in the middle until the user goes on. */
-let found: { message: StoredMessage; words: string } | null = null;
+let found: { message: StoredMessage; words?: RegExp } | null = null;
 let isOnTheWay = false;
 
 /** What is read: the uppermost message in the view, and how far below the edge it begins. */
@@ -108,7 +108,7 @@ const placeFor = (row: HTMLElement): ScrollLogicalPosition =>
   row.offsetHeight > root().clientHeight ? 'start' : 'center';
 
 /** Brings a message that is drawn into the middle, and keeps it there; of a long one the words far below. */
-export function bringToMiddle(message: StoredMessage, row: HTMLElement, isFar: boolean, words: string) {
+export function bringToMiddle(message: StoredMessage, row: HTMLElement, isFar: boolean, words?: RegExp) {
   isAtEnd = false;
   found = { message, words };
   isOnTheWay = true;
@@ -132,10 +132,10 @@ function scrollToFound() {
   row.scrollIntoView({ block: placeFor(row), behavior: isCalm ? 'instant' : 'smooth' });
 }
 
-function lineWith(words: string, row: HTMLElement): Range | null {
+function lineWith(words: RegExp | undefined, row: HTMLElement): Range | null {
   const texts = document.createTreeWalker(row, NodeFilter.SHOW_TEXT);
   while (words && texts.nextNode()) {
-    const at = texts.currentNode.nodeValue!.toLowerCase().indexOf(words);
+    const at = texts.currentNode.nodeValue!.search(words);
     if (at < 0) continue;
     const range = new Range();
     range.setStart(texts.currentNode, at);

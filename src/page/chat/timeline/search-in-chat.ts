@@ -1,5 +1,6 @@
 /** Search in the open chat, in the bar `#msgSearch`. */
-import { type StoredMessage, wordsOf } from '../../../shared/messages/kinds.ts';
+import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { holds, patternOf } from '../../../shared/messages/search.ts';
 import { API, activeChat, answerOf } from '../../state.ts';
 import { html } from '../../ui/html.ts';
 import { type IconName, icon, iconButton } from '../../ui/icons.ts';
@@ -82,14 +83,14 @@ function leaveAtHit() {
   if (!focusMessage(hits[current])) focusComposer();
 }
 
-const wanted = () => typed(field()).trim().toLowerCase();
+const wanted = () => typed(field()).trim();
 
 /** The loaded messages at once, then the older ones. */
 function runMsgSearch() {
   const query = wanted();
   const chat = activeChat();
-  const loaded = (query && chat?.messages) || [];
-  hits = loaded.filter(message => !message.deleted && wordsOf(message).toLowerCase().includes(query));
+  const words = patternOf(query);
+  hits = (words && chat?.messages?.filter(message => holds(message, words))) ?? [];
   current = hits.length - 1;
   const hasMore = !!query && !!chat?.hasMoreOlder;
   if (hits.length || !hasMore) showHit();
@@ -118,10 +119,10 @@ function step(delta: number) {
 
 function showHit() {
   showCount();
-  const [chat, hit] = [activeChat(), hits[current]];
-  if (!chat || !hit) return;
-  if (isFoldedAway(hit, wanted())) showWhole(chat.id, hit.id);
-  void findMessage(chat, hit.id, wanted());
+  const [chat, hit, words] = [activeChat(), hits[current], patternOf(wanted())];
+  if (!chat || !hit || !words) return;
+  if (isFoldedAway(hit, words)) showWhole(chat.id, hit.id);
+  void findMessage(chat, hit.id, words);
 }
 
 function showCount() {

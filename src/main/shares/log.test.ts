@@ -24,7 +24,7 @@ function openLog(options: { maxBytes?: number } = {}) {
 const brief = (entries: ShareLogEntry[]) =>
   entries.map(({ ts, op, count }) => [(ts - START) / 1_000, op, count]);
 
-test('looking through one folder again and again is one entry', async () => {
+test('looking through one folder again and again is one entry, and so is waiting to be let in', async () => {
   const { log, add, lines, clock } = openLog();
   const look = { op: 'LIST', share: 's', path: 'a' };
   for (const second of [0, 1, 2]) add(second, look);
@@ -50,6 +50,10 @@ test('looking through one folder again and again is one entry', async () => {
     [3, 'LIST', 1],
     [0, 'LIST', 3],
   ]);
+
+  await log.clear();
+  for (const second of [0, 6, 12]) add(second, { op: 'SHARES', result: 'pending' });
+  assert.deepEqual(brief(await log.read()), [[0, 'SHARES', 3]]);
 });
 
 test('pages follow each other without a gap, whenever an entry was written', async () => {

@@ -183,9 +183,10 @@ export type ShareLog = ReturnType<typeof createShareLog>;
 
 const tellFailure = (error: unknown) => console.error('[share] lỗi ghi nhật ký:', codeOf(error));
 
-/** Looking through a folder again and again, or guessing, is one event; anything else stands for itself. */
+/** Looking through a folder again and again, waiting for a decision, or guessing is one event; else each stands for itself. */
 function foldKey({ dir, deviceId, ip, op, result, share, path }: ShareLogEntry): string | undefined {
   if (op === 'LIST' && result === 'ok') return ['L', dir, deviceId, share, path].join('|');
+  if (result === 'pending') return ['P', dir, deviceId, op].join('|');
   if (deviceId === null && ip) return ['D', ip, result].join('|');
 }
 

@@ -25,7 +25,7 @@ test('the settings on a desktop that has everything', { skip: withoutBrowser }, 
       const visit = { dir: 'served', deviceId: '6', name: 'Vũ Lan', op: 'SHARES' };
       const results = ['ok', 'pending', 'pending', 'pending'];
       share.readLog = async (options: object) => [
-        ...results.map((result, i) => ({ ...visit, result, ts: Date.now() - i })),
+        ...results.map((result, i) => ({ ...visit, result, ts: Date.now() - i, count: 1 + i })),
         ...(await readLog(options)),
       ];
       talvero.pickDownloadDir = async () => (await talvero.fm.share.get()).shares[0].path;

@@ -98,7 +98,7 @@ function accessRow(entry: ShareLogEntry, code?: string): Html {
   const isOk = !result || result === 'ok';
   const hasAsked = result === 'pending' || result === 'denied';
   const deed = op === '?' ? 'AUTH' : hasAsked ? 'ASK' : op;
-  const times = count > 1 ? ` ×${count}` : '';
+  const times = count > 1 && result !== 'pending' ? ` ×${count}` : '';
   const served = dir === 'served';
   // Of a colleague's folders only their computer knows what they are called.
   const folder = served && sharing.config?.shares.find(({ id }) => id === share)?.label;

@@ -195,6 +195,12 @@ export const chatNameOf = (chatId: string): string =>
 export const lastOf = (chat: ChatRecord): StoredMessage | null =>
   chat.messages?.findLast(isNews) ?? chat.preview;
 
+/** Whether the newest message is among the unread ones; they may also have come late, or be a reminder. */
+export function endsUnread(chat: ChatRecord): boolean {
+  const last = lastOf(chat);
+  return chat.unread > 0 && !!last && placeTs(last) > (chat.seenTs ?? 0);
+}
+
 /** By the clock here: a colleague's that is hours ahead would keep their chats on top for hours. */
 export function lastActivity(chat: ChatRecord): number {
   const last = lastOf(chat);

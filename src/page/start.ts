@@ -3,7 +3,15 @@ import { followMessages } from './chat/live/messages.ts';
 import { followPeople } from './chat/live/people.ts';
 import { closeChat, openChat } from './chat/open.ts';
 import { followAiChats } from './chat/own-chats.ts';
-import { aiChatOf, announceChat, groupToChat, noteToChat, peerToChat, takeChat } from './chat/records.ts';
+import {
+  aiChatOf,
+  announceChat,
+  groupToChat,
+  noteToChat,
+  peerToChat,
+  takeChat,
+  waitingIn,
+} from './chat/records.ts';
 import { askFirstName } from './settings/me.ts';
 import { applyEvents, listen } from './shell/events.ts';
 import { leaveScreen, setRail, setRailNow } from './shell/modes.ts';
@@ -35,8 +43,8 @@ export async function initReal() {
   aiChats.map(aiChatOf).forEach(takeChat);
   notes.map(noteToChat).forEach(takeChat);
   for (const chat of state.chats) {
-    const { last = null, unread = 0, mention, changed, late } = known.get(chat.id) ?? {};
-    Object.assign(chat, { preview: last, unread, mentionFlag: mention, hasChanged: changed, late });
+    const { last = null, ...waiting } = known.get(chat.id) ?? { unread: 0 };
+    Object.assign(chat, { preview: last, ...waitingIn(waiting) });
     chat.muted = Object.hasOwn(mutes, chat.id);
     chat.pinned ||= Object.hasOwn(pinned, chat.id);
   }

@@ -77,6 +77,10 @@ export interface ChatRecord {
   hasChanged?: boolean;
   /** The first unread message that stands above others that were read. */
   late?: StoredMessage;
+  /** Where the last message stood that was seen, while something is unread. */
+  seenTs?: number;
+  /** The id of what the user is to look at again, such as for a reminder. */
+  again?: string;
   /** Null until the newest page is loaded; then ascending by time. */
   messages: StoredMessage[] | null;
   /** The newest message known without loading the chat. */

@@ -25,7 +25,7 @@ test('whatever arrives is counted until its chat was seen, also over a restart',
   arrive({ peerId: 'chi' });
   arrive({ peerId: 'chi', kind: 'announce-read', announceRead: { refId: 'x' } });
   arrive({ peerId: 'chi', kind: 'reaction', reaction: { refId: 'x', emoji: '👍', on: true } });
-  assert.deepEqual(parts.events.at(-1), ['onUnread', { peerId: 'chi', unread: 1 }]);
+  assert.deepEqual(parts.events.at(-1), ['onUnread', { peerId: 'chi', unread: 1, seenTs: 2000 }]);
   desk.restart();
   assert.deepEqual(
     [waiting('binh'), waiting('chi')],
@@ -75,24 +75,27 @@ test('a message that had to wait is named when it stands among those that were s
   assert.equal(desk.restart().getSummary()[0]!.late?.id, 'while all was read');
 });
 
-test('what the user is to look at again is unread, and named where it stands above others', t => {
+test('what the user is to look at again is unread, and gives way to anything new', t => {
   const desk = openStore(t);
   const parts = shellParts();
   const files = { acceptFile: async () => {} };
-  const { bringUp, seen } = createArrivals({ ...parts, chat, store: desk.store, files });
+  const { arrived, bringUp, seen } = createArrivals({ ...parts, chat, store: desk.store, files });
   desk.add({ id: 'old', ts: 1 }, { id: 'new', ts: 2 }, { id: 'noted', peerId: 'note:1' });
-  const broughtUp = (id: string) => {
-    bringUp(id);
-    const { unread, late } = desk.store.getSummary()[0]!;
-    seen('binh');
-    return [unread, late?.id];
+  const after = (step: () => void) => {
+    step();
+    const { unread, late, seenTs, again } = desk.store.getSummary()[0]!;
+    return [unread, late?.id, seenTs, again];
   };
-  assert.deepEqual(['old', 'new', 'noted', 'gone'].map(broughtUp), [
-    [1, 'old'],
-    [1, undefined],
-    [0, undefined],
-    [0, undefined],
-  ]);
+  assert.deepEqual(
+    after(() => bringUp('old')),
+    [1, undefined, 2, 'old'],
+  );
+  const [newer] = desk.add({ id: 'newer', ts: 3 });
+  for (const step of [() => arrived(newer!), () => bringUp('new')])
+    assert.deepEqual(after(step), [1, undefined, 2, undefined]);
+  seen('binh');
+  for (const id of ['noted', 'gone']) bringUp(id);
+  assert.equal(after(() => {})[0], 0);
 });
 
 test('steps are counted only where the task is an own one', t => {
@@ -108,13 +111,10 @@ test('steps are counted only where the task is an own one', t => {
     arrived(message({ ...about, taskUpdate: { taskId, status: 'open', checklist } }));
     arrived(message({ ...about, taskUpdate: { taskId, status: 'done', keepsStatus: false, checklist } }));
   }
-  const counted = parts.events.map(([, count]) => count);
-  assert.deepEqual(counted, [
-    { peerId: 'of binh', unread: 1 },
-    { peerId: 'of me', unread: 1 },
-    { peerId: 'of me', unread: 2 },
-    { peerId: 'of undefined', unread: 1 },
-  ]);
+  const counted = (parts.events as [string, { peerId: string; unread: number }][]).map(
+    ([, { peerId, unread }]) => `${unread} ${peerId}`,
+  );
+  assert.deepEqual(counted, ['1 of binh', '1 of me', '2 of me', '1 of undefined']);
 });
 
 const file = (name: string, size: number, fstate = 'offered') =>

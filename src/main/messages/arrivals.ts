@@ -44,7 +44,10 @@ const missingOf = (message: StoredMessage): number => {
 
 /** What becomes of a message as soon as it is here, whether a page is open or not. */
 export function createArrivals(deps: {
-  store: Pick<Store, 'addChange' | 'addUnread' | 'getById' | 'getFileMessages' | 'getTask' | 'markSeen'>;
+  store: Pick<
+    Store,
+    'addChange' | 'addUnread' | 'bringUp' | 'getById' | 'getFileMessages' | 'getTask' | 'markSeen'
+  >;
   chat: Pick<Chat, 'isColleague'>;
   files: Pick<Files, 'acceptFile'>;
   getSelf: () => { deviceId: string };
@@ -117,13 +120,12 @@ export function createArrivals(deps: {
       const message = store.getById(id);
       if (message && !message.out && !message.from) toPage.onUnread({ peerId, ...store.addChange(peerId) });
     },
-    /** The user is to look at a message again: its chat is unread until then, and leads there. */
+    /** The user is to look at a message again: its chat is unread until then, and leads there unless something new waits. */
     bringUp(id: string): void {
       const message = store.getById(id);
       if (!message || isLocalChat(message.peerId)) return;
       const { peerId } = message;
-      const late = { ...message, lateTs: placeTs(message) };
-      toPage.onUnread({ peerId, ...store.addUnread(peerId, false, late) });
+      toPage.onUnread({ peerId, ...store.bringUp(peerId, id) });
     },
     /** The user has the chat on the screen. */
     seen(peerId: string): void {

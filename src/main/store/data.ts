@@ -26,8 +26,6 @@ export interface UnsentFile {
 }
 
 export interface KeptUnread extends Omit<Unread, 'late'> {
-  /** Where the last message stood that was seen. */
-  seenTs?: number;
   /** The id of the message. */
   late?: string;
 }

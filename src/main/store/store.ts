@@ -410,7 +410,8 @@ export class Store {
 
   /** Counts a message that arrived in a chat, until the chat was seen. */
   addUnread(chatId: string, isMention: boolean, news?: StoredMessage): Unread {
-    const before = this.#unread(chatId);
+    const { again, ...kept } = this.#unread(chatId);
+    const before = again ? { ...kept, unread: 0 } : kept;
     const seenTs = before.unread ? before.seenTs : this.#lastTsBeside(chatId, news);
     const held = before.late && this.getById(before.late);
     const isAmongSeen = news?.lateTs !== undefined && seenTs !== undefined && placeTs(news) < seenTs;
@@ -427,6 +428,13 @@ export class Store {
     const last = items.findLast(({ id }) => id !== news?.id);
     return last && placeTs(last);
   }
+  /** A message is to be looked at again, until the chat was seen or something new comes. */
+  bringUp(chatId: string, id: string): Unread {
+    const before = this.#unread(chatId);
+    if (before.unread && !before.again) return this.#tellUnread(before);
+    const seenTs = this.#lastTsBeside(chatId, undefined);
+    return this.#setUnread(chatId, { ...before, unread: 1, seenTs, again: id });
+  }
   /** A message was changed in a chat, until the chat was seen. */
   addChange(chatId: string): Unread {
     return this.#setUnread(chatId, { ...this.#unread(chatId), changed: true });
@@ -438,7 +446,7 @@ export class Store {
   #unread(chatId: string): KeptUnread {
     return this.#data.unread.get(chatId) ?? { unread: 0 };
   }
-  #tellUnread({ seenTs: _, late, ...unread }: KeptUnread): Unread {
+  #tellUnread({ late, ...unread }: KeptUnread): Unread {
     const message = late && this.getById(late);
     return message ? { ...unread, late: message } : unread;
   }

@@ -18,11 +18,11 @@ import { composerText, field, focusComposer, restoreDraft } from './composer/wri
 import { readDetails } from './details.ts';
 import { stopVoicePlayback } from './files/voice-player.ts';
 import { messageById } from './log.ts';
-import { isChatSeen, markSeen } from './reading.ts';
+import { isChatSeen, lateIn, markSeen } from './reading.ts';
 import { foldTexts } from './timeline/format.ts';
 import { fillTimeline, renderMessages } from './timeline/history.ts';
 import { findMessage, focusMessage, goBackTo } from './timeline/jump.ts';
-import { type Place, placeNow } from './timeline/scroll.ts';
+import { arriveAtFound, type Place, placeNow } from './timeline/scroll.ts';
 import { closeMsgSearch } from './timeline/search-in-chat.ts';
 
 /** Notes and the assistant's chats have screens of their own, beside the one of the chats with colleagues. */
@@ -50,8 +50,13 @@ export const resumeChat = everyFrame(() => {
 /**
  * Opens a conversation on its screen; settles when its newest messages are drawn. Nothing changes for an id without a
  * conversation, and when the user stays because of unsaved work. Whoever only comes back stays on what brought them.
+ * Others may come for one of its messages.
  */
-export async function openChat(chatId: string, back?: { place: Place | null }): Promise<void> {
+export async function openChat(
+  chatId: string,
+  back?: { place: Place | null } | null,
+  messageId?: string,
+): Promise<void> {
   const chat = findChat(chatId);
   if (!chat) return;
   const home = homeOf(chatId);
@@ -70,9 +75,11 @@ export async function openChat(chatId: string, back?: { place: Place | null }): 
     if (!(await loadNewest(chat)) || chat !== activeChat()) return;
   }
   renderMessages(chat);
-  if (chat.late) {
-    await findMessage(chat, chat.late.id);
+  const wanted = messageId ?? lateIn(chat)?.id ?? chat.again;
+  if (wanted) {
+    await findMessage(chat, wanted);
     if (chat !== activeChat()) return;
+    arriveAtFound();
   } else if (back?.place && !chat.unread) goBackTo(back.place); // what has come meanwhile stands at the end
   markSeen(chat);
   stateChanged();
@@ -85,12 +92,10 @@ export async function openChat(chatId: string, back?: { place: Place | null }): 
  */
 export async function openChatAtMessage(chatId: string, messageId: string) {
   const isByKey = document.activeElement!.matches(':focus-visible');
-  await openChat(chatId);
+  await openChat(chatId, null, messageId);
   const chat = activeChat();
-  if (chat?.id !== chatId || !isChatSeen()) return;
-  await findMessage(chat, messageId);
   const isWaiting = document.activeElement === field() && !composerText();
-  if (isByKey && chat === activeChat() && isWaiting) focusMessage(messageById(chat, messageId));
+  if (isByKey && chat?.id === chatId && isChatSeen() && isWaiting) focusMessage(messageById(chat, messageId));
 }
 
 /** Closes the open conversation, when it no longer exists. */

@@ -1,9 +1,11 @@
 /** What is on the screen counts as read. */
-import { hasColleagues } from '../people.ts';
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { endsUnread, hasColleagues, lastOf } from '../people.ts';
 import { isWindowShown } from '../shell/window.ts';
 import { API, type ChatRecord, quietly } from '../state.ts';
 import { everyFrame } from '../ui/on.ts';
-import { isInView } from './timeline/scroll.ts';
+import { waitingIn } from './records.ts';
+import { isInView, isReached } from './timeline/scroll.ts';
 
 /** Whether the open conversation is on the screen, and not behind another one. */
 export const isChatSeen = (): boolean => document.getElementById('chatView')!.checkVisibility();
@@ -26,16 +28,20 @@ function lookAtTimeline(): boolean {
 export const areMessagesSeen = (): boolean =>
   isWindowShown() && document.hasFocus() && !document.getElementById('app')!.inert && lookAtTimeline();
 
+/** What came late and was looked at, though what is new at the end may still wait. */
+let lookedAt = '';
+export const lateIn = ({ late }: ChatRecord): StoredMessage | undefined =>
+  late?.id === lookedAt ? undefined : late;
+
 /**
- * Nothing waits any more in a chat whose messages can be seen, and their author hears of it, but for a group. What came
- * late, far above the end, has to be looked at first.
+ * Nothing waits any more in a chat whose new messages are in the view, and their author hears of it, but for a group.
+ * Whoever has come to an old one may not know of those at the end, nor at the end of what came late, far above it.
  */
 export function markSeen(chat: ChatRecord) {
-  if (!areMessagesSeen() || (chat.late && !isInView(chat.late))) return;
-  chat.late = undefined;
-  chat.unread = 0;
-  chat.mentionFlag = false;
-  chat.hasChanged = false;
+  if (!areMessagesSeen()) return;
+  if (chat.late && isInView(chat.late)) lookedAt = chat.late.id;
+  if (lateIn(chat) || (endsUnread(chat) && !isReached(lastOf(chat)!))) return;
+  Object.assign(chat, waitingIn({ unread: 0 }));
   if (chat.kind === 'announce') void quietly(API.markAnnounceRead());
   else if (hasColleagues(chat)) void quietly(API.markRead(chat.id));
 }

@@ -1,7 +1,7 @@
 /** The records of conversations: what the back end tells of one goes into its record, or makes it. */
 import { AI_ASSISTANT_PEER, ANNOUNCE_CHAT_ID, noteChatId } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import type { AiChatInfo, NoteSummary } from '../../shared/messages/views.ts';
+import type { AiChatInfo, NoteSummary, Unread } from '../../shared/messages/views.ts';
 import type { GroupInfo, PeerEntry } from '../../shared/people.ts';
 import { colorOf } from '../people.ts';
 import { type ChatRecord, findChat, state } from '../state.ts';
@@ -20,6 +20,10 @@ export function takeChat(told: Told): ChatRecord {
   chat.kicked &&= chat.left; // a group may take this device back
   return chat;
 }
+
+/** What waits in a chat. */
+export const waitingIn = ({ unread, mention, changed, late, seenTs, again }: Unread) =>
+  ({ unread, mentionFlag: mention, hasChanged: changed, late, seenTs, again }) satisfies Partial<ChatRecord>;
 
 export const peerToChat = ({ deviceId, avatar, keyChanged, ...peer }: PeerEntry): Told => ({
   id: deviceId,

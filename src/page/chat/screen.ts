@@ -1,7 +1,7 @@
 /** The fixed parts of the chat screen; each feature draws into its own region. */
 import { addScreen } from '../shell/modes.ts';
 import { windowChanged } from '../shell/window.ts';
-import { activeChat, state } from '../state.ts';
+import { state } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { openMenu } from '../ui/menu.ts';
 import { render } from '../ui/render.ts';
@@ -64,7 +64,7 @@ export function setUpChatScreen() {
   setUpRightPanel();
   setUpNotebook();
   windowChanged.on(seeChat);
-  document.getElementById('messages')!.addEventListener('scrollend', () => activeChat()?.late && seeChat());
+  document.getElementById('messages')!.addEventListener('scrollend', seeChat);
   // Something lay over the messages.
   new MutationObserver(seeChat).observe(document.getElementById('app')!, { attributeFilter: ['inert'] });
   addScreen('chat', {

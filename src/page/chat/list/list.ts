@@ -7,6 +7,7 @@ import {
   avatar,
   codeMark,
   codesOfNamesakes,
+  endsUnread,
   lastActivity,
   lastOf,
   nameWithCake,
@@ -70,8 +71,8 @@ export function saidLine(chat: ChatRecord, message: StoredMessage): Html {
   return html`${who}<bdi>${previewText(message)}</bdi>`;
 }
 
-/** What came late is named, though others stand below it. */
-const namedOf = (chat: ChatRecord) => chat.late ?? lastOf(chat);
+/** What came late is named while only what was read stands below it. */
+const namedOf = (chat: ChatRecord) => (chat.late && !endsUnread(chat) ? chat.late : lastOf(chat));
 
 export function lastLine(chat: ChatRecord): Html {
   const last = namedOf(chat);

@@ -376,14 +376,13 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await row('5').click();
     const begin = Date.now() + 40 * 60_000;
     for (let i = 0; i < 60; i++) await tell('onMessageNew', message('5', `read ${i}`, { ts: begin + i }));
-    const shown = timeline.locator('[data-id="urgent"]');
     const arrive = async (id: string, at: number) => {
       const late = message('5', id, { ts: 1, lateTs: begin + at });
       await tell('onMessageNew', late);
-      await tell('onUnread', { peerId: '5', unread: 1, late });
+      await tell('onUnread', { peerId: '5', unread: 1, late, seenTs: begin + 59 });
     };
-    const isInView = () =>
-      shown.evaluate(one => {
+    const isInView = (id = 'urgent') =>
+      timeline.locator(`[data-id="${id}"]`).evaluate(one => {
         const { top, bottom } = one.closest('#messages')!.getBoundingClientRect();
         const row = one.getBoundingClientRect();
         return row.top >= top && row.bottom <= bottom;
@@ -414,9 +413,41 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     // In sight it is read at once.
     await arrive('seen', 7);
     await isCalled('markRead 5');
-    // Who sits in the chat hears a reminder of what stands there: what is new is read all the same.
+    // Who sits in the chat hears a reminder of what stands there.
+    await tell('onUnread', { peerId: '5', unread: 1, seenTs: begin + 59, again: 'read 3' });
+    await isCalled('markRead 5');
+
+    // Whoever is led to what came late has yet to come to what is new below.
+    await row('4').click();
+    await isCalled('markRead 4');
+    await arrive('early', 3);
+    await tell('onMessageNew', message('5', 'newest', { ts: begin + 90 }));
+    await row('5').getByText('newest').waitFor();
+    const late = message('5', 'early', { ts: 1, lateTs: begin + 3 });
+    await tell('onUnread', { peerId: '5', unread: 2, late, seenTs: begin + 59 });
+    await row('5').click();
+    await eventually(async () => assert.ok(await isInView('early')));
+    assert.deepEqual(await calls(), []);
+    await row('5').locator('.badge', { hasText: '2' }).waitFor();
     await scrollToEnd();
-    await tell('onUnread', { peerId: '5', unread: 1, late: message('5', 'read 3', { ts: begin + 3 }) });
+    await isCalled('markRead 5');
+    await row('4').click();
+    await isCalled('markRead 4');
+  });
+
+  await t.test('a chat that is opened for an old message keeps what is new below it unread', async () => {
+    await page.evaluate(
+      found => Object.assign(talvero, { searchMessages: async () => [found] }),
+      message('5', 'read 9'),
+    );
+    await arrive('5', 'unseen', 1);
+    await page.fill('#searchInput', 'read');
+    await page.locator('#msgResults [data-hit]').press('Enter');
+    await timeline.locator('[data-id="read 9"]:focus').waitFor();
+    await page.fill('#searchInput', '');
+    await row('5').locator('.badge', { hasText: '1' }).waitFor();
+    assert.deepEqual(await calls(), []);
+    await row('5').click();
     await isCalled('markRead 5');
     await row('4').click();
   });

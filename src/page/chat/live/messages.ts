@@ -14,8 +14,8 @@ import { silenceVoice } from '../files/voice-player.ts';
 import { messageById, messagesQuoting } from '../log.ts';
 import { seeChat } from '../open.ts';
 import { previewText } from '../preview.ts';
-import { areMessagesSeen, markSeen } from '../reading.ts';
-import { takeChat, unknownChat } from '../records.ts';
+import { markSeen } from '../reading.ts';
+import { takeChat, unknownChat, waitingIn } from '../records.ts';
 import { refreshAfterChange, refreshBubble } from '../timeline/timeline.ts';
 
 /** Called once, before the page reads its lists. */
@@ -63,14 +63,14 @@ function messageArrived(message: StoredMessage) {
 const readOut = (text: string) => render(document.getElementById('newestMessage')!, html`${text}`);
 
 /** What is on the screen is read at once. Behind another one the open chat is as unread as any other. */
-function unreadChanged({ peerId, unread, mention, changed, late }: { peerId: string } & Unread) {
+function unreadChanged({ peerId, ...unread }: { peerId: string } & Unread) {
   const chat = findChat(peerId);
   if (!chat) return;
-  const isSeen = (unread || changed) && chat === activeChat() && areMessagesSeen();
-  // A reminder brings up what has been there for long, and whoever is here hears its notice.
-  if (isSeen && late?.lateTs === undefined) return markSeen(chat);
-  changeChat(peerId, { unread, mentionFlag: mention, hasChanged: changed, late });
-  if (isSeen) seeChat(); // once it is drawn
+  changeChat(peerId, waitingIn(unread));
+  if (chat !== activeChat()) return;
+  // What came late is seen only once it is drawn.
+  if (unread.late) seeChat();
+  else if (unread.unread || unread.changed) markSeen(chat);
 }
 
 /** Its author, here or elsewhere, has changed it or taken it back. */

@@ -62,6 +62,12 @@ export function isInView(message: StoredMessage): boolean {
   return top > -4 && top < root().clientHeight;
 }
 
+/** Whether the view has come down to where a message begins. */
+export function isReached(message: StoredMessage): boolean {
+  const row = rowWith(message);
+  return isAtEnd || (!!row && belowEdge(row) < root().clientHeight);
+}
+
 /** Null while the end is in sight. */
 export function placeNow(): Place | null {
   const row = !isAtEnd && drawnRows().find(one => one.dataset.id && belowEdge(one) + one.clientHeight > 0);
@@ -118,6 +124,12 @@ export function bringToMiddle(message: StoredMessage, row: HTMLElement, isFar: b
     row.scrollIntoView({ block: placeFor(row), behavior: 'instant' });
     root().scrollTop += isAbove ? root().clientHeight : -root().clientHeight;
   }
+  scrollToFound();
+}
+
+/** Whoever comes from elsewhere is at the message at once. */
+export function arriveAtFound() {
+  isOnTheWay = false;
   scrollToFound();
 }
 

@@ -4,7 +4,6 @@
  */
 import type { Talvero } from '../../shared/bridge/index.ts';
 import { SECOND_MS } from '../../shared/units.ts';
-import { whenQuiet } from './on.ts';
 
 const bridge = (globalThis as { talvero?: Talvero }).talvero;
 const kept = new Map<string, string>(inBrowser());
@@ -45,13 +44,24 @@ export function recallValue(key: string): unknown {
 
 /**
  * Keeps what is being written, and forgets what was sent. The computer may restart or lose its power without a word, so
- * this happens whenever the user leaves the window, or pauses after a key or a click in it.
+ * this happens whenever the user leaves the window, each second while they write, and at once after what may send it: the
+ * Enter key or a click.
  */
 export function keepWritten(key: string, written: () => unknown) {
   const keep = () => remember(key, JSON.stringify(written()));
-  const keepSoon = whenQuiet(keep, SECOND_MS);
+  let isDue = false;
+  const keepSoon = () => {
+    if (isDue) return;
+    isDue = true;
+    setTimeout(() => {
+      isDue = false;
+      keep();
+    }, SECOND_MS);
+  };
   for (const leaving of ['pagehide', 'blur']) addEventListener(leaving, keep);
-  for (const working of ['keyup', 'click']) addEventListener(working, () => keepSoon(), { capture: true });
+  for (const working of ['keyup', 'click']) addEventListener(working, keepSoon, { capture: true });
+  addEventListener('keydown', event => event.key === 'Enter' && setTimeout(keep), { capture: true });
+  addEventListener('click', () => setTimeout(keep), { capture: true });
 }
 
 /** This device forgets everything, and the page is about to go: what it would still keep then is lost, too. */

@@ -107,7 +107,11 @@ export function createAppWindow(browser: string, profile: string, size: { width:
         return '';
       }
     },
-    end: async () => chrome?.end(),
+    async end() {
+      // The browser ends without a word to its page, which may hold what was written in the last second.
+      await evaluate("dispatchEvent(new Event('pagehide'))").catch(() => {}); // an ordinary browser shows it
+      await chrome?.end();
+    },
   };
 }
 export type ChromeAppWindow = ReturnType<typeof createAppWindow>;

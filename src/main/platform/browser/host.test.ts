@@ -24,6 +24,7 @@ let platform: Platform;
 let window: AppWindow;
 let page: Page;
 let debug: Browser;
+const remembered: unknown[] = [];
 
 /** The host's own browser without a display, and with a second debugger for this test. */
 function installBrowser() {
@@ -92,6 +93,7 @@ before(async () => {
        close() {}
      };
      setTimeout(() => talvero.onOpenChat(id => chats.push(id)), 50); // a page needs time for its first screen
+     addEventListener('pagehide', () => talvero.remember('draft', 'last words'));
      addEventListener('dragover', event => event.preventDefault());
      addEventListener('drop', event => {
        globalThis.dropped = [...event.dataTransfer.files].map(talvero.getPathForFile);
@@ -117,7 +119,7 @@ before(async () => {
       editTexts: () => ({ cut: '', copy: '', paste: '', selectAll: '' }),
       media: () => null,
     },
-    { getMe: () => ({ name: 'An' }) },
+    { getMe: () => ({ name: 'An' }), remember: (_, value) => void remembered.push(value) },
   );
   await window.show();
   await attach();
@@ -134,8 +136,10 @@ after(async () => {
   const waits = 'Ctrl+C and a closed terminal wait for a decision about unsaved edits';
   assert.deepEqual([log.mock.callCount(), stops], [1, 0], waits);
   process.emit('SIGINT');
+  remembered.length = 0;
   platform.quit();
   assert.equal(await exit, 0);
+  assert.deepEqual(remembered, ['last words']);
   mock.restoreAll();
   assert.equal(stops, 1);
 });

@@ -172,8 +172,8 @@ export function createBrowserWindow(host: {
     askPath: async suggested => (await ask('host.askPath', { suggested }))[0] || null,
     async close() {
       uploads.remove();
+      await shown?.end(); // its page has last words
       link?.close();
-      await shown?.end();
     },
   };
 }

@@ -84,6 +84,28 @@ test('what is being written outlives the message it was for, and a reload', { sk
     return localStorage.getItem('talvero-drafts');
   });
   assert.match(kept!, /first, but better/);
+  // So it may while the user writes without a pause, or right after a message was sent.
+  const [whileWriting, afterSending] = await page.evaluate(async () => {
+    const field = document.getElementById('msgInput') as HTMLTextAreaElement;
+    const { value } = field;
+    const wait = (ms = 0) => new Promise(done => setTimeout(done, ms));
+    const press = (type: string, key: string) =>
+      field.dispatchEvent(new KeyboardEvent(type, { key, bubbles: true, cancelable: true }));
+    for (let i = 0; i < 15; i++) {
+      field.value += ' on';
+      press('keyup', 'n');
+      await wait(100);
+    }
+    const kept = () => localStorage.getItem('talvero-drafts')!;
+    const steps = [kept()];
+    press('keydown', 'Enter');
+    await wait();
+    steps.push(kept());
+    field.value = value;
+    return steps;
+  });
+  assert.match(whileWriting!, /better\\nlater on on/);
+  assert.doesNotMatch(afterSending!, /better/);
 
   // The Escape key leaves the reply or the edit, and nothing else.
   await choose(page.locator('#messages .msg-row:not(.out)[data-id]').last(), 'Reply');

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import type { FmChange } from '../src/shared/bridge/library.ts';
 import { openTwoBackEnds, peerNamed } from './kit/back-end.ts';
@@ -58,4 +58,15 @@ test('a document that came from a colleague is at hand, and known to come from t
       ['Kế hoạch.txt', true],
     ],
   );
+
+  // Who files it away before they have looked at their documents still opens it from the chat.
+  const filed = join(binh.home, 'Documents/2025/Kế hoạch.txt');
+  mkdirSync(dirname(filed));
+  renameSync(listed.path, filed);
+  const again = await binh.talvero.fm.recv.readText(msgId);
+  assert.ok(again.ok && again.text === 'kế hoạch năm');
+  await eventually(async () => {
+    const found = (await binh.talvero.fm.scan()).files.find(({ path }) => path === filed);
+    assert.equal(found?.source?.msgId, msgId);
+  });
 });

@@ -29,12 +29,15 @@ export function createFilesManager(deps: FmDeps) {
   const { toFile } = records;
   const versions = createVersions(dataDir);
   const { dropMetaKeys, moveMarks, pruneMeta, ...marks } = createMarks({ dataDir, check });
+  let tidied: Promise<void> | undefined;
   const list = createList({
     ...deps,
     records,
     getRoots,
     follow,
-    onScanned: (scan, before) => void tidyMarks(scan, before).catch(logged),
+    onScanned(scan, before) {
+      tidied = tidyMarks(scan, before).catch(logged);
+    },
   });
   const newFiles = createNewFiles({ toFile, add: list.add });
   const files = createFileOperations({
@@ -81,6 +84,12 @@ export function createFilesManager(deps: FmDeps) {
     ...files,
     ...marks,
     pruneMeta,
+    /** Documents may have been moved while nobody watched: before the list was first asked for. */
+    findMoved: (): Promise<void> =>
+      list
+        .scan()
+        .then(() => tidied)
+        .catch(logged),
     /** The program itself has renamed a folder. */
     folderMoved: (from: string, to: string): Promise<void> =>
       Promise.all([realNative(dirname(from)), realNative(to)])

@@ -2,10 +2,14 @@ import type { Handlers } from '../../shared/bridge/entry.ts';
 import type { FmResult, FmScan, library } from '../../shared/bridge/library.ts';
 import { fields } from '../../shared/fields.ts';
 import type { Files } from '../messages/files.ts';
+import { unlessLate } from '../patience.ts';
 import type { Store } from '../store/store.ts';
 import { toPageList } from './list/document-list.ts';
 import type { FilesManager } from './manager.ts';
 import { documentPath } from './origins.ts';
+
+/** Whoever opens a document that isn't there waits no longer for the library to find it. */
+const SEARCH_MS = 5_000;
 
 /**
  * What the page asks of the library. The manager checks every path, name and id itself; a chat file is named by its
@@ -24,9 +28,13 @@ export function libraryOperations(deps: {
   const read =
     <T>(reader: (path: unknown) => Promise<FmResult<T>>) =>
     async (messageId: unknown): Promise<FmResult<T>> => {
-      const answer = await reader(pathOf(messageId));
-      // Its card offers it again.
-      if (!answer.ok && answer.error === 'notFound') void deps.chatFiles.pathOf(String(messageId));
+      const path = pathOf(messageId);
+      const answer = await reader(path);
+      if (answer.ok || answer.error !== 'notFound') return answer;
+      await unlessLate(files.findMoved(), SEARCH_MS, undefined);
+      const now = pathOf(messageId);
+      if (now !== path) return reader(now);
+      void deps.chatFiles.pathOf(String(messageId)); // its card offers it again
       return answer;
     };
 

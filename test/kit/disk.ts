@@ -13,6 +13,9 @@ export function holdFile(path: string): (() => void) | null {
 /** An empty drive is mounted over the folder. Answers how to take it away; null where that can't be done. */
 export const mountDrive = (folder: string) => mount('-t', 'tmpfs', 'tmpfs', folder);
 
+/** Nobody can write in the folder any more. Answers how to give it back; null where that can't be done. */
+export const lockFolder = (folder: string) => mount('-o', 'bind,ro', folder, folder);
+
 function mount(...args: [...string[], path: string]): (() => void) | null {
   try {
     execFileSync('mount', args, { stdio: 'ignore' });

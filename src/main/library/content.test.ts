@@ -11,7 +11,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { holdFile, limitFiles } from '../../../test/kit/disk.ts';
+import { holdFile, limitFiles, lockFolder } from '../../../test/kit/disk.ts';
 import { namesIn, openLibrary } from '../../../test/kit/library.ts';
 import { MOTW_TEXT } from '../disk/mark-of-the-web.ts';
 import { PIECE } from './open.ts';
@@ -275,4 +275,13 @@ test('a replaced file keeps its rights', { skip: WIN && 'Windows has others' }, 
   await save(library, path('a.txt'), '1');
   const { mode, gid } = statSync(path('a.txt'));
   assert.deepEqual([mode & 0o777, gid], [0o640, group ?? gid]);
+});
+
+test('what lies where nobody may write is known before it is edited', async t => {
+  const { library, path } = openLibrary(t, { 'a.txt': '0', 'Ký/b.txt': '0' });
+  const unlock = lockFolder(path('Ký'));
+  if (!unlock) return t.skip('only for root');
+  t.after(unlock);
+  const answers = await Promise.all(['a.txt', 'Ký/b.txt'].map(name => library.isReadOnly(path(name))));
+  assert.deepEqual(answers, [false, true]);
 });

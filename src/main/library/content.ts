@@ -7,6 +7,7 @@ import type { FmResult, FmVersion } from '../../shared/bridge/library.ts';
 import { type Format, formatOf, MAX_BIN, MAX_TEXT } from '../../shared/file-formats.ts';
 import { isZip } from '../../shared/office/zip.ts';
 import { createTurnsOfEach } from '../../shared/turns.ts';
+import { isGone } from '../disk/errors.ts';
 import { copyMark } from '../disk/mark-of-the-web.ts';
 import { removeTemporary, temporaryBeside } from '../disk/place.ts';
 import { retryHeld } from '../disk/replace-file.ts';
@@ -107,6 +108,8 @@ export function createWriters(check: Gate, versions: Versions) {
   };
 
   return {
+    isReadOnly: (path: unknown): Promise<boolean> => check(path).then(isLocked),
+
     writeText: (path: unknown, text: unknown, expectedMtimeMs: unknown) =>
       answer(async () => {
         if (typeof text !== 'string') throw new Refusal('invalid');
@@ -162,6 +165,13 @@ export function createWriters(check: Gate, versions: Versions) {
       }),
   };
 }
+
+/** What `replace` finds out only once somebody has written something. */
+const isLocked = ({ real }: CheckedFile): Promise<boolean> =>
+  Promise.all([real, dirname(real)].map(path => access(path, constants.W_OK))).then(
+    () => false,
+    error => !isGone(error),
+  );
 
 const isWritten = ({ ext }: CheckedFile, as: Format['written']) => formatOf(ext)?.written === as;
 

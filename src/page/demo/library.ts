@@ -164,6 +164,7 @@ export function libraryAnswers(
       const file = files.get(path);
       return file ? { ok: true, size: file.size, mtimeMs: file.mtimeMs } : refused('notFound');
     },
+    isReadOnly: () => false,
     locate: path => files.get(path) ?? null,
 
     listVersions(path) {

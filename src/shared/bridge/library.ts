@@ -208,6 +208,8 @@ export const library = {
   open: op<(path: string) => FmResult>(),
   reveal: op<(path: string) => FmResult>(),
   stat: op<(path: string) => FmResult<{ size: number } & Stamp>>(),
+  /** Whether nothing could be saved there, as in a folder that others only let read. */
+  isReadOnly: op<(path: string) => boolean>(),
   locate: op<(path: string) => FmFile | null>(),
 
   listVersions:

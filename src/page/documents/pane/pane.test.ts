@@ -378,6 +378,19 @@ test('whoever edits an old document again comes to the copy with their changes',
   await page.locator('#filesHead h2', { hasText: 'Đơn (converted) (2).docx' }).waitFor();
 });
 
+test("what can't be saved isn't written in for nothing", { skip: withoutBrowser }, async t => {
+  const { page } = await openScripted(t, prepare);
+  await page.evaluate(() => {
+    talvero.fm.isReadOnly = async () => true;
+  });
+  await page.click('#railFiles');
+  await page.locator('.file-row', { hasText: 'b.txt' }).click();
+  const edit = page.locator('#filesHead [data-do="edit"]');
+  await edit.click();
+  await toast(page, 'This file is read-only');
+  await edit.waitFor();
+});
+
 test('the first key leaves the document where the next click aims', { skip: withoutBrowser }, async t => {
   const { page } = await openScripted(t, prepare);
   await page.setViewportSize({ width: 1280, height: 800 });

@@ -316,6 +316,15 @@ export async function editFile() {
   // Whoever edits wants to type.
   const field = element('filesBody').querySelector<HTMLElement>(WRITTEN_IN);
   field?.focus({ preventScroll: true });
+  if (!target && opened.editing) void tellReadOnly(file);
+}
+
+/** Said at once: whoever hears it when they save has nowhere to put what they have written. */
+async function tellReadOnly({ path }: FmFile) {
+  const isOpen = whileOpen();
+  if (!(await quietly(API.fm.isReadOnly(path))) || !isOpen()) return;
+  if (!hasEdits()) setEditing(false);
+  appToast(t('fm.edit.readOnly'));
 }
 
 function setEditing(on: boolean) {

@@ -46,7 +46,15 @@ const MORNING = 9;
 export function calOpenCreate(day = view.calSelected) {
   const at = startOf(day).setHours(MORNING);
   const isMissed = at < Date.now() && isSameDay(day, dayOf(Date.now()));
-  openEventModal({ pickChat: true, at: isMissed ? undefined : at, created: at => choose(dayOf(at)) });
+  openEventModal({
+    pickChat: true,
+    at: isMissed ? undefined : at,
+    created(at, chatId) {
+      endSearch();
+      view.calHidden.delete(chatId);
+      choose(dayOf(at));
+    },
+  });
 }
 
 /** An event that only the user has; those of a conversation are taken back there. */

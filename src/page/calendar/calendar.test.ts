@@ -234,3 +234,36 @@ test('a note that was begun waits on its day', { skip: withoutBrowser }, async t
   await page.locator('[data-day="2027-01-05"][aria-selected="true"]').waitFor();
   await holds('');
 });
+
+test('whoever has left a search or hidden a calendar reads that the day isn’t free', {
+  skip: withoutBrowser,
+}, async t => {
+  const page = await openDemo(t);
+  await page.clock.setFixedTime(new Date('2026-12-01T08:00'));
+  await page.click('#railCalendar');
+  const events = page.locator('#calSide section').filter({ hasText: 'Sự kiện' });
+  const create = async (title: string) => {
+    await page.click('#calSide [data-do="create"]');
+    await page.fill('[name="name"]', title);
+    await page.keyboard.press('Enter');
+    await events.getByText(title).waitFor();
+  };
+  const hide = async () => {
+    await page.click('[data-do="sources"]');
+    await page.uncheck('.cal-source [data-chat="self"]');
+    await page.keyboard.press('Escape');
+  };
+  await page.click('.cal-day[data-day$="-20"]');
+  await create('Hoa Phat');
+  await page.fill('#calSearch', 'minh long');
+  await page.click('[data-mode="month"]');
+  await events.getByText('1 sự kiện bị ẩn vì đang tìm kiếm', { exact: true }).waitFor();
+  await create('Bao An');
+  await events.getByText('Hoa Phat').waitFor();
+  await hide();
+  await events.getByText('2 sự kiện đang ẩn trong “Các lịch”', { exact: true }).waitFor();
+  await page.click('[data-mode="day"]');
+  await page.locator('#calBody').getByText('2 sự kiện đang ẩn trong “Các lịch”').waitFor();
+  await create('Chi Mai');
+  await events.getByText('Bao An').waitFor();
+});

@@ -6,8 +6,9 @@ import { fmtTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { t } from '../ui/texts.ts';
 import { dayOf, isSameDay, startOf } from './days.ts';
+import { allEventsCache, eventsOnDay } from './events.ts';
 import { calColorOf, dayLabel } from './labels.ts';
-import { calEventsFrom, calEventsOn, view } from './view.ts';
+import { calEventsFrom, calEventsOn, calLeftOut, view } from './view.ts';
 
 /** What a click and the menu need to know of the event. */
 const eventData = ({ chatId, msgId, at }: EventView): Html =>
@@ -33,20 +34,32 @@ const calListRowHtml = (event: EventView, takesTab: boolean): Html => html`
     </span>
   </button>`;
 
-const nothing = () => emptyState({ icon: 'calendar-days', title: t('cal.noResults') });
+const hiddenText = (n: number) => n > 0 && t('cal.hidden', { n, where: t('cal.sources') });
+/** What isn't shown of the chosen day. */
+export function leftOutText(): string {
+  const { bySearch, hidden } = calLeftOut(eventsOnDay(view.calSelected));
+  const texts = [bySearch > 0 && t('cal.notSearched', { n: bySearch }), hiddenText(hidden)];
+  return texts.filter(Boolean).join(' · ');
+}
+
+const nothing = (why: string | false) =>
+  emptyState({ icon: 'calendar-days', title: why || t('cal.noResults') });
 
 export function calDayBodyHtml(): Html {
   const events = calEventsOn(view.calSelected);
   const rows = events.map((event, i) => calListRowHtml(event, !i));
-  return events.length ? html`<div class="cal-list">${rows}</div>` : nothing();
+  return events.length ? html`<div class="cal-list">${rows}</div>` : nothing(leftOutText());
 }
 
 const MAX_LISTED = 80;
 
 export function calListBodyHtml(): Html {
   const events = calEventsFrom(view.calListFrom ?? view.calSelected, MAX_LISTED);
-  if (!events.length) return nothing();
   const start = startOf(view.calSelected).getTime();
+  if (!events.length) {
+    const wanted = allEventsCache.filter(({ at }) => view.calQuery.trim() || at >= start);
+    return nothing(hiddenText(calLeftOut(wanted).hidden));
+  }
   const next = events.findIndex(({ at }) => at >= start);
   const first = next < 0 ? events.length - 1 : next;
   const rows = events.map((event, i) => {

@@ -13,7 +13,7 @@ import { icon, iconButton } from '../ui/icons.ts';
 import { t, textOf } from '../ui/texts.ts';
 import { calActivityForDay } from './activity.ts';
 import { type BirthdayPerson, calBirthdayPeople, calTasksOn, lunarFacts } from './day-items.ts';
-import { eventPlace } from './event-rows.ts';
+import { eventPlace, leftOutText } from './event-rows.ts';
 import { calColorOf, dateLabel, lunarLabel } from './labels.ts';
 import { CAL_PLAN_TYPES, MAX_PLAN_TITLE, type PlanItem, planOn } from './plan.ts';
 import { calEventsOn, view } from './view.ts';
@@ -21,6 +21,7 @@ import { calEventsOn, view } from './view.ts';
 export function calSideHtml(): Html {
   const day = view.calSelected;
   const events = calEventsOn(day);
+  const leftOut = [leftOutText()].filter(Boolean).map(text => html`<p class="meta">${text}</p>`);
   const people = calBirthdayPeople(day);
   const tasks = calTasksOn(day);
   const plan = planOn(day);
@@ -31,7 +32,7 @@ export function calSideHtml(): Html {
     </div>
     ${activity()}
     ${section(t('cal.birthdayTitle'), people.map(birthdayRow), t('cal.noBirthdays'))}
-    ${section(t('calendar.eventsHeading'), events.map(eventItem), t('calendar.noEvents'))}
+    ${section(t('calendar.eventsHeading'), [...events.map(eventItem), ...leftOut], t('calendar.noEvents'))}
     ${section(t('cal.tasksTitle'), tasks.map(taskRow), t('cal.noTasks'), {
       done: tasks.filter(({ status }) => status === 'done').length,
       title: t('cal.tasksRatio'),

@@ -64,13 +64,24 @@ export function endSearch() {
   changeView({ calQuery: '', calModeBefore: null, ...(calMode && { calMode }) });
 }
 
+function searched(): (event: EventView) => boolean {
+  const wanted = fold(view.calQuery.trim());
+  return ({ title, place }) => !wanted || [title, place].some(text => fold(plainText(text)).includes(wanted));
+}
+
 /** What is neither hidden with its chat nor left out by the search. */
 function visible(): (event: EventView) => boolean {
-  const { calHidden, calQuery } = view;
-  const wanted = fold(calQuery.trim());
-  return ({ chatId, title, place }) =>
-    !calHidden.has(chatId) &&
-    (!wanted || [title, place].some(text => fold(plainText(text)).includes(wanted)));
+  const isFound = searched();
+  return event => !view.calHidden.has(event.chatId) && isFound(event);
+}
+
+/** How many events aren't shown, and why: whoever forgets the reason believes that they are free. */
+export function calLeftOut(events: readonly EventView[]) {
+  const found = events.filter(searched());
+  return {
+    bySearch: events.length - found.length,
+    hidden: found.filter(({ chatId }) => view.calHidden.has(chatId)).length,
+  };
 }
 
 export const calEventsOn = (day: Day): EventView[] => eventsOnDay(day).filter(visible());

@@ -21,7 +21,7 @@ export interface EventPrefill {
   /** Let the user choose where the event goes; else the open chat. */
   pickChat?: boolean;
   /** Shows where the event stands now. */
-  created?: (at: number) => void;
+  created?: (at: number, chatId: string) => void;
 }
 
 const TIMES = ['09:00', '13:30', '15:00'];
@@ -112,7 +112,7 @@ export function openEventModal(prefill: EventPrefill = {}) {
     if (!(await showSent(asked))) return false;
     const made = await asked;
     if (made?.kind === 'event') void remindOfEvent({ ...made.event, chatId, msgId: made.id });
-    prefill.created?.(time);
+    prefill.created?.(time, chatId);
     return true;
   }
 }

@@ -109,3 +109,11 @@ export const albumPhotos = (
       .albums.get(albumId)
       ?.filter(m => !m.deleted)) ||
   none;
+
+export type Album = readonly Message<'image'>[];
+/** The pictures of a message's album, oldest first; nothing for one that has become its only picture. */
+export function albumOf(chat: ChatRecord | undefined, message: StoredMessage): Album | null {
+  if (!message.albumId || message.deleted || message.kind !== 'image') return null;
+  const photos = albumPhotos(chat, message.albumId) as Album;
+  return photos.length > 1 ? [...photos].sort((a, b) => a.ts - b.ts) : null;
+}

@@ -5,8 +5,10 @@ import {
   type MessageKind,
   type StoredMessage,
 } from '../../shared/messages/kinds.ts';
+import { findChat } from '../state.ts';
 import { fmtCallDur } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
+import { albumOf } from './log.ts';
 import { withoutBold } from './timeline/format.ts';
 
 const oneLine = (text: unknown) => excerptOf(String(text ?? '')).replace(/\r\n|[\r\n]/g, ' ');
@@ -38,4 +40,11 @@ export function previewText(message: StoredMessage | null | undefined): string {
   if (!message) return '';
   if (message.deleted) return t('preview.recalled');
   return (PREVIEWS[message.kind] as (message: StoredMessage) => string)(message);
+}
+
+/** The same for an answer, which may mean one of several pictures that were sent together. */
+export function quoteText(message: StoredMessage): string {
+  const text = previewText(message);
+  const album = albumOf(findChat(message.peerId), message);
+  return album ? `${text} ${album.findIndex(({ id }) => id === message.id) + 1}/${album.length}` : text;
 }

@@ -352,6 +352,16 @@ test('two members of one name are told apart, and neither speaks for the other',
     assert.match(plain(shown), /Mai ?\|E6AD\|.*Mai ?\|F38D\|/);
 });
 
+test('an answer tells which of several pictures it means', () => {
+  const photo = (ts: number, albumId?: string) => message({ ts, albumId, kind: 'image', file });
+  const photos = [photo(3, 'al'), photo(1, 'al'), photo(2)];
+  const quoted = photos.map(({ id }) => {
+    const answer = message({ text: 'Vỡ', replyTo: { id, text: 'Photo', senderName: 'An' } });
+    return /Photo[^|]*/.exec(plain(drawn([answer, ...photos])))?.[0];
+  });
+  assert.deepEqual(quoted, ['Photo 2/2', 'Photo 1/2', 'Photo']);
+});
+
 test('pictures sent together stand where the first one does', () => {
   const photo = (ts: number, albumId = 'al', more = {}) =>
     message({ ts, albumId, kind: 'image', file: { ...file, fstate: 'done', thumb: '' }, ...more });

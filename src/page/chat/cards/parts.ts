@@ -13,7 +13,7 @@ import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
 import { messageById, messagesAbout } from '../log.ts';
-import { previewText } from '../preview.ts';
+import { quoteText } from '../preview.ts';
 
 /** That a message has come as far as it can. Of a group nobody hears who reads, only which computers have it. */
 export function arrivedText({ delivery, readTs }: StoredMessage): string {
@@ -70,7 +70,7 @@ function quoteOf({ peerId, replyTo }: StoredMessage): { id: string; name: string
   const chat = findChat(peerId);
   const original = messageById(chat, id);
   const isRecalled = original ? original.deleted : !text;
-  const quoted = isRecalled ? t('preview.recalled') : original ? previewText(original) : excerptOf(text);
+  const quoted = isRecalled ? t('preview.recalled') : original ? quoteText(original) : excerptOf(text);
   return {
     id,
     name: original ? writerOf(original, chat) : plainText(senderName) || '...',

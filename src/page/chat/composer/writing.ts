@@ -6,7 +6,7 @@ import { API, activeChat, quietly, state } from '../../state.ts';
 import { signal } from '../../ui/signal.ts';
 import { typed } from '../../ui/typed.ts';
 import { messageById } from '../log.ts';
-import { previewText } from '../preview.ts';
+import { quoteText } from '../preview.ts';
 import { drafts } from './drafts.ts';
 import { updateMentions } from './mention-list.ts';
 
@@ -112,7 +112,7 @@ export function setReply(message: StoredMessage) {
   const chat = activeChat();
   if (!chat || message.deleted) return;
   clearEdit();
-  writing.reply = { id: message.id, text: previewText(message), senderName: writerOf(message, chat) };
+  writing.reply = { id: message.id, text: quoteText(message), senderName: writerOf(message, chat) };
   writingChanged();
   focusComposer();
 }

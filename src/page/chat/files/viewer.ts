@@ -8,12 +8,11 @@ import { mediaChanged, mediaUrl } from '../../ui/media.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
-import { messageById } from '../log.ts';
+import { albumOf, messageById } from '../log.ts';
 import { openMessageMenu } from '../menus/message.ts';
 import { photosOf } from '../panel/collections.ts';
 import { jumpToMsg } from '../timeline/jump.ts';
 import { refreshBubble } from '../timeline/timeline.ts';
-import { albumOf } from '../timeline/units.ts';
 import { openOutside } from './files.ts';
 import './viewer.css';
 

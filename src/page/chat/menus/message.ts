@@ -17,12 +17,11 @@ import { shelf } from '../files/documents.ts';
 import { showInLibrary } from '../files/sheet.ts';
 import { silenceVoice } from '../files/voice-player.ts';
 import { openForwardModal } from '../forward.ts';
-import { messageById } from '../log.ts';
+import { albumOf, messageById } from '../log.ts';
 import { lostWith } from '../panel/clear-history.ts';
 import { doPin } from '../pins.ts';
 import { openReactionPicker } from '../reactions.ts';
 import { refreshAfterChange } from '../timeline/timeline.ts';
-import { albumOf } from '../timeline/units.ts';
 import { MESSAGE_MENU, type MessageEntry, shownEntries } from './rules.ts';
 
 /** Right click and menu key on a message of the timeline `#messages`, or on a picture of an album. */

@@ -54,6 +54,8 @@ export function jumpToMsg(messageId: string, words?: RegExp): boolean {
   const row = reveal(chat, message);
   if (!row) return false;
   bringToMiddle(message, row, isFar, words);
-  ringAround(row.querySelector('.bubble, .service-line') ?? row);
+  const photo = row.matches('.album-tile') && row.querySelector('.photo');
+  if (photo) ringAround(photo, 'inset');
+  else ringAround(row.querySelector('.bubble, .service-line') ?? row);
   return true;
 }

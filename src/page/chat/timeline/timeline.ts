@@ -9,7 +9,7 @@ import { append, render, replace } from '../../ui/render.ts';
 import { messageAppended } from '../assistance.ts';
 import { keepRoom, pictureSeen, previewUrl } from '../cards/file.ts';
 import { playerMoved } from '../files/voice-player.ts';
-import { messageById, messagesAbout, refOf, subjectMessage } from '../log.ts';
+import { albumOf, messageById, messagesAbout, refOf, subjectMessage } from '../log.ts';
 import {
   drawnRows,
   list,
@@ -24,7 +24,7 @@ import { unfoldText } from './format.ts';
 import { BLOCK, stayAhead, takeAbove } from './history.ts';
 import { keysChanged } from './issue-keys.ts';
 import { followEnd, keepView, root, stayHere, watchScrolling } from './scroll.ts';
-import { albumOf, isOutdone, isShown, unitHtml } from './units.ts';
+import { isOutdone, isShown, unitHtml } from './units.ts';
 import './timeline.css';
 
 export function setUpTimeline() {

@@ -1,5 +1,5 @@
 /** What stands in the timeline: messages, albums and the days between them. */
-import { type Message, type StoredMessage, traitsOf } from '../../../shared/messages/kinds.ts';
+import { type StoredMessage, traitsOf } from '../../../shared/messages/kinds.ts';
 import { placeTs } from '../../../shared/messages/log.ts';
 import { changesOnlySteps } from '../../../shared/messages/tasks.ts';
 import { senderOf } from '../../people.ts';
@@ -8,19 +8,11 @@ import { dayLabel } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { albumCardHtml } from '../cards/album.ts';
 import { bubbleHtml } from '../cards/index.ts';
-import { albumPhotos } from '../log.ts';
+import { type Album, albumOf, albumPhotos } from '../log.ts';
 
-type Album = readonly Message<'image'>[];
 /** A message, or the pictures of an album, oldest first. */
 type Unit = StoredMessage | Album;
 const isAlbum = (unit: Unit): unit is Album => Array.isArray(unit);
-
-/** The pictures of a message's album; nothing for one that has become its only picture. */
-export function albumOf(chat: ChatRecord, message: StoredMessage): Album | null {
-  if (!message.albumId || message.deleted || message.kind !== 'image') return null;
-  const photos = albumPhotos(chat, message.albumId) as Album;
-  return photos.length > 1 ? [...photos].sort((a, b) => a.ts - b.ts) : null;
-}
 
 export const isShown = (message: StoredMessage): boolean => traitsOf(message).isDrawn;
 

@@ -55,7 +55,8 @@ function agenda({ events, upcoming, now }: Overview): Html {
 function eventRow(event: EventView, now: number): Html {
   const isPast = isOver(event, now);
   const sign = isPast ? 'calendar-check' : 'calendar';
-  return itemRow(event, { sign, look: isPast && 'over', time: event.at, about: eventPlace(event) });
+  const { at } = event;
+  return itemRow(event, { sign, look: isPast && 'over', time: at, about: eventPlace(event), day: at });
 }
 
 function taskItemHtml(task: TaskView, now: number): Html {
@@ -64,12 +65,18 @@ function taskItemHtml(task: TaskView, now: number): Html {
   return itemRow(task, { sign: 'square-check', look, time: task.deadline, about });
 }
 
-/** A press leads to its message; the personal calendar has no conversation to open. */
+/** A press leads to its message; the personal calendar has no conversation to open, but days. */
 const itemRow = (
   { chatId, msgId, title }: EventView | TaskView,
-  { sign, look, time, about }: { sign: IconName; look: string | false; time?: number; about: string },
+  {
+    sign,
+    look,
+    time,
+    about,
+    day,
+  }: { sign: IconName; look: string | false; time?: number; about: string; day?: number },
 ): Html => html`
-  <button class="row ${look}" data-key="${msgId}" data-chat="${chatId}" data-message="${msgId}" ${!findChat(chatId) && 'disabled'}>
+  <button class="row ${look}" data-key="${msgId}" data-chat="${chatId}" data-message="${msgId}" data-at="${day}" ${!findChat(chatId) && !day && 'disabled'}>
     ${icon(sign)}
     <span class="row-text">
       <span class="ellipsis" title="${title}">${title}</span>

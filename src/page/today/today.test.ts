@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { withoutBrowser } from '../../../test/kit/browser.ts';
 import { chatRecord as chat } from '../../../test/kit/chat-record.ts';
+import { openDemo } from '../../../test/kit/demo.ts';
 import '../../../test/kit/page-texts.ts';
 import type { ChatRecord } from '../state.ts';
 
@@ -91,7 +93,6 @@ test('an event is over half an hour after its beginning; the first tasks lead to
   const row = (time: number) => /<button class="row ([^"]*)" data-key="nine"[^>]*/.exec(shown(time))!;
   assert.equal(row(at(0, 9, 30))[1], '');
   assert.equal(row(at(0, 9, 30, 1))[1], 'over');
-  assert.match(row(at(0, 9))[0], /disabled/, 'no conversation belongs to the personal calendar');
   assert.equal(shown(at(0, 9)).match(/data-key="(late|next|day|some)/g)!.length, 6);
   assert.match(shown(at(0, 9)), /View all \(8\)/);
 });
@@ -112,4 +113,15 @@ test('who has nothing to do here but in Jira hears so', async () => {
   applyIssues({ issues: [], total: 0 } as never);
   assert.match(words(), /No pending tasks/);
   state.me = me;
+});
+
+test('an event of the personal calendar, which has no conversation, opens its day', {
+  skip: withoutBrowser,
+}, async t => {
+  const page = await openDemo(t);
+  await page.click('#railToday');
+  const event = page.locator('#todayView [data-chat="self"]').last();
+  const title = await event.locator('.ellipsis').first().textContent();
+  await event.click();
+  await page.locator('#calSide .cal-event').getByText(title!).waitFor();
 });

@@ -6,7 +6,7 @@ import { invite } from '../chat/list/invite.ts';
 import { openAllChats } from '../chat/list/list.ts';
 import { openChat, openChatAtMessage } from '../chat/open.ts';
 import { addScreen } from '../shell/modes.ts';
-import { state, stateChanged } from '../state.ts';
+import { findChat, state, stateChanged } from '../state.ts';
 import { tasksRead } from '../tasks/all-tasks.ts';
 import { openOwnTasks } from '../tasks/visit.ts';
 import { html } from '../ui/html.ts';
@@ -33,7 +33,8 @@ export function setUpToday() {
   const view = document.getElementById('todayView')!;
   on(view, 'click', {
     '[data-shows]': ({ dataset }) => SHOWS[dataset.shows as Counted](),
-    '[data-message]': ({ dataset }) => openChatAtMessage(dataset.chat!, dataset.message!),
+    '[data-message]': ({ dataset: { chat, message, at } }) =>
+      findChat(chat) ? openChatAtMessage(chat!, message!) : openDay(Number(at)),
     '[data-chat]': ({ dataset }) => openChat(dataset.chat!),
     '.invite': invite,
   });

@@ -570,7 +570,7 @@ test('many cells are copied as few are', skip, async t => {
 });
 
 test('copied cells keep their numbers, wherever they come from and go to', skip, async t => {
-  const amounts = `<sheetData><row r="1"><c r="A1" s="1"><v>8000</v></c>${text('B1', '5" ống')}<c r="C1"/></row><row r="2">${text('A2', '007')}</row><row r="9"><c r="A9" s="1"/><c r="B9" s="1"/></row></sheetData>`;
+  const amounts = `<sheetData><row r="1"><c r="A1" s="1"><v>8000</v></c>${text('B1', '5" ống')}<c r="C1"><v>101010001234</v></c></row><row r="2">${text('A2', '007')}</row><row r="9"><c r="A9" s="1"/><c r="B9" s="1"/></row></sheetData>`;
   const { page, press, paste, active, cells, part } = await openSheet(t, {
     styles:
       '<numFmts><numFmt numFmtId="170" formatCode="dd/mm/yyyy"/></numFmts><cellXfs><xf/><xf numFmtId="3"/><xf numFmtId="170"/></cellXfs>',
@@ -593,6 +593,8 @@ test('copied cells keep their numbers, wherever they come from and go to', skip,
 
   await press('ArrowRight', 'Control+c'); // for a chat
   assert.equal(await page.evaluate(() => (globalThis as any).copied[0]), '5" ống');
+  await press('ArrowRight', 'Control+c'); // an account, shown as 1.0101E+11
+  assert.equal(await page.evaluate(() => (globalThis as any).copied[0]), '101010001234');
 
   await press('Control+Home', 'ArrowDown', 'ArrowDown', 'ArrowDown');
   await paste(...copied);
@@ -603,7 +605,7 @@ test('copied cells keep their numbers, wherever they come from and go to', skip,
   await page.keyboard.type('1');
   await paste('2\r\n');
   await press('Enter');
-  const texts = ['8,000', '5" ống', '007', '8,000', '5" ống', '007', '9,000', '12'];
+  const texts = ['8,000', '5" ống', '1.010E+11', '007', '8,000', '5" ống', '007', '9,000', '12'];
   assert.deepEqual((await cells()).sort(), texts.sort());
 
   // One copied cell fills all that are chosen.

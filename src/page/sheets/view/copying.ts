@@ -28,8 +28,12 @@ export function copiedCount(shown: Shown, range: Range): number {
 
 type Type = keyof typeof COPIED_ROW;
 
-const shownAt = ({ book, sheet, changed, looks }: Shown, r: number, c: number): CellInfo =>
-  cellInfo(book, sheet, r, c, changed().get(cellKey(r, c)), looks.style(r, c));
+/** The number of an account is copied with all its digits, even if its cell has no room for them. */
+function shownAt({ book, sheet, changed, looks }: Shown, r: number, c: number): CellInfo {
+  const info = cellInfo(book, sheet, r, c, changed().get(cellKey(r, c)), looks.style(r, c));
+  const isPlain = Number.isSafeInteger(info.v) && info.style.fmt === 'General';
+  return isPlain ? { ...info, text: String(info.v) } : info;
+}
 
 function rowsOf(shown: Shown, { r0, c0, r1, c1 }: Range, type: Type, isCut = false): string {
   let rows = '';

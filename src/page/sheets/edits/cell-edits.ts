@@ -5,11 +5,12 @@ import type { Place } from '../formula/moved.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import { asWritten, shiftFormula } from '../formula/texts.ts';
 import { cellAt, cellKey, decodeCell, inRange, refOf } from '../reader/references.ts';
+import { partsOfStyle } from '../reader/styles.ts';
 import type { CellRef, CellSource, Range } from '../types.ts';
 import type { Cut } from './cut.ts';
 import { entered } from './entered.ts';
 import { showingResult } from './formula-format.ts';
-import type { StyledCell } from './text-format.ts';
+import type { Read, StyledCell } from './text-format.ts';
 import { type CellEdit, holdsSame, pasted, readerOf, storedEdit, typedFault } from './typed.ts';
 
 /** Edits by sheet and cell (`cellKey`), in the order in which they were made. */
@@ -150,7 +151,14 @@ export class SheetEdits implements EditableCells<CellEdit> {
     // Who has begun a formula and looks elsewhere for its cells hasn't replaced anything yet.
     if (typed === '=' && this.held(r, c).t !== 'clear') return;
     if (typed === base.raw) this.hold(r, c, base);
-    else this.hold(r, c, entered(this, { r, c }, typed, readerOf(typed, before, this, r, c)));
+    else this.enter(r, c, typed, readerOf(typed, before, this, r, c));
+  }
+  private enter(r: number, c: number, text: string, read: Read) {
+    // A share stays one after a slip like 1250: where the file has a number format, what a text brought goes with it.
+    const { base, numFmtId } = partsOfStyle(this.styleAt(r, c));
+    const isBrought = numFmtId !== undefined && base === this.source?.style?.(r, c);
+    if (isBrought && this.source!.format(r, c) !== 'General') this.pending.delete(cellKey(r, c));
+    this.hold(r, c, entered(this, { r, c }, text, read));
   }
   /** Whether a copied cell comes from this workbook. */
   knows({ book }: CellOrigin): boolean {
@@ -180,7 +188,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const style = origin?.style ?? 0;
     if (moved || (style && !this.styleAt(r, c)))
       this.hold(r, c, { ...read(this.source!.format(r, c, style)), style });
-    else this.hold(r, c, entered(this, { r, c }, copied.text, read));
+    else this.enter(r, c, copied.text, read);
   }
   /** Goes on with the formula of the cell above. */
   fillDown(r: number, c: number) {

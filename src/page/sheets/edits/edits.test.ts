@@ -605,6 +605,7 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [0, 58, '12', '12.00%'],
     [0, 58, '2171400', '2,171,400'],
     [0, 58, '2.171.400', '2,171,400'],
+    [0, 58, '12,5', '12.50%'], // but neither does a slip make it one
     [0, 59, '250000', '250,000'],
     // Other money keeps its sign, and gives it only to what follows a list of such.
     [0, 60, '$1,300', '$1,300'],

@@ -58,9 +58,12 @@ const hasDecimals = (format: string) =>
 
 /** Whether all points or commas of a number stand between thousands. */
 export function isGrouped(text: string, format: string, env: Env): boolean {
-  const [, sign, more] = /^[-+]?[1-9]\d{0,2}([.,])\d{3}((?:\1\d{3})*)$/.exec(text) ?? [];
-  if (!sign || more) return !!more;
+  const [, whole, sign, more] = /^[-+]?([1-9]\d*)([.,])\d{3}((?:\2\d{3})*)$/.exec(text) ?? [];
   const isBeforeDecimals = (sign === ',') === hasDecimalCommas(env);
+  if (!sign) return false;
+  // In 1250.000 the first sign was missed.
+  if (whole!.length > 3) return !more && !isBeforeDecimals && !showsThousandths(format, env);
+  if (more) return true;
   if (isBeforeDecimals && env.hasThousandths) return false;
   // Cells have commas there in every language.
   if (sign === ',' && (!isBeforeDecimals || /[#0],[#0]/.test(format))) return true;

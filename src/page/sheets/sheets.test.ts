@@ -658,6 +658,7 @@ test('copied cells keep their numbers, wherever they come from and go to', skip,
     ['1.1\t385.125', ['1.1', '385.125']],
     ['Thuế\t385.125\nTaxi\t45.000', ['385,125', '45,000']],
     ['0.500\t350.000\n1.500\t45.000', ['0.5', '350,000', '1.5', '45,000']],
+    ['12,500\n1.000\n2,375\n0,5', ['12.5', '1,000', '2.375', '0.5']],
   ] as const) {
     const before = await cells();
     await paste(list);
@@ -1443,7 +1444,7 @@ test('an amount that its column has no room for is told in full', skip, async t 
 });
 
 test('whoever types 45.200 is told that it is taken for 45.2', skip, async t => {
-  const { page, press } = await openSheet(t, {
+  const { page, press, paste } = await openSheet(t, {
     sheet: '<sheetData><row r="1"><c r="A1"><v>1</v></c></row></sheetData>',
   });
   await page.evaluate(() => handle.setEditing(true));
@@ -1459,6 +1460,17 @@ test('whoever types 45.200 is told that it is taken for 45.2', skip, async t => 
   await eventually(async () =>
     assert.deepEqual(await page.locator('.xr-x').allTextContents(), ['45.2', '45200', '1,250,000']),
   );
+  const isAmount = page.locator('.xr-info', { hasText: '12.500 is 12500 here. For decimals, write 12.5' });
+  await press('ArrowRight');
+  await paste('12.500\n3.250\n1.125');
+  await isAmount.waitFor();
+  await press('ArrowRight');
+  await isAmount.waitFor({ state: 'hidden' });
+  await page.keyboard.type('1000');
+  await press('Enter');
+  await page.keyboard.type('12.500');
+  await press('Enter');
+  await isAmount.waitFor();
 });
 
 test('a formula looks like the amounts it counts with, where that shows its result', skip, async t => {

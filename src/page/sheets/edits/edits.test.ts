@@ -643,9 +643,15 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     // Some weigh with three decimals. Where that isn't sure, at least it shows.
     [0, 8, '1,125', '1.125'],
     [1, 8, '2,250', '2.25'],
-    [2, 8, '12,000', '12000'],
-    [3, 8, '2,250', '2250'], // below an amount
-    [4, 8, '350,125', '350125'],
+    [2, 8, '12,000', '12'],
+    [0, 74, '12,000', '12000'],
+    [1, 74, '2,250', '2250'], // below an amount
+    [2, 74, '350,125', '350125'],
+    [3, 74, '500', '500'],
+    [4, 74, '2,250', '2250'],
+    [0, 78, '1.000', '1,000'],
+    [1, 78, '12,500', '12.50'], // not the sign between thousands
+    [2, 78, '2,375', '2.375'],
     [1, 53, '1,125', '1.125'], // below 2027 in bold
     // A column goes on as it began only with what it can show.
     [0, 12, '8%', '8%'],
@@ -678,9 +684,15 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     assert.equal(shown(r, c), expected, text);
   }
   const english = new CellEdits({ ...deps, locale: 'en' }).cellsOf(0);
-  english.commit(0, 0, '$1.125');
-  const price = english.held(0, 0);
-  assert.equal(price.t === 'n' && price.v, 1.125);
+  for (const [r, c, text, expected] of [
+    [0, 0, '$1.125', 1.125],
+    [0, 82, '1,000', 1000],
+    [1, 82, '2.375', 2.375],
+  ] as const) {
+    english.commit(r, c, text);
+    const edit = english.held(r, c);
+    assert.equal(edit.t === 'n' && edit.v, expected, text);
+  }
   assert.equal(cells.held(0, 1).style, withFormat(1, 3), 'all else looks as before');
   cells.commit(0, 1, '0912 345 678');
   assert.equal(cells.editValue(0, 1), '0912 345 678', 'what is no amount there stays as it was typed');

@@ -8,7 +8,15 @@ import { asStored, asWritten } from '../formula/texts.ts';
 import { toText } from '../formula/values.ts';
 import { isDateFmt } from '../numbers/codes.ts';
 import { dateOf, now } from '../numbers/serial.ts';
-import { dayOrder, type Env, hasDecimalCommas, isGrouped, readTyped, typedText } from '../numbers/typed.ts';
+import {
+  dayOrder,
+  type Env,
+  hasDecimalCommas,
+  IN_TWO_WAYS,
+  isGrouped,
+  readTyped,
+  typedText,
+} from '../numbers/typed.ts';
 import type { CellRef, CellSource, FontRecord } from '../types.ts';
 import type { SheetEdits } from './cell-edits.ts';
 
@@ -75,13 +83,35 @@ export function readerOf(typed: string, before: string, cells: SheetEdits, r: nu
   const start = value !== undefined && !Number.isInteger(value) && /^.*[.,]/.exec(before)?.[0];
   const isExact = (start && text.startsWith(start)) || (own === 'General' && /\.\d{3}$/.test(String(value)));
   const decimal = isExact ? /[.,](?=[^.,]*$)/.exec(text)?.[0] : undefined;
+  const hasThousandths = IN_TWO_WAYS.test(text.trim()) ? hasDecimalsAbove(cells, { r, c }) : undefined;
   const env = {
     ...cells.env,
-    ...(r > 0 && { isBelowAmount: isAmountAt(cells, r - 1, c), year: yearBelow(text, cells, r - 1, c) }),
+    hasThousandths,
+    isBelowAmount: hasThousandths === false || (r > 0 && isAmountAt(cells, r - 1, c)),
+    ...(r > 0 && { year: yearBelow(text, cells, r - 1, c) }),
     ...(decimal && { decimal, hasThousandths: true }),
   };
   const into = { t: cells.source?.value(r, c).t ?? 'z', table: cells.source?.tableAt?.(r, c) };
   return (format: string): CellEdit => parseInput(text, { ...into, format }, env);
+}
+
+const MOST_ABOVE = 100;
+
+/**
+ * Nobody writes one list in two ways: below 1.000, the comma of 12,500 stands before decimals. Whether this window's sign for those
+ * does so in what was typed above; undefined where nothing tells.
+ */
+export function hasDecimalsAbove(cells: SheetEdits, { r, c }: CellRef): boolean | undefined {
+  const decimal = hasDecimalCommas(cells.env) ? ',' : '.';
+  for (let up = r - 1; up >= Math.max(0, r - MOST_ABOVE); up--) {
+    const edit = cells.at(up, c);
+    const [, sign] = (edit?.t === 'n' && edit.v && /^[-+(]?[\d.,]*([.,])\d+\D*$/.exec(edit.raw)) || [];
+    if (!sign || edit?.t !== 'n' || isDateFmt(cells.format(up, c))) continue;
+    const isWhole = Math.abs(edit.v) === Number(edit.raw.replace(/\D/g, ''));
+    // 12.5 is half a kilo more than 12 in every window.
+    if (isWhole || sign === decimal) return isWhole !== (sign === decimal);
+  }
+  return;
 }
 
 /** The year at the head of a column is none. */
@@ -105,12 +135,17 @@ function yearBelow(text: string, cells: SheetEdits, r: number, c: number): numbe
   return Math.abs(last - above.v) < QUARTER ? year : undefined;
 }
 
-/** Whether 45.200 was taken for 45.2: on a receipt it's an amount, and on scales it isn't. */
-export const mayMeanThousands = (edit: CellEdit | undefined, format: string): edit is CellEdit & { t: 'n' } =>
-  edit?.t === 'n' &&
-  Math.abs(edit.v) < 1000 &&
-  !format.includes('.000') &&
-  /^[-+]?[1-9]\d{0,2}[.,]\d\d0$/.test(edit.raw.trim());
+/** Whether 45.200 was taken for 45.2. */
+export const mayMeanThousands = (text: string, value: number, format: string): boolean =>
+  Math.abs(value) < 1000 && !format.includes('.000') && /^[-+]?[1-9]\d{0,2}[.,]\d\d0$/.test(text);
+
+/** What a number was taken for, against the signs of this window: there, 12,500 may have decimals. */
+export function unusualReading(text: string, value: number, env: Env): 'thousands' | 'decimals' | undefined {
+  if (!IN_TWO_WAYS.test(text)) return;
+  const isWhole = Math.abs(value) === Number(text.replace(/\D/g, ''));
+  const isBeforeDecimals = text.includes(',') === hasDecimalCommas(env);
+  return isWhole !== isBeforeDecimals ? undefined : isWhole ? 'thousands' : 'decimals';
+}
 
 /** Why other programs would take a workbook with this cell for damaged. */
 export function editFault(edit: CellEdit): FormulaFault | null {

@@ -21,6 +21,9 @@ export type Env = Pick<BookEnv, 'date1904' | 'locale'> & {
 };
 const yearOf = ({ year = new Date().getFullYear() }: Env): number => year;
 
+/** On a receipt 45.200 is an amount, and on scales it isn't. */
+export const IN_TWO_WAYS = /^[-+(]?[1-9]\d{0,2}[.,]\d{3}\)?$/;
+
 /** Null for a text that isn't such a number. */
 export function readTyped(typed: string, format: string, env: Env): number | null {
   const text = typed
@@ -33,6 +36,7 @@ export function readTyped(typed: string, format: string, env: Env): number | nul
   const amount = isOwnAmount(text, env) ? readAmount(text, 'General', env) : null;
   if (isDateFmt(format)) return amount ?? readMoment(text, format, env);
   if (format === 'General' || !/\d/.test(text)) return amount;
+  if (env.hasThousandths && IN_TWO_WAYS.test(text)) return readAmount(text, format, env);
   // As the cell itself would write it, with its leading zeros or its brackets.
   const digits = text.replace(/[^\d.]/g, '');
   const plain = Number(isGrouped(digits, format, env) ? digits.replaceAll('.', '') : digits);

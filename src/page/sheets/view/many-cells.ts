@@ -124,6 +124,11 @@ export class ManyCells {
     else if (left.length) view.info.flash(t('fm.xr.leftBehind', { x: this.namesOf(left) }));
     else if (places.some(({ cell: { origin } }) => origin?.formula && !editor.knows(origin)))
       view.info.flash(t('fm.xr.pastedResults'));
+    else
+      places.some(({ r, c, cell }) => {
+        const edit = cell.number === undefined ? editor.at(r, c) : undefined;
+        return edit?.t === 'n' && view.tellReading(cell.text.trim(), edit.v);
+      });
   }
   private namesOf(places: CellPlace[]): string {
     const { book, current } = this.view;

@@ -12,8 +12,9 @@ import type { SheetEdits } from '../edits/cell-edits.ts';
 import type { Follower } from '../edits/cut.ts';
 import { calculatedCells } from '../edits/table-rows.ts';
 import { reachTo, type TotalBelow, totalsBelow } from '../edits/totals-below.ts';
-import { mayMeanThousands } from '../edits/typed.ts';
+import { hasDecimalsAbove, mayMeanThousands, unusualReading } from '../edits/typed.ts';
 import { lacksSheet } from '../formula/names.ts';
+import { typedText } from '../numbers/typed.ts';
 import { makeCtl } from '../reader/pace.ts';
 import { COLS, cellCount, inRange, ROWS } from '../reader/references.ts';
 import { sheetTabs } from '../tabs.ts';
@@ -102,7 +103,7 @@ export class SheetView {
       cells: () => this.editor,
       change: (places, change) => {
         this.change(places, change);
-        if (places.length === 1) this.tellReading(places[0]!);
+        if (places.length === 1) this.tellTyped(places[0]!);
       },
       active: () => this.selection.active,
       show: cell => this.isAway || this.paper.show(cell),
@@ -384,11 +385,26 @@ export class SheetView {
     this.drawBar();
   }
 
-  private tellReading({ r, c }: CellRef) {
-    const edit = this.editor?.at(r, c);
-    if (!mayMeanThousands(edit, this.shown!.looks.style(r, c).fmt)) return;
-    const whole = edit.raw.trim().replace(/[.,]/, '');
-    this.info.flash(t('fm.xr.decimals', { typed: edit.raw.trim(), read: edit.v, whole }));
+  private tellTyped(cell: CellRef) {
+    const { editor, shown } = this;
+    const edit = editor?.at(cell.r, cell.c);
+    if (edit?.t !== 'n') return;
+    const typed = edit.raw.trim();
+    if (mayMeanThousands(typed, edit.v, shown!.looks.style(cell.r, cell.c).fmt))
+      this.tellReading(typed, edit.v, 'decimals');
+    else if (hasDecimalsAbove(editor!, cell) === undefined) this.tellReading(typed, edit.v);
+  }
+  /** Tells how a number was read that somebody may mean otherwise; false for any other. */
+  tellReading(typed: string, read: number, as = unusualReading(typed, read, this.editor!.env)): boolean {
+    if (!as) return false;
+    const whole = typed.replace(/[.,]/, '');
+    const decimals = typedText(read / 1000, 'General', { ...this.editor!.env, isBelowAmount: true });
+    const text =
+      as === 'decimals'
+        ? t('fm.xr.decimals', { typed, read, whole })
+        : t('fm.xr.thousands', { typed, read, decimals });
+    this.info.flash(text);
+    return true;
   }
 
   /** Formulas have other results: conditional formats and charts follow them. */

@@ -10,12 +10,15 @@ test('what can be read in one way only tells how a copied list is written', () =
     ['1,125\n12.34', '.'],
     ['1.250.000\n1,250,000', undefined],
     ['12,5\n12.34', undefined],
+    ['12,500\n1.000\n2,375\n0,5', ','],
     // Sections have points everywhere, and some amounts have only two decimals.
     ['1.1\t385.125\n1.2\t1,125', undefined, undefined],
     ['12.34\t385.125', undefined, undefined],
     // A round amount speaks for its own column, and so does half a kilo.
     ['1,125\t385.125\n2,375\t45.000', undefined, ','],
     ['0.500\t45.000\n1.500\t67.125', '.', ','],
+    ['12,500\t12,500\n0,5\t3,250', ',', '.'],
+    ['12.5\t2.375\n0.75\t1.125', '.', '.'],
   ] as const) {
     const rows = list.split('\n').map(row => row.split('\t'));
     assert.deepEqual(

@@ -23,7 +23,7 @@ export function notationOf(rows: string[][], markup: string): Notation[] {
   return [...columns.values()].map(column =>
     decimal
       ? { ...shared, decimal, hasThousandths: true }
-      : { ...shared, ...notationIn(column, shared.decimal) },
+      : { ...shared, ...notationIn(column, all, shared.decimal) },
   );
 }
 
@@ -41,16 +41,23 @@ function decimalOf(texts: string[]): string | undefined {
     else if (point) (/^[1-9]\d{0,2}[.,]\d{3}$/.test(number) ? unsure : likely).add(point);
   }
   const [told, ...others] = sure.size ? sure : likely;
-  return others.length || (!sure.size && unsure.has(told!)) ? undefined : told;
+  // Beside 0,5 and 1.000, 2,375 has decimals, too.
+  const isUnsure = !sure.size && unsure.has(told!) && !unsure.has(other(told!));
+  return others.length || isUnsure ? undefined : told;
 }
 
-/** Beside 350.000, 385.125 are thousands, too; beside 0.500 they are none. */
-function notationIn(column: string[], told?: string): Notation {
-  const signs = (pattern: RegExp) => [...new Set(column.flatMap(text => pattern.exec(text)?.[1] ?? []))];
-  const [point] = signs(/^0([.,])\d{3}$/);
-  if (point) return { hasThousandths: true, decimal: told ?? point };
-  const [group, ...others] = signs(/^[-+(]?[1-9]\d{0,2}([.,])\d\d0\D{0,5}$/);
-  return { hasThousandths: false, decimal: told ?? (group && !others.length ? other(group) : undefined) };
+/** Beside 350.000, 385.125 are thousands, too; beside 0.5 they are none, also in the next column. */
+function notationIn(column: string[], all: string[], told?: string): Notation {
+  const signIn = (texts: string[], pattern: RegExp) => {
+    const [sign, ...others] = new Set(texts.flatMap(text => pattern.exec(text.trim())?.[1] ?? []));
+    return others.length ? undefined : sign;
+  };
+  const group = signIn(column, /^[-+(]?[1-9]\d{0,2}([.,])\d\d0\D{0,5}$/);
+  const point = signIn(group ? column : all, /^0([.,])\d+$/);
+  return {
+    hasThousandths: !!point || (!!told && told !== group),
+    decimal: told ?? point ?? (group && other(group)),
+  };
 }
 
 /** The one that fits all days. */

@@ -7,6 +7,7 @@
  * 3. All else is read, and shown, as the cell's own format says. A cell without a style has that of the list above it: below 8% and
  *    10%, 12 is a share, too.
  * 4. No format that was brought shows another number than the cell holds: it gets decimals, or goes again.
+ * 5. 12,500 may have groups or decimals. The signs of what was typed above decide; where they don't tell, the user hears how it was read.
  */
 import { withFormat } from '../reader/styles.ts';
 import type { CellRef } from '../types.ts';

@@ -1,7 +1,9 @@
+import { drawWithState } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { mark } from '../ui/icons.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
+import { placeToasts } from '../ui/toast.ts';
 import './banners.css';
 import './frame.css';
 
@@ -54,4 +56,5 @@ export function drawFrame() {
       <div id="toasts" role="status"></div>
     `,
   );
+  drawWithState(placeToasts);
 }

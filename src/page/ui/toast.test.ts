@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openDemo } from '../../../test/kit/demo.ts';
+import { eventually } from '../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../test/kit/page.ts';
 
 declare const ui: typeof import('./toast.ts');
@@ -28,4 +29,26 @@ test('a toast covers no field, and lays out none that is out of sight', { skip: 
   });
   assert.ok(toast.bottom < field.top);
   assert.ok((await layouts()) - before < 50);
+});
+
+test('a toast makes way for the field of the chat that is opened below it', {
+  skip: withoutBrowser,
+}, async t => {
+  const page = await openDemo(t, ['ui/toast.ts']);
+  const isWritingFree = () =>
+    eventually(async () => {
+      const [toast, field] = await Promise.all(
+        ['.toast', '#msgInput'].map(one => page.locator(one).boundingBox()),
+      );
+      assert.ok(toast!.y + toast!.height <= field!.y);
+    });
+  await page.click('#railFiles');
+  await page.evaluate(() => void ui.toastWhile('Sent to: your notes', new Promise(() => {})));
+  await page.locator('.toast').waitFor();
+  await page.click('#railChat');
+  await page.click('#chatList [data-chat="4"]');
+  await isWritingFree();
+  await page.click('#railFiles');
+  await page.click('#railChat');
+  await isWritingFree();
 });

@@ -33,9 +33,22 @@ function show(message: string): HTMLElement {
   toast.className = 'toast';
   render(toast, html`${message}`);
   document.getElementById('toasts')!.append(toast);
+  place(toast);
+  return toast;
+}
+
+function place(toast: HTMLElement) {
   leaveUncovered(toast);
   leaveFieldsFree(toast);
-  return toast;
+}
+
+/** What lies below the toasts has changed. */
+export function placeToasts() {
+  for (const toast of document.querySelectorAll<HTMLElement>('.toast')) {
+    toast.style.translate = '';
+    toast.style.bottom = '';
+    place(toast);
+  }
 }
 
 /** What has `data-uncovered` shows what the toast is about, with buttons for it: the toast lies beside it. */

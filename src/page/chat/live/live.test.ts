@@ -583,6 +583,13 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await timeline.locator('[data-album="own"] .tick.read').waitFor();
   });
 
+  await t.test('whoever removes one picture of an album is told that the others stay', async () => {
+    await timeline.locator('.album-tile[data-msg="own3"]').click({ button: 'right' });
+    for (const name of ['Recall (1 of 11 photos)', 'Delete for me (1 of 11 photos)'])
+      await page.getByRole('menuitem', { name }).waitFor();
+    await page.keyboard.press('Escape');
+  });
+
   await t.test('a window that is never closed knows that another day has begun', async () => {
     const task = { taskId: 'due', title: 'Báo giá', status: 'open', deadline: Date.now() + 3_600_000 };
     await tell('onMessageNew', message('4', 'due', { kind: 'task', text: '', task }));

@@ -61,6 +61,9 @@ export function openMessageMenu(
   at: Place,
   { selected = '', before = () => {} } = {},
 ) {
+  const album = albumOf(chat, message);
+  /** Pictures that were sent together look like one message. */
+  const ofOne = (text: string) => (album ? `${text} (${t('ctx.onePhoto', { count: album.length })})` : text);
   const items: Record<MessageEntry, MenuItem> = {
     reply: { icon: 'reply', text: t('ctx.reply'), run: () => setReply(message) },
     react: {
@@ -100,15 +103,20 @@ export function openMessageMenu(
       run: () => shelf.keep!(message.id),
     },
     edit: { icon: 'pencil', text: t('ctx.edit'), run: () => startEdit(message) },
-    recall: { icon: 'undo-2', text: t('ctx.recall'), danger: true, run: () => recall(chat, message) },
+    recall: {
+      icon: 'undo-2',
+      text: ofOne(t('ctx.recall')),
+      danger: true,
+      run: () => recall(chat, message),
+    },
     deleteForMe: {
       icon: 'trash-2',
-      text: deleteText(chat),
+      text: ofOne(deleteText(chat)),
       danger: true,
       run: () => deleteForMe(chat, message),
     },
   };
-  const shown = shownEntries(MESSAGE_MENU, { message, chat, selected, isTile: !!albumOf(chat, message) });
+  const shown = shownEntries(MESSAGE_MENU, { message, chat, selected, isTile: !!album });
   openMenu(
     shown.map(entry => ({
       ...items[entry],

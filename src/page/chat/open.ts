@@ -1,6 +1,6 @@
 /** Opening a conversation. */
 import { isAiPeer, isNoteChat } from '../../shared/messages/chats.ts';
-import { setRail } from '../shell/modes.ts';
+import { MODES, setRail } from '../shell/modes.ts';
 import {
   API,
   activeChat,
@@ -39,9 +39,10 @@ export function rememberChat() {
 
 /**
  * Whoever comes back to the chats with colleagues finds the one that was open, at the same place. Only in the next
- * frame, since another one may be about to open.
+ * frame, since another one may be about to open. After a click they write on, while the keys go on in the rail.
  */
 export const resumeChat = everyFrame(() => {
+  if (document.activeElement?.matches(`#${MODES.chat.id}:not(:focus-visible)`)) focusComposer();
   if (state.railMode !== 'chat' || isInChats()) return seeChat();
   if (findChat(before.chatId)) void openChat(before.chatId!, before);
   else if (state.activeId) closeChat();

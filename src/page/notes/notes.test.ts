@@ -104,7 +104,13 @@ test('notes', { skip: withoutBrowser }, async t => {
     await page.locator('#chatInfo', { hasText: 'Quick notes' }).waitFor();
     await page.click('#railChat');
     await page.locator('#chatInfo', { hasText: 'Trần Quốc Đạt' }).waitFor();
-    await page.locator('#railChat:focus').waitFor(); // as from any other screen
+    await page.locator('#msgInput:focus').waitFor();
+    // By keys they may want to go on to the search.
+    await page.click('#railSaved');
+    await page.focus('#railChat');
+    await page.keyboard.press('Enter');
+    await page.locator('#chatInfo', { hasText: 'Trần Quốc Đạt' }).waitFor();
+    await page.locator('#railChat:focus').waitFor();
   });
 
   await t.test('stay open when they were found from the chats', async () => {

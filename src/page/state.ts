@@ -77,6 +77,8 @@ export interface ChatRecord {
   hasChanged?: boolean;
   /** The first unread message that stands above others that were read. */
   late?: StoredMessage;
+  /** The newest unread message. */
+  newest?: StoredMessage;
   /** Where the last message stood that was seen, while something is unread. */
   seenTs?: number;
   /** The id of what the user is to look at again, such as for a reminder. */

@@ -75,6 +75,38 @@ test('a message that had to wait is named when it stands among those that were s
   assert.equal(desk.restart().getSummary()[0]!.late?.id, 'while all was read');
 });
 
+test('the newest message that waits is named, until it is taken back', t => {
+  const desk = openStore(t);
+  const parts = shellParts();
+  const files = { acceptFile: async () => {} };
+  const arrivals = createArrivals({ ...parts, chat, store: desk.store, files });
+  const waiting = () => {
+    const { unread, newest } = desk.store.getSummary()[0]!;
+    return [unread, newest?.id];
+  };
+  const takeBack = (id: string) => {
+    const taken = desk.store.getById(id)!;
+    taken.deleted = true;
+    arrivals.takenBack(taken);
+    return waiting();
+  };
+  const pollVote = { pollId: 'x', choice: [] };
+  desk.add({ id: 'read', ts: 1 });
+  for (const [i, more] of [
+    { id: 'question' },
+    { id: 'slip' },
+    { id: 'vote', kind: 'poll-vote', pollVote },
+    { id: 'own', out: true },
+  ].entries()) {
+    const [message] = desk.add({ ts: i + 2, ...more } as Fields);
+    if (!message!.out) arrivals.arrived(message!);
+  }
+  assert.deepEqual(waiting(), [2, 'slip']);
+  assert.deepEqual(takeBack('read'), [2, 'slip']);
+  assert.deepEqual(takeBack('slip'), [1, 'question']);
+  assert.deepEqual(takeBack('question'), [0, undefined]);
+});
+
 test('what the user is to look at again is unread, and gives way to anything new', t => {
   const desk = openStore(t);
   const parts = shellParts();

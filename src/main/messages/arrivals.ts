@@ -46,7 +46,14 @@ const missingOf = (message: StoredMessage): number => {
 export function createArrivals(deps: {
   store: Pick<
     Store,
-    'addChange' | 'addUnread' | 'bringUp' | 'getById' | 'getFileMessages' | 'getTask' | 'markSeen'
+    | 'addChange'
+    | 'addUnread'
+    | 'bringUp'
+    | 'getById'
+    | 'getFileMessages'
+    | 'getTask'
+    | 'markSeen'
+    | 'takeUnreadBack'
   >;
   chat: Pick<Chat, 'isColleague'>;
   files: Pick<Files, 'acceptFile'>;
@@ -119,6 +126,11 @@ export function createArrivals(deps: {
     changed({ id, peerId }: { id: string; peerId: string }): void {
       const message = store.getById(id);
       if (message && !message.out && !message.from) toPage.onUnread({ peerId, ...store.addChange(peerId) });
+    },
+    takenBack({ id, peerId }: { id: string; peerId: string }): void {
+      const message = store.getById(id);
+      const unread = message && store.takeUnreadBack(message);
+      if (unread) toPage.onUnread({ peerId, ...unread });
     },
     /** The user is to look at a message again: its chat is unread until then, and leads there unless something new waits. */
     bringUp(id: string): void {

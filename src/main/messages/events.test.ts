@@ -58,6 +58,7 @@ function wired() {
     arrivals: {
       arrived: noted('counted'),
       bringUp: noted('brought up'),
+      takenBack: noted('uncounted'),
       changed: noted('changed'),
       isBack: noted('fetched'),
     },
@@ -98,9 +99,9 @@ test('each report of the network has its effects in order', () => {
   chat.emit('message', text, { synced: true });
   assert.deepEqual(takeSteps(), ['onMessageNew', 'counted', 'embedded']);
   chat.emit('deleted', { id: 'm', peerId: 'binh' });
-  assert.deepEqual(takeSteps(), ['onMessageDeleted', 'notifyRecalled']);
+  assert.deepEqual(takeSteps(), ['onMessageDeleted', 'uncounted', 'notifyRecalled']);
   chat.emit('deleted', { id: 'accepted', peerId: 'binh' });
-  assert.deepEqual(takeSteps(), ['onMessageDeleted', 'notifyRecalled', 'brought up']);
+  assert.deepEqual(takeSteps(), ['onMessageDeleted', 'uncounted', 'notifyRecalled', 'brought up']);
   chat.emit('key-changed', { deviceId: 'binh' });
   assert.deepEqual(takeSteps(), ['onKeyChanged', 'revoked', 'notifyKeyChanged']);
   chat.emit('avatar', { deviceId: 'binh', hash: 'h', data: 'data:' });

@@ -31,7 +31,7 @@ export function wireEvents(deps: {
   toPage: ToPage;
   notifications: Notifications;
   reminders: Pick<Reminders, 'follow'>;
-  arrivals: Pick<Arrivals, 'arrived' | 'bringUp' | 'changed' | 'isBack'>;
+  arrivals: Pick<Arrivals, 'arrived' | 'bringUp' | 'changed' | 'isBack' | 'takenBack'>;
   files: Pick<Files, 'dropPart'>;
   window: Pick<MainWindow, 'attended' | 'raise' | 'flash' | 'hears'>;
   now: () => number;
@@ -86,6 +86,7 @@ export function wireEvents(deps: {
   chat.on('file-update', toPage.onFileUpdate);
   chat.on('deleted', (message, file) => {
     toPage.onMessageDeleted(message);
+    deps.arrivals.takenBack(message);
     if (notifications.notifyRecalled(message.id)) deps.arrivals.bringUp(message.id);
     deps.reminders.follow(message.id);
     if (!file) return;

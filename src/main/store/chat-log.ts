@@ -218,10 +218,10 @@ export class ChatLog {
     return this.blocks.flatMap(block => block.entries.map(entry => entry.message));
   }
 
-  /** What a list of chats shows: some messages have nothing to tell. */
-  last(): StoredMessage | undefined {
+  /** What a list of chats shows, since some messages have nothing to tell; or the last one of others. */
+  last(isMeant = isNews): StoredMessage | undefined {
     for (const { entries } of this.blocks.toReversed()) {
-      const last = entries.findLast(({ message }) => isNews(message));
+      const last = entries.findLast(({ message }) => isMeant(message));
       if (last) return last.message;
     }
     return undefined;

@@ -25,7 +25,7 @@ export interface UnsentFile {
   isSecondTry?: boolean;
 }
 
-export interface KeptUnread extends Omit<Unread, 'late'> {
+export interface KeptUnread extends Omit<Unread, 'late' | 'newest'> {
   /** The id of the message. */
   late?: string;
 }

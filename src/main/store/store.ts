@@ -5,6 +5,7 @@ import { AI_ASSISTANT_PEER, ANNOUNCE_CHAT_ID, isNoteChat, noteChatId } from '../
 import {
   type DeliveryState,
   fileOf,
+  isWaiting,
   type Message,
   type MessageKind,
   type StoredFile,
@@ -411,8 +412,9 @@ export class Store {
   /** Counts a message that arrived in a chat, until the chat was seen. */
   addUnread(chatId: string, isMention: boolean, news?: StoredMessage): Unread {
     const { again, ...kept } = this.#unread(chatId);
-    const before = again ? { ...kept, unread: 0 } : kept;
-    const seenTs = before.unread ? before.seenTs : this.#lastTsBeside(chatId, news);
+    const before = again ? { ...kept, unread: 0, seenTs: undefined } : kept;
+    // Nobody begins to read where history does.
+    const seenTs = before.seenTs ?? (news && this.#lastTsBeside(chatId, news));
     const held = before.late && this.getById(before.late);
     const isAmongSeen = news?.lateTs !== undefined && seenTs !== undefined && placeTs(news) < seenTs;
     return this.#setUnread(chatId, {
@@ -423,15 +425,15 @@ export class Store {
       ...(isAmongSeen && !(held && placeTs(held) <= placeTs(news)) && { late: news.id }),
     });
   }
-  #lastTsBeside(chatId: string, news: StoredMessage | undefined): number | undefined {
+  #lastTsBeside(chatId: string, news: StoredMessage | undefined): number {
     const { items } = this.getMessagesPage(chatId, { limit: 2 });
     const last = items.findLast(({ id }) => id !== news?.id);
-    return last && placeTs(last);
+    return last ? placeTs(last) : 0;
   }
   /** A message is to be looked at again, until the chat was seen or something new comes. */
   bringUp(chatId: string, id: string): Unread {
     const before = this.#unread(chatId);
-    if (before.unread && !before.again) return this.#tellUnread(before);
+    if (before.unread && !before.again) return this.#tellUnread(chatId, before);
     const seenTs = this.#lastTsBeside(chatId, undefined);
     return this.#setUnread(chatId, { ...before, unread: 1, seenTs, again: id });
   }
@@ -439,16 +441,33 @@ export class Store {
   addChange(chatId: string): Unread {
     return this.#setUnread(chatId, { ...this.#unread(chatId), changed: true });
   }
+  /** An unread message was taken back, and nobody needs to come for it. Answers nothing for any other. */
+  takeUnreadBack(message: StoredMessage): Unread | undefined {
+    const { peerId: chatId } = message;
+    const { unread, seenTs, changed, ...before } = this.#unread(chatId);
+    const isLate = message.id === before.late;
+    const wasWaiting = seenTs !== undefined && isWaiting({ ...message, deleted: false }, seenTs);
+    if (!unread || before.again || !(isLate || wasWaiting)) return;
+    if (unread === 1) return this.#setUnread(chatId, { unread: 0, changed });
+    const late = isLate ? undefined : before.late;
+    return this.#setUnread(chatId, { ...before, unread: unread - 1, seenTs, changed, late });
+  }
   #setUnread(chatId: string, now: KeptUnread): Unread {
     this.#put('unread', chatId, now);
-    return this.#tellUnread(now);
+    return this.#tellUnread(chatId, now);
   }
   #unread(chatId: string): KeptUnread {
     return this.#data.unread.get(chatId) ?? { unread: 0 };
   }
-  #tellUnread({ late, ...unread }: KeptUnread): Unread {
-    const message = late && this.getById(late);
-    return message ? { ...unread, late: message } : unread;
+  #tellUnread(chatId: string, { late: lateId, ...unread }: KeptUnread): Unread {
+    const late = lateId ? this.getById(lateId) : undefined;
+    const newest = unread.unread ? this.#newestAfter(chatId, unread.seenTs) : undefined;
+    return { ...unread, ...(late && { late }), ...(newest && { newest }) };
+  }
+  #newestAfter(chatId: string, seenTs = Infinity): StoredMessage | undefined {
+    const chat = this.#messages.chat(chatId);
+    const last = chat.last(message => placeTs(message) <= seenTs || isWaiting(message, seenTs));
+    return last && placeTs(last) > seenTs ? last : undefined;
   }
   hasUnread(chatId: string): boolean {
     const { unread, changed } = this.#unread(chatId);
@@ -642,7 +661,7 @@ export class Store {
     return [...chatIds].map(peerId => ({
       peerId,
       last: messages.chat(peerId).last() ?? null,
-      ...this.#tellUnread(this.#unread(peerId)),
+      ...this.#tellUnread(peerId, this.#unread(peerId)),
     }));
   }
   texts(): Iterable<StoredMessage> {

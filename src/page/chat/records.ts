@@ -22,8 +22,16 @@ export function takeChat(told: Told): ChatRecord {
 }
 
 /** What waits in a chat. */
-export const waitingIn = ({ unread, mention, changed, late, seenTs, again }: Unread) =>
-  ({ unread, mentionFlag: mention, hasChanged: changed, late, seenTs, again }) satisfies Partial<ChatRecord>;
+export const waitingIn = ({ unread, mention, changed, late, newest, seenTs, again }: Unread) =>
+  ({
+    unread,
+    mentionFlag: mention,
+    hasChanged: changed,
+    late,
+    newest,
+    seenTs,
+    again,
+  }) satisfies Partial<ChatRecord>;
 
 export const peerToChat = ({ deviceId, avatar, keyChanged, ...peer }: PeerEntry): Told => ({
   id: deviceId,

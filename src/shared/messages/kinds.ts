@@ -5,6 +5,7 @@
 import type { AiHint, AiSource, SummedUpPart } from '../assistant.ts';
 import { type Fields, isId, isText, isTime } from '../fields.ts';
 import { sanitizeFileName } from '../file-name.ts';
+import { placeTs } from './log.ts';
 import { changesOnlySteps, readTaskUpdate, sanitizeTask } from './tasks.ts';
 
 export * from './tasks.ts';
@@ -239,6 +240,14 @@ export const traitsOf = ({ kind }: { kind: MessageKind }): Traits => (isKind(kin
 export const isNews = (message: StoredMessage): boolean =>
   traitsOf(message).isNews &&
   !(message.kind === 'task-update' && message.taskUpdate && changesOnlySteps(message.taskUpdate));
+
+/** Whether a message waits in a chat of which so much was seen: not a vote, an own one, or one that was taken back. */
+export const isWaiting = (message: StoredMessage, seenTs: number): boolean =>
+  !message.out &&
+  !message.deleted &&
+  traitsOf(message).isDrawn &&
+  isNews(message) &&
+  placeTs(message) > seenTs;
 
 type KindsThat<T extends keyof Traits> = {
   [K in MessageKind]: (typeof KINDS)[K][T] extends true ? K : never;

@@ -74,6 +74,8 @@ export interface Unread {
   changed?: true;
   /** The first new message among those that were seen: it had to wait, and would be missed at the end. */
   late?: StoredMessage;
+  /** The newest unread message. */
+  newest?: StoredMessage;
   /** Where the last message stood that was seen. */
   seenTs?: number;
   /** The id of what the user is to look at again, while nothing new waits. */

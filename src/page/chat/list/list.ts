@@ -3,12 +3,11 @@
 import { fold, namedFirst } from '../../../shared/fold.ts';
 import { keysOf } from '../../../shared/keys.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { placeTs } from '../../../shared/messages/log.ts';
 import {
   avatar,
   codeMark,
   codesOfNamesakes,
-  endsUnread,
-  lastActivity,
   lastOf,
   nameWithCake,
   nameWithCode,
@@ -71,8 +70,8 @@ export function saidLine(chat: ChatRecord, message: StoredMessage): Html {
   return html`${who}<bdi>${previewText(message)}</bdi>`;
 }
 
-/** What came late is named while only what was read stands below it. */
-const namedOf = (chat: ChatRecord) => (chat.late && !endsUnread(chat) ? chat.late : lastOf(chat));
+/** What waits isn't covered by a vote that came after it, nor by what was read. */
+const namedOf = (chat: ChatRecord) => chat.newest ?? chat.late ?? lastOf(chat);
 
 export function lastLine(chat: ChatRecord): Html {
   const last = namedOf(chat);
@@ -99,7 +98,7 @@ export function chatRow(chat: ChatRecord, codes?: Map<string, string>, takesTab 
     chat,
   )}</span>${codeMark(chat.id, codes)}${chat.online && spoken(t('header.online'))}${
     last &&
-    html`<time class="meta" title="${stampOf(lastActivity(chat))}">${isRead && html`<span class="${tickLook(last)}">${icon('check-check', 14)}</span>${spoken(arrivedText(last))}`}${fmtShort(lastActivity(chat))}</time>`
+    html`<time class="meta" title="${stampOf(placeTs(last))}">${isRead && html`<span class="${tickLook(last)}">${icon('check-check', 14)}</span>${spoken(arrivedText(last))}`}${fmtShort(placeTs(last))}</time>`
   }</span><span class="chat-line"><span class="chat-preview ellipsis">${lastLine(chat)}</span>${chatMark(chat)}</span></span></button>`;
 }
 

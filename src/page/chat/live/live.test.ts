@@ -68,6 +68,13 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await arrive('7', 'one', 1);
     await arrive('7', 'two', 2, { mention: true });
     await row('7').getByText('@ 2', { exact: true }).waitFor();
+    const question = message('7', 'two');
+    await tell('onUnread', { peerId: '7', unread: 2, newest: question, seenTs: 1 });
+    await tell(
+      'onMessageNew',
+      message('7', 'vote', { kind: 'poll-vote', pollVote: { pollId: 'x', choice: [] } }),
+    );
+    await row('7').locator('.chat-preview', { hasText: 'two' }).waitFor();
     const before = await row('announce').textContent();
     const announceRead = { refId: 'x' };
     await tell(
@@ -421,10 +428,11 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await row('4').click();
     await isCalled('markRead 4');
     await arrive('early', 3);
-    await tell('onMessageNew', message('5', 'newest', { ts: begin + 90 }));
-    await row('5').getByText('newest').waitFor();
+    const newest = message('5', 'newest', { ts: begin + 90 });
+    await tell('onMessageNew', newest);
     const late = message('5', 'early', { ts: 1, lateTs: begin + 3 });
-    await tell('onUnread', { peerId: '5', unread: 2, late, seenTs: begin + 59 });
+    await tell('onUnread', { peerId: '5', unread: 2, late, newest, seenTs: begin + 59 });
+    await row('5').getByText('newest').waitFor();
     await row('5').click();
     await eventually(async () => assert.ok(await isInView('early')));
     assert.deepEqual(await calls(), []);

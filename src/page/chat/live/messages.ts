@@ -88,7 +88,8 @@ function changeMessage(chatId: string, id: string, change: object): StoredMessag
   const chat = findChat(chatId);
   const message = messageById(chat, id);
   if (message) Object.assign(message, change);
-  for (const named of [chat?.preview, chat?.late]) if (named?.id === id) Object.assign(named, change);
+  for (const named of [chat?.preview, chat?.late, chat?.newest])
+    if (named?.id === id) Object.assign(named, change);
   stateChanged();
   return message;
 }

@@ -5,6 +5,7 @@ import { confirmModal } from '../../ui/dialogs.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { stopVoicePlayback } from '../files/voice-player.ts';
+import { waitingIn } from '../records.ts';
 import { renderMessages } from '../timeline/history.ts';
 
 /** What colleagues may wait for, and the user would see nowhere any more without a chat, or one message of it. */
@@ -31,7 +32,7 @@ export async function clearHistory(chat: ChatRecord) {
   chat.messages = [];
   chat.hasMoreOlder = false;
   chat.preview = null;
-  chat.late = undefined;
+  Object.assign(chat, waitingIn({ unread: 0 }));
   stopVoicePlayback();
   renderMessages(chat);
   stateChanged();

@@ -1,5 +1,7 @@
 /** Opening a conversation. */
 import { isAiPeer, isNoteChat } from '../../shared/messages/chats.ts';
+import { placeTs } from '../../shared/messages/log.ts';
+import { firstNewIn } from '../people.ts';
 import { MODES, setRail } from '../shell/modes.ts';
 import {
   API,
@@ -20,9 +22,9 @@ import { stopVoicePlayback } from './files/voice-player.ts';
 import { messageById } from './log.ts';
 import { isChatSeen, lateIn, markSeen } from './reading.ts';
 import { foldTexts } from './timeline/format.ts';
-import { fillTimeline, renderMessages } from './timeline/history.ts';
+import { fetchOlder, fillTimeline, renderMessages } from './timeline/history.ts';
 import { findMessage, focusMessage, goBackTo } from './timeline/jump.ts';
-import { arriveAtFound, type Place, placeNow } from './timeline/scroll.ts';
+import { arriveAtFound, catchUp, isInView, type Place, placeNow, READ_ABOVE } from './timeline/scroll.ts';
 import { closeMsgSearch } from './timeline/search-in-chat.ts';
 
 /** Notes and the assistant's chats have screens of their own, beside the one of the chats with colleagues. */
@@ -67,6 +69,7 @@ export async function openChat(
     leaveChat();
     state.activeId = chat.id;
   }
+  const place = back ? back.place : isOther || !chat.unread ? null : placeNow();
   showView(chat);
   if (isOther) restoreDraft();
   stateChanged();
@@ -81,10 +84,24 @@ export async function openChat(
     await findMessage(chat, wanted);
     if (chat !== activeChat()) return;
     arriveAtFound();
-  } else if (back?.place && !chat.unread) goBackTo(back.place); // what has come meanwhile stands at the end
+  } else await goToNew(chat, place);
+  if (chat !== activeChat()) return;
   markSeen(chat);
   stateChanged();
   await Promise.all([readDetails(chat), fillTimeline(chat)]);
+}
+
+/** Goes to where the new messages begin, or on to where the user was reading them. Without any, back to what was read. */
+async function goToNew(chat: ChatRecord, place: Place | null) {
+  const { unread, seenTs } = chat;
+  const isFurtherUp = () => placeTs(chat.messages![0]!) > seenTs!;
+  if (unread && seenTs !== undefined)
+    while (chat.messages?.length && isFurtherUp() && (await fetchOlder(chat)));
+  if (chat !== activeChat()) return;
+  const first = firstNewIn(chat);
+  const read = messageById(chat, place?.messageId);
+  if (place && (!unread || (first && read && placeTs(read) >= placeTs(first)))) goBackTo(place);
+  else if (first && !isInView(first)) goBackTo({ messageId: first.id, top: READ_ABOVE });
 }
 
 /**
@@ -139,6 +156,7 @@ async function loadNewest(chat: ChatRecord): Promise<boolean> {
 export const seeChat = everyFrame(() => {
   const chat = activeChat();
   if (!chat?.unread && !chat?.hasChanged) return;
+  catchUp();
   markSeen(chat);
   stateChanged();
 });

@@ -1,11 +1,11 @@
 /** What is on the screen counts as read. */
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { endsUnread, hasColleagues, lastOf } from '../people.ts';
+import { endsUnread, hasColleagues } from '../people.ts';
 import { isWindowShown } from '../shell/window.ts';
 import { API, type ChatRecord, quietly } from '../state.ts';
 import { everyFrame } from '../ui/on.ts';
 import { waitingIn } from './records.ts';
-import { isInView, isReached } from './timeline/scroll.ts';
+import { isEndReached, isInView } from './timeline/scroll.ts';
 
 /** Whether the open conversation is on the screen, and not behind another one. */
 export const isChatSeen = (): boolean => document.getElementById('chatView')!.checkVisibility();
@@ -40,7 +40,7 @@ export const lateIn = ({ late }: ChatRecord): StoredMessage | undefined =>
 export function markSeen(chat: ChatRecord) {
   if (!areMessagesSeen()) return;
   if (chat.late && isInView(chat.late)) lookedAt = chat.late.id;
-  if (lateIn(chat) || (endsUnread(chat) && !isReached(lastOf(chat)!))) return;
+  if (lateIn(chat) || (endsUnread(chat) && !isEndReached())) return;
   Object.assign(chat, waitingIn({ unread: 0 }));
   if (chat.kind === 'announce') void quietly(API.markAnnounceRead());
   else if (hasColleagues(chat)) void quietly(API.markRead(chat.id));

@@ -443,6 +443,63 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await isCalled('markRead 4');
   });
 
+  await t.test('a chat opens where its new messages begin, and is read at their end', async () => {
+    let ts = Date.now() + 50 * 60_000;
+    const say = async (count: number) => {
+      const seenTs = ts;
+      for (let unread = 1; unread <= count; unread++) {
+        const newest = message('6', `${count}, ${unread}`, { ts: ++ts });
+        await tell('onMessageNew', newest);
+        await tell('onUnread', { peerId: '6', unread, seenTs, newest });
+      }
+    };
+    const isSeen = (id: string) =>
+      timeline.locator(`[data-id="${id}"]`).evaluate(one => {
+        const { top, bottom } = one.closest('#messages')!.getBoundingClientRect();
+        const row = one.getBoundingClientRect();
+        return row.top >= top && row.bottom <= bottom;
+      });
+    const beginsAt = async (id: string) => {
+      await eventually(async () => assert.ok(await isSeen(id)));
+      assert.deepEqual(await calls(), []);
+    };
+    const readOn = async () => {
+      await timeline.hover();
+      await page.mouse.wheel(0, 20_000);
+      await isCalled('markRead 6');
+      await row('6').locator('.badge').waitFor({ state: 'detached' });
+    };
+    const leave = async () => {
+      await row('4').click();
+      await isCalled('markRead 4');
+    };
+    await row('6').click();
+    await isCalled('markRead 6');
+    await leave();
+    await say(3);
+    await row('6').click();
+    await isCalled('markRead 6');
+    assert.ok(await isSeen('3, 3'));
+
+    await leave();
+    await say(60);
+    await row('6').click();
+    await beginsAt('60, 1');
+    // Nobody is taken past what they are reading.
+    await say(1);
+    await beginsAt('60, 1');
+    await row('6').locator('.badge').waitFor();
+    await readOn();
+
+    // What has come to the open chat behind another screen was not seen either.
+    await page.click('#railToday');
+    await say(50);
+    await page.click('#railChat');
+    await beginsAt('50, 1');
+    await readOn();
+    await leave();
+  });
+
   await t.test('a chat that is opened for an old message keeps what is new below it unread', async () => {
     await page.evaluate(
       found => Object.assign(talvero, { searchMessages: async () => [found] }),

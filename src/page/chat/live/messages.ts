@@ -68,8 +68,8 @@ function unreadChanged({ peerId, ...unread }: { peerId: string } & Unread) {
   if (!chat) return;
   changeChat(peerId, waitingIn(unread));
   if (chat !== activeChat()) return;
-  // What came late is seen only once it is drawn.
-  if (unread.late) seeChat();
+  // What came late, or with many others, is seen only once it is drawn.
+  if (unread.late || unread.unread > 1) seeChat();
   else if (unread.unread || unread.changed) markSeen(chat);
 }
 

@@ -3,7 +3,9 @@
  * stays while pictures arrive, cards grow and rows are drawn.
  */
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
-import { drawnRows, rowOf, rowWith } from './blocks.ts';
+import { firstNewIn } from '../../people.ts';
+import { activeChat } from '../../state.ts';
+import { drawnRows, list, rowOf, rowWith } from './blocks.ts';
 
 /** While the end is in sight, it stays so: when a picture arrives, a card grows or the composer needs room. */
 let isAtEnd = true;
@@ -39,8 +41,7 @@ export function watchScrolling(timeline: HTMLElement, scrolled: (top: number) =>
   });
   const sizes = new ResizeObserver(() => {
     // Even a scroll to where it is already would stop a smooth one that has just begun.
-    if (isAtEnd && distanceToEnd() > 1) scrollToEnd();
-    else if (found) scrollToFound();
+    if (!catchUp() && found) scrollToFound();
   });
   for (const part of [timeline, ...timeline.children]) sizes.observe(part);
   const goOn = () => {
@@ -62,10 +63,26 @@ export function isInView(message: StoredMessage): boolean {
   return top > -4 && top < root().clientHeight;
 }
 
-/** Whether the view has come down to where a message begins. */
-export function isReached(message: StoredMessage): boolean {
-  const row = rowWith(message);
-  return isAtEnd || (!!row && belowEdge(row) < root().clientHeight);
+/** Whether the view has come down to where the last row begins. */
+export function isEndReached(): boolean {
+  const last = list().lastElementChild?.lastElementChild as HTMLElement | null | undefined;
+  return isAtEnd || !last || belowEdge(last) < root().clientHeight;
+}
+
+/** Pixels of what was read that are seen above the first new message. */
+export const READ_ABOVE = 40;
+
+/** Goes to the end with what has grown there, but not past new messages that nobody has seen. Answers whether it had to. */
+export function catchUp(): boolean {
+  const way = distanceToEnd();
+  if (!isAtEnd || way <= 1) return false;
+  const chat = activeChat();
+  const first = chat && firstNewIn(chat);
+  const row = first && rowWith(first);
+  const top = row ? belowEdge(row) : -1;
+  if (row && top >= 0 && top < way) putBack(row, READ_ABOVE);
+  else scrollToEnd();
+  return true;
 }
 
 /** Null while the end is in sight. */

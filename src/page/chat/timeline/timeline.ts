@@ -23,7 +23,7 @@ import {
 import { unfoldText } from './format.ts';
 import { BLOCK, stayAhead, takeAbove } from './history.ts';
 import { keysChanged } from './issue-keys.ts';
-import { followEnd, keepView, root, stayHere, watchScrolling } from './scroll.ts';
+import { followEnd, keepView, root, scrollToEnd, stayHere, watchScrolling } from './scroll.ts';
 import { isOutdone, isShown, unitHtml } from './units.ts';
 import './timeline.css';
 
@@ -130,7 +130,8 @@ export function showMessage(chat: ChatRecord, message: StoredMessage) {
     return redrawSoon(message);
   }
   appendRow(chat, message);
-  followEnd();
+  if (message.out) scrollToEnd();
+  else if (!chat.unread) followEnd(); // whoever has yet to read what waits there isn't led past it
   messageAppended(message);
 }
 

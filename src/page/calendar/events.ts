@@ -26,8 +26,10 @@ const short = (event: EventView): EventView => ({
 
 export function followEvents() {
   // Of a message that isn't loaded, nobody knows whether it was one.
-  messageChanged.on(({ kind }) => {
-    const isAnswer = kind === 'event-rsvp' && state.railMode === 'calendar'; // others who use this list show no answers
+  messageChanged.on(change => {
+    const { kind } = change;
+    // Only the calendar shows those of colleagues.
+    const isAnswer = kind === 'event-rsvp' && (change.out || state.railMode === 'calendar');
     if (!kind || kind === 'event' || isAnswer) void refreshEvents();
   });
   listen(API.onGroupUpdated, refreshEvents); // who has left a group isn't expected any more

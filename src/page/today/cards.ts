@@ -55,8 +55,11 @@ function agenda({ events, upcoming, now }: Overview): Html {
 function eventRow(event: EventView, now: number): Html {
   const isPast = isOver(event, now);
   const sign = isPast ? 'calendar-check' : 'calendar';
-  const { at } = event;
-  return itemRow(event, { sign, look: isPast && 'over', time: at, about: eventPlace(event), day: at });
+  const { at, answers } = event;
+  const isDeclined = answers.myStatus === 'no';
+  const look = [isPast && 'over', isDeclined && 'declined'].filter(Boolean).join(' ');
+  const about = [isDeclined && t('event.rsvpNo'), eventPlace(event)].filter(Boolean).join(' · ');
+  return itemRow(event, { sign, look, time: at, about, day: at });
 }
 
 function taskItemHtml(task: TaskView, now: number): Html {

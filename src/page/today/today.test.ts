@@ -27,7 +27,13 @@ state.chats = [
   chat('note:1', { kind: 'note', unread: 4 }),
   chat('read', { online: true }),
 ];
-const event = (title: string, time: number, chatId = 'an') => ({ title, msgId: title, chatId, at: time });
+const event = (title: string, time: number, chatId = 'an') => ({
+  title,
+  msgId: title,
+  chatId,
+  at: time,
+  answers: {},
+});
 const task = (taskId: string, deadline?: number, more = {}) => ({
   taskId,
   title: taskId,
@@ -124,4 +130,13 @@ test('an event of the personal calendar, which has no conversation, opens its da
   const title = await event.locator('.ellipsis').first().textContent();
   await event.click();
   await page.locator('#calSide .cal-event').getByText(title!).waitFor();
+});
+
+test('an event that was declined in its chat is struck out', { skip: withoutBrowser }, async t => {
+  const page = await openDemo(t);
+  await page.click('#railToday');
+  await page.locator('#todayView [data-at]:not([data-chat="self"])').first().click();
+  await page.locator('#messages [data-status="no"]').last().click();
+  await page.click('#railToday');
+  await page.locator('#todayView .declined').waitFor();
 });

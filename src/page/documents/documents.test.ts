@@ -455,6 +455,20 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.keyboard.press('Escape');
   });
 
+  await t.test('nobody reads that contents never leave, while colleagues read some', async () => {
+    for (const [isSharing, text] of [
+      [true, /dates\. Colleagues can read .* 1 shared folder; other file contents never leave/],
+      [false, /dates\. File contents never leave/],
+    ] as const) {
+      await page.evaluate(enabled => {
+        talvero.fm.share.get = async () => ({ enabled, shares: [{ enabled: true }] });
+      }, isSharing);
+      await page.click('#filesMore');
+      await page.locator('.menu-notice', { hasText: text }).waitFor();
+      await page.keyboard.press('Escape');
+    }
+  });
+
   await t.test('another folder for downloads is among them', async () => {
     for (const path of ['/old', '/new']) {
       await page.evaluate(path => {

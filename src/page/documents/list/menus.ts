@@ -6,7 +6,7 @@ import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
 import { type MenuEntry, openMenu, openPopup, type Place } from '../../ui/menu.ts';
 import { on } from '../../ui/on.ts';
-import { append, render } from '../../ui/render.ts';
+import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { done } from '../answers.ts';
 import { openCleanup } from '../cleanup/screen.ts';
@@ -44,7 +44,7 @@ export function openMoreMenu(button: HTMLElement) {
       panels.content && { icon: 'search', text: t('fm.idx.menu'), run: panels.content.openSettings },
       { icon: 'layers', text: t('fm.convert.menu'), run: openConverters },
       'line',
-      html`<div class="menu-notice" id="filesPrivacy"><b>${t('fm.menu.privacy')}</b><p>${t('fm.privacy')} ${panels.content?.privacyNote()}</p></div>`,
+      html`<div class="menu-notice"><b>${t('fm.menu.privacy')}</b><p><span id="filesPrivacy">${t('fm.privacy')}</span> ${panels.content?.privacyNote()}</p></div>`,
     ],
     button,
   );
@@ -56,7 +56,7 @@ async function tellSharing() {
   const config = await quietly(API.fm.share.get());
   const n = config?.enabled ? config.shares.filter(({ enabled }) => enabled).length : 0;
   const notice = document.getElementById('filesPrivacy');
-  if (n && notice) append(notice, html`<p>${t('fm.privacyShared', { n })}</p>`);
+  if (n && notice) render(notice, html`${t('fm.privacyShared', { n })}`);
 }
 
 libraryChanged.on(() => {

@@ -54,7 +54,7 @@ test('two colleagues', { skip: withoutBrowser || withoutNetwork }, async t => {
     await binh.press('#msgInput:focus', 'Escape');
 
     // One of them was the wrong one, and the other is left alone.
-    await choose(an, an.locator('.album-tile').first(), 'Thu hồi');
+    await choose(an, an.locator('.album-tile').first(), 'Thu hồi (1 trong 2 ảnh)');
     await an.getByText('tệp vẫn còn trên máy của: Bình').waitFor();
     await button(an, 'Đã hiểu').click();
     for (const page of [an, binh]) {

@@ -497,6 +497,11 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await page.click('#railChat');
     await beginsAt('50, 1');
     await readOn();
+    // Whoever sits there sees the newest one, however many come at once.
+    await say(40);
+    await eventually(async () => assert.ok(await isSeen('40, 40')));
+    await row('6').locator('.badge').waitFor({ state: 'detached' });
+    await calls();
     await leave();
   });
 

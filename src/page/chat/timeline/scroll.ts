@@ -3,8 +3,6 @@
  * stays while pictures arrive, cards grow and rows are drawn.
  */
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
-import { firstNewIn } from '../../people.ts';
-import { activeChat } from '../../state.ts';
 import { drawnRows, list, rowOf, rowWith } from './blocks.ts';
 
 /** While the end is in sight, it stays so: when a picture arrives, a card grows or the composer needs room. */
@@ -13,6 +11,8 @@ let lastTop = 0;
 /** The message that was searched for, and by which words. It stays in the middle until the user goes on. */
 let found: { message: StoredMessage; words?: RegExp } | null = null;
 let isOnTheWay = false;
+/** The first message that came to the end while nobody saw it. */
+let unseen: StoredMessage | null = null;
 
 /** What is read: the uppermost message in the view, and how far below the edge it begins. */
 export interface Place {
@@ -76,12 +76,11 @@ export const READ_ABOVE = 40;
 export function catchUp(): boolean {
   const way = distanceToEnd();
   if (!isAtEnd || way <= 1) return false;
-  const chat = activeChat();
-  const first = chat && firstNewIn(chat);
-  const row = first && rowWith(first);
+  found = null;
+  const row = unseen && rowWith(unseen);
   const top = row ? belowEdge(row) : -1;
   if (row && top >= 0 && top < way) putBack(row, READ_ABOVE);
-  else scrollToEnd();
+  else scrollTo(root().scrollHeight);
   return true;
 }
 
@@ -104,7 +103,13 @@ export function scrollToEnd() {
 /** The same before the next frame, for whatever has just grown there: a hundred messages may arrive at once. */
 export function followEnd() {
   found = null;
+  unseen = null;
   isAtEnd = true;
+}
+
+/** Nobody sees what has just grown at the end: the view follows it only until this message would leave. */
+export function stopAt(message: StoredMessage) {
+  if (isAtEnd) unseen ??= message;
 }
 
 /** What is seen stays where it is, whatever a change draws above or between. */

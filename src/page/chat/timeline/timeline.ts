@@ -10,6 +10,7 @@ import { messageAppended } from '../assistance.ts';
 import { keepRoom, pictureSeen, previewUrl } from '../cards/file.ts';
 import { playerMoved } from '../files/voice-player.ts';
 import { albumOf, messageById, messagesAbout, refOf, subjectMessage } from '../log.ts';
+import { areMessagesSeen } from '../reading.ts';
 import {
   drawnRows,
   list,
@@ -23,7 +24,7 @@ import {
 import { unfoldText } from './format.ts';
 import { BLOCK, stayAhead, takeAbove } from './history.ts';
 import { keysChanged } from './issue-keys.ts';
-import { followEnd, keepView, root, scrollToEnd, stayHere, watchScrolling } from './scroll.ts';
+import { followEnd, keepView, root, scrollToEnd, stayHere, stopAt, watchScrolling } from './scroll.ts';
 import { isOutdone, isShown, unitHtml } from './units.ts';
 import './timeline.css';
 
@@ -131,7 +132,10 @@ export function showMessage(chat: ChatRecord, message: StoredMessage) {
   }
   appendRow(chat, message);
   if (message.out) scrollToEnd();
-  else if (!chat.unread) followEnd(); // whoever has yet to read what waits there isn't led past it
+  else {
+    if (!chat.unread) followEnd(); // whoever has yet to read what waits there isn't led past it
+    if (!areMessagesSeen()) stopAt(message);
+  }
   messageAppended(message);
 }
 

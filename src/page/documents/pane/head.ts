@@ -72,7 +72,14 @@ const mark = (name: IconName, text: string): Html =>
 
 function facts(file: FmFile): Html {
   const { name, path, size, mtimeMs, source } = file;
-  const about = [typeLabel(file), fmtBytes(size), t('fm.meta.modified', { date: fmtDate(mtimeMs) })];
+  const about = [typeLabel(file), fmtBytes(size), t('fm.meta.modified', { date: fmtDate(mtimeMs) })].join(
+    ' · ',
+  );
+  const more = [
+    ...(source ? [origin(file, source)] : []),
+    ...tagsOf(file).map(tag => mark('tag', tag)),
+    ...collectionsOf(file).map(collection => mark('library', collection.name)),
+  ];
   return html`
     ${fileBadge(file.cat)}
     <div class="head-facts">
@@ -82,12 +89,8 @@ function facts(file: FmFile): Html {
       </div>
       <button class="head-path" data-do="copy" title="${t('fm.action.copyPath')}">
         <span class="ellipsis">${path}</span>${icon('copy', 14)}</button>
-      <div class="head-meta">
-        <span>${about.join(' · ')}</span>
-        ${source && origin(file, source)}
-        ${tagsOf(file).map(tag => mark('tag', tag))}
-        ${collectionsOf(file).map(collection => mark('library', collection.name))}
-      </div>
+      <div class="head-meta ellipsis" title="${about}">${about}</div>
+      ${more.length > 0 && html`<div class="head-more">${more}</div>`}
     </div>`;
 }
 

@@ -391,15 +391,21 @@ test("what can't be saved isn't written in for nothing", { skip: withoutBrowser 
   await edit.waitFor();
 });
 
-test('the first key leaves the document where the next click aims', { skip: withoutBrowser }, async t => {
+test('neither editing nor its first key moves the document from where the next click aims', {
+  skip: withoutBrowser,
+}, async t => {
   const { page } = await openScripted(t, prepare);
-  await page.setViewportSize({ width: 1280, height: 800 });
+  await page.setViewportSize({ width: 1240, height: 800 });
   await page.click('#railFiles');
   await page.locator('.file-row', { hasText: 'b.txt' }).click();
-  await page.click('#filesHead [data-do="edit"]');
+  const height = () => page.locator('#filesHead').evaluate(element => element.clientHeight);
   const width = () => page.locator('.head-actions').evaluate(element => element.clientWidth);
   const end = page.locator('[data-do="discard"]');
+  await page.locator('#filesHead [data-do="edit"]').waitFor();
+  const seen = await height();
+  await page.click('#filesHead [data-do="edit"]');
   await end.getByText('Done editing').waitFor();
+  assert.equal(await height(), seen);
   const before = await width();
   await page.locator('#filesBody textarea').fill('new');
   await end.getByText('Discard changes').waitFor();

@@ -56,6 +56,17 @@ test('a tone is found on whichever of two vowels a keyboard program puts it', t 
     assert.equal(ids(store.searchMessages(word)), 'marks', word);
 });
 
+test('a number is found, whichever signs part its digits', t => {
+  const { store, add } = openStore(t);
+  add(
+    { id: 'pasted', ts: 2, text: 'Tổng\t29,718,500' },
+    { id: 'typed', ts: 1, text: 'Tổng 29.718.500 đ' },
+    { text: '29:718:500' },
+  );
+  for (const sum of ['29.718.500', '29,718,500', '718.5'])
+    assert.equal(ids(store.searchMessages(sum)), 'pasted typed', sum);
+});
+
 test('Thai "ำ" is found, however a program has written it', t => {
   const { store, add } = openStore(t);
   const spellings = ['น\u0e49\u0e33ทำ', 'น\u0e4d\u0e49\u0e32ท\u0e4d\u0e32', 'น\u0e49\u0e4d\u0e32ทำ'];

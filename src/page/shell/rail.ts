@@ -8,6 +8,7 @@ import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { MODES, screenOf, setRail } from './modes.ts';
+import { clearSearch } from './sidebar.ts';
 import { toggleNight } from './theme.ts';
 import './rail.css';
 
@@ -15,7 +16,12 @@ export function setUpRail() {
   draw();
   drawWithState(draw);
   on(document.getElementById('rail')!, 'click', {
-    '[data-shows]': ({ dataset }) => setRail(dataset.shows as WindowMode),
+    '[data-shows]': ({ dataset }) => {
+      const mode = dataset.shows as WindowMode;
+      // Whoever is there already wants the whole list: what was found hides what is new.
+      if (mode === state.railMode && screenOf(mode)?.list) clearSearch();
+      return setRail(mode);
+    },
     '#railNight': toggleNight,
   });
 }

@@ -186,7 +186,10 @@ export function setUpChatList() {
   const tabs = document.getElementById('chatFilterTabs')!;
   on(tabs, 'click', {
     '[data-filter]': tab => {
-      chosen = tab.dataset.filter as Filter;
+      const filter = tab.dataset.filter as Filter;
+      // A tab narrows the names that were found. Where it has none, old messages would stand in place of its chats.
+      if (searched && (filter === chosen || !shownChats(filter, searched).length)) clearSearch();
+      chosen = filter;
       drawTabs();
       stateChanged();
     },

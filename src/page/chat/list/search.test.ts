@@ -199,6 +199,37 @@ test('Enter opens what was found first, and with a colleague everybody is back',
   await nothing.waitFor();
 });
 
+test('what was found gives way to the whole list', { skip: withoutBrowser }, async t => {
+  const { page, tell } = await openScripted(t, () => {
+    const hit = { id: 'old', peerId: '5', text: 'hợp đồng thuê', kind: 'text', ts: 1 };
+    talvero.searchMessages = async (text: string) => (text === hit.text ? [hit] : []);
+  });
+  const search = page.locator('#searchInput');
+  const hit = page.locator('#msgResults [data-hit]');
+  const rows = page.locator('#chatList [data-chat]');
+  const tab = (name: string) => page.click(`[data-filter="${name}"]`);
+  await search.fill('hợp đồng thuê');
+  await hit.click();
+  await page.locator('#chatHead', { hasText: 'Trang' }).waitFor();
+  await tell('onUnread', { peerId: '4', unread: 1 });
+  for (const press of [() => page.click('#railChat'), () => tab('all'), () => tab('unread')]) {
+    await search.fill('hợp đồng thuê');
+    await hit.waitFor();
+    await press();
+    await page.locator('#chatList [data-chat="4"] .badge').waitFor();
+    await hit.waitFor({ state: 'detached' });
+    assert.equal(await search.inputValue(), '');
+  }
+
+  // A tab still narrows the names that were found.
+  await tab('all');
+  await search.fill('tang');
+  await eventually(async () => assert.equal(await rows.count(), 3));
+  await tab('group');
+  await eventually(async () => assert.equal(await rows.count(), 2));
+  assert.equal(await search.inputValue(), 'tang');
+});
+
 test('whoever types finds the second one, too, and what was being written stays as it was', {
   skip: withoutBrowser,
 }, async t => {

@@ -155,8 +155,19 @@ async function loadNewest(chat: ChatRecord): Promise<boolean> {
  */
 export const seeChat = everyFrame(() => {
   const chat = activeChat();
-  if (!chat?.unread && !chat?.hasChanged) return;
+  if ((!chat?.unread && !chat?.hasChanged) || chat.again) return;
   catchUp();
   markSeen(chat);
   stateChanged();
+});
+
+/**
+ * A reminder rings at its hour, whoever is away from a chat that is on the screen: its mark stays until they do something
+ * here. Only in the next frame, for a click on the mark leads to the message.
+ */
+export const hearReminder = everyFrame(() => {
+  const chat = activeChat();
+  if (!chat?.again) return;
+  markSeen(chat);
+  if (!chat.again) stateChanged();
 });

@@ -17,7 +17,7 @@ import { openFirstChat, searchChats, setUpChatList } from './list/list.ts';
 import { openFirstHit, setUpSearch, updateGlobalSearch } from './list/search.ts';
 import { setUpMessageMenu } from './menus/message.ts';
 import { setUpNotebook } from './notebook.ts';
-import { rememberChat, resumeChat, seeChat } from './open.ts';
+import { hearReminder, rememberChat, resumeChat, seeChat } from './open.ts';
 import { setUpRightPanel } from './panel/panel.ts';
 import { setUpPinBar } from './pins.ts';
 import { setUpCardActions } from './timeline/actions.ts';
@@ -63,6 +63,7 @@ export function setUpChatScreen() {
   setUpMsgSearch();
   setUpRightPanel();
   setUpNotebook();
+  for (const deed of ['click', 'keydown']) document.addEventListener(deed, hearReminder);
   windowChanged.on(seeChat);
   document.getElementById('messages')!.addEventListener('scrollend', seeChat);
   // Something lay over the messages.

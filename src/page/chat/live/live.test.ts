@@ -420,8 +420,20 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     // In sight it is read at once.
     await arrive('seen', 7);
     await isCalled('markRead 5');
-    // Who sits in the chat hears a reminder of what stands there.
-    await tell('onUnread', { peerId: '5', unread: 1, seenTs: begin + 59, again: 'read 3' });
+    // Whoever has gone away from the open chat doesn't hear a reminder of what stands there.
+    const remind = () => tell('onUnread', { peerId: '5', unread: 1, seenTs: begin + 59, again: 'read 3' });
+    const mark = row('5').locator('.badge');
+    await remind();
+    await mark.waitFor();
+    await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+    await page.waitForTimeout(100);
+    assert.deepEqual([await mark.count(), await calls()], [1, []]);
+    await row('5').click();
+    await isCalled('markRead 5');
+    await eventually(async () => assert.ok(await isInView('read 3')));
+    await remind();
+    await mark.waitFor();
+    await page.keyboard.press('Shift');
     await isCalled('markRead 5');
 
     // Whoever is led to what came late has yet to come to what is new below.

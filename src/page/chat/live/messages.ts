@@ -67,7 +67,7 @@ function unreadChanged({ peerId, ...unread }: { peerId: string } & Unread) {
   const chat = findChat(peerId);
   if (!chat) return;
   changeChat(peerId, waitingIn(unread));
-  if (chat !== activeChat()) return;
+  if (chat !== activeChat() || chat.again) return;
   // What came late, or with many others, is seen only once it is drawn.
   if (unread.late || unread.unread > 1) seeChat();
   else if (unread.unread || unread.changed) markSeen(chat);

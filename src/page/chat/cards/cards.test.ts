@@ -182,8 +182,8 @@ for (const [shown, act, { out = false, peerId = 'g', from, ...state }] of [
   ['2.0 KB · ✓ received', 'open', { ...sent, remoteDone: true, fetchedBy: ['An', 'Bình'] }],
   ['2.0 KB', 'open', { ...sent, remoteDone: true }], // an older version didn't note who has it
   ['2.0 KB · click to download', 'accept', {}],
-  ['2.0 KB · waits for sender to be online', 'accept', { from: 'Bình' }],
-  ['2.0 KB · waits for sender to be online', 'accept', { peerId: 'Bình', fstate: 'failed' }],
+  ['2.0 KB · sender is offline', 'accept', { from: 'Bình' }],
+  ['2.0 KB · sender is offline', 'accept', { peerId: 'Bình', fstate: 'failed' }],
   ['1.0 KB / 2.0 KB · 50%', undefined, { fstate: 'downloading', received: 1024 }],
   ['2.0 KB · error — click to retry', 'accept', { fstate: 'failed' }],
   ['2.0 KB · downloaded', 'open', { fstate: 'done' }],
@@ -200,9 +200,9 @@ for (const [shown, act, { out = false, peerId = 'g', from, ...state }] of [
 test('a photo or a voice message that did not come by itself waits for a computer that is on', () => {
   for (const [kind, from, title] of [
     ['image', 'An', 'Download photo (2.0 KB)'],
-    ['image', 'Bình', 'waits for sender to be online'],
+    ['image', 'Bình', 'sender is offline'],
     ['voice', 'An', 'Download the voice message'],
-    ['voice', 'Bình', 'waits for sender to be online'],
+    ['voice', 'Bình', 'sender is offline'],
   ] as const)
     assert.ok(drawn([message({ from, kind, file })]).includes(`title="${title}"`), `${kind} of ${from}`);
 });

@@ -42,7 +42,7 @@ const isSenderAway = ({ from, peerId }: StoredMessage) => findChat(from ?? peerI
 function stageOf(message: StoredMessage, file: StoredFile): Stage {
   const { out, peerId } = message;
   const size = fmtBytes(file.size);
-  const toFetch = (text: TextKey) => `${size} · ${t(isSenderAway(message) ? 'file.waitsForSender' : text)}`;
+  const toFetch = (text: TextKey) => `${size} · ${t(isSenderAway(message) ? 'file.senderAway' : text)}`;
   switch (file.fstate) {
     case 'offered':
       return { icon: 'download', act: 'accept', text: toFetch('file.clickToDownload') };
@@ -138,7 +138,7 @@ const waitingHtml = (message: Message<'image'>, file: StoredFile): Html =>
 /** For what isn't here, though it comes by itself as a rule. */
 export function fetchButton(message: Message<'image' | 'voice'>, look: string, text: string): Html {
   const [sign, label]: [IconName, string] = isSenderAway(message)
-    ? ['clock', t('file.waitsForSender')]
+    ? ['clock', t('file.senderAway')]
     : message.file?.fstate === 'failed'
       ? ['rotate-cw', t('file.retryDownload')]
       : ['download', text];

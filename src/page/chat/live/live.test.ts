@@ -350,7 +350,7 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     const peer = { deviceId: '4', name: 'Đạt', ip: '10.0.0.4', chatPort: 1, lastSeen: 1 };
     for (const [online, text] of [
       [true, 'click to download'],
-      [false, 'waits for sender'],
+      [false, 'sender is offline'],
       [true, 'click to download'],
     ] as const) {
       await tell('onPeerUpdated', { ...peer, online });

@@ -66,7 +66,7 @@ export function fileCardHtml(message: Message<'file'>, meta: Html): Html {
   if (!file) return html`<div class="msg-text">${t('file.defaultName')}${meta}</div>`;
   const stage = stageOf(message, file);
   const name = file.name || t('file.defaultName');
-  const facts = html`<span class="slip-icon">${icon(stage.icon)}</span><span class="file-facts"><b>${fileNameHtml(name)}</b><span class="file-sub ellipsis" title="${stage.text}">${stage.text}</span></span>`;
+  const facts = html`<span class="slip-icon">${icon(stage.icon)}</span><span class="file-facts"><b>${fileNameHtml(name)}</b><span class="file-sub" title="${stage.text}">${stage.text}</span></span>`;
   return html`<div class="file-card" ${isDocument(message) && html`draggable="true"`}>${
     stage.act
       ? html`<button class="file-main file-act" data-act="${stage.act}">${facts}</button>`

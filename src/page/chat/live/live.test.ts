@@ -358,6 +358,21 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     }
   });
 
+  await t.test('a file of a group names who has yet to fetch it', async () => {
+    await row('3').click();
+    const file = { fileId: 'f', name: 'a.docx', size: 9999, mime: '', fstate: 'done', received: 9999 };
+    const fetched = { ...file, remoteDone: true, fetchedBy: ['2', '5', '7'] };
+    await tell('onMessageNew', message('3', 'plan', { kind: 'file', text: '', out: true, file: fetched }));
+    const told = timeline.locator('[data-id="plan"] .file-sub', { hasText: 'not yet downloaded by' });
+    assert.deepEqual(
+      await told.evaluate(one => [one.scrollWidth - one.clientWidth, one.scrollHeight - one.clientHeight]),
+      [0, 0],
+      'the name is not cut off',
+    );
+    await row('4').click();
+    await calls();
+  });
+
   await t.test('what comes late stands at its place by time, and what is seen stays in place', async () => {
     const times = [10, 20, 30].map(minutes => Date.now() + minutes * 60_000);
     for (const [i, ts] of times.entries()) await tell('onMessageNew', message('4', `in time ${i}`, { ts }));

@@ -9,7 +9,7 @@ import { hub } from './hub.ts';
 import type { HubTask } from './hub-task.ts';
 import { setUpLanes } from './lanes.ts';
 import { taskCard } from './rows.ts';
-import { chatTaskOf, LANES, type Lane, shown } from './shown.ts';
+import { chatTaskOf, freePlaces, LANES, type Lane, shown } from './shown.ts';
 
 const HEADS: Record<Lane, { sign: IconName; text: string }> = {
   open: { sign: 'circle-dashed', text: t('taskhub.open') },
@@ -33,6 +33,7 @@ export function setUpBoard() {
   setUpLanes(board, 'text/task-id', (taskId, { dataset }) => {
     const task = chatTaskOf(taskId);
     const status = dataset.lane as Lane;
+    freePlaces();
     if (task && status !== task.status) void updateTaskFromHub(task, { status });
   });
 }

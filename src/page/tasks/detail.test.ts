@@ -273,6 +273,35 @@ test('Enter after a click has ended a task looks at it, and opens it for nobody 
   assert.equal(await row.locator('.check').getAttribute('aria-checked'), 'true');
 });
 
+test('a task that was ticked stays under the pointer, so that a second press means it again', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page } = await openScripted(t);
+  await page.click('#railTasks');
+  for (const [mode, look] of [
+    ['list', 'task-row'],
+    ['board', 'task-card'],
+  ]) {
+    await page.click(`[data-mode="${mode}"]`);
+    const open = page.locator(`.${look}:not(.done):has(button)`).first();
+    const task = `.${look}[data-key="${await open.getAttribute('data-key')}"]`;
+    const isDone = (value: boolean) => page.locator(`${task} [aria-checked="${value}"]`).waitFor();
+    const place = () =>
+      page.evaluate(task => document.querySelector(task)?.getBoundingClientRect().top, task);
+    const before = await place();
+    await page.click(`${task} .check`);
+    await isDone(true);
+    for (const value of [false, true]) {
+      await page.mouse.down();
+      await page.mouse.up();
+      await isDone(value);
+    }
+    assert.equal(await place(), before, mode);
+    await page.hover('#taskHubSearch');
+    await eventually(async () => assert.notEqual(await place(), before, mode));
+  }
+});
+
 test('Home and End take the chosen task along', { skip: withoutBrowser }, async t => {
   const { page } = await openScripted(t);
   await page.click('#railTasks');

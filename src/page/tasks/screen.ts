@@ -37,7 +37,7 @@ import { isJiraOn, jiraChanged } from './jira/jira.ts';
 import { drawJiraPage, seekIssue, setUpJiraPages } from './jira/pages.ts';
 import { projectName } from './jira/project-list.ts';
 import { drawList, reveal, setUpList } from './list.ts';
-import { arrangeTasks, chatTaskOf, chosenView, shown } from './shown.ts';
+import { arrangeTasks, chatTaskOf, chosenView, freePlaces, keepPlace, shown } from './shown.ts';
 import { drawSidebar, setUpSidebar } from './sidebar.ts';
 import './screen.css';
 
@@ -89,6 +89,10 @@ export function setUpScreen() {
       pressTask(taskId, event);
     },
   });
+  // A finger leaves everything after each press: only what it touches next tells whether it is still there.
+  document.addEventListener('pointerover', ({ target }) => {
+    if (!shownList()?.contains(target as Node)) freePlaces();
+  });
   const draw = everyFrame(() => {
     // Who writes about a task that a colleague has just taken back goes on typing: in the list, each letter is a key.
     const wasWriting = isWriting();
@@ -127,7 +131,9 @@ function pressTask(taskId: string, { ctrlKey, metaKey, shiftKey }: MouseEvent | 
 function pressCheck(taskId: string, isRange: boolean) {
   if (isChoosing()) return toggleBulk(taskId, isRange);
   const task = chatTaskOf(taskId);
-  if (task) void toggleDone(task);
+  if (!task) return;
+  keepPlace(task);
+  void toggleDone(task);
 }
 
 const openSortMenu = (button: HTMLElement) =>

@@ -1,7 +1,7 @@
 /** What the hub shows now. It is worked out once for each drawing. */
 import type { TaskStatus } from '../../shared/messages/kinds.ts';
 import { allTasksCache, tasksChanged } from './all-tasks.ts';
-import { hub } from './hub.ts';
+import { hub, hubChanged } from './hub.ts';
 import { type ChatTask, type HubTask, hubTasks, isJiraTask, jiraAsTask, jiraKeyOf } from './hub-task.ts';
 import { jiraIssueOf } from './jira/details.ts';
 import { jiraIssues } from './jira/issues.ts';
@@ -34,12 +34,31 @@ export const shown = {
   tasks: [] as HubTask[],
 };
 
-/** The view that this was worked out for; nothing once the tasks or the time have changed. */
+/** The view that this was worked out for. */
 let arrangedFor = '';
+/** The tasks or the time have changed since. */
+let isOld = true;
 let issues = jiraIssues();
 tasksChanged.on(() => {
-  arrangedFor = '';
+  isOld = true;
 });
+
+/**
+ * Tasks that the pointer has ended or reopened, as they were before. They keep the places that they had then, or the next
+ * press would fall on another task.
+ */
+const ticked = new Map<string, HubTask>();
+
+export function keepPlace(task: HubTask) {
+  if (!ticked.has(task.taskId)) ticked.set(task.taskId, task);
+}
+
+export function freePlaces() {
+  if (!ticked.size) return;
+  ticked.clear();
+  isOld = true;
+  hubChanged();
+}
 
 /** Changes with what the user wants to see, and not with the tasks. */
 export function chosenView(): string {
@@ -50,8 +69,10 @@ export function chosenView(): string {
 function arrange() {
   const { mode, project } = hub;
   const view = chosenView();
-  if (view === arrangedFor && issues === jiraIssues()) return;
+  if (view === arrangedFor && !isOld && issues === jiraIssues()) return;
+  if (view !== arrangedFor) ticked.clear();
   arrangedFor = view;
+  isOld = false;
   issues = jiraIssues();
   const times = timesAt(Date.now());
   shown.all = hubTasks(issues);
@@ -61,11 +82,13 @@ function arrange() {
   const looked = { ...hub, project: shown.project };
   shown.counts = taskHubCounts(shown.all, looked, times);
   shown.chats = chatTaskGroups(shown.all);
-  const found = tasksForHub(shown.all, looked, times);
-  shown.parts =
+  const now = new Map(shown.all.map(task => [ticked.get(task.taskId) ?? task, task]));
+  const found = tasksForHub([...now.keys()], looked, times);
+  const parts: typeof shown.parts =
     mode === 'list'
       ? bucketsOf(found, looked, times)
       : LANES.map(lane => [lane, found.filter(({ status }) => status === lane)]);
+  shown.parts = parts.map(([part, tasks]) => [part, tasks.map(task => now.get(task)!)]);
   shown.tasks = shown.parts.flatMap(([, tasks]) => tasks);
 }
 

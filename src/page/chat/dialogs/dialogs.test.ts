@@ -221,6 +221,17 @@ test('whoever makes an event is reminded of it, at its beginning when that is ne
   await eventually(async () => assert.deepEqual(await reminded(), [later - 15 * 60_000, soon]));
 });
 
+test('whoever makes an event by Enter in its name is told the time that was proposed', {
+  skip: withoutBrowser,
+}, async t => {
+  const page = await openDemo(t, ['chat/dialogs/event.ts']);
+  const at = new Date(2040, 2, 9, 9).getTime();
+  await page.evaluate(at => ui.openEventModal({ at, pickChat: true }), at);
+  await page.keyboard.type('Thợ nước đến 8h');
+  await page.keyboard.press('Enter');
+  await toast(page, 'Đã tạo sự kiện: Thứ Sáu, 09/03/2040 09:00');
+});
+
 test('a time that nobody can read is told of, unless the dialog was cancelled', {
   skip: withoutBrowser,
 }, async t => {

@@ -8,6 +8,7 @@ import { addDays, atTime, momentOf, momentText, nextFullHour } from '../../ui/mo
 import { enterText, lastMoment, momentField } from '../../ui/moment-field.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
 import { typed } from '../../ui/typed.ts';
 import { remindOfEvent } from '../event-answers.ts';
 import { sortedChats } from '../list/order.ts';
@@ -112,6 +113,8 @@ export function openEventModal(prefill: EventPrefill = {}) {
     if (!(await showSent(asked))) return false;
     const made = await asked;
     if (made?.kind === 'event') void remindOfEvent({ ...made.event, chatId, msgId: made.id });
+    // Enter in the name takes the time that was proposed, which nobody may have looked at.
+    appToast(t('event.created', { time: momentText(time) }));
     prefill.created?.(time, chatId);
     return true;
   }

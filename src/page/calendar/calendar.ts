@@ -5,7 +5,7 @@ import { API, messageChanged, state, stateChanged } from '../state.ts';
 import { type Html, html } from '../ui/html.ts';
 import { everyFrame } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
-import { passFocusOn } from '../ui/rows.ts';
+import { passFocusOn, watchAim } from '../ui/rows.ts';
 import { typed } from '../ui/typed.ts';
 import { openDay } from './actions.ts';
 import { calRefreshActivity } from './activity.ts';
@@ -30,7 +30,7 @@ export function setUpCalendar() {
       <div id="calMain"><div id="calBody"></div><aside id="calSide"></aside></div>`,
   );
   bindCalMain(region);
-  followEvents();
+  followEvents(watchAim(region, refreshEvents));
   listen(API.onOpenDay, openDay);
   const redraw = everyFrame(renderCalendarView);
   stateChanged.on(redraw);

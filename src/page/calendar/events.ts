@@ -24,13 +24,15 @@ const short = (event: EventView): EventView => ({
   place: cardText(event.place),
 });
 
-export function followEvents() {
-  // Of a message that isn't loaded, nobody knows whether it was one.
+/** What colleagues do waits while the pointer aims at an event. */
+export function followEvents(isAimedAt: () => boolean) {
   messageChanged.on(change => {
     const { kind } = change;
-    // Only the calendar shows those of colleagues.
-    const isAnswer = kind === 'event-rsvp' && (change.out || state.railMode === 'calendar');
-    if (!kind || kind === 'event' || isAnswer) void refreshEvents();
+    if (!kind) return void refreshEvents(); // it isn't loaded, and nobody knows whether it was one
+    if (kind !== 'event' && kind !== 'event-rsvp') return;
+    // Only the calendar shows the answers of colleagues.
+    const isSeen = kind === 'event' || state.railMode === 'calendar';
+    if (change.out || (isSeen && !isAimedAt())) void refreshEvents();
   });
   listen(API.onGroupUpdated, refreshEvents); // who has left a group isn't expected any more
   void refreshEvents();

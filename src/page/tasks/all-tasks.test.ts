@@ -20,7 +20,7 @@ test('of thousands of tasks only those are read again that have changed', async 
     },
   });
   const listed = () => allTasks.allTasksCache.map(({ taskId, deadline }) => `${taskId}${deadline}`).join(' ');
-  allTasks.followTasks();
+  allTasks.followTasks(() => false);
   await allTasks.tasksRead();
 
   tasks = [

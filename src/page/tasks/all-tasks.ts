@@ -34,20 +34,17 @@ function refreshTasks() {
   return tasksRead();
 }
 
-function taskChanged(taskId: string) {
-  changed?.add(taskId);
-  void tasksRead();
-}
-
 /** A colleague's computer may name a deadline that no calendar has. */
 const withDay = (task: TaskView): TaskView =>
   task.deadline && Number.isNaN(new Date(task.deadline).getTime()) ? { ...task, deadline: undefined } : task;
 
-export function followTasks() {
+/** What colleagues do waits while the pointer aims at a task. */
+export function followTasks(isAimedAt: () => boolean) {
   messageChanged.on(message => {
-    if (message.kind === 'task') taskChanged(message.task.taskId);
-    else if (message.kind === 'task-update') taskChanged(message.taskUpdate.taskId);
-    else if (!message.kind) void refreshTasks(); // it isn't loaded, and nobody knows whether it was one
+    if (!message.kind) return void refreshTasks(); // it isn't loaded, and nobody knows whether it was one
+    if (message.kind !== 'task' && message.kind !== 'task-update') return;
+    changed?.add((message.kind === 'task' ? message.task : message.taskUpdate).taskId);
+    if (message.out || !isAimedAt()) void tasksRead();
   });
   listen(API.onGroupUpdated, refreshTasks); // its tasks go with a group that was left
   void refreshTasks();

@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { openScripted } from '../../../test/kit/demo.ts';
+import type { Locator } from 'playwright-core';
+import { beUnhurried, openScripted } from '../../../test/kit/demo.ts';
 import { eventually } from '../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../test/kit/page.ts';
 import { toast } from '../../../test/kit/toasts.ts';
 
 declare const talvero: any;
+declare const letTimePass: () => void;
 declare const sent: string[];
 declare const tell: (stream: string, payload: unknown) => void;
 
@@ -300,6 +302,33 @@ test('a task that was ticked stays under the pointer, so that a second press mea
     await page.hover('#taskHubSearch');
     await eventually(async () => assert.notEqual(await place(), before, mode));
   }
+});
+
+test('what a colleague does moves no task and no event away from under the pointer', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page } = await openScripted(t, beUnhurried);
+  const staysUntilAtRest = async (news: Locator) => {
+    await page.waitForTimeout(300); // without a pointer there it would be seen by now
+    assert.equal(await news.count(), 0);
+    await page.evaluate(() => letTimePass());
+    await news.first().waitFor();
+  };
+  await page.click('#railTasks');
+  await page.locator('.task-row').first().hover();
+  await page.evaluate(async () => {
+    const task = await talvero.createTask('4', { title: 'Việc mới', deadline: 1 });
+    tell('onMessageNew', { ...task, out: false });
+  });
+  await staysUntilAtRest(page.locator('.task-row', { hasText: 'Việc mới' }));
+
+  await page.click('#railCalendar');
+  await page.hover('#calSide');
+  await page.evaluate(async () => {
+    const event = await talvero.createEvent('4', { title: 'Họp mới', at: new Date().setHours(0, 0) });
+    tell('onMessageNew', { ...event, out: false });
+  });
+  await staysUntilAtRest(page.locator('.cal-event', { hasText: 'Họp mới' }));
 });
 
 test('Home and End take the chosen task along', { skip: withoutBrowser }, async t => {

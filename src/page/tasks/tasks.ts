@@ -5,7 +5,8 @@ import { listen } from '../shell/events.ts';
 import { addScreen, type Badge } from '../shell/modes.ts';
 import { API, quietly, state } from '../state.ts';
 import { on } from '../ui/on.ts';
-import { followTasks, tasksChanged } from './all-tasks.ts';
+import { watchAim } from '../ui/rows.ts';
+import { followTasks, tasksChanged, tasksRead } from './all-tasks.ts';
 import { setUpDrafts } from './drafts.ts';
 import { type Field, isTyped } from './fields.ts';
 import { hubChanged } from './hub.ts';
@@ -32,7 +33,7 @@ export function setUpTasks() {
   listen(API.onWindowShown, isShown => isShown || hide()); // closed for the day, while the program goes on
   addEventListener('blur', () => tellUnsent(isUnsent()));
   addEventListener('focus', () => tellUnsent(false));
-  followTasks();
+  followTasks(watchAim(document.getElementById('tasksView')!, tasksRead));
   // The back end reads the list every few minutes. When it grows old all the same, the user is told why.
   tasksChanged.on(() => {
     if (state.railMode === 'tasks' && !ownIssues.error) void loadOldIssues(MISSED_MS);

@@ -591,3 +591,31 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await toast(page, 'Moved 600 files');
   });
 });
+
+test('a document that was changed and sent stands before its copy', { skip: withoutBrowser }, async t => {
+  const { page } = await openScripted(t, prepare);
+  await page.click('#railFiles');
+  const [first, second] = [0, 1].map(nth => page.locator('.file-row').nth(nth));
+  await page.locator('.file-row', { hasText: 'Sheet 3.csv' }).click();
+  await page.locator('#filesHead h2', { hasText: 'Sheet 3.csv' }).waitFor();
+  await page.mouse.move(900, 500);
+  await page.evaluate(() => {
+    const facts = { name: 'Sheet 3.csv', ext: 'csv', cat: 'sheet', rootId: 'r', size: 10 };
+    const own = { id: 'f3', path: '/d/Sheet 3.csv', dir: '/d', mtimeMs: 2e12, ...facts };
+    const source = { peerId: '', chatId: 'g', chatName: 'Mai', ts: 1, direction: 'out', msgId: 'm' };
+    const copy = { ...own, id: 'copy', path: '/c/Sheet 3.csv', dir: '/c', mtimeMs: 2e12 - 1, source };
+    talvero.fm.stat = async () => ({ ok: true, size: 10, mtimeMs: 2e12 });
+    talvero.sendFiles = async (_: string, paths: string[]) => {
+      tellChange({ upserted: [copy], removed: [] });
+      return paths.map(() => null);
+    };
+    tellChange({ upserted: [own], removed: [] });
+  });
+  await page.locator('.file-row', { hasText: 'Sheet 3.csv' }).getByText('10 B').waitFor();
+  assert.match(await first!.innerText(), /Sheet 0/, 'it keeps its place while it is worked on');
+  await page.click('#filesHead [data-do="send"]');
+  await page.locator('.chat-choice').first().click();
+  await page.locator('.dialog-actions button').last().click();
+  await second!.getByText('Sent to Mai').waitFor();
+  assert.match(await first!.innerText(), /Sheet 3\.csv\s+d ·/);
+});

@@ -9,6 +9,7 @@ import { fmtCount } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
 import { appToast, toastWhile } from '../ui/toast.ts';
 import { namedApart } from './facts.ts';
+import { letSentMove } from './list/arrange.ts';
 import { selected, selectionChanged } from './listing.ts';
 import { saveBefore } from './pane/pane.ts';
 
@@ -49,6 +50,7 @@ export async function sendToChat(chat: ChatRecord, files: readonly FmFile[]) {
 
 /** The back end leaves out what is empty or gone, and the user hears of it. */
 async function send(chatIds: readonly string[], files: readonly FmFile[]) {
+  letSentMove();
   const paths = files.map(({ path }) => path);
   const count = await toastWhile(t('composer.preparing'), sendEach(chatIds, paths));
   if (!count) return appToast(t('fm.drag.sendFail'));

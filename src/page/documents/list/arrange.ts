@@ -104,6 +104,12 @@ const arrange = createReload(async () => {
   await eachInSteps(entries.values(), entry => isAsked || entry.text);
 });
 
+/** Whoever sends a document is done with it: it goes to its place, where its copy in the chat's folder will follow it. */
+export function letSentMove() {
+  staying = [];
+  mayMove();
+}
+
 async function layOutFound() {
   const { shown, counts } = await find(order, listing, { ...marks, used });
   const files = shown.map(({ file }) => file);

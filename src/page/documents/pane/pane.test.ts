@@ -378,6 +378,52 @@ test('whoever edits an old document again comes to the copy with their changes',
   await page.locator('#filesHead h2', { hasText: 'Đơn (converted) (2).docx' }).waitFor();
 });
 
+test('whoever edits what was sent is asked whether they mean their own document', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page } = await openScripted(t, prepare);
+  await page.evaluate(() => {
+    const places: [dir: string, name: string, mtimeMs: number, direction?: string][] = [
+      ['/d/Talvero/Đạt', 'Kho (1).txt', 1e12 - 1, 'out'],
+      ['/d/Talvero/Đạt', 'Kho.txt', 3e12, 'in'],
+      ['/d/Talvero/Đạt', 'Giá.txt', 1e12, 'out'],
+      ['/d/Talvero/Notes', 'Kho.txt', 1e12 - 1],
+      ['/d/2026', 'Kho.txt', 2e12],
+      ['/d/2027', 'Kho.txt', 1e12],
+    ];
+    const files = places.map(([dir, name, mtimeMs, direction]) => {
+      const facts = { name, dir, mtimeMs, ext: 'txt', cat: 'text', rootId: 'r', size: 1 };
+      const source = direction && { chatId: '4', chatName: 'Đạt', msgId: 'm', peerId: '4', direction };
+      return { id: `${dir}/${name}`, path: `${dir}/${name}`, ...facts, ...(source && { source }) };
+    });
+    talvero.fm.scan = async () => ({ files, scannedAt: 1, truncated: false });
+    talvero.fm.readText = async (path: string) => ({ ok: true, text: path, mtimeMs: 1 });
+  });
+  const question = page.locator('.dialog', { hasText: 'This is the copy that was sent' });
+  const field = page.locator('#filesBody textarea');
+  const edit = async (path: string) => {
+    await page.locator(`.file-row[data-key="${path}"]`).click();
+    await page.locator('#filesHead .head-path', { hasText: path }).waitFor();
+    await page.click('#filesHead [data-do="edit"]');
+  };
+  await page.click('#railFiles');
+  for (const path of ['/d/Talvero/Đạt/Kho.txt', '/d/Talvero/Đạt/Giá.txt']) {
+    await edit(path);
+    await field.waitFor();
+    assert.equal(await question.count(), 0, 'it is the only one, or somebody else’s');
+  }
+  for (const [answer, path] of [
+    ['Edit my own file', '/d/2027/Kho.txt'],
+    ['Edit the sent copy', '/d/Talvero/Đạt/Kho (1).txt'],
+  ] as const) {
+    await edit('/d/Talvero/Đạt/Kho (1).txt');
+    await question.getByText('Your own file: Kho.txt · 2027').waitFor();
+    await question.getByRole('button', { name: answer }).click();
+    await field.waitFor();
+    assert.equal(await field.inputValue(), path);
+  }
+});
+
 test("what can't be saved isn't written in for nothing", { skip: withoutBrowser }, async t => {
   const { page } = await openScripted(t, prepare);
   await page.evaluate(() => {

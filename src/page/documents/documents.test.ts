@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openScripted } from '../../../test/kit/demo.ts';
+import { eventually } from '../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../test/kit/page.ts';
 import { toast } from '../../../test/kit/toasts.ts';
 import type { FmFile } from '../../shared/bridge/library.ts';
@@ -184,6 +185,23 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.locator('.files-chosen', { hasText: /^1 selected/ }).waitFor();
     await page.click('#filesChooseNone');
     await sortBy('date');
+  });
+
+  await t.test('whoever adds a document to the one they have just clicked has chosen both', async () => {
+    const row = (name: string) => page.locator('.file-row', { hasText: name });
+    const chosen = page.locator('.file-row[aria-selected="true"]');
+    const color = (name: string) => row(name).evaluate(element => getComputedStyle(element).backgroundColor);
+    await row('Sheet 5.csv').click();
+    await row('Sheet 6.csv').click({ modifiers: ['Control'] });
+    await row('Sheet 7.csv').click({ modifiers: ['Control'] });
+    await eventually(async () => assert.equal(await chosen.count(), 3));
+    // The open one doesn't look chosen when it isn't.
+    await row('Sheet 5.csv').locator('.check').click();
+    await page.mouse.move(0, 0);
+    await eventually(async () => assert.equal(await color('Sheet 5.csv'), await color('Sheet 8.csv')));
+    assert.notEqual(await color('Sheet 6.csv'), await color('Sheet 8.csv'));
+    await page.click('#filesChooseNone');
+    await row('Sheet 2.csv').click();
   });
 
   await t.test('the bin and the menu are for the same documents, all of them in sight', async () => {

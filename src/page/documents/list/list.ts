@@ -142,9 +142,18 @@ function press(row: HTMLElement, event: MouseEvent) {
   if (index < 0) return;
   setCursor(index);
   const isCheck = event.target instanceof Element && event.target.matches('.check');
-  if (isCheck || event.ctrlKey || event.metaKey || event.shiftKey) return choose(index, event.shiftKey);
+  const isAdding = event.ctrlKey || event.metaKey;
+  if (isAdding && !isCheck && !event.shiftKey) takeOpen(index);
+  if (isCheck || isAdding || event.shiftKey) return choose(index, event.shiftKey);
   at.anchor = index;
   void open();
+}
+
+/** Who adds a document to the one that they have just clicked means both, as in every file manager. */
+function takeOpen(next: number) {
+  const files = filesNow();
+  const open = files.find(({ id }) => id === opened.file?.id);
+  if (open && open !== files[next] && !selectedFiles().length) selected.add(open.id);
 }
 
 /** The last press took a tick away: the others are meant now, and not the one that was left out. */

@@ -4,6 +4,7 @@ import { on } from '../ui/on.ts';
 import { append } from '../ui/render.ts';
 import { ringAround } from '../ui/ring.ts';
 import { t } from '../ui/texts.ts';
+import { appToast } from '../ui/toast.ts';
 import { isWritten } from '../ui/typed.ts';
 import type { BannerAction, BannerKind, FormatCtx } from './contract.ts';
 
@@ -132,6 +133,7 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
       if (!question) return;
       question.focus();
       ringAround(question, 'inset'); // after a click the focus isn't seen
+      appToast(t('fm.edit.answerFirst'));
     },
     /** Settles as soon as a question is open. */
     asked: () => new Promise<void>(tell => void (questions.size ? tell() : waiting.add(tell))),

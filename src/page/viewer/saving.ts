@@ -21,7 +21,11 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
   function save(): Promise<boolean> {
     if (saving && frame.isWriting) return saving.then(done => (done && frame.hasEdits() ? save() : done));
     if (saving !== null) banners.reachQuestion();
-    saving ??= saveNow().finally(() => {
+    return saving ?? begin(saveNow);
+  }
+
+  function begin(work: () => Promise<boolean>): Promise<boolean> {
+    saving = work().finally(() => {
       saving = null;
     });
     return saving;
@@ -208,13 +212,15 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
         if (frame.root.checkVisibility()) appToast(t('fm.edit.externalChanged'));
         return;
       }
-      const answer = await askConflict();
-      if (!isCurrent()) return;
-      if (answer === 'reload') await load();
-      if (answer === 'overwrite') {
+      // Only its answer lets anything be saved, so whoever saves meanwhile is led to this question, and to no other one.
+      await begin(async () => {
+        const answer = await askConflict();
+        if (!isCurrent()) return false;
+        if (answer === 'reload') await load();
+        if (answer !== 'overwrite') return false;
         frame.mtimeMs = found.mtimeMs;
-        await save();
-      }
+        return saveNow();
+      });
     } catch (error) {
       console.warn('[FileViewer] stat', error);
     } finally {

@@ -129,6 +129,30 @@ test('edits are written, and never over what others wrote without asking', skip,
   assert.equal(await page.evaluate(() => handle.isDirty()), true);
 });
 
+test(
+  "whoever saves after somebody else's change is led to that question, and to no other one",
+  skip,
+  async t => {
+    const { page, put, show } = await openViewer(t);
+    await put('Đơn.docx', Buffer.from(await docx(p('cũ'))));
+    await show('Đơn.docx');
+    await page.evaluate(() => handle.setEditing(true));
+    await page.locator('.fv-dx-t').fill('mới');
+    await page.evaluate(() => {
+      touch('Đơn.docx', 'của họ');
+      void handle.checkChanged();
+    });
+    const question = page.getByRole('alertdialog');
+    await question.getByText('Reload or overwrite?').waitFor();
+    await page.locator('.fv-dx-t').press('Control+s');
+    await page.locator('.toast', { hasText: 'answer the question' }).last().waitFor();
+    assert.equal(await question.count(), 1);
+    await question.getByRole('button', { name: 'Overwrite' }).click();
+    await question.getByRole('button', { name: 'Save anyway' }).click();
+    await saved(page);
+  },
+);
+
 test('what is typed during a save is written as soon as that is asked for', skip, async t => {
   const { page, put, show, read } = await openViewer(t);
   await put('a.txt', '');

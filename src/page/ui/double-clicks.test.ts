@@ -128,6 +128,21 @@ test('a double click does what one click does', { skip: withoutBrowser }, async 
     assert.deepEqual(await pressedAgain, ['create', false]);
   });
 
+  await t.test('on Enter, which would send the half sentence of a chat that it has opened', async () => {
+    await page.click('#railChat');
+    const [chat, other] = [0, 1].map(i => page.locator('#chatList [data-chat]').nth(i));
+    await other!.click();
+    await page.fill('#msgInput', 'khoá này hỏng hẳn, phải');
+    const name = await other!.locator('.chat-name').textContent();
+    await chat!.click();
+    await page.fill('#searchInput', name!.trim());
+    await page.keyboard.press('Enter');
+    await page.keyboard.press('Enter');
+    await page.waitForTimeout(100);
+    assert.equal(await page.inputValue('#msgInput'), 'khoá này hỏng hẳn, phải');
+    await page.click('#railCalendar');
+  });
+
   await t.test('but each press is a step where there are steps', async () => {
     const title = page.locator('#calBar h1');
     const before = await title.textContent();

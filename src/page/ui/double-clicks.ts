@@ -40,18 +40,26 @@ export function setUpDoubleClicks() {
 
 const SAME_PRESS_MS = 600;
 
-/** Enter is pressed twice, too: when the first one has ended a dialog, the second would open it anew. */
+/**
+ * Enter is pressed twice, too: when the first one has ended a dialog, the second would open it anew, and when it has led into a
+ * message field, send the half sentence that was left there.
+ */
 function setUpDoubleEnter() {
+  let first: Element | null = null;
   let layer: Element | null = null;
-  let pressedAt = 0;
+  let pressedAt = Number.NEGATIVE_INFINITY;
   addEventListener(
     'keydown',
     event => {
       const target = event.target as Element;
+      const isSamePress = event.timeStamp - pressedAt < SAME_PRESS_MS;
+      pressedAt = Number.NEGATIVE_INFINITY;
       if (event.key !== 'Enter' || event.isComposing) return;
-      const isBack = !!layer && !layer.isConnected && openers.get(layer) === target;
       // In a field it sends what was written there since.
-      if (isBack && controlAt(target) && event.timeStamp - pressedAt < SAME_PRESS_MS) return ignore(event);
+      const isBack = !!layer && !layer.isConnected && openers.get(layer) === target && !!controlAt(target);
+      const isLed = target !== first && target.matches('textarea');
+      if (isSamePress && (isBack || isLed)) return ignore(event);
+      first = target;
       layer = target.closest('.veil');
       pressedAt = event.timeStamp;
     },

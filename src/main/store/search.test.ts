@@ -63,8 +63,12 @@ test('a number is found, whichever signs part its digits', t => {
     { id: 'typed', ts: 1, text: 'Tổng 29.718.500 đ' },
     { text: '29:718:500' },
   );
-  for (const sum of ['29.718.500', '29,718,500', '718.5'])
+  for (const sum of ['29.718.500', '29,718,500', '29718500', '718.5'])
     assert.equal(ids(store.searchMessages(sum)), 'pasted typed', sum);
+  add({ id: 'phone', ts: 3, text: 'Chị Mai 0903 112-233' }, { text: '1.5 và 15' });
+  for (const phone of ['0903112233', '0903.112.233', '112 233'])
+    assert.equal(ids(store.searchMessages(phone)), 'phone', phone);
+  assert.equal(store.searchMessages('15').length, 1, 'short ones are what they are');
 });
 
 test('Thai "ำ" is found, however a program has written it', t => {

@@ -9,14 +9,20 @@ const TWO_VOWELS =
 const AM = /([\u0e48-\u0e4b]?)\u0e33/g;
 const AM_WRITTEN = '(?:$1\u0e33|\u0e4d$1\u0e32|$1\u0e4d\u0e32)';
 
-/** In an escaped number: "29.718.500" is what a sheet shows as "29,718,500". */
+/** In an escaped number: "1.250" is what a sheet shows as "1,250". */
 const NUMBER_SIGN = /(?<=\d)(?:\\\.|,)(?=\d)/g;
+/** Sums, phone numbers and accounts are written with all kinds of signs between their digits, or with none. */
+const LONG_NUMBER = /\d(?:(?:\\\.|[, -])?\d){5,}/g;
+const inGroups = (number: string) => number.replace(/\D/g, '').split('').join('[., -]?');
 
 /** Finds words in a text, in any case and as any keyboard writes them; null when there are none. */
 export function patternOf(query: string): RegExp | null {
   const words = query.trim();
   if (!words) return null;
-  const escaped = words.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&').replace(NUMBER_SIGN, '[.,]');
+  const escaped = words
+    .replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')
+    .replace(LONG_NUMBER, inGroups)
+    .replace(NUMBER_SIGN, '[.,]');
   // "khoá" and "khóa" are one word: the keyboard program decides which of them is written.
   const bothWays = escaped.normalize('NFD').replace(TWO_VOWELS, (all, first, early, second, late) => {
     const tone = early || late;

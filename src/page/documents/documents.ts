@@ -10,7 +10,7 @@
  */
 import type { DocLoc } from '../../shared/assistant.ts';
 import { shelf } from '../chat/files/documents.ts';
-import { addScreen, setRail } from '../shell/modes.ts';
+import { addScreen, MODES, setRail } from '../shell/modes.ts';
 import { closePopup } from '../ui/menu.ts';
 import { whenAtRest } from './aim.ts';
 import { closeCleanup } from './cleanup/cleaning.ts';
@@ -29,7 +29,7 @@ import { setUpModes, showOwnList } from './modes.ts';
 import { setUpOverview } from './overview/overview.ts';
 import { setUpSummary } from './overview/summary.ts';
 import { setUpPaneHead } from './pane/head.ts';
-import { leaveFile, mayDropEdits, openFile, setUpPane } from './pane/pane.ts';
+import { leaveFile, mayDropEdits, openFile, setUpPane, writeOn } from './pane/pane.ts';
 import { loadRoots } from './roots.ts';
 import { findAbsent, followLibrary, refresh } from './scanning.ts';
 import { closeTemplates, mayCloseTemplates } from './templates/dialog.ts';
@@ -66,6 +66,8 @@ export function setUpDocuments() {
 
 /** The first list comes with its stars and tags, so that no row changes under the pointer. */
 async function show() {
+  // By keys they go on in the rail.
+  if (document.activeElement?.matches(`#${MODES.files.id}:not(:focus-visible)`)) writeOn();
   await loadRoots(); // a search leaves out their paths
   void refresh(Promise.all([loadRecent(), loadMarks()]));
   void findAbsent();

@@ -475,6 +475,8 @@ test('a look into the chat leaves the document where it is read', { skip: withou
   assert.equal(await field.evaluate(area => area.scrollTop), 700);
 
   await page.click('#filesHead [data-do="edit"]');
+  await lookIntoChat();
+  await page.locator('#filesBody textarea:focus').waitFor(); // they write on
   await field.fill('not to be kept');
   await page.click('#railChat');
   await page.getByRole('button', { name: 'Discard' }).last().click();

@@ -48,7 +48,7 @@ export function setUpPane() {
   openedEdited.on(tellEdits);
   element('filesBody').addEventListener('input', tellEdits); // an open cell is an edit, too
   element('filesBody').addEventListener('focusin', ({ target }) => {
-    if ((target as HTMLElement).matches(WRITTEN_IN)) lastField = target as HTMLElement;
+    if ((target as HTMLElement).matches(`${WRITTEN_IN}, [role="grid"]`)) lastField = target as HTMLElement;
   });
 }
 
@@ -67,6 +67,8 @@ const PATIENCE_MS = 10_000;
 let newestWish = 0;
 const WRITTEN_IN = 'textarea, [contenteditable]';
 let lastField: HTMLElement | undefined;
+/** Where they were, in a text or among the cells of a sheet. */
+export const writeOn = () => void (opened.editing && lastField?.focus({ preventScroll: true }));
 
 /**
  * Asks whether unsaved edits may be lost or are to be saved, unless they are just being saved; every caller that would lose
@@ -90,7 +92,7 @@ export async function mayDropEdits({
     ...(maySave ? [{ text: save, look: 'solid' as const, answer: () => 'save' as const }] : []),
   ]);
   if (answer === 'save') warning?.accept();
-  if (!answer) lastField?.focus({ preventScroll: true }); // whoever keeps the document writes on where they were
+  if (!answer) writeOn();
   return answer === 'save' ? saveToLeave() : answer === 'drop';
 }
 

@@ -30,24 +30,28 @@ import { closeMsgSearch } from './timeline/search-in-chat.ts';
 /** Notes and the assistant's chats have screens of their own, beside the one of the chats with colleagues. */
 const homeOf = (chatId: string): WindowMode =>
   isNoteChat(chatId) ? 'notes' : isAiPeer(chatId) ? 'assistant' : 'chat';
-/** A chat with colleagues is open. */
-const isInChats = () => !!state.activeId && homeOf(state.activeId) === 'chat';
+const isOpenIn = (mode: WindowMode) => !!state.activeId && homeOf(state.activeId) === mode;
 
-/** What was open when the chats with colleagues were left. */
-let before: { chatId: string | null; place: Place | null } = { chatId: null, place: null };
-export function rememberChat() {
-  if (isInChats()) before = { chatId: state.activeId, place: placeNow() };
+type Resumed = 'chat' | 'notes';
+/** What was open when the chats with colleagues, or the notes, were left. */
+const before: { [mode in Resumed]?: { chatId: string; place: Place | null } } = {};
+export function rememberChat(left: Resumed) {
+  if (isOpenIn(left)) before[left] = { chatId: state.activeId!, place: placeNow() };
 }
 
 /**
- * Whoever comes back to the chats with colleagues finds the one that was open, at the same place. Only in the next
- * frame, since another one may be about to open. After a click they write on, while the keys go on in the rail.
+ * Whoever comes back to the chats with colleagues, or to the notes, finds the one that was open, at the same place. Only in
+ * the next frame, since another one may be about to open. After a click they write on, while the keys go on in the rail.
  */
 export const resumeChat = everyFrame(() => {
-  if (document.activeElement?.matches(`#${MODES.chat.id}:not(:focus-visible)`)) focusComposer();
-  if (state.railMode !== 'chat' || isInChats()) return seeChat();
-  if (findChat(before.chatId)) void openChat(before.chatId!, before);
-  else if (state.activeId) closeChat();
+  const mode = state.railMode;
+  if (mode !== 'chat' && mode !== 'notes') return seeChat();
+  const isByClick = document.activeElement?.matches(`#${MODES[mode].id}:not(:focus-visible)`);
+  const last = before[mode];
+  if (isOpenIn(mode)) seeChat();
+  else if (last && findChat(last.chatId)) void openChat(last.chatId, last);
+  else if (mode === 'chat' && state.activeId) closeChat();
+  if (isByClick) focusComposer(); // the field is only there now
 });
 
 /**

@@ -70,7 +70,7 @@ export function setUpChatScreen() {
   new MutationObserver(seeChat).observe(document.getElementById('app')!, { attributeFilter: ['inert'] });
   addScreen('chat', {
     show: resumeChat,
-    hide: rememberChat,
+    hide: () => rememberChat('chat'),
     badge: unread,
     list: {
       searchHint: t('sidebar.searchPlaceholder'),

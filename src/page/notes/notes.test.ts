@@ -113,6 +113,21 @@ test('notes', { skip: withoutBrowser }, async t => {
     await page.locator('#railChat:focus').waitFor();
   });
 
+  await t.test('go on where they were left for the chats', async () => {
+    const field = page.locator('#msgInput');
+    await page.click('#railSaved');
+    await rows.click();
+    await field.fill('Hỏi giá');
+    await page.click('#railChat');
+    await page.locator('#chatInfo', { hasText: 'Trần Quốc Đạt' }).waitFor();
+    await page.click('#railSaved');
+    await page.locator('#chatInfo', { hasText: 'Quick notes' }).waitFor();
+    await page.locator('#msgInput:focus').waitFor();
+    await page.keyboard.type(' ghế');
+    assert.equal(await field.inputValue(), 'Hỏi giá ghế');
+    await field.fill('');
+  });
+
   await t.test('stay open when they were found from the chats', async () => {
     await page.click('#railChat');
     await page.evaluate(() => {

@@ -5,6 +5,7 @@ import { isNoteChat } from '../../shared/messages/chats.ts';
 import { type StoredMessage, wordsOf } from '../../shared/messages/kinds.ts';
 import { patternOf } from '../../shared/messages/search.ts';
 import { draftOf } from '../chat/composer/writing.ts';
+import { rememberChat, resumeChat } from '../chat/open.ts';
 import { refreshNotes } from '../chat/own-chats.ts';
 import { previewText } from '../chat/preview.ts';
 import { addScreen } from '../shell/modes.ts';
@@ -53,6 +54,8 @@ export function setUpNotes() {
     if (state.railMode === 'notes') keepFocus(column, draw);
   });
   addScreen('notes', {
+    show: resumeChat,
+    hide: () => rememberChat('notes'),
     list: {
       searchHint: t('notes.searchPlaceholder'),
       search,

@@ -126,8 +126,11 @@ const QUOTATION = {
   },
 };
 
-function buildQuotation(language: Language): Promise<Uint8Array> {
-  const texts = QUOTATION[language];
+/** Nobody pays a part of a đồng or a rupiah. */
+const hasCents = (locale: string) => !['vi', 'id'].includes(locale);
+
+function buildQuotation(locale: string): Promise<Uint8Array> {
+  const texts = QUOTATION[languageOf(locale)];
   const items = Array.from({ length: 8 }, (_, at): SheetCell[] => {
     return [at + 1, null, null, null, { f: `C${at + 7}*D${at + 7}` }];
   });
@@ -148,7 +151,8 @@ function buildQuotation(language: Language): Promise<Uint8Array> {
     sheetName,
     colWidths: [8, 36, 12, 16, 18],
     boldRows: [0, 5, 14],
-    numberCols: [3],
+    numberCols: [3], // with two decimals, a price of 12.500 would be taken for twelve and a half
+    centCols: hasCents(locale) ? [4] : [],
     isOnePageWide: true,
   });
 }
@@ -162,7 +166,7 @@ export async function defaultTemplates(locale: string): Promise<SeedTemplate[]> 
   const language = languageOf(locale);
   const contents = await Promise.all([
     buildMinimalDocx(MINUTES[language], HALF_WIDTH),
-    buildQuotation(language),
+    buildQuotation(locale),
     buildMinimalDocx(LEAVE[language]),
   ]);
   return contents.map((data, at) => ({ name: NAMES[language][at]!.normalize('NFC'), data }));

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { read, SSF } from '@e965/xlsx';
 import { openLibrary } from '../../../test/kit/library.ts';
 import type { FmResult } from '../../shared/bridge/library.ts';
 import { openZip } from '../../shared/office/zip.ts';
@@ -81,6 +82,21 @@ test('a filled template becomes a new document of a root', async t => {
   assert.equal(await create('x', minutes, 'pdf'), 'invalid');
   assert.equal(await create('x', minutes, 'docx', 'unknown'), 'denied');
   assert.ok(!existsSync(path('x.docx')));
+});
+
+test('a quotation shows its amounts as exactly as they are paid', async () => {
+  for (const [locale, amount, total] of [
+    ['vi', '90', '90'],
+    ['id', '90', '90'],
+    ['pt', '89.90', '89.90'],
+    ['en', '89.90', '89.90'],
+  ] as const) {
+    const [, quotation] = await defaultTemplates(locale);
+    const book = read(quotation!.data, { cellNF: true });
+    const cells = book.Sheets[book.SheetNames[0]!]!;
+    const shown = ['E7', 'E15', 'A7'].map(at => SSF.format(cells[at].z, 89.9));
+    assert.deepEqual(shown, [amount, total, '90'], locale);
+  }
 });
 
 test('the templates hold their variables in order, each with its label once', async () => {

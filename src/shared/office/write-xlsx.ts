@@ -21,6 +21,8 @@ export interface SheetOptions {
   wrapCols?: number[];
   /** What is typed into their empty cells looks like the numbers that are there. */
   numberCols?: number[];
+  /** The numbers in them are shown with two decimals. */
+  centCols?: number[];
   /** All columns are printed side by side, on A4. */
   isOnePageWide?: boolean;
 }
@@ -28,11 +30,18 @@ export interface SheetOptions {
 const MAIN = 'xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"';
 
 /** Positions in the list of cell formats below. */
-const STYLE = { plain: 0, bold: 1, number: 2, boldNumber: 3, wrapped: 4 };
-const STYLES = `${XML}<styleSheet ${MAIN}><numFmts count="1"><numFmt numFmtId="164" formatCode="#,##0"/></numFmts><fonts count="2"><font><sz val="11"/><name val="Calibri"/></font><font><b/><sz val="11"/><name val="Calibri"/></font></fonts><fills count="2"><fill><patternFill patternType="none"/></fill><fill><patternFill patternType="gray125"/></fill></fills><borders count="1"><border><left/><right/><top/><bottom/><diagonal/></border></borders><cellStyleXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellStyleXfs><cellXfs count="5"><xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0"/><xf numFmtId="0" fontId="1" fillId="0" borderId="0" xfId="0" applyFont="1"/><xf numFmtId="164" fontId="0" fillId="0" borderId="0" xfId="0" applyNumberFormat="1"/><xf numFmtId="164" fontId="1" fillId="0" borderId="0" xfId="0" applyNumberFormat="1" applyFont="1"/><xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0" applyAlignment="1"><alignment vertical="top" wrapText="1"/></xf></cellXfs><cellStyles count="1"><cellStyle name="Normal" xfId="0" builtinId="0"/></cellStyles></styleSheet>`;
+const STYLE = { plain: 0, bold: 1, number: 2, boldNumber: 3, wrapped: 4, cents: 5, boldCents: 6 };
+const STYLES = `${XML}<styleSheet ${MAIN}><numFmts count="1"><numFmt numFmtId="164" formatCode="#,##0"/></numFmts><fonts count="2"><font><sz val="11"/><name val="Calibri"/></font><font><b/><sz val="11"/><name val="Calibri"/></font></fonts><fills count="2"><fill><patternFill patternType="none"/></fill><fill><patternFill patternType="gray125"/></fill></fills><borders count="1"><border><left/><right/><top/><bottom/><diagonal/></border></borders><cellStyleXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellStyleXfs><cellXfs count="7"><xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0"/><xf numFmtId="0" fontId="1" fillId="0" borderId="0" xfId="0" applyFont="1"/><xf numFmtId="164" fontId="0" fillId="0" borderId="0" xfId="0" applyNumberFormat="1"/><xf numFmtId="164" fontId="1" fillId="0" borderId="0" xfId="0" applyNumberFormat="1" applyFont="1"/><xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0" applyAlignment="1"><alignment vertical="top" wrapText="1"/></xf><xf numFmtId="4" fontId="0" fillId="0" borderId="0" xfId="0" applyNumberFormat="1"/><xf numFmtId="4" fontId="1" fillId="0" borderId="0" xfId="0" applyNumberFormat="1" applyFont="1"/></cellXfs><cellStyles count="1"><cellStyle name="Normal" xfId="0" builtinId="0"/></cellStyles></styleSheet>`;
 
 export function minimalXlsxParts(rows: SheetCell[][], options: SheetOptions = {}): PackagePart[] {
-  const { colWidths = [], boldRows = [], wrapCols = [], numberCols = [], isOnePageWide } = options;
+  const {
+    colWidths = [],
+    boldRows = [],
+    wrapCols = [],
+    numberCols = [],
+    centCols = [],
+    isOnePageWide,
+  } = options;
   const strings = new Map<string, number>();
   const cellXml = (cell: SheetCell, row: number, column: number): string => {
     if (cell === null || cell === undefined) return '';
@@ -41,7 +50,10 @@ export function minimalXlsxParts(rows: SheetCell[][], options: SheetOptions = {}
     if (typeof cell !== 'string') {
       const content =
         typeof cell === 'number' ? `<v>${cell}</v>` : `<f>${xmlEsc(cell.f)}</f><v>${cell.v ?? 0}</v>`;
-      return `${start} s="${isBold ? STYLE.boldNumber : STYLE.number}">${content}</c>`;
+      const [style, bold] = centCols.includes(column)
+        ? [STYLE.cents, STYLE.boldCents]
+        : [STYLE.number, STYLE.boldNumber];
+      return `${start} s="${isBold ? bold : style}">${content}</c>`;
     }
     const text = cleanDocText(cell);
     if (!text) return '';

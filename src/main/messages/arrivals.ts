@@ -118,7 +118,9 @@ export function createArrivals(deps: {
         const isMention = !!message.mentions?.includes(deps.getSelf().deviceId);
         // Nobody is led to history that comes back, nor to a line about a change.
         const news = !isHistory && traitsOf(message).notifies ? message : undefined;
-        toPage.onUnread({ peerId: message.peerId, ...store.addUnread(message.peerId, isMention, news) });
+        const newEvent = message.kind === 'event' ? message.id : undefined;
+        const unread = store.addUnread(message.peerId, isMention, news, newEvent);
+        toPage.onUnread({ peerId: message.peerId, ...unread });
       }
       void fetch(message);
     },

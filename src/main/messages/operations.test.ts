@@ -197,6 +197,30 @@ test('a reminder tells what its message says by then, and nothing that was recal
   assert.equal(nine.length, 1, 'nor where the desktop can show it only now');
 });
 
+test('who has seen an event is told that it is called off, and nobody else which one it was', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const make = async (title: string) => {
+    const made = await an.operations.createEvent(binh.id, { title, at: Date.now() + 3_600_000 });
+    await binh.nextMessage();
+    return made!.id;
+  };
+  const recall = async (id: string) => {
+    const heard = binh.notices.length;
+    await an.operations.recall(id);
+    await until(() => binh.notices.length > heard);
+    const { wasSeen } = binh.events.findLast(([name]) => name === 'onMessageDeleted')![1] as StoredMessage;
+    assert.equal(binh.store.getById(id)!.wasSeen, wasSeen, 'also after a restart');
+    const { again } = binh.store.getSummary()[0]!;
+    return [/Cancelled: (.*?)(,| at) /.exec(binh.notices.at(-1)!.body)?.[1], wasSeen, again === id];
+  };
+  const seen = [await make('Họp'), await make('Ăn trưa')];
+  await binh.operations.markRead(an.id);
+  assert.deepEqual(await recall(seen[0]!), ['Họp', true, true]);
+  const slip = await make('Kỷ luật Bình');
+  assert.deepEqual(await recall(seen[1]!), ['Ăn trưa', true, false], 'something new waits');
+  assert.deepEqual(await recall(slip), ['an event', undefined, false]);
+});
+
 test('an answer no longer quotes what was recalled', async t => {
   const { an, binh } = await openChatDesks(t, 'an', 'binh');
   const { id } = an.send(binh.id, 'Mật khẩu là 1234') as StoredMessage;

@@ -28,6 +28,8 @@ export interface UnsentFile {
 export interface KeptUnread extends Omit<Unread, 'late' | 'newest'> {
   /** The id of the message. */
   late?: string;
+  /** The ids of the events among what has arrived. */
+  events?: string[];
 }
 
 /** Everything in `data.json`, under the names and in the order that it has there. */

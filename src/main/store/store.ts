@@ -54,6 +54,8 @@ type Lists = { [N in keyof Data]: Data[N] extends List<infer T> ? T : never };
 
 /** A copy of a message may arrive long after the first; of so many deleted ones that is noticed. */
 const MAX_DELETED = 1_000;
+/** In one chat: anybody can send thousands. */
+const MAX_UNREAD_EVENTS = 100;
 /** By a search for words. */
 const MOST_FOUND = 200;
 
@@ -410,7 +412,7 @@ export class Store {
   }
 
   /** Counts a message that arrived in a chat, until the chat was seen. */
-  addUnread(chatId: string, isMention: boolean, news?: StoredMessage): Unread {
+  addUnread(chatId: string, isMention: boolean, news?: StoredMessage, newEvent?: string): Unread {
     const { again, ...kept } = this.#unread(chatId);
     const before = again ? { ...kept, unread: 0, seenTs: undefined } : kept;
     // Nobody begins to read where history does.
@@ -421,6 +423,7 @@ export class Store {
       ...before,
       unread: before.unread + 1,
       ...(isMention && { mention: true }),
+      ...(newEvent && { events: [...(before.events ?? []), newEvent].slice(-MAX_UNREAD_EVENTS) }),
       ...(seenTs !== undefined && { seenTs }),
       ...(isAmongSeen && !(held && placeTs(held) <= placeTs(news)) && { late: news.id }),
     });
@@ -459,7 +462,7 @@ export class Store {
   #unread(chatId: string): KeptUnread {
     return this.#data.unread.get(chatId) ?? { unread: 0 };
   }
-  #tellUnread(chatId: string, { late: lateId, ...unread }: KeptUnread): Unread {
+  #tellUnread(chatId: string, { late: lateId, events: _, ...unread }: KeptUnread): Unread {
     const late = lateId ? this.getById(lateId) : undefined;
     const newest = unread.unread ? this.#newestAfter(chatId, unread.seenTs) : undefined;
     return { ...unread, ...(late && { late }), ...(newest && { newest }) };
@@ -468,6 +471,10 @@ export class Store {
     const chat = this.#messages.chat(chatId);
     const last = chat.last(message => placeTs(message) <= seenTs || isWaiting(message, seenTs));
     return last && placeTs(last) > seenTs ? last : undefined;
+  }
+  /** Whether the user has seen the chat since an event came there. */
+  isEventSeen({ id, peerId }: StoredMessage): boolean {
+    return !this.#unread(peerId).events?.includes(id);
   }
   hasUnread(chatId: string): boolean {
     const { unread, changed } = this.#unread(chatId);

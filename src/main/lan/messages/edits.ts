@@ -100,11 +100,14 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
     message.text = '';
     const file = fileOf(message);
     if ('file' in message) delete message.file;
+    const wasSeen = message.kind === 'event' && !message.out && store.isEventSeen(message);
+    if (wasSeen) message.wasSeen = true;
     store.touch(message);
     // Only now: the store embeds again what still has a text.
     store.embeddings.delete(message.id);
     emptyQuotes(message.id);
-    events.emit('deleted', { id: message.id, peerId: message.peerId }, file);
+    const { id, peerId } = message;
+    events.emit('deleted', { id, peerId, ...(wasSeen && { wasSeen }) }, file);
   }
 
   /** With a pin's message goes the mark that it has set. */

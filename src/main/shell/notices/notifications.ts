@@ -100,8 +100,8 @@ export function createNotifications(
   /**
    * For a message that was taken back. Whoever meant to come to an event would wait there alone, so this comes as surely as
    * the reminder would have, though nobody is woken by it. Whoever hasn't answered may have meant to come as well, and hears of
-   * it as of any message; they may not have read its title, though, and it may have been meant for somebody else. Answers
-   * whether the user had meant to come.
+   * it as of any message. Only who had seen it is told which one it was: it may have been meant for somebody else. Answers
+   * whether the user was to know it.
    */
   function notifyRecalled(messageId: string): boolean {
     const message = store.getById(messageId);
@@ -109,19 +109,19 @@ export function createNotifications(
     const { eventId, title, at } = message.event;
     const { myStatus } = eventStateOf(store.getOfKind(message.peerId, 'event-rsvp'), eventId);
     if (myStatus === 'no') return false;
-    const { peerId } = message;
-    if (!myStatus && (store.isMuted(peerId) || !notices.welcome())) return false;
+    const isKnown = !!(myStatus || message.wasSeen);
+    if (!myStatus && (store.isMuted(message.peerId) || !notices.welcome())) return isKnown;
     const day = new Date(at);
     const time = `${timeText(day)} ${dayText(day)}`;
     notices.raise({
       title: titleOf(message, false),
-      body: myStatus ? t('notify.eventCalledOff', { title, time }) : t('notify.someEventCalledOff', { time }),
+      body: isKnown ? t('notify.eventCalledOff', { title, time }) : t('notify.someEventCalledOff', { time }),
       isPrivate: true,
       open: openChat(message.peerId),
       flash: true,
       isQuiet: true,
     });
-    return !!myStatus;
+    return isKnown;
   }
 
   /** For an incoming call that ended unanswered. */

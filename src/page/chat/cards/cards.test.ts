@@ -320,17 +320,20 @@ test('an announcement counts its readers', () => {
   assert.match(plain(drawn([own()])), /Seen 0\/0\|\d/);
 });
 
-test('whoever meant to come still reads which event was called off', () => {
+test('whoever has seen an event still reads that it was called off, unless they had declined', () => {
   const at = new Date('2031-03-15T17:00').getTime();
-  const event = message({ kind: 'event', deleted: true, event: { eventId: 'e', title: 'Họp lương', at } });
-  const line = (status: string) => {
+  const fields = { kind: 'event', deleted: true, event: { eventId: 'e', title: 'Họp lương', at } };
+  const line = (status?: string, wasSeen?: true) => {
     const answer = message({ out: true, kind: 'event-rsvp', eventRsvp: { eventId: 'e', status } });
-    return plain(drawn([event, answer])).split('|')[1];
+    return plain(drawn([message({ ...fields, wasSeen }), ...(status ? [answer] : [])])).split('|')[1];
   };
-  assert.deepEqual(['going', 'maybe', 'no'].map(line), [
-    ...Array(2).fill('📅 Cancelled: Họp lương, 15/03/2031 17:00'),
-    'This message was recalled',
-  ]);
+  assert.deepEqual(
+    [line('going'), line('maybe'), line(undefined, true), line('no', true), line()],
+    [
+      ...Array(3).fill('📅 Cancelled: Họp lương, 15/03/2031 17:00'),
+      ...Array(2).fill('This message was recalled'),
+    ],
+  );
 });
 
 test('whoever has recalled a message reads who can still read it', () => {

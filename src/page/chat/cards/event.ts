@@ -16,7 +16,7 @@ export const answersTo = ({ peerId, event: { eventId } }: Message<'event'>): Eve
   eventStateOf(messagesAbout(findChat(peerId), eventId), eventId);
 
 /**
- * Whoever meant to come still reads what was called off: the notice of it is soon gone. And its author reads who else can
+ * Whoever has seen an event still reads that it was called off: the notice of it is soon gone. And its author reads who else can
  * read it.
  */
 export function recalledText(message: StoredMessage): string {
@@ -25,8 +25,9 @@ export function recalledText(message: StoredMessage): string {
     const named = holders.map(id => ({ name: nameNow(id, '?')! }));
     return t('msg.recalledLater', { names: firstNames(named, ', ') });
   }
-  const { myStatus } = message.kind === 'event' && !message.out ? answersTo(message) : {};
-  if (message.kind !== 'event' || !myStatus || myStatus === 'no') return t('preview.recalled');
+  if (message.kind !== 'event' || message.out) return t('preview.recalled');
+  const { myStatus } = answersTo(message);
+  if (myStatus === 'no' || !(myStatus || message.wasSeen)) return t('preview.recalled');
   const { title, at } = message.event;
   return t('notify.eventCalledOff', { title: cardText(title), time: stampOf(at) });
 }

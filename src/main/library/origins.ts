@@ -23,12 +23,14 @@ export function* fileOrigins({
   const groups = store.getGroups().map(({ groupId, name }) => ({ chatId: groupId, chatName: name }));
   for (const chat of [...peers, ...groups])
     for (const message of store.getOfKind(chat.chatId, 'file')) {
-      const path = documentPath(message);
+      const { id: msgId, out, from, senderName, leftAt } = message;
+      const path = documentPath(message) ?? leftAt;
       if (!path) continue;
-      const { id: msgId, out, from, senderName } = message;
       const peerId = out ? '' : (from ?? message.peerId);
       const isDirect = peerId === chat.chatId;
       const peerName = out ? '' : isDirect ? chat.chatName : names.peerName(peerId, senderName);
-      yield { path, peerId, peerName, ...chat, ts: placeTs(message), direction: out ? 'out' : 'in', msgId };
+      const direction = out ? 'out' : 'in';
+      const recalled = leftAt !== undefined && { isRecalled: true as const };
+      yield { path, peerId, peerName, ...chat, ts: placeTs(message), direction, msgId, ...recalled };
     }
 }

@@ -29,6 +29,7 @@ import { filesIn } from '../../../test/kit/wine.ts';
 import { fileOf, type StoredMessage } from '../../shared/messages/kinds.ts';
 import { createFreeFile } from '../disk/place.ts';
 import { fpOfPem } from '../lan/connection/fingerprint.ts';
+import { fileOrigins } from '../library/origins.ts';
 import { pictureSize } from '../picture-size.ts';
 import { Store } from '../store/store.ts';
 
@@ -360,6 +361,29 @@ test('a file that was taken back is given to nobody any more, unless another mes
   await an.operations.recall(again!.id);
   assert.equal(await fetched(), 0);
   await until(() => !existsSync(offer!));
+});
+
+test('a document whose message was taken back still belongs to its chat', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const sent = (await an.files.sendFile(binh.id, an.file('Báo giá.xlsx', '185000')))!;
+  await until(() => binh.store.getById(sent.id));
+  await binh.files.acceptFile(sent.id);
+  const origins = () =>
+    [an, binh].map(({ store }) => {
+      const found = [...fileOrigins({ store, names: { peerName: id => id } })];
+      return found.map(({ path, direction, isRecalled }) => [basename(path), direction, isRecalled]);
+    });
+  const before = origins();
+  assert.deepEqual(before.flat(), [
+    ['Báo giá.xlsx', 'out', undefined],
+    ['Báo giá.xlsx', 'in', undefined],
+  ]);
+  await an.operations.recall(sent.id);
+  await until(() => binh.store.getById(sent.id)!.deleted);
+  assert.deepEqual(
+    origins(),
+    before.map(found => found.map(([name, direction]) => [name, direction, true])),
+  );
 });
 
 test('what is taken back or deleted while somebody fetches it doesn’t arrive, and leaves no part', async t => {

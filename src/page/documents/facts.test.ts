@@ -19,6 +19,12 @@ test('a document tells to which of two colleagues of one name it went', () => {
   state.chats = [];
 });
 
+test('a document whose message was taken back still tells which way it went', () => {
+  const source = { peerName: 'Vân', chatId: 'a', chatName: 'Lan', isRecalled: true };
+  const told = ['out', 'in'].map(direction => originText({ source: { ...source, direction } } as FmFile));
+  assert.deepEqual(told, ['Sent to Lan · recalled', 'From Vân · recalled']);
+});
+
 test('a document of another year, also of one to come, has its date', () => {
   for (const [days, age] of [
     [3, '3 days ago'],

@@ -33,6 +33,9 @@ export const isFromGroup = ({ peerId, chatId }: FmSource): boolean => !!peerId &
 /** The chat and the colleague that a document has come from or went to; nothing for any other. */
 export function originText({ source }: FmFile): string {
   if (!source) return '';
+  return source.isRecalled ? t('fm.src.recalled', { source: wayOf(source) }) : wayOf(source);
+}
+function wayOf(source: FmSource): string {
   const chat = nameApart(source.chatId, source.chatName || '?');
   if (source.direction === 'out') {
     const names = chatsOf(source).map(({ chatId, chatName }) => ({

@@ -300,6 +300,8 @@ interface MessageBase {
   deleted?: boolean;
   /** Of an own recalled message: who has it, and hasn't heard of that yet. */
   stillWith?: string[];
+  /** Of a recalled document: where it stays on this computer. */
+  leftAt?: string;
   /** Of a recalled event: the user had seen it, and still reads which one it was. */
   wasSeen?: true;
   pinned?: boolean;

@@ -99,6 +99,8 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
     message.deleted = true;
     message.text = '';
     const file = fileOf(message);
+    if (message.kind === 'file' && file?.path && (message.out || file.fstate === 'done'))
+      message.leftAt = file.path;
     if ('file' in message) delete message.file;
     const wasSeen = message.kind === 'event' && !message.out && store.isEventSeen(message);
     if (wasSeen) message.wasSeen = true;

@@ -384,15 +384,16 @@ test('documents know the chat that they belong to', async t => {
   });
 });
 
-test('an own document that was passed on names everybody who got it', async t => {
+test('an own document that was passed on names everybody who got it, unless it was taken back there', async t => {
   const chat = { peerId: '', peerName: '', direction: 'out' } as const;
   const { library, path } = openLibrary(
     t,
     { 'Thư.docx': 'x' },
     {
       sources: () =>
-        ['Bảo', 'Tom', 'Bảo'].map((chatName, i) => {
-          return { ...chat, path: path('Thư.docx'), chatId: chatName, chatName, ts: i, msgId: `m${i}` };
+        ['Bảo', 'Tom', 'Bảo', 'Hà'].map((chatName, i) => {
+          const sent = { ...chat, path: path('Thư.docx'), chatId: chatName, chatName, ts: i, msgId: `m${i}` };
+          return chatName === 'Hà' ? { ...sent, isRecalled: true } : sent;
         }),
     },
   );

@@ -53,7 +53,8 @@ export function createRecords(sources: FmDeps['sources']) {
           const key = norm(resolve(path));
           const known = origins.get(key);
           if (!known || isNearer(source, known)) origins.set(key, source);
-          if (source.direction === 'out') keptAt(sent, key, () => new Map()).set(source.chatId, source);
+          if (source.direction === 'out' && !source.isRecalled)
+            keptAt(sent, key, () => new Map()).set(source.chatId, source);
         }
         for (const [key, chats] of sent) {
           const source = origins.get(key)!;
@@ -75,6 +76,8 @@ export function createRecords(sources: FmDeps['sources']) {
 }
 export type Records = ReturnType<typeof createRecords>;
 
-/** A received file stays its sender's when it's passed on; else the newest message counts. */
-const isNearer = (a: FmSource, b: FmSource): boolean =>
-  a.direction === b.direction ? a.ts > b.ts : a.direction === 'in';
+/** A received file stays its sender's when it's passed on; else the newest message counts that wasn't taken back. */
+function isNearer(a: FmSource, b: FmSource): boolean {
+  if (a.isRecalled !== b.isRecalled) return !a.isRecalled;
+  return a.direction === b.direction ? a.ts > b.ts : a.direction === 'in';
+}

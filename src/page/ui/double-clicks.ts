@@ -65,6 +65,11 @@ function setUpDoubleEnter() {
     },
     true,
   );
+  // What was pasted or spoken since is meant, too.
+  const isWritten = () => {
+    pressedAt = Number.NEGATIVE_INFINITY;
+  };
+  addEventListener('input', isWritten, true);
 }
 
 function ignore(event: Event) {

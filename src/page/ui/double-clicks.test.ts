@@ -140,6 +140,12 @@ test('a double click does what one click does', { skip: withoutBrowser }, async 
     await page.keyboard.press('Enter');
     await page.waitForTimeout(100);
     assert.equal(await page.inputValue('#msgInput'), 'khoá này hỏng hẳn, phải');
+    await chat!.click();
+    await page.fill('#searchInput', name!.trim());
+    for (let i = 0; i < 4; i++) await page.keyboard.down('Enter'); // held
+    await page.keyboard.up('Enter');
+    await page.waitForTimeout(100);
+    assert.equal(await page.inputValue('#msgInput'), 'khoá này hỏng hẳn, phải');
     await page.click('#railCalendar');
   });
 

@@ -52,7 +52,7 @@ function setUpDoubleEnter() {
     'keydown',
     event => {
       const target = event.target as Element;
-      const isSamePress = event.timeStamp - pressedAt < SAME_PRESS_MS;
+      const isSamePress = event.repeat || event.timeStamp - pressedAt < SAME_PRESS_MS;
       pressedAt = Number.NEGATIVE_INFINITY;
       if (event.key !== 'Enter' || event.isComposing) return;
       // In a field it sends what was written there since.

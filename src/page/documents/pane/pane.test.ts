@@ -437,6 +437,25 @@ test("what can't be saved isn't written in for nothing", { skip: withoutBrowser 
   await edit.waitFor();
 });
 
+test('a document that another program put aside for a moment is there again', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page } = await openScripted(t, prepare);
+  await page.click('#railFiles');
+  await page.locator('.file-row', { hasText: 'b.txt' }).click();
+  await page.click('#filesHead [data-do="edit"]');
+  await page.evaluate(() => {
+    const { stat } = talvero.fm;
+    talvero.fm.stat = async () => {
+      talvero.fm.stat = stat;
+      return { ok: false, error: 'notFound' };
+    };
+    dispatchEvent(new Event('focus'));
+  });
+  await page.locator('#filesGone').waitFor();
+  await page.locator('#filesGone').waitFor({ state: 'hidden' });
+});
+
 test('neither editing nor its first key moves the document from where the next click aims', {
   skip: withoutBrowser,
 }, async t => {

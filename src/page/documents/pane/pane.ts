@@ -3,6 +3,7 @@ import type { DocLoc } from '../../../shared/assistant.ts';
 import type { FmFile, FmMove } from '../../../shared/bridge/library.ts';
 import { splitExtension } from '../../../shared/file-name.ts';
 import { isLocalChat } from '../../../shared/messages/chats.ts';
+import { SECOND_MS } from '../../../shared/units.ts';
 import { API, quietly } from '../../state.ts';
 import { decideModal } from '../../ui/dialogs.ts';
 import { fmtReadAt } from '../../ui/format.ts';
@@ -186,13 +187,17 @@ export async function mountView(host: HTMLElement, options: ViewerOptions) {
   else handle.destroy();
 }
 
+const LOOK_AGAIN_MS = 2 * SECOND_MS;
 /** Looks whether the open document is still there. What is said about it, here and in the list, follows. */
 export async function look(path: string) {
   const isOpen = whileOpen();
   const found = await API.fm.stat(path);
   if (!isOpen()) return found;
-  showGone(!found.ok && found.error === 'notFound');
   const file = opened.file!;
+  showGone(!found.ok && found.error === 'notFound');
+  // Other programs put files aside while they save. The list may never hear of that, nor of the end of it.
+  if (isGone() && library.files.has(file.id))
+    setTimeout(() => isOpen() && isGone() && quietly(look(path)), LOOK_AGAIN_MS);
   if (!found.ok || (found.mtimeMs === file.mtimeMs && found.size === file.size)) return found;
   const { size, mtimeMs } = found;
   opened.file = { ...file, size, mtimeMs };

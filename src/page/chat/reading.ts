@@ -38,7 +38,7 @@ export const lateIn = ({ late }: ChatRecord): StoredMessage | undefined =>
  * Whoever has come to an old one may not know of those at the end, nor at the end of what came late, far above it.
  */
 export function markSeen(chat: ChatRecord) {
-  if (!areMessagesSeen()) return;
+  if (!chat.messages || !areMessagesSeen()) return; // while it loads, it has yet to lead to them
   if (chat.late && isInView(chat.late)) lookedAt = chat.late.id;
   if (lateIn(chat) || (endsUnread(chat) && !isEndReached())) return;
   Object.assign(chat, waitingIn({ unread: 0 }));

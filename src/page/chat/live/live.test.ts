@@ -742,3 +742,32 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await page.locator('#taskNone').waitFor();
   });
 });
+
+test('a chat that takes a moment to load opens at what waits there', { skip: withoutBrowser }, async t => {
+  const { page, tell } = await openScripted(t, () => {
+    const told = (peerId: string, i: number) => ({
+      id: `m${i}`,
+      peerId,
+      kind: 'text',
+      text: `m${i}`,
+      ts: i + 1,
+    });
+    talvero.getMessages = async (peerId: string) => {
+      await new Promise(answer => setTimeout(answer, 200));
+      return { items: Array.from({ length: 60 }, (_, i) => told(peerId, i)), hasMore: false };
+    };
+  });
+  for (const [peerId, unread, wanted] of [
+    ['5', { unread: 1, seenTs: 60, again: 'm3' }, 'm3'],
+    ['6', { unread: 50, seenTs: 10 }, 'm10'],
+  ] as const) {
+    await tell('onUnread', { peerId, ...unread });
+    await page.click(`#chatList [data-chat="${peerId}"]`);
+    await page.evaluate(() => window.dispatchEvent(new Event('focus'))); // as after a click on a notice
+    await page.waitForTimeout(600);
+    const top = await page
+      .locator(`#messages [data-id="${wanted}"]`)
+      .evaluate(one => one.getBoundingClientRect().top, null, { timeout: 5000 });
+    assert.ok(top > 0, wanted);
+  }
+});

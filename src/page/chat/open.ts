@@ -95,12 +95,17 @@ export async function openChat(
   await Promise.all([readDetails(chat), fillTimeline(chat)]);
 }
 
+/** Its end is in sight while older messages load, though its new ones begin further up. */
+let ledUp: ChatRecord | null = null;
+
 /** Goes to where the new messages begin, or on to where the user was reading them. Without any, back to what was read. */
 async function goToNew(chat: ChatRecord, place: Place | null) {
   const { unread, seenTs } = chat;
   const isFurtherUp = () => placeTs(chat.messages![0]!) > seenTs!;
+  ledUp = chat;
   if (unread && seenTs !== undefined)
     while (chat.messages?.length && isFurtherUp() && (await fetchOlder(chat)));
+  if (ledUp === chat) ledUp = null;
   if (chat !== activeChat()) return;
   const first = firstNewIn(chat);
   const read = messageById(chat, place?.messageId);
@@ -159,7 +164,7 @@ async function loadNewest(chat: ChatRecord): Promise<boolean> {
  */
 export const seeChat = everyFrame(() => {
   const chat = activeChat();
-  if ((!chat?.unread && !chat?.hasChanged) || chat.again) return;
+  if ((!chat?.unread && !chat?.hasChanged) || chat.again || chat === ledUp) return;
   catchUp();
   markSeen(chat);
   stateChanged();

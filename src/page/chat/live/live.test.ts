@@ -752,19 +752,25 @@ test('a chat that takes a moment to load opens at what waits there', { skip: wit
       text: `m${i}`,
       ts: i + 1,
     });
-    talvero.getMessages = async (peerId: string) => {
+    talvero.getMessages = async (peerId: string, { before = 'm400' } = {}) => {
       await new Promise(answer => setTimeout(answer, 200));
-      return { items: Array.from({ length: 60 }, (_, i) => told(peerId, i)), hasMore: false };
+      const end = Number(before.slice(1));
+      const start = Math.max(0, end - 300);
+      return {
+        items: Array.from({ length: end - start }, (_, i) => told(peerId, start + i)),
+        hasMore: start > 0,
+      };
     };
   });
   for (const [peerId, unread, wanted] of [
-    ['5', { unread: 1, seenTs: 60, again: 'm3' }, 'm3'],
-    ['6', { unread: 50, seenTs: 10 }, 'm10'],
+    ['5', { unread: 1, seenTs: 400, again: 'm303' }, 'm303'],
+    ['6', { unread: 50, seenTs: 350 }, 'm350'],
+    ['7', { unread: 350, seenTs: 50 }, 'm50'],
   ] as const) {
     await tell('onUnread', { peerId, ...unread });
     await page.click(`#chatList [data-chat="${peerId}"]`);
     await page.evaluate(() => window.dispatchEvent(new Event('focus'))); // as after a click on a notice
-    await page.waitForTimeout(600);
+    await page.waitForTimeout(900);
     const top = await page
       .locator(`#messages [data-id="${wanted}"]`)
       .evaluate(one => one.getBoundingClientRect().top, null, { timeout: 5000 });

@@ -202,6 +202,14 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     assert.notEqual(await color('Sheet 6.csv'), await color('Sheet 8.csv'));
     await page.click('#filesChooseNone');
     await row('Sheet 2.csv').click();
+    // In another list nobody has clicked on it yet.
+    await page.fill('#filesSearch', 'Sheet');
+    await eventually(async () => assert.equal(await page.locator('.file-row.cursor').count(), 0));
+    await row('Sheet 7.csv').click({ modifiers: ['Control'] });
+    await eventually(async () => assert.equal(await chosen.count(), 1));
+    await page.click('#filesChooseNone');
+    await page.fill('#filesSearch', '');
+    await row('Sheet 2.csv').click();
   });
 
   await t.test('the bin and the menu are for the same documents, all of them in sight', async () => {

@@ -140,20 +140,20 @@ function press(row: HTMLElement, event: MouseEvent) {
   const index = fileAt(row);
   listElement().focus({ preventScroll: true });
   if (index < 0) return;
+  const before = fileNow(at.cursor);
   setCursor(index);
   const isCheck = event.target instanceof Element && event.target.matches('.check');
   const isAdding = event.ctrlKey || event.metaKey;
-  if (isAdding && !isCheck && !event.shiftKey) takeOpen(index);
+  if (isAdding && !isCheck && !event.shiftKey) takeOpen(before, index);
   if (isCheck || isAdding || event.shiftKey) return choose(index, event.shiftKey);
   at.anchor = index;
   void open();
 }
 
 /** Who adds a document to the one that they have just clicked means both, as in every file manager. */
-function takeOpen(next: number) {
-  const files = filesNow();
-  const open = files.find(({ id }) => id === opened.file?.id);
-  if (open && open !== files[next] && !selectedFiles().length) selected.add(open.id);
+function takeOpen(before: FmFile | undefined, next: number) {
+  const isOpen = before && before.id === opened.file?.id; // one from another list may be far out of sight
+  if (isOpen && before.id !== filesNow()[next]!.id && !selectedFiles().length) selected.add(before.id);
 }
 
 /** The last press took a tick away: the others are meant now, and not the one that was left out. */

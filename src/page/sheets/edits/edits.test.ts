@@ -73,6 +73,7 @@ test('a typed text means what the cell is made for', () => {
     ['1250.000', 'z', general, 1_250_000], // the first point was missed
     ['12500.000', 'z', '#,##0', 12_500_000],
     ['1250.500', 'z', '0.000', 1250.5],
+    ['1250.500', 'z', general, 1250.5], // on a scale
     ['12,34,5', 'z', general, '12,34,5'],
     ['192.168.1.10', 'z', general, '192.168.1.10'],
     ['19035678901234567', 'z', general, '19035678901234567'],

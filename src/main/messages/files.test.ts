@@ -25,7 +25,7 @@ import { createCanvas } from '@napi-rs/canvas';
 import { type ChatDesk, openChatDesks } from '../../../test/kit/chat-desks.ts';
 import { until } from '../../../test/kit/peers.ts';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
-import { filesIn } from '../../../test/kit/wine.ts';
+import { exceptOnWine, filesIn } from '../../../test/kit/wine.ts';
 import { fileOf, type StoredMessage } from '../../shared/messages/kinds.ts';
 import { createFreeFile } from '../disk/place.ts';
 import { fpOfPem } from '../lan/connection/fingerprint.ts';
@@ -746,7 +746,8 @@ test('on Windows a long title is shortened until Word can open its path', async 
   }
 });
 
-test('a second file with a long Thai name keeps nearly all of it', async () => {
+const skip = exceptOnWine('names have as many bytes as on the disk below');
+test('a second file with a long Thai name keeps nearly all of it', { skip }, async () => {
   const folder = temporaryFolder();
   const name = `${'ก'.repeat(83)}.doc`; // 253 bytes
   const take = async () => basename(await createFreeFile(folder, name, Number.POSITIVE_INFINITY));

@@ -1,12 +1,10 @@
 /** The document in the right pane: opening, editing, saving and closing it. */
 import type { DocLoc } from '../../../shared/assistant.ts';
 import type { FmFile, FmMove } from '../../../shared/bridge/library.ts';
-import { splitExtension } from '../../../shared/file-name.ts';
 import { isLocalChat } from '../../../shared/messages/chats.ts';
 import { SECOND_MS } from '../../../shared/units.ts';
 import { API, quietly } from '../../state.ts';
 import { decideModal } from '../../ui/dialogs.ts';
-import { fmtReadAt } from '../../ui/format.ts';
 import { html } from '../../ui/html.ts';
 import { inTime } from '../../ui/in-time.ts';
 import { element, render } from '../../ui/render.ts';
@@ -16,11 +14,12 @@ import type { ViewerHandle, ViewerOptions } from '../../viewer/contract.ts';
 import { FileViewer } from '../../viewer/viewer.ts';
 import { done } from '../answers.ts';
 import { cleaning, closeCleanup } from '../cleanup/cleaning.ts';
-import { changedText, chatsOf, placeText } from '../facts.ts';
+import { changedText, chatsOf } from '../facts.ts';
 import { changeFiles, type FilesChange, filesChanged, keepKeyboard, library } from '../library.ts';
 import { touchRecent } from '../marks.ts';
 import { opened, openedChanged, openedEdited } from '../opened.ts';
 import { isGone, setUpGone, showGone, tellAway } from './gone.ts';
+import { askWhich } from './which.ts';
 import './pane.css';
 
 /** None while a document is being opened. */
@@ -286,70 +285,17 @@ async function followFile(news: FilesChange) {
   if (found?.ok && isOpen()) await viewer?.checkChanged();
 }
 
-/** The newest document that was made from an old one to be edited, which holds what the user has changed in it. */
-function editedCopy({ dir, name }: FmFile, ext: string): FmFile | undefined {
-  const { base } = splitExtension(name);
-  const starts = [t('fm.convert.suffix'), t('fm.doc.editedSuffix')].map(suffix => `${base} ${suffix}`);
-  const isCopy = (file: FmFile) =>
-    file.dir === dir &&
-    file.ext === ext &&
-    starts.some(
-      start => file.name.startsWith(start) && /^( \(\d+\))?\.\w+$/.test(file.name.slice(start.length)),
-    );
-  return [...library.files.values()].filter(isCopy).sort((a, b) => b.mtimeMs - a.mtimeMs)[0];
-}
-
-/** The user's own document that this copy in a chat's folder was made from; of several of that name, the likeliest. */
-function originalOf({ source, dir, name, mtimeMs }: FmFile): FmFile | undefined {
-  if (source?.direction !== 'out') return;
-  const chats = dir.replace(/[^\\/]+$/, '');
-  const { base, extension } = splitExtension(name);
-  const names = [name, base.replace(/ \(\d+\)$/, '') + extension];
-  const isOwn = (file: FmFile) =>
-    !file.source && names.includes(file.name.normalize()) && !file.path.startsWith(chats);
-  const own = [...library.files.values()].filter(isOwn).sort((a, b) => b.mtimeMs - a.mtimeMs);
-  return own.find(file => Math.abs(file.mtimeMs - mtimeMs) <= 2) ?? own[0]; // the copy has got its time
-}
-
-/** Whoever corrects the copy would take their own document for corrected, and send the old one again. */
-async function askWhich(copy: FmFile, original: FmFile) {
-  const about = (file: FmFile) =>
-    [file.name, placeText(file), t('fm.meta.modified', { date: fmtReadAt(file.mtimeMs) })].join(' · ');
-  const desc = t('fm.edit.whichDesc', { own: about(original), copy: about(copy) });
-  return decideModal<'copy' | 'original'>({ title: t('fm.edit.which'), desc }, [
-    { text: t('modal.cancel') },
-    { text: t('fm.edit.sentCopy'), answer: () => 'copy' },
-    { text: t('fm.edit.original'), look: 'solid', answer: () => 'original' },
-  ]);
-}
-
 /** An old format is first converted; then the new document is opened in its place. */
 export async function editFile() {
   const { turn, file } = opened;
   await shown;
   if (!file || !viewer || turn !== opened.turn) return;
-  const original = originalOf(file);
-  if (original) {
-    const answer = await askWhich(file, original);
-    if (!answer || turn !== opened.turn) return;
-    if (answer === 'original') {
-      await showFile(original);
-      return editFile();
-    }
-  }
   const target = FileViewer.editAs(file);
-  const copy = target && editedCopy(file, target);
-  if (copy) {
-    const answer = await decideModal<'copy' | 'new'>({ title: t('fm.convert.known', { name: copy.name }) }, [
-      { text: t('modal.cancel') },
-      { text: t('fm.convert.again'), answer: () => 'new' },
-      { text: t('fm.convert.goOn'), look: 'solid', answer: () => 'copy' },
-    ]);
-    if (!answer || turn !== opened.turn) return;
-    if (answer === 'copy') {
-      await showFile(copy);
-      return editFile();
-    }
+  const meant = await askWhich(file, target);
+  if (!meant || turn !== opened.turn) return;
+  if (meant !== file) {
+    await showFile(meant);
+    return editFile();
   }
   if (target && (await viewer.beginEdit()) !== 'inplace') return;
   if (turn !== opened.turn) return;

@@ -1,0 +1,61 @@
+/** Which file is meant to be edited, where there are two of a document. */
+import type { FmFile } from '../../../shared/bridge/library.ts';
+import { splitExtension } from '../../../shared/file-name.ts';
+import { decideModal } from '../../ui/dialogs.ts';
+import { fmtReadAt } from '../../ui/format.ts';
+import { t } from '../../ui/texts.ts';
+import { placeText } from '../facts.ts';
+import { library } from '../library.ts';
+
+/** Null when the user would rather edit none. `target` is the format that an old one is converted to. */
+export async function askWhich(file: FmFile, target: string | null | undefined): Promise<FmFile | null> {
+  const original = originalOf(file);
+  const meant = original ? await askForOriginal(file, original) : file;
+  if (meant !== file) return meant;
+  const copy = target && editedCopy(file, target);
+  return copy ? askForCopy(file, copy) : file;
+}
+
+/** Whoever corrects the copy would take their own document for corrected, and send the old one again. */
+async function askForOriginal(copy: FmFile, original: FmFile): Promise<FmFile | null> {
+  const about = (file: FmFile) =>
+    [file.name, placeText(file), t('fm.meta.modified', { date: fmtReadAt(file.mtimeMs) })].join(' · ');
+  const desc = t('fm.edit.whichDesc', { own: about(original), copy: about(copy) });
+  return decideModal<FmFile>({ title: t('fm.edit.which'), desc }, [
+    { text: t('modal.cancel') },
+    { text: t('fm.edit.sentCopy'), answer: () => copy },
+    { text: t('fm.edit.original'), look: 'solid', answer: () => original },
+  ]);
+}
+
+const askForCopy = (file: FmFile, copy: FmFile): Promise<FmFile | null> =>
+  decideModal<FmFile>({ title: t('fm.convert.known', { name: copy.name }) }, [
+    { text: t('modal.cancel') },
+    { text: t('fm.convert.again'), answer: () => file },
+    { text: t('fm.convert.goOn'), look: 'solid', answer: () => copy },
+  ]);
+
+/** The newest document that was made from an old one to be edited, which holds what the user has changed in it. */
+function editedCopy({ dir, name }: FmFile, ext: string): FmFile | undefined {
+  const { base } = splitExtension(name);
+  const starts = [t('fm.convert.suffix'), t('fm.doc.editedSuffix')].map(suffix => `${base} ${suffix}`);
+  const isCopy = (file: FmFile) =>
+    file.dir === dir &&
+    file.ext === ext &&
+    starts.some(
+      start => file.name.startsWith(start) && /^( \(\d+\))?\.\w+$/.test(file.name.slice(start.length)),
+    );
+  return [...library.files.values()].filter(isCopy).sort((a, b) => b.mtimeMs - a.mtimeMs)[0];
+}
+
+/** The user's own document that this copy in a chat's folder was made from; of several of that name, the likeliest. */
+function originalOf({ source, dir, name, mtimeMs }: FmFile): FmFile | undefined {
+  if (source?.direction !== 'out') return;
+  const chats = dir.replace(/[^\\/]+$/, '');
+  const { base, extension } = splitExtension(name);
+  const names = [name, base.replace(/ \(\d+\)$/, '') + extension];
+  const isOwn = (file: FmFile) =>
+    !file.source && names.includes(file.name.normalize()) && !file.path.startsWith(chats);
+  const own = [...library.files.values()].filter(isOwn).sort((a, b) => b.mtimeMs - a.mtimeMs);
+  return own.find(file => Math.abs(file.mtimeMs - mtimeMs) <= 2) ?? own[0]; // the copy has got its time
+}

@@ -378,7 +378,7 @@ test('whoever edits an old document again comes to the copy with their changes',
   await page.locator('#filesHead h2', { hasText: 'Đơn (converted) (2).docx' }).waitFor();
 });
 
-test('whoever edits what was sent is asked whether they mean their own document', {
+test('whoever wants to change what was sent is asked whether they mean their own document', {
   skip: withoutBrowser,
 }, async t => {
   const { page } = await openScripted(t, prepare);
@@ -390,6 +390,9 @@ test('whoever edits what was sent is asked whether they mean their own document'
       ['/d/Talvero/Notes', 'Kho.txt', 1e12 - 1],
       ['/d/2026', 'Kho.txt', 2e12],
       ['/d/2027', 'Kho.txt', 1e12],
+      ['/d/Talvero/Đạt', 'Tồn (1).txt', 1e12, 'out'],
+      ['/d/2027', 'Tồn.txt', 3e12],
+      ['/d/2027', 'Tồn (1).txt', 2e12],
     ];
     const files = places.map(([dir, name, mtimeMs, direction]) => {
       const facts = { name, dir, mtimeMs, ext: 'txt', cat: 'text', rootId: 'r', size: 1 };
@@ -398,13 +401,21 @@ test('whoever edits what was sent is asked whether they mean their own document'
     });
     talvero.fm.scan = async () => ({ files, scannedAt: 1, truncated: false });
     talvero.fm.readText = async (path: string) => ({ ok: true, text: path, mtimeMs: 1 });
+    talvero.fm.open = async (path: string) => ({ ok: disk.opened.push(path) > 0 });
   });
   const question = page.locator('.dialog', { hasText: 'This is the copy that was sent' });
   const field = page.locator('#filesBody textarea');
-  const edit = async (path: string) => {
+  const show = async (path: string) => {
     await page.locator(`.file-row[data-key="${path}"]`).click();
     await page.locator('#filesHead .head-path', { hasText: path }).waitFor();
+  };
+  const edit = async (path: string) => {
+    await show(path);
     await page.click('#filesHead [data-do="edit"]');
+  };
+  const openOutside = async () => {
+    await page.click('#filesHead [data-do="more"]');
+    await page.getByRole('menuitem', { name: 'Open with app' }).click();
   };
   await page.click('#railFiles');
   for (const path of ['/d/Talvero/Đạt/Kho.txt', '/d/Talvero/Đạt/Giá.txt']) {
@@ -413,8 +424,8 @@ test('whoever edits what was sent is asked whether they mean their own document'
     assert.equal(await question.count(), 0, 'it is the only one, or somebody else’s');
   }
   for (const [answer, path] of [
-    ['Edit my own file', '/d/2027/Kho.txt'],
-    ['Edit the sent copy', '/d/Talvero/Đạt/Kho (1).txt'],
+    ['My own file', '/d/2027/Kho.txt'],
+    ['The sent copy', '/d/Talvero/Đạt/Kho (1).txt'],
   ] as const) {
     await edit('/d/Talvero/Đạt/Kho (1).txt');
     await question.getByText('Your own file: Kho.txt · 2027').waitFor();
@@ -422,6 +433,18 @@ test('whoever edits what was sent is asked whether they mean their own document'
     await field.waitFor();
     assert.equal(await field.inputValue(), path);
   }
+
+  await openOutside(); // they have just said that they mean the copy
+  await show('/d/Talvero/Đạt/Tồn (1).txt');
+  await openOutside();
+  await question.getByRole('button', { name: 'My own file' }).click();
+  await page.locator('#filesHead .head-path', { hasText: '/d/2027/Tồn (1).txt' }).waitFor();
+  await eventually(async () =>
+    assert.deepEqual(await page.evaluate(() => disk.opened), [
+      '/d/Talvero/Đạt/Kho (1).txt',
+      '/d/2027/Tồn (1).txt',
+    ]),
+  );
 });
 
 test("what can't be saved isn't written in for nothing", { skip: withoutBrowser }, async t => {

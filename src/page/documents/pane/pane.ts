@@ -19,7 +19,7 @@ import { changeFiles, type FilesChange, filesChanged, keepKeyboard, library } fr
 import { touchRecent } from '../marks.ts';
 import { opened, openedChanged, openedEdited } from '../opened.ts';
 import { isGone, setUpGone, showGone, tellAway } from './gone.ts';
-import { askWhich } from './which.ts';
+import { askForOriginal, askWhich } from './which.ts';
 import './pane.css';
 
 /** None while a document is being opened. */
@@ -343,8 +343,13 @@ export async function discardEdits(asking: Parameters<typeof mayDropEdits>[0]): 
 }
 
 export async function openOutside() {
-  const { file } = opened;
-  if (file && (await saveBefore([file]))) await done(API.fm.open(file.path));
+  const { turn, file } = opened;
+  if (!file || !(await saveBefore([file]))) return;
+  // Whoever edits has said which one they mean, and a PDF is only read there.
+  const meant = opened.editing || file.cat === 'pdf' ? file : await askForOriginal(file);
+  if (!meant || turn !== opened.turn) return;
+  if (meant !== file) await showFile(meant);
+  await done(API.fm.open(meant.path));
 }
 
 /** The Escape key: leaves the clean-up screen or the document, after asking about its edits. */

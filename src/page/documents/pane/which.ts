@@ -1,4 +1,4 @@
-/** Which file is meant to be edited, where there are two of a document. */
+/** Which file is meant to be changed, here or in another program, where there are two of a document. */
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { splitExtension } from '../../../shared/file-name.ts';
 import { decideModal } from '../../ui/dialogs.ts';
@@ -9,15 +9,16 @@ import { library } from '../library.ts';
 
 /** Null when the user would rather edit none. `target` is the format that an old one is converted to. */
 export async function askWhich(file: FmFile, target: string | null | undefined): Promise<FmFile | null> {
-  const original = originalOf(file);
-  const meant = original ? await askForOriginal(file, original) : file;
+  const meant = await askForOriginal(file);
   if (meant !== file) return meant;
   const copy = target && editedCopy(file, target);
   return copy ? askForCopy(file, copy) : file;
 }
 
 /** Whoever corrects the copy would take their own document for corrected, and send the old one again. */
-async function askForOriginal(copy: FmFile, original: FmFile): Promise<FmFile | null> {
+export async function askForOriginal(copy: FmFile): Promise<FmFile | null> {
+  const original = originalOf(copy);
+  if (!original) return copy;
   const about = (file: FmFile) =>
     [file.name, placeText(file), t('fm.meta.modified', { date: fmtReadAt(file.mtimeMs) })].join(' · ');
   const desc = t('fm.edit.whichDesc', { own: about(original), copy: about(copy) });
@@ -56,6 +57,9 @@ function originalOf({ source, dir, name, mtimeMs }: FmFile): FmFile | undefined 
   const names = [name, base.replace(/ \(\d+\)$/, '') + extension];
   const isOwn = (file: FmFile) =>
     !file.source && names.includes(file.name.normalize()) && !file.path.startsWith(chats);
-  const own = [...library.files.values()].filter(isOwn).sort((a, b) => b.mtimeMs - a.mtimeMs);
+  const rank = (file: FmFile) => names.indexOf(file.name.normalize());
+  const own = [...library.files.values()]
+    .filter(isOwn)
+    .sort((a, b) => rank(a) - rank(b) || b.mtimeMs - a.mtimeMs);
   return own.find(file => Math.abs(file.mtimeMs - mtimeMs) <= 2) ?? own[0]; // the copy has got its time
 }

@@ -22,12 +22,12 @@ test('a message waits for a peer that is away', async t => {
 test('a reaction is read by whoever has nothing else to read', async t => {
   const { an, binh } = await twoPeers(t);
   const text = an.send(binh.id, 'Xin chào');
-  binh.store.addUnread(an.id, false);
+  binh.store.unread.add(an.id, false);
   const react = () =>
     an.chat.sendRich(binh.id, 'reaction', '', { reaction: { refId: text.id, emoji: '👍', on: true } });
   const first = await react();
   await until(() => first.state === 'delivered');
-  binh.store.markSeen(an.id);
+  binh.store.unread.seen(an.id);
   const second = await react();
   await until(() => second.state === 'read');
   assert.deepEqual([text.state, first.state], ['read', 'read']);

@@ -44,17 +44,7 @@ const missingOf = (message: StoredMessage): number => {
 
 /** What becomes of a message as soon as it is here, whether a page is open or not. */
 export function createArrivals(deps: {
-  store: Pick<
-    Store,
-    | 'addChange'
-    | 'addUnread'
-    | 'bringUp'
-    | 'getById'
-    | 'getFileMessages'
-    | 'getTask'
-    | 'markSeen'
-    | 'takeUnreadBack'
-  >;
+  store: Pick<Store, 'getById' | 'getFileMessages' | 'getTask' | 'unread'>;
   chat: Pick<Chat, 'isColleague'>;
   files: Pick<Files, 'acceptFile'>;
   getSelf: () => { deviceId: string };
@@ -119,7 +109,7 @@ export function createArrivals(deps: {
         // Nobody is led to history that comes back, nor to a line about a change.
         const news = !isHistory && traitsOf(message).notifies ? message : undefined;
         const newEvent = message.kind === 'event' ? message.id : undefined;
-        const unread = store.addUnread(message.peerId, isMention, news, newEvent);
+        const unread = store.unread.add(message.peerId, isMention, news, newEvent);
         toPage.onUnread({ peerId: message.peerId, ...unread });
       }
       void fetch(message);
@@ -127,11 +117,12 @@ export function createArrivals(deps: {
     /** Its author hears whether the new words were read; in a group nobody does. */
     changed({ id, peerId }: { id: string; peerId: string }): void {
       const message = store.getById(id);
-      if (message && !message.out && !message.from) toPage.onUnread({ peerId, ...store.addChange(peerId) });
+      if (message && !message.out && !message.from)
+        toPage.onUnread({ peerId, ...store.unread.addChange(peerId) });
     },
     takenBack({ id, peerId }: { id: string; peerId: string }): void {
       const message = store.getById(id);
-      const unread = message && store.takeUnreadBack(message);
+      const unread = message && store.unread.takeBack(message);
       if (unread) toPage.onUnread({ peerId, ...unread });
     },
     /** The user is to look at a message again: its chat is unread until then, and leads there unless something new waits. */
@@ -139,11 +130,11 @@ export function createArrivals(deps: {
       const message = store.getById(id);
       if (!message || isLocalChat(message.peerId)) return;
       const { peerId } = message;
-      toPage.onUnread({ peerId, ...store.bringUp(peerId, id) });
+      toPage.onUnread({ peerId, ...store.unread.bringUp(peerId, id) });
     },
     /** The user has the chat on the screen. */
     seen(peerId: string): void {
-      if (store.markSeen(peerId)) toPage.onUnread({ peerId, unread: 0 });
+      if (store.unread.seen(peerId)) toPage.onUnread({ peerId, unread: 0 });
     },
   };
 }

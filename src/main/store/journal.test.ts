@@ -56,8 +56,8 @@ test('whatever was changed is there after a crash, as a save would have kept it'
     store => store.setMuted(pick(CHATS), random(2) === 0),
     (store, step) => store.createNote(`${step}`, `note-${step}`, step),
     (store, step) => store.deleteNote(`note-${random(step)}`),
-    store => store.addUnread(pick(CHATS), random(2) === 0),
-    store => store.markSeen(pick(CHATS)),
+    store => store.unread.add(pick(CHATS), random(2) === 0),
+    store => store.unread.seen(pick(CHATS)),
   ];
   for (let step = 1; step < 1500; step++) {
     pick(changes)(desk.store, step);

@@ -5,13 +5,12 @@ import { AI_ASSISTANT_PEER, ANNOUNCE_CHAT_ID, isNoteChat, noteChatId } from '../
 import {
   type DeliveryState,
   fileOf,
-  isWaiting,
   type Message,
   type MessageKind,
   type StoredFile,
   type StoredMessage,
 } from '../../shared/messages/kinds.ts';
-import { authorOf, latest, placeTs } from '../../shared/messages/log.ts';
+import { authorOf, latest } from '../../shared/messages/log.ts';
 import { notebookOf } from '../../shared/messages/notebook.ts';
 import { holds, patternOf } from '../../shared/messages/search.ts';
 import { isOpenTask } from '../../shared/messages/tasks.ts';
@@ -27,19 +26,19 @@ import {
   type PersonalNote,
   type TaskView,
   tasksOf,
-  type Unread,
 } from '../../shared/messages/views.ts';
 import type { GroupInfo, PeerInfo } from '../../shared/people.ts';
 import { DAY_MS } from '../../shared/units.ts';
 import type { SavedFile, SaveWatch } from '../disk/saved-file.ts';
 import { isReceived } from './chat-log.ts';
-import { type Data, type KeptUnread, openData, type PeerAvatar, pieces, type UnsentFile } from './data.ts';
+import { type Data, openData, type PeerAvatar, pieces, type UnsentFile } from './data.ts';
 import { Embeddings } from './embeddings.ts';
 import type { Journal } from './journal.ts';
 import { moveSavedTexts, summarizeNotes } from './notes.ts';
 import { newestOf } from './search.ts';
 import type { List, Table } from './sections.ts';
 import { Thumbs } from './thumbs.ts';
+import { UnreadChats } from './unread.ts';
 import { upgradeGroups, upgradePins } from './upgrade.ts';
 import { activityOf, recentTexts, textsOf } from './views.ts';
 import { advance, isServed, type News, Waiting } from './waiting.ts';
@@ -54,8 +53,6 @@ type Lists = { [N in keyof Data]: Data[N] extends List<infer T> ? T : never };
 
 /** A copy of a message may arrive long after the first; of so many deleted ones that is noticed. */
 const MAX_DELETED = 1_000;
-/** In one chat: anybody can send thousands. */
-const MAX_UNREAD_EVENTS = 100;
 /** By a search for words. */
 const MOST_FOUND = 200;
 
@@ -79,6 +76,8 @@ export class Store {
   readonly toldOnce: readonly StoredMessage[];
   /** Finds messages by their meaning. */
   readonly embeddings: Embeddings;
+  /** What has arrived in each chat since it was last seen. */
+  readonly unread: UnreadChats;
   readonly #data: Data;
   readonly #journal: Journal;
   readonly #file: SavedFile;
@@ -99,6 +98,7 @@ export class Store {
     this.thumbsDir = join(folder, 'thumbs');
     this.#thumbs = new Thumbs(this.thumbsDir, message => this.#messages.changed(message));
     this.embeddings = new Embeddings(join(folder, 'embeddings.json'), this.#messages);
+    this.unread = new UnreadChats(this.#data, (chatId, now) => this.#put('unread', chatId, now));
     this.#waiting = new Waiting(this.#data, this.#now, (...change) => this.#save(...change));
     this.#onError = error => {
       console.error('[store] lỗi ghi file:', error);
@@ -246,7 +246,7 @@ export class Store {
   deleteGroup(groupId: string): void {
     for (const { id } of this.#messages.removeChat(groupId)) this.embeddings.delete(id);
     this.#save('messages', groupId, []);
-    this.markSeen(groupId);
+    this.unread.seen(groupId);
     this.#put('groups', groupId, undefined);
   }
   setPeerAvatar(deviceId: string, hash: string, data: string): void {
@@ -402,89 +402,13 @@ export class Store {
     this.#save('messages', chatId, []);
     if (authors.length) this.#keepDeleted(chatId, authors);
     for (const message of notebook) this.addMessage(message);
-    this.markSeen(chatId);
+    this.unread.seen(chatId);
   }
   /** History sync would bring back whatever is newer than the newest message held here. */
   #keepDeleted(chatId: string, upTo: [author: string, ts: number][]): void {
     const known = new Map(this.#data.deletedUpTo.get(chatId));
     for (const [author, ts] of upTo) known.set(author, Math.max(ts, known.get(author) ?? 0));
     this.#put('deletedUpTo', chatId, [...known]);
-  }
-
-  /** Counts a message that arrived in a chat, until the chat was seen. */
-  addUnread(chatId: string, isMention: boolean, news?: StoredMessage, newEvent?: string): Unread {
-    const { again, ...kept } = this.#unread(chatId);
-    const before = again ? { ...kept, unread: 0, seenTs: undefined } : kept;
-    // Nobody begins to read where history does.
-    const seenTs = before.seenTs ?? (news && this.#lastTsBeside(chatId, news));
-    const held = before.late && this.getById(before.late);
-    const isAmongSeen = news?.lateTs !== undefined && seenTs !== undefined && placeTs(news) < seenTs;
-    return this.#setUnread(chatId, {
-      ...before,
-      unread: before.unread + 1,
-      ...(isMention && { mention: true }),
-      ...(newEvent && { events: [...(before.events ?? []), newEvent].slice(-MAX_UNREAD_EVENTS) }),
-      ...(seenTs !== undefined && { seenTs }),
-      ...(isAmongSeen && !(held && placeTs(held) <= placeTs(news)) && { late: news.id }),
-    });
-  }
-  #lastTsBeside(chatId: string, news: StoredMessage | undefined): number {
-    const { items } = this.getMessagesPage(chatId, { limit: 2 });
-    const last = items.findLast(({ id }) => id !== news?.id);
-    return last ? placeTs(last) : 0;
-  }
-  /** A message is to be looked at again, until the chat was seen or something new comes. */
-  bringUp(chatId: string, id: string): Unread {
-    const before = this.#unread(chatId);
-    if (before.unread && !before.again) return this.#tellUnread(chatId, before);
-    const seenTs = this.#lastTsBeside(chatId, undefined);
-    return this.#setUnread(chatId, { ...before, unread: 1, seenTs, again: id });
-  }
-  /** A message was changed in a chat, until the chat was seen. */
-  addChange(chatId: string): Unread {
-    return this.#setUnread(chatId, { ...this.#unread(chatId), changed: true });
-  }
-  /** An unread message was taken back, and nobody needs to come for it. Answers nothing for any other. */
-  takeUnreadBack(message: StoredMessage): Unread | undefined {
-    const { peerId: chatId } = message;
-    const { unread, seenTs, changed, ...before } = this.#unread(chatId);
-    const isLate = message.id === before.late;
-    const wasWaiting = seenTs !== undefined && isWaiting({ ...message, deleted: false }, seenTs);
-    if (!unread || before.again || !(isLate || wasWaiting)) return;
-    if (unread === 1) return this.#setUnread(chatId, { unread: 0, changed });
-    const late = isLate ? undefined : before.late;
-    return this.#setUnread(chatId, { ...before, unread: unread - 1, seenTs, changed, late });
-  }
-  #setUnread(chatId: string, now: KeptUnread): Unread {
-    this.#put('unread', chatId, now);
-    return this.#tellUnread(chatId, now);
-  }
-  #unread(chatId: string): KeptUnread {
-    return this.#data.unread.get(chatId) ?? { unread: 0 };
-  }
-  #tellUnread(chatId: string, { late: lateId, events: _, ...unread }: KeptUnread): Unread {
-    const late = lateId ? this.getById(lateId) : undefined;
-    const newest = unread.unread ? this.#newestAfter(chatId, unread.seenTs) : undefined;
-    return { ...unread, ...(late && { late }), ...(newest && { newest }) };
-  }
-  #newestAfter(chatId: string, seenTs = Infinity): StoredMessage | undefined {
-    const chat = this.#messages.chat(chatId);
-    const last = chat.last(message => placeTs(message) <= seenTs || isWaiting(message, seenTs));
-    return last && placeTs(last) > seenTs ? last : undefined;
-  }
-  /** Whether the user has seen the chat since an event came there. */
-  isEventSeen({ id, peerId }: StoredMessage): boolean {
-    return !this.#unread(peerId).events?.includes(id);
-  }
-  hasUnread(chatId: string): boolean {
-    const { unread, changed } = this.#unread(chatId);
-    return unread > 0 || !!changed;
-  }
-  /** Answers whether there was anything new. */
-  markSeen(chatId: string): boolean {
-    if (!this.#data.unread.get(chatId)) return false;
-    this.#put('unread', chatId, undefined);
-    return true;
   }
 
   // Delivery
@@ -668,7 +592,7 @@ export class Store {
     return [...chatIds].map(peerId => ({
       peerId,
       last: messages.chat(peerId).last() ?? null,
-      ...this.#tellUnread(peerId, this.#unread(peerId)),
+      ...this.unread.of(peerId),
     }));
   }
   texts(): Iterable<StoredMessage> {

@@ -61,7 +61,7 @@ test('that something was read', async t => {
   const message = an.send(binh.id, 'Chào');
   const post = an.chat.sendAnnounce('Nghỉ lễ');
   await until(() => binh.store.getById(post.id) && message.state === 'delivered');
-  binh.store.addUnread(an.id, false);
+  binh.store.unread.add(an.id, false);
   await an.stop();
   await an.start();
   assert.equal(binh.send(an.id, 'Chào An').kind, 'text');
@@ -69,7 +69,7 @@ test('that something was read', async t => {
   assert.equal(an.store.getById(message.id)?.state, 'delivered');
 
   await an.stop();
-  binh.store.markSeen(an.id);
+  binh.store.unread.seen(an.id);
   binh.chat.sendAnnounceRead(post.id, an.id);
   await binh.stop();
   await binh.start();

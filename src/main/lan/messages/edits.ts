@@ -102,7 +102,7 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
     if (message.kind === 'file' && file?.path && (message.out || file.fstate === 'done'))
       message.leftAt = file.path;
     if ('file' in message) delete message.file;
-    const wasSeen = message.kind === 'event' && !message.out && store.isEventSeen(message);
+    const wasSeen = message.kind === 'event' && !message.out && store.unread.isEventSeen(message);
     if (wasSeen) message.wasSeen = true;
     store.touch(message);
     // Only now: the store embeds again what still has a text.

@@ -286,7 +286,7 @@ export function createMessages(channel: Channel, { heard }: Newsroom) {
   /** The author may have been away when it was read. */
   function sayRead(peerId: string): void {
     const upToTs = store.newestReceivedTs(peerId);
-    if (upToTs && !store.hasUnread(peerId)) post([peerId], pack('READ', { upToTs }));
+    if (upToTs && !store.unread.has(peerId)) post([peerId], pack('READ', { upToTs }));
   }
 
   /** Asks a peer for its picture, unless it is here. */

@@ -1,0 +1,97 @@
+import { isWaiting, type StoredMessage } from '../../shared/messages/kinds.ts';
+import { placeTs } from '../../shared/messages/log.ts';
+import type { Unread } from '../../shared/messages/views.ts';
+import type { Data, KeptUnread } from './data.ts';
+
+/** In one chat: anybody can send thousands. */
+const MAX_EVENTS = 100;
+
+/** What has come in each chat since the user has last seen it. */
+export class UnreadChats {
+  readonly #data: Data;
+  readonly #put: (chatId: string, now: KeptUnread | undefined) => void;
+
+  constructor(data: Data, put: (chatId: string, now: KeptUnread | undefined) => void) {
+    this.#data = data;
+    this.#put = put;
+  }
+
+  of(chatId: string): Unread {
+    const { late: lateId, events: _, ...unread } = this.#kept(chatId);
+    const late = lateId ? this.#data.messages.get(lateId) : undefined;
+    const newest = unread.unread ? this.#newestAfter(chatId, unread.seenTs) : undefined;
+    return { ...unread, ...(late && { late }), ...(newest && { newest }) };
+  }
+  #newestAfter(chatId: string, seenTs = Infinity): StoredMessage | undefined {
+    const chat = this.#data.messages.chat(chatId);
+    const last = chat.last(message => placeTs(message) <= seenTs || isWaiting(message, seenTs));
+    return last && placeTs(last) > seenTs ? last : undefined;
+  }
+  has(chatId: string): boolean {
+    const { unread, changed } = this.#kept(chatId);
+    return unread > 0 || !!changed;
+  }
+  /** Whether the user has seen the chat since an event came there. */
+  isEventSeen({ id, peerId }: StoredMessage): boolean {
+    return !this.#kept(peerId).events?.includes(id);
+  }
+
+  /** Counts a message that arrived in a chat, until the chat was seen. */
+  add(chatId: string, isMention: boolean, news?: StoredMessage, newEvent?: string): Unread {
+    const { again, ...kept } = this.#kept(chatId);
+    const before = again ? { ...kept, unread: 0, seenTs: undefined } : kept;
+    // Nobody begins to read where history does.
+    const seenTs = before.seenTs ?? (news && this.#lastTsBeside(chatId, news));
+    const held = before.late && this.#data.messages.get(before.late);
+    const isAmongSeen = news?.lateTs !== undefined && seenTs !== undefined && placeTs(news) < seenTs;
+    return this.#set(chatId, {
+      ...before,
+      unread: before.unread + 1,
+      ...(isMention && { mention: true }),
+      ...(newEvent && { events: [...(before.events ?? []), newEvent].slice(-MAX_EVENTS) }),
+      ...(seenTs !== undefined && { seenTs }),
+      ...(isAmongSeen && !(held && placeTs(held) <= placeTs(news)) && { late: news.id }),
+    });
+  }
+  #lastTsBeside(chatId: string, news: StoredMessage | undefined): number {
+    const { items } = this.#data.messages.page(chatId, undefined, 2);
+    const last = items.findLast(({ id }) => id !== news?.id);
+    return last ? placeTs(last) : 0;
+  }
+  /** A message is to be looked at again, until the chat was seen or something new comes. */
+  bringUp(chatId: string, id: string): Unread {
+    const before = this.#kept(chatId);
+    if (before.unread && !before.again) return this.of(chatId);
+    const seenTs = this.#lastTsBeside(chatId, undefined);
+    return this.#set(chatId, { ...before, unread: 1, seenTs, again: id });
+  }
+  /** A message was changed in a chat, until the chat was seen. */
+  addChange(chatId: string): Unread {
+    return this.#set(chatId, { ...this.#kept(chatId), changed: true });
+  }
+  /** An unread message was taken back, and nobody needs to come for it. Answers nothing for any other. */
+  takeBack(message: StoredMessage): Unread | undefined {
+    const { peerId: chatId } = message;
+    const { unread, seenTs, changed, ...before } = this.#kept(chatId);
+    const isLate = message.id === before.late;
+    const wasWaiting = seenTs !== undefined && isWaiting({ ...message, deleted: false }, seenTs);
+    if (!unread || before.again || !(isLate || wasWaiting)) return;
+    if (unread === 1) return this.#set(chatId, { unread: 0, changed });
+    const late = isLate ? undefined : before.late;
+    return this.#set(chatId, { ...before, unread: unread - 1, seenTs, changed, late });
+  }
+  /** Answers whether there was anything new. */
+  seen(chatId: string): boolean {
+    if (!this.#data.unread.get(chatId)) return false;
+    this.#put(chatId, undefined);
+    return true;
+  }
+
+  #kept(chatId: string): KeptUnread {
+    return this.#data.unread.get(chatId) ?? { unread: 0 };
+  }
+  #set(chatId: string, now: KeptUnread): Unread {
+    this.#put(chatId, now);
+    return this.of(chatId);
+  }
+}

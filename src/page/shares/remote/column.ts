@@ -13,6 +13,7 @@ import { render } from '../../ui/render.ts';
 import { keepFocus } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
+import { onlyDocuments } from '../texts.ts';
 import { downloadsChanged } from './downloads.ts';
 import { folder, folderChanged, foldersHere, readMore, searchFolder } from './folder.ts';
 import { goUp, goUpTo, labelOf, openPeer, openShare, place, placeChanged, refresh } from './place.ts';
@@ -168,7 +169,8 @@ const openFolder = ({ label }: RemoteShare): Html => html`
   )}</nav>
   ${searchWell('remoteSearch', t('fmr.searchPlaceholder'), { value: folder.query, look: 'files-search' })}
   <p class="meta remote-status" role="status">${statusText()}</p>
-  <div class="file-list" id="remoteList" role="listbox" tabindex="0" aria-label="${t('fmr.title')}"></div>`;
+  <div class="file-list" id="remoteList" role="listbox" tabindex="0" aria-label="${t('fmr.title')}"></div>
+  ${folder.visible.length > 0 && html`<p class="meta remote-kinds">${onlyDocuments()}</p>`}`;
 
 function statusText(): Html | string {
   const { entries, visible, query, isLoading, refusal, next, truncated, hidden } = folder;

@@ -112,3 +112,18 @@ test('what was downloaded before the colleague saved it again is not what is sen
   await page.click('#colleaguesColumn [data-do="refresh"]');
   await page.locator('#remoteList').getByText('or have moved it').waitFor();
 });
+
+test("whoever misses a photo in a colleague's folder reads that only documents are shared", {
+  skip: withoutBrowser,
+}, async t => {
+  const { page } = await openScripted(t);
+  await page.click('#railFiles');
+  await page.getByRole('tab', { name: 'Colleagues' }).click();
+  for (const place of ['Máy Kế toán', 'Hồ sơ kế toán']) await page.getByText(place).first().click();
+  await page.locator('#remoteList').getByText('Cu.doc').waitFor();
+  const reason = page.locator('#colleaguesColumn').getByText('Only documents are shared (doc, ');
+  await reason.waitFor();
+  await page.fill('#remoteSearch', 'A-102.png');
+  await page.getByText('Nothing matches.').waitFor();
+  await reason.waitFor();
+});

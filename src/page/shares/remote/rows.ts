@@ -133,7 +133,7 @@ function none(): Html | null {
   return emptyState({
     icon: 'folder-open',
     title: t('fmr.noMatch'),
-    text: foldersHere() ? t('fmr.noMatchBelow') : undefined,
+    text: [foldersHere() > 0 && t('fmr.noMatchBelow'), onlyDocuments()].filter(Boolean).join(' '),
     button: next ? button('more', t('fmr.loadMore')) : undefined,
   });
 }

@@ -24,7 +24,7 @@ function prepare() {
   Object.assign(globalThis, { told });
   return ui.setRail('files').then(() => {
     const before = document.querySelectorAll('#filesModes *, #filesInContent:not([hidden])').length;
-    ui.addPanel('colleagues', { show: tell('show'), hide: tell('hide') });
+    ui.addPanel('colleagues', { show: tell('show'), hide: tell('hide'), openSharing: tell('sharing') });
     ui.addPanel('content', {
       show: tell('find'),
       search: tell('search'),

@@ -10,6 +10,8 @@ export interface Panels {
   colleagues: {
     show(column: HTMLElement, view: HTMLElement): void;
     hide(): void;
+    /** What this computer shares with them. */
+    openSharing(): void;
   };
   /** Finds what stands inside documents, and shows it in the place of the list. */
   content: {

@@ -39,6 +39,7 @@ export function openMoreMenu(button: HTMLElement) {
     [
       { icon: 'refresh-cw', text: t('fm.rescan'), run: () => scan({ force: true }) },
       { icon: 'folder', text: t('fm.folders'), run: () => openFolders(button) },
+      panels.colleagues && { icon: 'users', text: t('share.rowTitle'), run: panels.colleagues.openSharing },
       { icon: 'sparkles', text: t('fm.clean.menu'), run: () => openCleanup() },
       { icon: 'file-plus', text: t('fm.tpl.menu'), run: () => openTemplates() },
       panels.content && { icon: 'search', text: t('fm.idx.menu'), run: panels.content.openSettings },

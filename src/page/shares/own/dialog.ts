@@ -38,7 +38,7 @@ export function setUpSharing() {
   });
 }
 
-export async function openSharing(closed: () => unknown) {
+export async function openSharing(closed?: () => unknown) {
   const own = openDialog({
     id: 'shareCfgOverlay',
     width: 620,
@@ -49,7 +49,7 @@ export async function openSharing(closed: () => unknown) {
     closed() {
       dialog = null;
       sharing.isShown = false;
-      closed();
+      closed?.();
     },
   });
   dialog = own;

@@ -13,6 +13,7 @@ import { render } from '../../ui/render.ts';
 import { keepFocus } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
+import { openSharing } from '../own/dialog.ts';
 import { onlyDocuments } from '../texts.ts';
 import { downloadsChanged } from './downloads.ts';
 import { folder, folderChanged, foldersHere, readMore, searchFolder } from './folder.ts';
@@ -38,6 +39,7 @@ export function setUpColumn(column: HTMLElement) {
       renewPreview();
     },
     '[data-do="more"]': readMore,
+    '[data-do="share"]': () => openSharing(),
     '[data-peer]': row => {
       const peer = place.peers.find(({ deviceId }) => deviceId === row.dataset.peer);
       if (peer) openPeer(peer);
@@ -127,7 +129,8 @@ function places(): Html {
       button: refreshButton,
     });
   else inner = emptyState({ icon: 'users', text: t('fmr.peersEmpty'), button: refreshButton });
-  return html`<div class="remote-places" tabindex="-1" data-key="${peer ? 'shares' : 'peers'}">${inner}</div>`;
+  return html`<div class="remote-places" tabindex="-1" data-key="${peer ? 'shares' : 'peers'}">${inner}</div>
+    ${!peer && html`<div class="remote-own">${button('share', t('share.rowTitle'))}</div>`}`;
 }
 
 const waiting = (text: string): Html =>

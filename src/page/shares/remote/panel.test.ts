@@ -127,3 +127,18 @@ test("whoever misses a photo in a colleague's folder reads that only documents a
   await page.getByText('Nothing matches.').waitFor();
   await reason.waitFor();
 });
+
+test('Documents lead to what is shared, above the own ones and below the colleagues', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page } = await openScripted(t);
+  const dialog = page.getByRole('dialog', { name: 'Shared cabinet' });
+  const share = { name: 'Share documents over LAN' };
+  await page.click('#railFiles');
+  await page.click('#filesMore');
+  await page.getByRole('menuitem', share).click();
+  await dialog.getByRole('button', { name: 'Close' }).last().click();
+  await page.getByRole('tab', { name: 'Colleagues' }).click();
+  await page.getByRole('button', share).click();
+  await dialog.waitFor();
+});

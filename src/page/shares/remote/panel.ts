@@ -1,5 +1,6 @@
 /** Colleagues' cabinets, in the Documents screen. Colleagues are asked for nothing while nobody looks. */
 import type { Panels } from '../../documents/panels.ts';
+import { openSharing } from '../own/dialog.ts';
 import { setUpColumn } from './column.ts';
 import { followDownloads } from './downloads.ts';
 import { setUpPane } from './pane.ts';
@@ -46,4 +47,5 @@ export const colleagues: Panels['colleagues'] = {
     pausePreview();
     keepFocus();
   },
+  openSharing,
 };

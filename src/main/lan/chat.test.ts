@@ -22,7 +22,7 @@ test('a message waits for a peer that is away', async t => {
 test('a reaction is read by whoever has nothing else to read', async t => {
   const { an, binh } = await twoPeers(t);
   const text = an.send(binh.id, 'Xin chào');
-  binh.store.unread.add(an.id, false);
+  binh.store.unread.add(await binh.nextMessage());
   const react = () =>
     an.chat.sendRich(binh.id, 'reaction', '', { reaction: { refId: text.id, emoji: '👍', on: true } });
   const first = await react();

@@ -106,10 +106,7 @@ export function createArrivals(deps: {
     arrived(message: StoredMessage, isHistory = false): void {
       if (traitsOf(message).isDrawn && !isNoted(message)) {
         const isMention = !!message.mentions?.includes(deps.getSelf().deviceId);
-        // Nobody is led to history that comes back, nor to a line about a change.
-        const news = !isHistory && traitsOf(message).notifies ? message : undefined;
-        const newEvent = message.kind === 'event' ? message.id : undefined;
-        const unread = store.unread.add(message.peerId, isMention, news, newEvent);
+        const unread = store.unread.add(message, { isMention, isHistory });
         toPage.onUnread({ peerId: message.peerId, ...unread });
       }
       void fetch(message);

@@ -11,7 +11,7 @@ import {
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createRandom } from '../../../test/kit/random.ts';
-import { openStore } from '../../../test/kit/store.ts';
+import { message, openStore } from '../../../test/kit/store.ts';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { openData, pieces } from './data.ts';
 import { Journal } from './journal.ts';
@@ -56,7 +56,7 @@ test('whatever was changed is there after a crash, as a save would have kept it'
     store => store.setMuted(pick(CHATS), random(2) === 0),
     (store, step) => store.createNote(`${step}`, `note-${step}`, step),
     (store, step) => store.deleteNote(`note-${random(step)}`),
-    store => store.unread.add(pick(CHATS), random(2) === 0),
+    store => store.unread.add(message({ peerId: pick(CHATS) }), { isMention: random(2) === 0 }),
     store => store.unread.seen(pick(CHATS)),
   ];
   for (let step = 1; step < 1500; step++) {

@@ -1,4 +1,4 @@
-import { isWaiting, type StoredMessage } from '../../shared/messages/kinds.ts';
+import { isWaiting, type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
 import { placeTs } from '../../shared/messages/log.ts';
 import type { Unread } from '../../shared/messages/views.ts';
 import type { Data, KeptUnread } from './data.ts';
@@ -36,33 +36,36 @@ export class UnreadChats {
     return !this.#kept(peerId).events?.includes(id);
   }
 
-  /** Counts a message that arrived in a chat, until the chat was seen. */
-  add(chatId: string, isMention: boolean, news?: StoredMessage, newEvent?: string): Unread {
+  /** Counts a message that arrived, until its chat was seen. */
+  add(message: StoredMessage, { isMention = false, isHistory = false } = {}): Unread {
+    const { id, peerId: chatId, kind, lateTs } = message;
     const { again, ...kept } = this.#kept(chatId);
     const before = again ? { ...kept, unread: 0, seenTs: undefined } : kept;
-    // Nobody begins to read where history does.
-    const seenTs = before.seenTs ?? (news && this.#lastTsBeside(chatId, news));
-    const held = before.late && this.#data.messages.get(before.late);
-    const isAmongSeen = news?.lateTs !== undefined && seenTs !== undefined && placeTs(news) < seenTs;
+    // Nobody is led to history that comes back, nor to a line about a change.
+    const leads = !isHistory && traitsOf(message).notifies;
+    const seenTs = before.seenTs ?? (leads ? this.#lastTs(chatId, id) : undefined);
+    const isAmongSeen = leads && lateTs !== undefined && lateTs < seenTs!;
+    const late = before.late && this.#data.messages.get(before.late);
+    const isFirst = !late || lateTs! < placeTs(late);
     return this.#set(chatId, {
       ...before,
       unread: before.unread + 1,
       ...(isMention && { mention: true }),
-      ...(newEvent && { events: [...(before.events ?? []), newEvent].slice(-MAX_EVENTS) }),
+      ...(kind === 'event' && { events: [...(before.events ?? []), id].slice(-MAX_EVENTS) }),
       ...(seenTs !== undefined && { seenTs }),
-      ...(isAmongSeen && !(held && placeTs(held) <= placeTs(news)) && { late: news.id }),
+      ...(isAmongSeen && isFirst && { late: id }),
     });
   }
-  #lastTsBeside(chatId: string, news: StoredMessage | undefined): number {
-    const { items } = this.#data.messages.page(chatId, undefined, 2);
-    const last = items.findLast(({ id }) => id !== news?.id);
+  /** Where the last message stands, but for one. */
+  #lastTs(chatId: string, besidesId?: string): number {
+    const last = this.#data.messages.chat(chatId).last(({ id }) => id !== besidesId);
     return last ? placeTs(last) : 0;
   }
   /** A message is to be looked at again, until the chat was seen or something new comes. */
   bringUp(chatId: string, id: string): Unread {
     const before = this.#kept(chatId);
     if (before.unread && !before.again) return this.of(chatId);
-    const seenTs = this.#lastTsBeside(chatId, undefined);
+    const seenTs = this.#lastTs(chatId);
     return this.#set(chatId, { ...before, unread: 1, seenTs, again: id });
   }
   /** A message was changed in a chat, until the chat was seen. */

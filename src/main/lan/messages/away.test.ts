@@ -61,7 +61,7 @@ test('that something was read', async t => {
   const message = an.send(binh.id, 'Chào');
   const post = an.chat.sendAnnounce('Nghỉ lễ');
   await until(() => binh.store.getById(post.id) && message.state === 'delivered');
-  binh.store.unread.add(an.id, false);
+  binh.store.unread.add(binh.store.getById(message.id)!);
   await an.stop();
   await an.start();
   assert.equal(binh.send(an.id, 'Chào An').kind, 'text');

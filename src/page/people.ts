@@ -4,7 +4,7 @@ import { bdayToday, parseBday } from '../shared/birthday.ts';
 import { two } from '../shared/clock.ts';
 import { addTo } from '../shared/maps.ts';
 import { SELF_CHAT_ID } from '../shared/messages/chats.ts';
-import { isNews, isWaiting, type StoredMessage } from '../shared/messages/kinds.ts';
+import { isNews, type StoredMessage } from '../shared/messages/kinds.ts';
 import { placeTs } from '../shared/messages/log.ts';
 import type { TaskBody } from '../shared/messages/tasks.ts';
 import type { GroupMember } from '../shared/people.ts';
@@ -194,16 +194,6 @@ export const chatNameOf = (chatId: string): string =>
 /** The newest message this page knows of that has something to tell. */
 export const lastOf = (chat: ChatRecord): StoredMessage | null =>
   chat.messages?.findLast(isNews) ?? chat.preview;
-
-/** Whether the newest message is among the unread ones; they may also have come late, or be a reminder. */
-export function endsUnread(chat: ChatRecord): boolean {
-  const last = lastOf(chat);
-  return chat.unread > 0 && !!last && placeTs(last) > (chat.seenTs ?? 0);
-}
-
-/** Where the new messages at the end begin, if that is loaded. */
-export const firstNewIn = ({ unread, seenTs, messages }: ChatRecord): StoredMessage | undefined =>
-  unread && seenTs !== undefined ? messages?.find(message => isWaiting(message, seenTs)) : undefined;
 
 /** By the clock here: a colleague's that is hours ahead would keep their chats on top for hours. */
 export function lastActivity(chat: ChatRecord): number {

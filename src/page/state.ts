@@ -3,7 +3,7 @@
 import type { Talvero } from '../shared/bridge/index.ts';
 import type { MeInfo } from '../shared/bridge/shell.ts';
 import type { StoredMessage } from '../shared/messages/kinds.ts';
-import type { NotebookView, NoteSummary } from '../shared/messages/views.ts';
+import type { NotebookView, NoteSummary, Unread } from '../shared/messages/views.ts';
 import type { GroupMember } from '../shared/people.ts';
 import { createDemo } from './demo/bridge.ts';
 import { NotInDemo } from './demo/lacking.ts';
@@ -56,7 +56,7 @@ export type WindowMode = 'today' | 'chat' | 'tasks' | 'calendar' | 'notes' | 'as
 export type ChatKind = 'person' | 'group' | 'announce' | 'assistant' | 'note';
 
 /** One conversation as the page holds it. */
-export interface ChatRecord {
+export interface ChatRecord extends Unread {
   /** A device id, a group id, "announce", "ai:…" or "note:…". */
   id: string;
   kind: ChatKind;
@@ -70,19 +70,6 @@ export interface ChatRecord {
   /** Of a colleague's device: see `codesOfNamesakes`. */
   code?: string;
   bday?: string;
-  unread: number;
-  /** An unread message mentions this device. */
-  mentionFlag?: boolean;
-  /** A message says something else than when the chat was seen. */
-  hasChanged?: boolean;
-  /** The first unread message that stands above others that were read. */
-  late?: StoredMessage;
-  /** The newest unread message. */
-  newest?: StoredMessage;
-  /** Where the last message stood that was seen, while something is unread. */
-  seenTs?: number;
-  /** The id of what the user is to look at again, such as for a reminder. */
-  again?: string;
   /** Null until the newest page is loaded; then ascending by time. */
   messages: StoredMessage[] | null;
   /** The newest message known without loading the chat. */

@@ -1,7 +1,6 @@
 /** Opening a conversation. */
 import { isAiPeer, isNoteChat } from '../../shared/messages/chats.ts';
 import { placeTs } from '../../shared/messages/log.ts';
-import { firstNewIn } from '../people.ts';
 import { MODES, setRail } from '../shell/modes.ts';
 import {
   API,
@@ -20,7 +19,7 @@ import { composerText, field, focusComposer, restoreDraft } from './composer/wri
 import { readDetails } from './details.ts';
 import { stopVoicePlayback } from './files/voice-player.ts';
 import { messageById } from './log.ts';
-import { isChatSeen, lateIn, markSeen } from './reading.ts';
+import { firstNewIn, isChatSeen, lateIn, markSeen } from './reading.ts';
 import { foldTexts } from './timeline/format.ts';
 import { fetchOlder, fillTimeline, renderMessages } from './timeline/history.ts';
 import { findMessage, focusMessage, goBackTo } from './timeline/jump.ts';
@@ -164,7 +163,7 @@ async function loadNewest(chat: ChatRecord): Promise<boolean> {
  */
 export const seeChat = everyFrame(() => {
   const chat = activeChat();
-  if ((!chat?.unread && !chat?.hasChanged) || chat.again || chat === ledUp) return;
+  if ((!chat?.unread && !chat?.changed) || chat.again || chat === ledUp) return;
   catchUp();
   markSeen(chat);
   stateChanged();

@@ -1,6 +1,7 @@
 /** What is on the screen counts as read. */
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { endsUnread, hasColleagues } from '../people.ts';
+import { isWaiting, type StoredMessage } from '../../shared/messages/kinds.ts';
+import { placeTs } from '../../shared/messages/log.ts';
+import { hasColleagues, lastOf } from '../people.ts';
 import { isWindowShown } from '../shell/window.ts';
 import { API, type ChatRecord, quietly } from '../state.ts';
 import { everyFrame } from '../ui/on.ts';
@@ -32,6 +33,16 @@ export const areMessagesSeen = (): boolean =>
 let lookedAt = '';
 export const lateIn = ({ late }: ChatRecord): StoredMessage | undefined =>
   late?.id === lookedAt ? undefined : late;
+
+/** Whether the newest message is among the unread ones; they may also have come late, or be a reminder. */
+function endsUnread(chat: ChatRecord): boolean {
+  const last = lastOf(chat);
+  return chat.unread > 0 && !!last && placeTs(last) > (chat.seenTs ?? 0);
+}
+
+/** Where the new messages at the end begin, if that is loaded. */
+export const firstNewIn = ({ unread, seenTs, messages }: ChatRecord): StoredMessage | undefined =>
+  unread && seenTs !== undefined ? messages?.find(message => isWaiting(message, seenTs)) : undefined;
 
 /**
  * Nothing waits any more in a chat whose new messages are in the view, and their author hears of it, but for a group.

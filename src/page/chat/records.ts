@@ -21,17 +21,16 @@ export function takeChat(told: Told): ChatRecord {
   return chat;
 }
 
-/** What waits in a chat. */
-export const waitingIn = ({ unread, mention, changed, late, newest, seenTs, again }: Unread) =>
-  ({
-    unread,
-    mentionFlag: mention,
-    hasChanged: changed,
-    late,
-    newest,
-    seenTs,
-    again,
-  }) satisfies Partial<ChatRecord>;
+/** What waits in a chat, and nothing else any more. */
+export const waitingIn = ({ unread, mention, changed, late, newest, seenTs, again }: Unread): Unread => ({
+  unread,
+  mention,
+  changed,
+  late,
+  newest,
+  seenTs,
+  again,
+});
 
 export const peerToChat = ({ deviceId, avatar, keyChanged, ...peer }: PeerEntry): Told => ({
   id: deviceId,

@@ -38,5 +38,5 @@ export function overviewAt(now: number) {
 function unreadChats(): ChatRecord[] {
   return state.chats
     .filter(chat => chat.unread > 0 && chat.kind !== 'note')
-    .sort((a, b) => Number(!!b.mentionFlag) - Number(!!a.mentionFlag) || lastActivity(b) - lastActivity(a));
+    .sort((a, b) => Number(!!b.mention) - Number(!!a.mention) || lastActivity(b) - lastActivity(a));
 }

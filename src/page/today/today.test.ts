@@ -23,7 +23,7 @@ state.me = { deviceId: 'me', name: 'Châu' } as typeof state.me;
 state.chats = [
   chat('an', { unread: 1, online: true, ...last(at(0, 8)) }),
   chat('binh', { unread: 2, ...last(at(0, 9)) }),
-  chat('group', { kind: 'group', unread: 8, mentionFlag: true, online: true, ...last(at(-1)) }),
+  chat('group', { kind: 'group', unread: 8, mention: true, online: true, ...last(at(-1)) }),
   chat('note:1', { kind: 'note', unread: 4 }),
   chat('read', { online: true }),
 ];

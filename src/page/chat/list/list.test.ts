@@ -70,7 +70,7 @@ test('a row shows what a peer wrote as text', () => {
   const { text } = chatRow(
     chat('<img src=x>', {
       unread: 3,
-      mentionFlag: true,
+      mention: true,
       preview: message({ kind: 'text', text: '<script>', senderName: '"An"' }),
     }),
   );

@@ -81,7 +81,7 @@ export function lastLine(chat: ChatRecord): Html {
 /** What waits there, else whether the chat is pinned. */
 export function chatMark(chat: ChatRecord): Html | false {
   if (chat.unread > 0)
-    return chat.mentionFlag
+    return chat.mention
       ? html`<span class="badge seal">@ ${chat.unread}</span>${spoken(t('chat.unreadMention'))}`
       : html`<span class="badge">${chat.unread}</span>${spoken(t('chat.unread'))}`;
   return !!chat.pinned && html`<span class="chat-pin">${icon('pin', 14)}${spoken(t('chat.pinned'))}</span>`;

@@ -9,10 +9,12 @@ import { findChat } from '../state.ts';
 import { fmtCallDur } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
 import { albumOf } from './log.ts';
+import { taskChange } from './task-changes.ts';
 import { withoutBold } from './timeline/format.ts';
 
 const oneLine = (text: unknown) => excerptOf(String(text ?? '')).replace(/\r\n|[\r\n]/g, ' ');
 const ownText = (message: StoredMessage) => withoutBold(oneLine(message.text));
+const asSentence = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
 
 const PREVIEWS: { [K in MessageKind]: (message: Message<K>) => string } = {
   text: ownText,
@@ -23,7 +25,7 @@ const PREVIEWS: { [K in MessageKind]: (message: Message<K>) => string } = {
   voice: ({ file }) =>
     [t('preview.voice'), file?.duration && fmtCallDur(Math.round(file.duration))].filter(Boolean).join(' '),
   task: ({ task }) => t('preview.task', { title: oneLine(task.title) || t('preview.taskDefault') }),
-  'task-update': () => t('preview.taskUpdate'),
+  'task-update': update => t('preview.task', { title: asSentence(oneLine(taskChange(update))) }),
   pin: ({ pin }) => t(pin.on ? 'preview.pinnedOn' : 'preview.pinnedOff'),
   poll: ({ poll }) => t('preview.poll', { question: oneLine(poll.question) || t('preview.pollDefault') }),
   'poll-vote': () => t('preview.pollVote'),

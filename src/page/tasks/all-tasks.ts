@@ -2,7 +2,7 @@
 import { inDueOrder, type TaskView } from '../../shared/messages/views.ts';
 import { createReload } from '../../shared/turns.ts';
 import { MINUTE_MS } from '../../shared/units.ts';
-import { allTasks } from '../chat/cards/service.ts';
+import { allTasks } from '../chat/task-changes.ts';
 import { listen } from '../shell/events.ts';
 import { API, messageChanged, quietly, stateChanged } from '../state.ts';
 import { signal } from '../ui/signal.ts';

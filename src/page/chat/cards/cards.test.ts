@@ -7,7 +7,7 @@ import type { Html } from '../../ui/html.ts';
 
 const { bubbleHtml } = await import('./index.ts');
 const { stateIcon } = await import('./parts.ts');
-const { allTasks } = await import('./service.ts');
+const { allTasks } = await import('../task-changes.ts');
 const { membersSection } = await import('../panel/members.ts');
 const { chatRow } = await import('../list/list.ts');
 const { taskStateOf } = await import('./task.ts');

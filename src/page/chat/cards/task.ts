@@ -1,21 +1,13 @@
-import type { Message, StoredMessage } from '../../../shared/messages/kinds.ts';
+import type { Message } from '../../../shared/messages/kinds.ts';
 import { isOpenTask, isOverdue, type TaskState, taskAfter } from '../../../shared/messages/tasks.ts';
 import { goneAssignee, nameNow } from '../../people.ts';
-import { findChat, state } from '../../state.ts';
+import { state } from '../../state.ts';
 import { fmtDateTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
-import { messagesAbout } from '../log.ts';
+import { taskUpdates } from '../task-changes.ts';
 import { isClosed, slipFoot, slipHead } from './parts.ts';
-
-type Update = Message<'task-update'>;
-
-/** The loaded changes of a task, in list order. */
-export const taskUpdates = (chatId: string, taskId: string): Update[] =>
-  messagesAbout(findChat(chatId), taskId).filter(
-    (m: StoredMessage): m is Update => m.kind === 'task-update' && !m.deleted,
-  );
 
 /** The task as its card shows it; an update from before the task changes nothing. */
 export const taskStateOf = (message: Message<'task'>): TaskState =>

@@ -59,6 +59,8 @@ for (const [preview, fields] of [
   ['🎤 Voice message 1:05', { kind: 'voice', file: { duration: 65 } }],
   ['🎤 Voice message', { kind: 'voice', file: {} }],
   ['✅ a b', { kind: 'task', task: { title: 'a\nb' } }],
+  ['✅ Completed the task', { kind: 'task-update', taskUpdate: { taskId: 't', status: 'done' } }],
+  ['✅ Reopened the task', { kind: 'task-update', taskUpdate: { taskId: 't', status: 'open' } }],
   ['📌 Unpinned a message', { kind: 'pin', pin: { refId: 'x' } }],
   ['📊 $& {{question}}', { kind: 'poll', poll: { question: '$& {{question}}', options: [] } }],
   ['📞 Missed call', { kind: 'call-log', callLog: { status: 'busy' } }],

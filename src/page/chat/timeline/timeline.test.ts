@@ -149,7 +149,7 @@ test('steps that somebody ticks in a row have one line', { skip: withoutBrowser 
   for (const done of [0, 1, 2]) await tick(done);
   await lines.getByText('2/3').waitFor();
   assert.equal(await lines.count(), 1);
-  assert.equal(await page.locator('#chatList', { hasText: 'Task updated' }).count(), 0);
+  assert.equal(await page.locator('#chatList', { hasText: 'checklist' }).count(), 0);
   await tick(3, { out: true });
   await lines.getByText('3/3').waitFor();
   assert.equal(await lines.count(), 2);

@@ -1,0 +1,54 @@
+/** What becomes of a task after it was given. */
+import type { Message, StoredMessage } from '../../shared/messages/kinds.ts';
+import { changesOnlySteps, changesStatus } from '../../shared/messages/tasks.ts';
+import { nameNow } from '../people.ts';
+import { findChat, state } from '../state.ts';
+import { fmtDateTime } from '../ui/format.ts';
+import { t } from '../ui/texts.ts';
+import { messagesAbout, subjectMessage } from './log.ts';
+
+type Update = Message<'task-update'>;
+
+/** The loaded changes of a task, in list order. */
+export const taskUpdates = (chatId: string, taskId: string): Update[] =>
+  messagesAbout(findChat(chatId), taskId).filter(
+    (m: StoredMessage): m is Update => m.kind === 'task-update' && !m.deleted,
+  );
+
+const VERBS = {
+  open: 'service.taskVerbOpen',
+  doing: 'service.taskVerbMoved',
+  done: 'service.taskVerbDone',
+  cancelled: 'service.taskVerbCancelled',
+} as const;
+
+/** What a change means for the others. Of one that leaves the status alone they want to know whose the task is, and till when. */
+function verbOf({ taskUpdate, out, from, peerId }: Update, isSame: boolean): string {
+  const { status, assignee, assigneeName, deadline, checklist } = taskUpdate;
+  const author = out ? state.me?.deviceId : (from ?? peerId);
+  if (assignee && assignee === author && (isSame || status === 'doing')) return t('service.taskVerbDoing');
+  if (!isSame) return t(VERBS[status] ?? 'service.taskVerbDefault');
+  if (checklist?.length && changesOnlySteps(taskUpdate)) {
+    const done = checklist.filter(step => step.done).length;
+    return t('service.taskVerbSteps', { done, total: checklist.length });
+  }
+  const name = assignee && nameNow(assignee, assigneeName ?? undefined);
+  if (name) return t('service.taskVerbGiven', { name });
+  return deadline ? t('service.taskVerbDue', { time: fmtDateTime(deadline) }) : t('service.taskVerbEdited');
+}
+
+/** Fills in what isn't loaded here: a task may have been given months ago. */
+export const allTasks: { titleOf?: (taskId: string) => string | undefined } = {};
+
+/** What its author has done with which task, to stand behind their name. */
+export function taskChange(message: Update): string {
+  const { taskId, status } = message.taskUpdate;
+  const before = taskUpdates(message.peerId, taskId)
+    .filter(update => update !== message && update.ts <= message.ts)
+    .reduce<Update | null>((last, update) => (last && last.ts > update.ts ? last : update), null);
+  const task = subjectMessage(findChat(message.peerId), taskId);
+  const isSame =
+    !changesStatus(message.taskUpdate) || status === (before?.taskUpdate.status ?? (task && 'open'));
+  const title = task ? task.kind === 'task' && !task.deleted && task.task.title : allTasks.titleOf?.(taskId);
+  return `${verbOf(message, isSame)}${title ? `: “${title}”` : ''}`;
+}

@@ -14,6 +14,7 @@ test('a document beside the conversation', { skip: withoutBrowser }, async t => 
         id === 'gone' ? { ok: false, error: 'notFound' } : { ok: true, size: 9, mtimeMs: 1 },
       readText: async () => ({ ok: true, text: 'a,b\n1,2', mtimeMs: 1 }),
       locate: async () => null,
+      readDocText: async () => ({ ok: true, paragraphs: ['Kính gửi'], mtimeMs: 1 }),
       editedTs: async (id: string) => (id === 'here' ? Date.now() : null),
     });
     talvero.recall = async () => ({});
@@ -23,7 +24,13 @@ test('a document beside the conversation', { skip: withoutBrowser }, async t => 
     };
   });
   await page.click('#chatList [data-chat="4"]');
-  const names = { here: '<b x=1>"\'&.csv', text: 'Ghi chú.txt', gone: 'Cũ.txt', other: 'Bản vẽ.dwg' };
+  const names = {
+    old: 'Thư.doc',
+    here: '<b x=1>"\'&.csv',
+    text: 'Ghi chú.txt',
+    gone: 'Cũ.txt',
+    other: 'Bản vẽ.dwg',
+  };
   for (const [id, name] of Object.entries(names))
     await tell('onMessageNew', fileMessage(id, { name, path: `/d/${id}` }));
   const card = (name: string) => page.locator('.file-card', { hasText: name }).locator('.file-main');
@@ -43,6 +50,14 @@ test('a document beside the conversation', { skip: withoutBrowser }, async t => 
     await sheet.getByText('This file is outside the folders').waitFor();
     await page.mouse.click(300, 400);
     assert.equal(await sheet.count(), 0, 'a click beside it closes it');
+  });
+
+  await t.test('has one button for other programs, whatever its format adds below', async () => {
+    await card(names.old).click();
+    await sheet.getByText('Kính gửi').waitFor();
+    assert.equal(await sheet.getByRole('button', { name: 'Open with app' }).count(), 1);
+    assert.ok(await sheet.locator('.fv-bar').isHidden());
+    await page.keyboard.press('Escape');
   });
 
   await t.test('is left with a key, wherever one reads', async () => {

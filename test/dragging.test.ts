@@ -80,6 +80,20 @@ test('documents go from the library to a colleague, and from the chat into the l
     await page.click('#railChat');
   });
 
+  await t.test('what was read beside the chat is among the recent documents', async () => {
+    const { page } = an!;
+    await page.click('#railChat');
+    await chat(page, 'Bình').click();
+    await page.locator('.file-card', { hasText: NAME }).click();
+    await page.locator('.sheet').getByText('Điều 1').waitFor();
+    await page.keyboard.press('Escape');
+    await page.click('#railFiles');
+    await page.click('[data-chip="recent"]');
+    await eventually(async () =>
+      assert.deepEqual(await page.locator('.file-row .file-facts > :first-child').allInnerTexts(), [NAME]),
+    );
+  });
+
   await t.test('its card is dropped on the library, or its menu used', async () => {
     const { page, home } = binh!;
     await pickUp(page, card);

@@ -11,6 +11,7 @@
 import type { DocLoc } from '../../shared/assistant.ts';
 import { shelf } from '../chat/files/documents.ts';
 import { addScreen, MODES, setRail } from '../shell/modes.ts';
+import { API, quietly } from '../state.ts';
 import { closePopup } from '../ui/menu.ts';
 import { whenAtRest } from './aim.ts';
 import { closeCleanup } from './cleanup/cleaning.ts';
@@ -24,7 +25,7 @@ import { setUpArranging } from './list/arrange.ts';
 import { setUpColumn } from './list/column.ts';
 import { setUpList, stopOpening } from './list/list.ts';
 import { list, NO_FILTERS } from './listing.ts';
-import { loadMarks, loadRecent } from './marks.ts';
+import { loadMarks, loadRecent, touchRecent } from './marks.ts';
 import { setUpModes, showOwnList } from './modes.ts';
 import { setUpOverview } from './overview/overview.ts';
 import { setUpSummary } from './overview/summary.ts';
@@ -61,6 +62,7 @@ export function setUpDocuments() {
   addEventListener('focus', () => isShown() && whenAtRest(findAbsent));
   shelf.show = showInDocuments;
   shelf.keep = keepReceived;
+  shelf.noteRead = noteRead;
   addScreen('files', { show, hide, mayLeave: async () => (await mayDropEdits()) && mayCloseTemplates() });
 }
 
@@ -84,6 +86,12 @@ async function showInDocuments(path: string, place?: DocLoc | null): Promise<boo
   list(NO_FILTERS);
   await openFile(found, { again: true, place });
   return true;
+}
+
+/** It is among the recent ones, as if it had been opened here. */
+async function noteRead(messageId: string) {
+  const listed = await quietly(API.fm.recv.locate(messageId));
+  if (listed) await touchRecent(listed, 'open');
 }
 
 function hide() {

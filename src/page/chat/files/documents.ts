@@ -25,4 +25,6 @@ export const shelf: {
   show?: (path: string, place?: DocLoc | null) => unknown;
   /** Lets the user choose one of the library's folders, and copies the message's file there. */
   keep?: (messageId: string) => unknown;
+  /** The message's file was opened beside the conversation. */
+  noteRead?: (messageId: string) => unknown;
 } = {};

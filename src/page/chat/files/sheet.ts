@@ -72,6 +72,7 @@ async function openFileSheet(chat: ChatRecord, message: Message<'file'>) {
     const reason = t(found?.error === 'notFound' ? 'fm.err.notFound' : 'fm.sheet.unavailable');
     return render(body, html`<p class="meta">${reason}</p>`);
   }
+  void shelf.noteRead?.(id);
   const { size, mtimeMs } = found;
   const file = { ...fileOf(message), size, mtimeMs };
   const mounted = await FileViewer.render(body, {

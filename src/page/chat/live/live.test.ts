@@ -529,6 +529,22 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await eventually(async () => assert.ok(await isSeen('40, 40')));
     await row('6').locator('.badge').waitFor({ state: 'detached' });
     await calls();
+
+    // Once it is read, the end stays in sight while they answer.
+    await page.click('#railToday');
+    const height = await page.evaluate(() => innerHeight);
+    const long = message('6', 'long', { ts: ts + 1, text: 'dòng\n'.repeat((height - 280) / 20) });
+    await tell('onMessageNew', long);
+    await tell('onUnread', { peerId: '6', unread: 1, seenTs: ts, newest: long });
+    await page.click('#railChat');
+    await isCalled('markRead 6');
+    const toEnd = () =>
+      timeline.evaluate(one => Math.round(one.scrollHeight - one.scrollTop - one.clientHeight));
+    assert.ok(await isSeen('long'));
+    await page.fill('#msgInput', '\n'.repeat(8));
+    await page.evaluate(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))));
+    assert.equal(await toEnd(), 0);
+    await page.fill('#msgInput', '');
     await leave();
   });
 

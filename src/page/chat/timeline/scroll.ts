@@ -3,6 +3,7 @@
  * stays while pictures arrive, cards grow and rows are drawn.
  */
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { activeChat } from '../../state.ts';
 import { drawnRows, list, rowOf, rowWith } from './blocks.ts';
 
 /** While the end is in sight, it stays so: when a picture arrives, a card grows or the composer needs room. */
@@ -77,7 +78,7 @@ export function catchUp(): boolean {
   const way = distanceToEnd();
   if (!isAtEnd || way <= 1) return false;
   found = null;
-  const row = unseen && rowWith(unseen);
+  const row = unseen && activeChat()?.unread ? rowWith(unseen) : null;
   const top = row ? belowEdge(row) : -1;
   if (row && top >= 0 && top < way) putBack(row, READ_ABOVE);
   else scrollTo(root().scrollHeight);

@@ -19,7 +19,7 @@ import { composerText, field, focusComposer, restoreDraft } from './composer/wri
 import { readDetails } from './details.ts';
 import { stopVoicePlayback } from './files/voice-player.ts';
 import { messageById } from './log.ts';
-import { firstNewIn, isChatSeen, lateIn, markSeen } from './reading.ts';
+import { firstNewIn, isChatSeen, lateIn, markSeen, opening } from './reading.ts';
 import { foldTexts } from './timeline/format.ts';
 import { fetchOlder, fillTimeline, renderMessages } from './timeline/history.ts';
 import { findMessage, focusMessage, goBackTo } from './timeline/jump.ts';
@@ -73,6 +73,7 @@ export async function openChat(
     state.activeId = chat.id;
   }
   const place = back ? back.place : isOther || !chat.unread ? null : placeNow();
+  opening.chat = chat;
   showView(chat);
   if (isOther) restoreDraft();
   stateChanged();
@@ -89,22 +90,18 @@ export async function openChat(
     arriveAtFound();
   } else await goToNew(chat, place);
   if (chat !== activeChat()) return;
+  opening.chat = null;
   markSeen(chat);
   stateChanged();
   await Promise.all([readDetails(chat), fillTimeline(chat)]);
 }
 
-/** Its end is in sight while older messages load, though its new ones begin further up. */
-let ledUp: ChatRecord | null = null;
-
 /** Goes to where the new messages begin, or on to where the user was reading them. Without any, back to what was read. */
 async function goToNew(chat: ChatRecord, place: Place | null) {
   const { unread, seenTs } = chat;
   const isFurtherUp = () => placeTs(chat.messages![0]!) > seenTs!;
-  ledUp = chat;
   if (unread && seenTs !== undefined)
     while (chat.messages?.length && isFurtherUp() && (await fetchOlder(chat)));
-  if (ledUp === chat) ledUp = null;
   if (chat !== activeChat()) return;
   const first = firstNewIn(chat);
   const read = messageById(chat, place?.messageId);
@@ -163,7 +160,7 @@ async function loadNewest(chat: ChatRecord): Promise<boolean> {
  */
 export const seeChat = everyFrame(() => {
   const chat = activeChat();
-  if ((!chat?.unread && !chat?.changed) || chat.again || chat === ledUp) return;
+  if ((!chat?.unread && !chat?.changed) || chat.again) return;
   catchUp();
   markSeen(chat);
   stateChanged();

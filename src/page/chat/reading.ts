@@ -44,12 +44,15 @@ function endsUnread(chat: ChatRecord): boolean {
 export const firstNewIn = ({ unread, seenTs, messages }: ChatRecord): StoredMessage | undefined =>
   unread && seenTs !== undefined ? messages?.find(message => isWaiting(message, seenTs)) : undefined;
 
+/** The view has yet to come to what brings the user there, and stands at its end as long as older messages load. */
+export const opening: { chat: ChatRecord | null } = { chat: null };
+
 /**
  * Nothing waits any more in a chat whose new messages are in the view, and their author hears of it, but for a group.
  * Whoever has come to an old one may not know of those at the end, nor at the end of what came late, far above it.
  */
 export function markSeen(chat: ChatRecord) {
-  if (!chat.messages || !areMessagesSeen()) return; // while it loads, it has yet to lead to them
+  if (chat === opening.chat || !areMessagesSeen()) return;
   if (chat.late && isInView(chat.late)) lookedAt = chat.late.id;
   if (lateIn(chat) || (endsUnread(chat) && !isEndReached())) return;
   Object.assign(chat, waitingIn({ unread: 0 }));

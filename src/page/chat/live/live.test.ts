@@ -792,4 +792,18 @@ test('a chat that takes a moment to load opens at what waits there', { skip: wit
       .evaluate(one => one.getBoundingClientRect().top, null, { timeout: 5000 });
     assert.ok(top > 0, wanted);
   }
+
+  // On the way to an old message that was found, nobody reads the new ones.
+  await page.evaluate(
+    found => {
+      talvero.searchMessages = async () => [found];
+    },
+    message('3', 'm20'),
+  );
+  await tell('onUnread', { peerId: '3', unread: 5, seenTs: 395 });
+  await page.fill('#searchInput', 'm20');
+  await page.click('#msgResults [data-hit]');
+  await page.locator('#messages [data-id="m20"]').waitFor();
+  await page.fill('#searchInput', '');
+  await page.locator('#chatList [data-chat="3"] .badge', { hasText: '5' }).waitFor();
 });

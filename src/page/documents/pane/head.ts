@@ -112,7 +112,7 @@ export const action = (
   otherText = '',
 ): Html =>
   html`<button class="button ${look}" data-key="${what}" data-do="${what}" ${more} title="${text}" aria-label="${text}">
-    ${icon(sign, 16)}<span data-other="${otherText}">${text}</span></button>`;
+    ${icon(sign, 16)}<span class="ellipsis" data-other="${otherText}">${text}</span></button>`;
 
 /** The first key changes it, but leaves the document below where the next click aims. */
 function endButton(dirty: boolean): Html {
@@ -130,6 +130,8 @@ function actions(file: FmFile): Html[] {
   /** Neither a colleague nor an AI gets another version than the user sees. */
   const isAsShown = !history.picked;
   const pressed = (on: boolean) => html`aria-pressed="${String(on)}"`;
+  // Those that are ticked have a button of their own, which is the main one then.
+  const sendText = t(isChoosing ? 'fm.action.sendThis' : 'fm.action.sendToChat');
   const shown = [
     editing &&
       (file.ext === 'doc'
@@ -170,13 +172,9 @@ function actions(file: FmFile): Html[] {
     ),
     isAsShown &&
       canSend &&
-      action(
-        'send',
-        'send-horizontal',
-        // Those that are ticked have a button of their own, which is the main one then.
-        t(isChoosing ? 'fm.action.sendThis' : 'fm.action.sendToChat'),
-        editing || isChoosing ? '' : 'solid',
-      ),
+      (editing
+        ? iconButton('send-horizontal', sendText, html`data-key="send" data-do="send"`)
+        : action('send', 'send-horizontal', sendText, isChoosing ? '' : 'solid')),
     iconButton('ellipsis', t('fm.menu.more'), html`data-key="more" data-do="more" aria-haspopup="menu"`),
   ];
   return shown.filter(part => !!part) as Html[];

@@ -482,22 +482,34 @@ test('a document that another program put aside for a moment is there again', {
 test('neither editing nor its first key moves the document from where the next click aims', {
   skip: withoutBrowser,
 }, async t => {
-  const { page } = await openScripted(t, prepare);
-  await page.setViewportSize({ width: 1240, height: 800 });
+  const { page } = await openScripted(t, prepare, () => {
+    const texts = new XMLHttpRequest();
+    texts.open('GET', '/locales/pt.json', false); // the longest ones
+    texts.send();
+    const data = { locale: 'pt', dicts: { pt: JSON.parse(texts.responseText) } };
+    talvero.getLocaleData = () => data;
+  });
+  await page.setViewportSize({ width: 1200, height: 800 });
   await page.click('#railFiles');
   await page.locator('.file-row', { hasText: 'b.txt' }).click();
-  const height = () => page.locator('#filesHead').evaluate(element => element.clientHeight);
+  const places = () =>
+    page.evaluate(() =>
+      ['.head-facts', '.head-actions', '.document-host'].map(
+        part => document.querySelector(`#filesView ${part}`)!.getBoundingClientRect().top,
+      ),
+    );
   const width = () => page.locator('.head-actions').evaluate(element => element.clientWidth);
   const end = page.locator('[data-do="discard"]');
   await page.locator('#filesHead [data-do="edit"]').waitFor();
-  const seen = await height();
+  const seen = await places();
+  assert.equal(seen[0], seen[1], 'no button goes into another line');
   await page.click('#filesHead [data-do="edit"]');
-  await end.getByText('Done editing').waitFor();
-  assert.equal(await height(), seen);
+  await end.getByText('Concluir edição').waitFor();
+  assert.deepEqual(await places(), seen);
   const before = await width();
   await page.locator('#filesBody textarea').fill('new');
-  await end.getByText('Discard changes').waitFor();
-  assert.equal(await width(), before, 'no button goes into another line');
+  await end.getByText('Descartar alterações').waitFor();
+  assert.deepEqual([await places(), await width()], [seen, before]);
 });
 
 test('a look into the chat leaves the document where it is read', { skip: withoutBrowser }, async t => {

@@ -6,6 +6,8 @@ export type FileOrigin = FmSource & { path: string };
 export interface SeedTemplate {
   name: string;
   data: Uint8Array;
+  /** Whether this is what an earlier version has written in its place, and nobody has changed since. */
+  replaces?: (data: Uint8Array) => boolean;
 }
 
 /** The documents that are new or other than before, and the ids of those that are gone. */

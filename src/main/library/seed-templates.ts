@@ -1,6 +1,8 @@
 /** The three templates that a new templates folder begins with, in Vietnamese or English. */
+import { createHash } from 'node:crypto';
 import { buildMinimalDocx, HALF_WIDTH } from '../../shared/office/write-docx.ts';
 import { buildMinimalXlsx, type SheetCell } from '../../shared/office/write-xlsx.ts';
+import { openZip } from '../../shared/office/zip.ts';
 import { TEMPLATES_FOLDER } from '../../shared/templates-folder.ts';
 import type { SeedTemplate } from './deps.ts';
 
@@ -157,6 +159,18 @@ function buildQuotation(locale: string): Promise<Uint8Array> {
   });
 }
 
+/** The English quotations that were written before, which hide the cents. Their parts may be compressed otherwise. */
+const WITHOUT_CENTS = [
+  '2e989e953754847030e7cc44d1810481a2ca907bc17a3f77c2b5a9c44daae6bd',
+  '25a4922b7b02560f9543183e7b13f28e6953d1acd5db432425e1aaa035ee7950',
+  'ab9693629be3b38449a1fd258bab07823cee4d9491bace4056c6259f19f66459',
+  'd9d9fd7d5c078f2b2d9c899ac62131053e058974760b6f1677e2ff223a20b225',
+];
+function isWithoutCents(data: Uint8Array): boolean {
+  const checksums = openZip(data).entries.map(({ crc }) => crc);
+  return WITHOUT_CENTS.includes(createHash('sha256').update(String(checksums)).digest('hex'));
+}
+
 const NAMES = {
   vi: ['Biên bản họp.docx', 'Báo giá.xlsx', 'Đơn xin nghỉ phép.docx'],
   en: ['Meeting minutes.docx', 'Quotation.xlsx', 'Leave request.docx'],
@@ -169,5 +183,10 @@ export async function defaultTemplates(locale: string): Promise<SeedTemplate[]> 
     buildQuotation(locale),
     buildMinimalDocx(LEAVE[language]),
   ]);
-  return contents.map((data, at) => ({ name: NAMES[language][at]!.normalize('NFC'), data }));
+  const seeds: SeedTemplate[] = contents.map((data, at) => ({
+    name: NAMES[language][at]!.normalize('NFC'),
+    data,
+  }));
+  if (hasCents(locale)) seeds[1]!.replaces = isWithoutCents;
+  return seeds;
 }

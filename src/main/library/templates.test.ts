@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
+import { existsSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { read, SSF } from '@e965/xlsx';
 import { openLibrary } from '../../../test/kit/library.ts';
 import type { FmResult } from '../../shared/bridge/library.ts';
-import { openZip } from '../../shared/office/zip.ts';
+import { openZip, rewrite } from '../../shared/office/zip.ts';
 import { WIN } from './paths.ts';
 import { defaultTemplates, templatesDirName } from './seed-templates.ts';
 
@@ -96,6 +96,34 @@ test('a quotation shows its amounts as exactly as they are paid', async () => {
     const cells = book.Sheets[book.SheetNames[0]!]!;
     const shown = ['E7', 'E15', 'A7'].map(at => SSF.format(cells[at].z, 89.9));
     assert.deepEqual(shown, [amount, total, '90'], locale);
+  }
+});
+
+test('an old quotation that hides the cents is replaced, unless the user has changed it', async t => {
+  const [, now] = await defaultTemplates('en');
+  const zip = openZip(now!.data);
+  const undo = async (name: string, ...changes: [string | RegExp, string][]) => {
+    const text = await zip.text(zip.entry(name)!);
+    return [name, Buffer.from(changes.reduce((done, change) => done.replaceAll(...change), text))] as const;
+  };
+  const before = [
+    await undo('xl/styles.xml', ['count="7"', 'count="5"'], [/<xf numFmtId="4" [^>]*>/g, '']),
+    await undo('xl/worksheets/sheet1.xml', ['s="5"', 's="2"'], ['s="6"', 's="3"']),
+  ];
+  const own = await undo('xl/sharedStrings.xml', ['QUOTATION', 'Minh Long – QUOTATION']);
+  const old = await rewrite(zip, new Map(before));
+  const changed = await rewrite(zip, new Map([...before, own]));
+  for (const [locale, found, expected] of [
+    ['en', old, now!.data],
+    ['id', old, old],
+    ['en', changed, changed],
+  ] as const) {
+    const desk = openLibrary(t, {}, { ...seeds, locale: () => locale });
+    await desk.library.tplList();
+    const path = desk.path(join('Talvero', 'Document templates', 'Quotation.xlsx'));
+    writeFileSync(path, found);
+    const read = await desk.open().tplRead('Quotation.xlsx');
+    assert.ok(read.ok && Buffer.from(read.data).equals(expected), locale);
   }
 });
 

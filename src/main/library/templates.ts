@@ -5,6 +5,7 @@ import type { FmFile, FmResult, FmRoot, FmTemplate } from '../../shared/bridge/l
 import { BAD_NAME, splitExtension } from '../../shared/file-name.ts';
 import { isZip } from '../../shared/office/zip.ts';
 import { MIB } from '../../shared/units.ts';
+import { replaceFile } from '../disk/replace-file.ts';
 import { answer, Refusal } from './answer.ts';
 import type { FmDeps } from './deps.ts';
 import { folderOf } from './file-operations.ts';
@@ -19,6 +20,7 @@ const TPL_EXTS = new Map([
   ['xlsx', 'xl/workbook.xml'],
 ]);
 const MAX_TPL = 30 * MIB;
+const MAX_SEED = 16_384;
 const MAX_TPL_LIST = 200;
 const MAX_ID = 255;
 const MAX_STEM = 200;
@@ -35,6 +37,9 @@ export function createTemplates(
   },
 ) {
   const stateFile = createStateFile(join(deps.dataDir, 'fm-tpl.json'));
+
+  /** Looked at once in each run. */
+  let isRenewed = false;
 
   function language(): string {
     try {
@@ -57,6 +62,10 @@ export function createTemplates(
     await mkdir(folder, { recursive: true });
     const dir = await realNative(folder);
     if (stored.seeded !== true) await seed(dir);
+    else if (!isRenewed) {
+      isRenewed = true;
+      await renew(dir).catch(() => {}); // it's gone, or the next start tries again
+    }
     if (stored.seeded !== true || dir !== known)
       await stateFile.change(() => ({ version: 1, dir, seeded: true })).catch(() => {}); // the next call decides anew
     return dir;
@@ -69,6 +78,16 @@ export function createTemplates(
     const entries = await readdir(dir, { withFileTypes: true });
     if (entries.some(entry => !entry.isDirectory() && isTplName(entry.name) && !own.has(entry.name))) return;
     for (const { name, data } of seeds) await createFirstFree([join(dir, name)], data);
+  }
+
+  /** Nobody who has left a template as it was wants to keep its faults. */
+  async function renew(dir: string): Promise<void> {
+    for (const { name, data, replaces } of await deps.templateDefaults(language())) {
+      if (!replaces) continue;
+      const path = join(dir, name);
+      const { bytes } = await readChecked({ real: path }, MAX_SEED);
+      if (replaces(bytes)) await replaceFile(path, [Buffer.from(data)]);
+    }
   }
 
   return {

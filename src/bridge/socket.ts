@@ -175,6 +175,12 @@ function hideBrowser() {
     const isCommand = (ctrlKey || metaKey) && !altKey && /^[dghjnoprstuw]$/i.test(key);
     if (isCommand || /^F[1357]$/.test(key)) event.preventDefault();
   });
+  // Those that a document's frame hands over are for whatever stands around it.
+  addEventListener('message', ({ data, source }) => {
+    const focused = document.activeElement;
+    if (focused instanceof HTMLIFrameElement && focused.contentWindow === source)
+      focused.dispatchEvent(new KeyboardEvent('keydown', { ...data, bubbles: true, cancelable: true }));
+  });
   // Fields and chosen text keep theirs, which copies and pastes.
   addEventListener('contextmenu', event => {
     const isField = (event.target as Element).closest('input, textarea, [contenteditable]');

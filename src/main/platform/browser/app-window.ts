@@ -13,6 +13,21 @@ const PERMISSIONS = [
 const ATTEMPTS = 20;
 const ATTEMPT_PAUSE_MS = 250;
 
+/**
+ * A displayed document lies in a frame without scripts, where the browser would have each key and its own menu. This runs beside
+ * it: keys that scroll, mark and copy stay there, the commands go to the program.
+ */
+const FRAME_SCRIPT = `if (self !== top) {
+  addEventListener('keydown', event => {
+    const { key, code, ctrlKey, metaKey, altKey, shiftKey } = event;
+    const isCommand = (ctrlKey || metaKey) && /^[^ac]$/i.test(key);
+    if (!isCommand && !/^(Escape|F\\d+)$/.test(key)) return;
+    event.preventDefault();
+    parent.postMessage({ key, code, ctrlKey, metaKey, altKey, shiftKey }, '*');
+  }, true);
+  addEventListener('contextmenu', event => getSelection().toString() || event.preventDefault());
+}`;
+
 interface Place {
   origin: string;
   token: string;
@@ -52,6 +67,16 @@ export function createAppWindow(browser: string, profile: string, size: { width:
     void started.exited.then(() => {
       if (chrome === started) chrome = null;
     });
+    started.on('Target.attachedToTarget', ({ sessionId }) => {
+      const send = (method: string, params?: object) =>
+        started.send(method, params, sessionId).catch(() => {}); // the frame may have gone
+      void send('Page.enable');
+      void send('Page.addScriptToEvaluateOnNewDocument', {
+        source: FRAME_SCRIPT,
+        worldName: 'talvero',
+        runImmediately: true,
+      });
+    });
     [{ sessionId: session }, { windowId }] = await Promise.all([
       started.send('Target.attachToTarget', { targetId, flatten: true }),
       started.send('Browser.getWindowForTarget', { targetId }),
@@ -63,6 +88,12 @@ export function createAppWindow(browser: string, profile: string, size: { width:
     await Promise.all([
       started.send('Browser.grantPermissions', { origin, permissions: PERMISSIONS }),
       ...['Page', 'DOM', 'Inspector'].map(domain => command(`${domain}.enable`)),
+      command('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: false,
+        flatten: true,
+        filter: [{ type: 'iframe' }],
+      }),
       // The token travels over the pipe alone: every user of the computer can read a command line.
       command('Page.addScriptToEvaluateOnNewDocument', {
         source: `if (self === top && origin === '${origin}') globalThis.talveroToken = '${token}'`,

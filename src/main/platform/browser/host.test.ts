@@ -179,6 +179,25 @@ test('the keys and the menu of the browser do nothing in its window', { skip }, 
   }
 });
 
+test('a document without scripts leaves to the program what it has no use for', { skip }, async () => {
+  await page.evaluate(`globalThis.heard = [];
+    addEventListener('keydown', ({ key, target }) => heard.push([key, target.localName]));
+    const frame = document.createElement('iframe');
+    frame.setAttribute('sandbox', '');
+    frame.src = URL.createObjectURL(new Blob(['<p>An'], { type: 'text/html' }));
+    document.body.append(frame)`);
+  await page.frameLocator('iframe').locator('p').dblclick();
+  for (const key of ['Control+c', 'ArrowDown', 'Control+f', 'Escape']) await page.keyboard.press(key);
+  await eventually(async () =>
+    assert.deepEqual(await page.evaluate('heard'), [
+      ['f', 'iframe'],
+      ['Escape', 'iframe'],
+    ]),
+  );
+  assert.equal(await page.evaluate('navigator.clipboard.readText()'), 'An');
+  await page.evaluate("document.querySelector('input').focus(); document.querySelector('iframe').remove()");
+});
+
 test('a long block of bytes keeps its place among what comes before and after it', { skip }, async () => {
   await page.evaluate('chats.length = 0');
   for (const payload of ['before', { bytes: Buffer.alloc(5e6, 7) }, 'after'])

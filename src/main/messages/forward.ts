@@ -36,7 +36,11 @@ export function createForwarding(deps: Pick<MessageDeps, 'store' | 'files' | 'se
     return file;
   }
 
-  return async function forwardMessage(messageId: unknown, toChatIds: unknown): Promise<StoredMessage[]> {
+  return async function forwardMessage(
+    messageId: unknown,
+    toChatIds: unknown,
+    title?: unknown,
+  ): Promise<StoredMessage[]> {
     const source = deps.store.getById(asText(messageId));
     if (!source || source.deleted || isAiPeer(source.peerId) || !traitsOf(source).canMove) return [];
     const original = fileOf(source);
@@ -45,10 +49,11 @@ export function createForwarding(deps: Pick<MessageDeps, 'store' | 'files' | 'se
     // What somebody has worked on since isn't the author's any more.
     const isTheirs = !original || !file || !isEdited(original, file);
     const extras = { ...(isTheirs && { forwardedFrom: authorOf(source) }), ...(file && { file }) };
+    const text = title ? `${asText(title)}\n${source.text}` : source.text;
     const sent = await Promise.allSettled(
       asTexts(toChatIds)
         .filter(chatId => !isAiPeer(chatId))
-        .map(chatId => deps.send(chatId, source.kind, source.text, structuredClone(extras))),
+        .map(chatId => deps.send(chatId, source.kind, text, structuredClone(extras))),
     );
     // A group that was just left takes nothing, which doesn't concern the others.
     return sent.flatMap(result => (result.status === 'fulfilled' ? result.value : []));

@@ -284,6 +284,9 @@ test('a pin goes to the chat of its message and says what it is', async t => {
 test('forwarding takes what is here, and leaves the rest in its chat', async t => {
   const { an, binh, chi } = await openChatDesks(t, 'an', 'binh', 'chi');
   const forward = (id: string, ...to: unknown[]) => an.operations.forwardMessage(id, to) as Promise<Any[]>;
+  const note = await an.operations.send('note:1', 'Thép về thứ hai');
+  await an.operations.forwardMessage((note as Any).id, [chi.id], 'Họp công trường');
+  assert.equal((await chi.nextMessage()).text, 'Họp công trường\nThép về thứ hai');
   await binh.files.sendFile(an.id, binh.file('a.txt', 'text'));
   const offer = await an.nextMessage();
   assert.deepEqual(await forward(offer.id, chi.id, 'self'), [], 'not downloaded yet');

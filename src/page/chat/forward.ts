@@ -13,19 +13,33 @@ import { pushSentMessages, tellSentTo } from './sent.ts';
 const PATIENCE_MS = 1_000;
 const editedTs = (id: string) => inTime(PATIENCE_MS, quietly(API.fm.recv.editedTs(id))).catch(() => null);
 
+/** Whoever gets a text from a note wants to know what it is about. */
+function titleOf({ peerId, kind }: StoredMessage): string | undefined {
+  const chat = findChat(peerId);
+  const isNamed = chat?.kind === 'note' && chat.name !== t('notes.quickCapture');
+  return isNamed && kind === 'text' ? chat.name : undefined;
+}
+
 /** Lets the user choose chats, and sends copies of the message to them. */
 export async function openForwardModal(message: StoredMessage) {
   const { length: count } = albumPhotos(findChat(message.peerId), message.albumId);
   const edited = message.kind === 'file' && (await editedTs(message.id));
+  const title = titleOf(message);
   const hint = count > 1 ? t('forward.onePhoto', { count }) : t('forward.selectChats');
   const chatIds = await pickChats({
     title: t('forward.modalTitle'),
-    hint: edited ? `${t('forward.editedFile', { time: fmtReadAt(edited) })}\n${hint}` : hint,
+    hint: [
+      edited && t('forward.editedFile', { time: fmtReadAt(edited) }),
+      title && t('forward.withTitle', { title }),
+      hint,
+    ]
+      .filter(Boolean)
+      .join('\n'),
     action: t('forward.send'),
     takes: takesFiles,
   });
   if (!chatIds?.length) return;
-  const copies = await quietly(API.forwardMessage(message.id, chatIds));
+  const copies = await quietly(API.forwardMessage(message.id, chatIds, title));
   pushSentMessages(copies ?? []);
   if ((copies?.length ?? 0) < chatIds.length) appToast(t('forward.failed'));
   else tellSentTo(chatIds, message.kind === 'file');

@@ -154,14 +154,14 @@ export function chatAnswers(emit: Emit) {
       emit.onMessageEdited({ id, peerId: message.peerId, ...edit });
       return message;
     },
-    forwardMessage: (id, chatIds) => {
+    forwardMessage: (id, chatIds, title) => {
       const message = find(id);
       if (!message) return [];
       const forwardedFrom =
         message.senderName ?? (message.out ? member(ME).name : member(message.peerId).name);
-      const { id: _id, peerId: _peerId, senderName: _name, from: _from, ...content } = message;
+      const { id: _id, peerId: _peerId, senderName: _name, from: _from, text, ...content } = message;
       return chatIds.map(chatId =>
-        add(chatId, message.kind, message.text, {
+        add(chatId, message.kind, title ? `${title}\n${text}` : text, {
           ...content,
           forwardedFrom,
           out: true,

@@ -164,4 +164,30 @@ test('notes', { skip: withoutBrowser }, async t => {
     await page.click('#railChat');
     await page.locator('#chatInfo', { hasText: 'Trần Quốc Đạt' }).waitFor();
   });
+
+  await t.test('tell colleagues what a forwarded text is about', async () => {
+    const forward = async (text: string) => {
+      await page.locator('#messages .msg-row', { hasText: text }).click({ button: 'right' });
+      await page.getByRole('menuitem', { name: 'Forward' }).click();
+      const hint = await page.locator('.dialog legend').textContent();
+      await page.locator('.dialog .chat-choice', { hasText: 'Trần Quốc Đạt' }).click();
+      await page.getByRole('button', { name: 'Send', exact: true }).last().click();
+      await page.locator('.dialog').waitFor({ state: 'detached' });
+      return hint!.split(':')[0];
+    };
+    await page.click('#railSaved');
+    await rows.filter({ hasText: 'Quick notes' }).click();
+    assert.equal(await forward('Mua pin'), 'Select a conversation', 'this name tells nothing');
+    await page.click('#newChatBtn');
+    await page.keyboard.type('Họp công trường');
+    await page.keyboard.press('Enter');
+    await page.locator('#chatInfo', { hasText: 'Họp công trường' }).waitFor();
+    await page.fill('#msgInput', 'Thép về thứ hai');
+    await page.press('#msgInput', 'Control+Enter');
+    assert.equal(await forward('Thép về thứ hai'), "The note's name is sent along");
+    await page.click('#railChat');
+    await page.locator('#chatInfo', { hasText: 'Trần Quốc Đạt' }).waitFor();
+    for (const text of [/^Mua pin/, /^Họp công trường\sThép về thứ hai/])
+      await page.locator('#messages .msg-text', { hasText: text }).waitFor();
+  });
 });

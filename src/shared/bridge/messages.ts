@@ -75,7 +75,8 @@ export const conversations = {
   >(),
   recall: op<(messageId: string) => StoredMessage | undefined>(),
   editMessage: op<(messageId: string, text: string) => StoredMessage | undefined>(),
-  forwardMessage: op<(messageId: string, toChatIds: string[]) => StoredMessage[]>(),
+  /** A text may go under a title, such as the name of the note that it stands in. */
+  forwardMessage: op<(messageId: string, toChatIds: string[], title?: string) => StoredMessage[]>(),
   deleteForMe: op<(messageId: string) => boolean>(),
   clearLocalHistory: op<(chatId: string) => boolean>(),
   /** In one chat, or in all. */

@@ -3,12 +3,17 @@
  * imports this file first and them with `await import(…)`.
  */
 import { readdirSync, readFileSync } from 'node:fs';
+import { LOCALES } from '../../src/shared/texts.ts';
 
-const texts = Object.assign(
-  {},
-  ...readdirSync('locales/en').map(area => JSON.parse(readFileSync(`locales/en/${area}`, 'utf8'))),
-);
+const textsOf = (locale: string) =>
+  Object.assign(
+    {},
+    ...readdirSync(`locales/${locale}`).map(area =>
+      JSON.parse(readFileSync(`locales/${locale}/${area}`, 'utf8')),
+    ),
+  );
+const dicts = Object.fromEntries(LOCALES.map(locale => [locale, textsOf(locale)]));
 Object.assign(globalThis, {
-  talvero: { getLocaleData: () => ({ locale: 'en', dicts: { en: texts } }), remember: async () => {} },
+  talvero: { getLocaleData: () => ({ locale: 'en', dicts }), remember: async () => {} },
   document: { documentElement: { dataset: {} } }, // where the page looks for the user's pictures
 });

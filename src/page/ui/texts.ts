@@ -38,6 +38,10 @@ export const dateLocale = currentLocale === 'en' ? 'en-GB' : currentLocale;
 export const t = (key: TextKey, values?: Record<string, unknown>): string =>
   lookUp(data.dicts, currentLocale, key, values);
 
+/** For what colleagues with another language may have written. */
+export const inAllLanguages = (key: TextKey): string[] =>
+  Object.keys(data.dicts).map(locale => lookUp(data.dicts, locale, key));
+
 /** For keys made at run time, such as an error code behind its family; falls back to the key. */
 export const textOf = (key: string, values?: Record<string, unknown>): string => t(key as TextKey, values);
 

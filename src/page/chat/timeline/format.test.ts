@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { chatRecord } from '../../../../test/kit/chat-record.ts';
 import '../../../../test/kit/page-texts.ts';
 import { effort } from '../../../../test/kit/process-costs.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 
 const { codeIn, foldTexts, mdFormat, mentionsOf, renderText, unfoldText } = await import('./format.ts');
+const { state } = await import('../../state.ts');
 const { setKnownIssues } = await import('./issue-keys.ts');
 
 const members = ['An', 'Anh Thư', 'Tí <b>'].map(name => ({ deviceId: name, name }));
@@ -34,6 +36,17 @@ for (const [text, markup] of [
   ['UTF-8', 'UTF-8'],
 ] as const)
   test(`formats ${JSON.stringify(text)}`, () => assert.equal(mdFormat(text, mentions).text, markup));
+
+test('all are called in the language of whoever does it', () => {
+  state.chats = [chatRecord('g', { id: 'g', kind: 'group', members })];
+  const isMarked = (text: string, ...called: string[]) =>
+    renderText({ id: text, peerId: 'g', text, mentions: called } as unknown as StoredMessage).text.includes(
+      'mention-all',
+    );
+  for (const text of ['@Semua kas opname jam 3', 'Họp nhé @Tất cả', '@Everyone'])
+    assert.ok(isMarked(text, 'An', 'Anh Thư'), text);
+  assert.ok(!isMarked('@Semua'), 'nobody was');
+});
 
 test('stars and waves of sizes, sums, passwords and codes arrive as they were written', () => {
   const texts = ['60*40*50 cm', '2 * 3 * 4', '2**3**2', 'Abc*12*x', 'Abc**12**x', '~~12~~x', '*100*12#'];

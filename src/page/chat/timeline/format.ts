@@ -5,7 +5,7 @@ import { LINK, withoutEnd } from '../../../shared/messages/links.ts';
 import { type ChatRecord, findChat } from '../../state.ts';
 import { type Html, html, safeUrl } from '../../ui/html.ts';
 import { iconButton } from '../../ui/icons.ts';
-import { t } from '../../ui/texts.ts';
+import { inAllLanguages, t } from '../../ui/texts.ts';
 import { issueKeyAt, knownIssue } from './issue-keys.ts';
 
 /** What can be mentioned in a chat, as it stands in the text. */
@@ -14,10 +14,17 @@ interface Mention {
   everyone: boolean;
 }
 
-export const mentionsOf = (chat: Pick<ChatRecord, 'kind' | 'members'> | undefined): Mention[] =>
+/** In a message that has called somebody, all may be called in its author's language; who writes one uses their own. */
+export const mentionsOf = (
+  chat: Pick<ChatRecord, 'kind' | 'members'> | undefined,
+  called: readonly string[] = [],
+): Mention[] =>
   chat?.kind === 'group' && chat.members?.length
     ? [
-        { tag: `@${t('mention.allLabel')}`, everyone: true },
+        ...(called.length ? inAllLanguages('mention.allLabel') : [t('mention.allLabel')]).map(word => ({
+          tag: `@${word}`,
+          everyone: true,
+        })),
         ...chat.members.map(member => ({ tag: `@${member.name}`, everyone: false })),
       ]
     : [];
@@ -36,9 +43,9 @@ export const isFoldedAway = ({ id, text }: StoredMessage, words: RegExp): boolea
   !unfolded.has(id) && startOf(text) !== text && !words.test(startOf(text));
 
 /** The text of a message. A pasted log shows its beginning, and a button for the rest; answers are always whole. */
-export function renderText({ id, text, peerId, out }: StoredMessage): Html {
+export function renderText({ id, text, peerId, out, mentions: called }: StoredMessage): Html {
   const chat = findChat(peerId);
-  const mentions = mentionsOf(chat);
+  const mentions = mentionsOf(chat, called);
   const start = unfolded.has(id) || (chat?.kind === 'assistant' && !out) ? text : startOf(text);
   if (start === text) return mdFormat(text, mentions);
   const isCode = endsInCode(text, start);

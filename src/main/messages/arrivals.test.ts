@@ -75,14 +75,14 @@ test('a message that had to wait is named when it stands among those that were s
   assert.equal(desk.restart().getSummary()[0]!.late?.id, 'while all was read');
 });
 
-test('the newest message that waits is named, until it is taken back', t => {
+test('the newest message that waits is named, and whether one calls the user, until it is taken back', t => {
   const desk = openStore(t);
   const parts = shellParts();
   const files = { acceptFile: async () => {} };
   const arrivals = createArrivals({ ...parts, chat, store: desk.store, files });
   const waiting = () => {
-    const { unread, newest } = desk.store.getSummary()[0]!;
-    return [unread, newest?.id];
+    const { unread, newest, mention } = desk.store.getSummary()[0]!;
+    return [unread, newest?.id, ...(mention ? ['@'] : [])];
   };
   const takeBack = (id: string) => {
     const taken = desk.store.getById(id)!;
@@ -93,7 +93,9 @@ test('the newest message that waits is named, until it is taken back', t => {
   const pollVote = { pollId: 'x', choice: [] };
   desk.add({ id: 'read', ts: 1 });
   for (const [i, more] of [
+    { id: 'call', mentions: ['me'] },
     { id: 'question' },
+    { id: 'wrong call', mentions: ['me'] },
     { id: 'slip' },
     { id: 'vote', kind: 'poll-vote', pollVote },
     { id: 'own', out: true },
@@ -101,8 +103,10 @@ test('the newest message that waits is named, until it is taken back', t => {
     const [message] = desk.add({ ts: i + 2, ...more } as Fields);
     if (!message!.out) arrivals.arrived(message!);
   }
-  assert.deepEqual(waiting(), [2, 'slip']);
-  assert.deepEqual(takeBack('read'), [2, 'slip']);
+  assert.deepEqual(waiting(), [4, 'slip', '@']);
+  assert.deepEqual(takeBack('read'), [4, 'slip', '@']);
+  assert.deepEqual(takeBack('wrong call'), [3, 'slip', '@']);
+  assert.deepEqual(takeBack('call'), [2, 'slip']);
   assert.deepEqual(takeBack('slip'), [1, 'question']);
   assert.deepEqual(takeBack('question'), [0, undefined]);
 });

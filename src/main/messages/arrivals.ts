@@ -67,6 +67,8 @@ export function createArrivals(deps: {
   for (const message of store.getFileMessages())
     if (!message.out && isFetchedAtOnce(message) && isKept(message)) lackingOf(message).add(message.id);
 
+  const isMention = ({ mentions }: StoredMessage) => !!mentions?.includes(deps.getSelf().deviceId);
+
   /** Whoever does a task ticks one step after the other. Only in an own task they are news. */
   const isNoted = (message: StoredMessage): boolean =>
     message.kind === 'task-update' &&
@@ -105,8 +107,7 @@ export function createArrivals(deps: {
     },
     arrived(message: StoredMessage, isHistory = false): void {
       if (traitsOf(message).isDrawn && !isNoted(message)) {
-        const isMention = !!message.mentions?.includes(deps.getSelf().deviceId);
-        const unread = store.unread.add(message, { isMention, isHistory });
+        const unread = store.unread.add(message, { isMention: isMention(message), isHistory });
         toPage.onUnread({ peerId: message.peerId, ...unread });
       }
       void fetch(message);
@@ -119,7 +120,7 @@ export function createArrivals(deps: {
     },
     takenBack({ id, peerId }: { id: string; peerId: string }): void {
       const message = store.getById(id);
-      const unread = message && store.unread.takeBack(message);
+      const unread = message && store.unread.takeBack(message, isMention);
       if (unread) toPage.onUnread({ peerId, ...unread });
     },
     /** The user is to look at a message again: its chat is unread until then, and leads there unless something new waits. */

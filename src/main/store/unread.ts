@@ -22,9 +22,15 @@ export class UnreadChats {
     const newest = unread.unread ? this.#newestAfter(chatId, unread.seenTs) : undefined;
     return { ...unread, ...(late && { late }), ...(newest && { newest }) };
   }
-  #newestAfter(chatId: string, seenTs = Infinity): StoredMessage | undefined {
+  #newestAfter(
+    chatId: string,
+    seenTs = Infinity,
+    isMeant = (_: StoredMessage) => true,
+  ): StoredMessage | undefined {
     const chat = this.#data.messages.chat(chatId);
-    const last = chat.last(message => placeTs(message) <= seenTs || isWaiting(message, seenTs));
+    const last = chat.last(
+      message => placeTs(message) <= seenTs || (isWaiting(message, seenTs) && isMeant(message)),
+    );
     return last && placeTs(last) > seenTs ? last : undefined;
   }
   has(chatId: string): boolean {
@@ -73,15 +79,18 @@ export class UnreadChats {
     return this.#set(chatId, { ...this.#kept(chatId), changed: true });
   }
   /** An unread message was taken back, and nobody needs to come for it. Answers nothing for any other. */
-  takeBack(message: StoredMessage): Unread | undefined {
+  takeBack(message: StoredMessage, isMention: (other: StoredMessage) => boolean): Unread | undefined {
     const { peerId: chatId } = message;
-    const { unread, seenTs, changed, ...before } = this.#kept(chatId);
+    const { unread, seenTs, changed, mention, ...before } = this.#kept(chatId);
     const isLate = message.id === before.late;
     const wasWaiting = seenTs !== undefined && isWaiting({ ...message, deleted: false }, seenTs);
     if (!unread || before.again || !(isLate || wasWaiting)) return;
     if (unread === 1) return this.#set(chatId, { unread: 0, changed });
     const late = isLate ? undefined : before.late;
-    return this.#set(chatId, { ...before, unread: unread - 1, seenTs, changed, late });
+    // Of what came late only the first is known.
+    const calls = late || this.#newestAfter(chatId, seenTs, isMention);
+    const left = { ...before, unread: unread - 1, seenTs, changed, late };
+    return this.#set(chatId, calls ? { ...left, mention } : left);
   }
   /** Answers whether there was anything new. */
   seen(chatId: string): boolean {

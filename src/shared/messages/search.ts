@@ -12,8 +12,8 @@ const AM_WRITTEN = '(?:$1\u0e33|\u0e4d$1\u0e32|$1\u0e4d\u0e32)';
 /** In an escaped number: "1.250" is what a sheet shows as "1,250". */
 const NUMBER_SIGN = /(?<=\d)(?:\\\.|,)(?=\d)/g;
 /** Sums, phone numbers and accounts are written with all kinds of signs between their digits, or with none. */
-const LONG_NUMBER = /\d(?:(?:\\\.|[, -])?\d){5,}/g;
-const inGroups = (number: string) => number.replace(/\D/g, '').split('').join('[., -]?');
+const LONG_NUMBER = /\d(?:(?:\\\.|[,\p{Zs}\p{Pd}])?\d){5,}/gu;
+const inGroups = (number: string) => number.replace(/\D/g, '').split('').join('[.,\\p{Zs}\\p{Pd}]?');
 
 /** Finds words in a text, in any case and as any keyboard writes them; null when there are none. */
 export function patternOf(query: string): RegExp | null {
@@ -22,7 +22,8 @@ export function patternOf(query: string): RegExp | null {
   const escaped = words
     .replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')
     .replace(LONG_NUMBER, inGroups)
-    .replace(NUMBER_SIGN, '[.,]');
+    .replace(NUMBER_SIGN, '[.,]')
+    .replace(/\p{Zs}/gu, '\\p{Zs}'); // also one at which no line breaks
   // "khoá" and "khóa" are one word: the keyboard program decides which of them is written.
   const bothWays = escaped.normalize('NFD').replace(TWO_VOWELS, (all, first, early, second, late) => {
     const tone = early || late;

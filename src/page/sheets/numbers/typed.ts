@@ -65,17 +65,17 @@ export function isGrouped(text: string, format: string, env: Env): boolean {
   const [, whole, sign, more] = /^[-+]?([1-9]\d*)([.,])\d{3}((?:\2\d{3})*)$/.exec(text) ?? [];
   const isBeforeDecimals = (sign === ',') === hasDecimalCommas(env);
   if (!sign) return false;
-  // Alone, 350.000 is an amount, but 2.250 is a weight.
-  const isAmount = !!env.isBelowAmount || text.endsWith('000') || !hasDecimals(format);
   // In 1250.000 the first sign was missed.
-  if (whole!.length > 3) return !more && !isBeforeDecimals && isAmount && !showsThousandths(format, env);
-  if (more) return true;
+  const isMissed = whole!.length > 3;
+  if (more || (isMissed && isBeforeDecimals)) return !isMissed;
   if (isBeforeDecimals && env.hasThousandths) return false;
   // Cells have commas there in every language.
   if (sign === ',' && (!isBeforeDecimals || /[#0],[#0]/.test(format))) return true;
   // Only where one shows thousandths, 1.500 means one and a half.
   if (showsThousandths(format, env)) return false;
-  return !isBeforeDecimals || isAmount;
+  if (!isBeforeDecimals && !isMissed) return true;
+  // Alone, 350.000 is an amount, but 2.250 is a weight.
+  return !!env.isBelowAmount || text.endsWith('000') || !hasDecimals(format);
 }
 
 const beside = (words: string) => new RegExp(`(?<=^[-+(]?)(?:${words})\\s*|\\s*(?:${words})(?=\\)?$)`, 'iu');

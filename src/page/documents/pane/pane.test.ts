@@ -10,6 +10,7 @@ declare const talvero: any;
 declare const asked: Record<string, (() => void) | undefined>;
 /** Tells the page that "b.txt" has changed, or that it lies somewhere else. */
 declare const tellChange: (dir?: string, name?: string) => void;
+declare const looksNow: () => number;
 /** What the back end was told: whether there are unsaved edits, and that the program may end. */
 declare const told: { unsaved?: boolean; quit?: true };
 /** Whether the disk is there and takes anything, and the texts that other programs were given. */
@@ -469,13 +470,27 @@ test('a document that another program put aside for a moment is there again', {
   await page.click('#filesHead [data-do="edit"]');
   await page.evaluate(() => {
     const { stat } = talvero.fm;
-    talvero.fm.stat = async () => {
-      talvero.fm.stat = stat;
-      return { ok: false, error: 'notFound' };
+    let looks = 0;
+    talvero.fm.stat = async (path: string) => {
+      looks++;
+      return disk.isAway ? { ok: false, error: 'notFound' } : stat(path);
     };
-    dispatchEvent(new Event('focus'));
+    Object.assign(globalThis, { looksNow: () => looks });
+    disk.isAway = true;
+    let minutes = 0;
+    performance.now = () => ++minutes * 60_000;
   });
-  await page.locator('#filesGone').waitFor();
+  // However often they come back meanwhile, the disk is asked only now and then.
+  for (let i = 0; i < 3; i++) {
+    await page.evaluate(() => dispatchEvent(new Event('focus')));
+    await page.locator('#filesGone').waitFor();
+  }
+  const before = await page.evaluate(() => looksNow());
+  await page.waitForTimeout(2500);
+  assert.equal(await page.evaluate(() => looksNow()), before + 1);
+  await page.evaluate(() => {
+    disk.isAway = false;
+  });
   await page.locator('#filesGone').waitFor({ state: 'hidden' });
 });
 

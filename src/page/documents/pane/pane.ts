@@ -7,6 +7,7 @@ import { API, quietly } from '../../state.ts';
 import { decideModal } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
 import { inTime } from '../../ui/in-time.ts';
+import { whenQuiet } from '../../ui/on.ts';
 import { element, render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
@@ -186,7 +187,8 @@ export async function mountView(host: HTMLElement, options: ViewerOptions) {
   else handle.destroy();
 }
 
-const LOOK_AGAIN_MS = 2 * SECOND_MS;
+/** Other programs put files aside while they save. The list may never hear of that, nor of the end of it. */
+const lookAgain = whenQuiet(() => isGone() && quietly(look(opened.file!.path)), 2 * SECOND_MS);
 /** Looks whether the open document is still there. What is said about it, here and in the list, follows. */
 export async function look(path: string) {
   const isOpen = whileOpen();
@@ -194,9 +196,7 @@ export async function look(path: string) {
   if (!isOpen()) return found;
   const file = opened.file!;
   showGone(!found.ok && found.error === 'notFound');
-  // Other programs put files aside while they save. The list may never hear of that, nor of the end of it.
-  if (isGone() && library.files.has(file.id))
-    setTimeout(() => isOpen() && isGone() && quietly(look(path)), LOOK_AGAIN_MS);
+  if (isGone() && library.files.has(file.id)) lookAgain();
   if (!found.ok || (found.mtimeMs === file.mtimeMs && found.size === file.size)) return found;
   const { size, mtimeMs } = found;
   opened.file = { ...file, size, mtimeMs };

@@ -446,6 +446,20 @@ test('whoever wants to change what was sent is asked whether they mean their own
       '/d/2027/Tồn (1).txt',
     ]),
   );
+
+  // Whoever opens another one while their own is on its way only reads that.
+  await page.evaluate(() => {
+    const { readText } = talvero.fm;
+    talvero.fm.readText = async (path: string) => {
+      if (path === '/d/2027/Kho.txt') await new Promise(answer => setTimeout(answer, 300));
+      return readText(path);
+    };
+  });
+  await edit('/d/Talvero/Đạt/Kho (1).txt');
+  await question.getByRole('button', { name: 'My own file' }).click();
+  await show('/d/Talvero/Đạt/Giá.txt');
+  await page.waitForTimeout(500);
+  assert.ok(await page.locator('#filesHead [data-do="edit"]').isVisible());
 });
 
 test("what can't be saved isn't written in for nothing", { skip: withoutBrowser }, async t => {

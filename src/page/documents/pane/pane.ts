@@ -294,8 +294,8 @@ export async function editFile() {
   const meant = await askWhich(file, target);
   if (!meant || turn !== opened.turn) return;
   if (meant !== file) {
-    await showFile(meant);
-    return editFile();
+    void showFile(meant);
+    return editFile(); // waits until it is shown, unless another one is opened by then
   }
   if (target && (await viewer.beginEdit()) !== 'inplace') return;
   if (turn !== opened.turn) return;

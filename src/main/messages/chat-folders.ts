@@ -20,7 +20,7 @@ const isReserved = (name: string) =>
 
 /** One folder for each chat inside the download folder. It bears the chat's name and follows it. */
 export function createChatFolders(deps: {
-  store: Pick<Store, 'getFileFolder' | 'setFileFolder' | 'getFileMessages' | 'updateFile'>;
+  store: Pick<Store, 'getFileFolder' | 'setFileFolder' | 'getFileMessages' | 'updateFile' | 'moveLeftFiles'>;
   offers: Pick<Offers, 'register'>;
   chatName: Names['chatName'];
   downloadDir: () => string;
@@ -100,7 +100,7 @@ export function createChatFolders(deps: {
   /** Folders or single files have other names. Answers whether a message had one of them. */
   function follow(moved: readonly FmMove[]): boolean {
     const place = pathsAfter(moved);
-    let isAny = false;
+    let isAny = store.moveLeftFiles(place);
     for (const { id, out, file } of store.getFileMessages()) {
       const path = file.path && place(file.path);
       if (!path || path === file.path) continue;

@@ -384,6 +384,9 @@ test('a document whose message was taken back still belongs to its chat', async 
     origins(),
     before.map(found => found.map(([name, direction]) => [name, direction, true])),
   );
+  const from = binh.store.getById(sent.id)!.leftAt!;
+  binh.files.moved([{ from, to: join(dirname(from), 'Cũ.xlsx') }]);
+  assert.deepEqual(origins()[1], [['Cũ.xlsx', 'in', true]]);
 });
 
 test('what is taken back or deleted while somebody fetches it doesn’t arrive, and leaves no part', async t => {

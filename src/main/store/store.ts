@@ -536,6 +536,14 @@ export class Store {
       (message): message is typeof message & FileMessage => !!fileOf(message),
     );
   }
+  /** For documents that stay here though their messages were taken back. Answers whether one has another place now. */
+  moveLeftFiles(placeOf: (path: string) => string): boolean {
+    const moved = [...this.#messages.chats.values()]
+      .flatMap(chat => chat.ofKind('file'))
+      .filter(({ leftAt }) => leftAt && placeOf(leftAt) !== leftAt);
+    for (const message of moved) this.touch(Object.assign(message, { leftAt: placeOf(message.leftAt!) }));
+    return moved.length > 0;
+  }
   /** Own files on this computer that colleagues may fetch, also of messages that the user removed here. */
   getSentFiles(): FileMessage[] {
     return [...this.#data.outbox.ofKind('file', 'image', 'voice'), ...this.getFileMessages()].filter(

@@ -91,7 +91,7 @@ export function setUpScreen() {
   });
   // A finger leaves everything after each press: only what it touches next tells whether it is still there.
   document.addEventListener('pointerover', ({ target }) => {
-    if (!shownList()?.contains(target as Node)) freePlaces();
+    if (!(target as Element).closest('#taskList, #taskBoard')) freePlaces();
   });
   const draw = everyFrame(() => {
     // Who writes about a task that a colleague has just taken back goes on typing: in the list, each letter is a key.

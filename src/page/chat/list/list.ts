@@ -187,8 +187,10 @@ export function setUpChatList() {
   on(tabs, 'click', {
     '[data-filter]': tab => {
       const filter = tab.dataset.filter as Filter;
-      // A tab narrows the names that were found. Where it has none, old messages would stand in place of its chats.
-      if (searched && (filter === chosen || !shownChats(filter, searched).length)) clearSearch();
+      // A tab narrows the names that were found. Where it has none, old messages would stand in place of its chats, and
+      // nobody looks for what is unread among them.
+      const narrows = filter !== chosen && filter !== 'unread' && shownChats(filter, searched).length > 0;
+      if (searched && !narrows) clearSearch();
       chosen = filter;
       drawTabs();
       stateChanged();

@@ -228,6 +228,13 @@ test('what was found gives way to the whole list', { skip: withoutBrowser }, asy
   await tab('group');
   await eventually(async () => assert.equal(await rows.count(), 2));
   assert.equal(await search.inputValue(), 'tang');
+
+  // Whoever asks for what is unread wants all of it, and no old message below.
+  await search.fill('quoc dat');
+  await tab('all');
+  await tab('unread');
+  await eventually(async () => assert.ok((await rows.count()) > 1));
+  assert.equal(await search.inputValue(), '');
 });
 
 test('whoever types finds the second one, too, and what was being written stays as it was', {

@@ -116,7 +116,7 @@ test('the assistant', { skip: withoutBrowser || withoutNetwork }, async t => {
   await t.test('reads and writes with the user', async () => {
     await page.click('#railChat');
     await chat(page, 'Kỹ thuật').click();
-    await row(page, 'AnPhu-T7').click({ button: 'right' });
+    await row(page, 'AnPhu-T7').locator('.bubble').click({ button: 'right' });
     await page.getByRole('menuitem', { name: 'Dịch sang' }).click();
     await row(page, 'AnPhu-T7').getByText('Đừng cho khách').waitFor();
     await page.fill('#msgInput', 'Mai 9h họp phòng nhé');

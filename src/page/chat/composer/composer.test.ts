@@ -24,7 +24,7 @@ test('a text that could not be sent comes back, to where it was written', { skip
       });
   });
   await open(page, DAT!);
-  await page.locator('#messages .msg-row').last().click({ button: 'right' });
+  await page.locator('#messages .bubble').last().click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Reply' }).click();
   await page.keyboard.type('one');
   await page.click('#sendBtn'); // and writing goes on
@@ -46,7 +46,7 @@ test('a text that could not be sent comes back, to where it was written', { skip
 });
 
 const choose = async (message: Locator, entry: string) => {
-  await message.click({ button: 'right' });
+  await message.locator('.bubble').click({ button: 'right' });
   await message.page().getByRole('menuitem', { name: entry }).click();
 };
 
@@ -200,7 +200,7 @@ test('what is written and pasted beside the field stands in it', { skip }, async
   for (const keys of ['Control+a', 'Control+x']) await page.keyboard.press(keys);
 
   const message = page.locator('#messages .msg-row').last();
-  await message.click({ button: 'right' });
+  await message.locator('.bubble').click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Delete for me' }).waitFor();
   await page.keyboard.type('xem dưới ');
   await message.click({ position: { x: 5, y: 5 } });

@@ -21,7 +21,7 @@ test('a reminder of a message', { skip: withoutBrowser }, async t => {
   await page.click('#chatList [data-chat="4"]');
   const message = page.locator('#messages .msg-row[data-id]').last();
   const open = async () => {
-    await message.click({ button: 'right' });
+    await message.locator('.bubble').click({ button: 'right' });
     await page.getByRole('menuitem', { name: 'Remind me' }).click();
   };
   const set = () => page.getByRole('button', { name: 'Set reminder' }).click();
@@ -37,7 +37,7 @@ test('a reminder of a message', { skip: withoutBrowser }, async t => {
   assert.ok(Math.abs(reminder!.at - Date.now() - HOUR_MS) < HOUR_MS / 2);
   assert.equal(reminder!.msgId, await message.getAttribute('data-id'));
   assert.match(reminder!.text, /^You → Trần Quốc Đạt: ./);
-  await page.locator('#messages .msg-row:not(.out)[data-id]').last().click({ button: 'right' });
+  await page.locator('#messages .msg-row:not(.out)[data-id] > .bubble').last().click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Remind me' }).click();
   await page.getByRole('button', { name: '1 hour' }).click();
   await eventually(async () => assert.match((await given())[0]?.text ?? '', /^Trần Quốc Đạt: ./));

@@ -91,7 +91,7 @@ test('a document beside the conversation', { skip: withoutBrowser }, async t => 
         const id = `own ${remoteDone}`;
         const file = { name: 'Lương.dwg', remoteDone };
         await tell('onMessageNew', fileMessage(id, file, { out: true, state: 'read' }));
-        await page.locator(`[data-id="${id}"]`).click({ button: 'right' });
+        await page.locator(`[data-id="${id}"] .bubble`).click({ button: 'right' });
         await page.getByRole('menuitem', { name: 'Recall' }).click();
       }
       await note.getByText('on the computer of: Trần Quốc Đạt').waitFor();

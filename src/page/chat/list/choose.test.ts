@@ -33,7 +33,7 @@ test('whoever types a name in a list of people ticks nobody out of sight', {
     assert.deepEqual(await page.evaluate(() => calls.splice(0)), [[id]]);
   };
   await page.click('#chatList [data-chat="4"]');
-  await page.locator('#messages .msg-row[data-id]').last().click({ button: 'right' });
+  await page.locator('#messages [data-id] > .bubble').last().click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Forward' }).click();
   await choose('Send');
   await page.getByText(/^Sent to: ./).waitFor();
@@ -57,8 +57,8 @@ test('whoever forwards a file is told what the others get', {
   for (const id of ['prices', 'plan']) await receive(id, 'file');
   for (const [row, hint] of [
     ['.album-tile >> nth=0', /^Only 1 of 3 photos/],
-    ['[data-id="prices"]', /The new version will be sent\.\nSelect/],
-    ['[data-id="plan"]', /^Select/],
+    ['[data-id="prices"] > .bubble', /The new version will be sent\.\nSelect/],
+    ['[data-id="plan"] > .bubble', /^Select/],
   ] as const) {
     await page.locator(row).click({ button: 'right' });
     await page.getByRole('menuitem', { name: 'Forward' }).click();

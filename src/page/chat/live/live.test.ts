@@ -609,7 +609,7 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
   await t.test('an own message that others keep is not removed here by a slip', async () => {
     const row = (id: string) => timeline.locator(`[data-id="${id}"]`);
     const deleteForMe = async (id: string) => {
-      await row(id).click({ button: 'right' });
+      await row(id).locator('.bubble').click({ button: 'right' });
       await page.getByRole('menuitem', { name: 'Delete for me' }).click();
     };
     const own = { text: 'Giá 1.020.000', out: true };
@@ -642,7 +642,7 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
         talvero.getTasks = async () => [{ chatId, msgId: 'job', status: 'open' }];
       }, chatId);
       const row = timeline.locator('[data-id="job"]');
-      await row.click({ button: 'right' });
+      await row.locator('.bubble').click({ button: 'right' });
       await page.getByRole('menuitem', { name: act, exact: true }).click();
       const question = page.getByRole('dialog').filter({ hasText: 'This also removes 1 open task.' });
       await question.getByRole('button', { name: act, exact: true }).click();

@@ -33,6 +33,7 @@ export function setUpMessageMenu() {
   });
   on(timeline, 'contextmenu', {
     '.msg-row[data-id], .album-tile': (row, event) => {
+      if (event.button === 2 && event.target === row) return; // beside the message, which may stand at the far side
       const chat = activeChat();
       const id = row.dataset.id ?? row.dataset.msg;
       if (!chat || !id) return;

@@ -185,6 +185,9 @@ test('messages are reached and answered by keys', { skip: withoutBrowser }, asyn
   );
   assert.ok(menu!.y + menu!.height <= bubble!.y, 'the menu leaves its message in sight');
   await press('Escape');
+  // m695 is one's own and stands at the right.
+  await page.locator('[data-id="m695"]').click({ button: 'right', position: { x: 5, y: 5 } });
+  assert.equal(await page.locator('.menu').count(), 0, 'empty space belongs to no message');
 
   await page.click('#chatSearchBtn');
   await page.fill('#msgSearchInput', 'số 405 ');

@@ -188,16 +188,38 @@ test('the Tab key leads from cell to cell, and past the buttons beside them', op
   await page.evaluate(() => handle.setEditing(true));
   const type = async (...words: string[]) => {
     for (const word of words)
-      await (/Tab|F6|Enter/.test(word) ? page.keyboard.press(word) : page.keyboard.type(word));
+      await (/Tab|F6|Enter|\+/.test(word) ? page.keyboard.press(word) : page.keyboard.type(word));
     return page.locator('.fv-dx-t').allTextContents();
   };
-  await page.locator('.fv-dx-t').first().click();
-  const filled = await type('Tab', '100', 'Tab', '185000', 'Tab', '18500000', 'Tab', ' So 12');
+  await page.locator('.fv-dx-t').nth(1).click();
+  const filled = await type('Control+a', '100', 'Tab', '185000', 'Tab', '18500000', 'Tab', ' So 12');
   assert.deepEqual(filled, ['Ngày', '100', '185000', '18500000', 'Hết So 12']);
   // There is no further one, and nothing is lost.
-  const back = await type('Tab', '!', 'Shift+Tab', '7', 'Shift+Tab', '8');
-  assert.deepEqual(back, ['Ngày', '100', '8', '7', 'Hết So 12!']);
-  assert.deepEqual(await type('Shift+F6', 'Enter', 'x'), ['Ngày', '100', '8', 'x', '7', 'Hết So 12!']);
+  await page.locator('.fv-dx-t').nth(3).click();
+  const back = await type('Shift+Tab', '7', 'Shift+Tab', '8');
+  assert.deepEqual(back, ['Ngày', '8', '7', '18500000', 'Hết So 12']);
+  assert.deepEqual(await type('Shift+F6', 'Enter', 'x'), ['Ngày', '8', 'x', '7', '18500000', 'Hết So 12']);
+});
+
+test('in a paragraph the Tab key writes its sign, and takes no words away', options, async t => {
+  const page = await openFile(t, await docx(p('Một') + p('Hai')));
+  await page.evaluate(() => handle.setEditing(true));
+  for (const [nth, keys] of [
+    ['Home', 'Tab', 'End', 'Tab', 'x', 'Shift+Tab'],
+    ['Control+a', 'Tab', 'y'],
+  ].entries()) {
+    await page.locator('.fv-dx-t').nth(nth).click();
+    for (const key of keys) await page.keyboard.press(key);
+  }
+  assert.deepEqual(await page.locator('.fv-dx-t').allTextContents(), ['\tMột\tx', '\tyHai']);
+  await page.keyboard.press('Control+s');
+  await page.locator('[data-answer="0"]').click();
+  await page.waitForFunction(() => !handle.isDirty());
+  const { analysis } = await openDocx(Uint8Array.from(await page.evaluate(() => [...saved.at(-1)!])));
+  assert.deepEqual(
+    analysis.paragraphs.map(({ parts }) => flatText(parts)),
+    ['\tMột\tx', '\tyHai'],
+  );
 });
 
 test('editing begins where the document was read', options, async t => {

@@ -55,6 +55,13 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
     return true;
   }
 
+  /** Whoever has marked words wants them further to the right, as in Word, and not gone. */
+  function writeTab() {
+    const selection = getSelection()!;
+    if (selection.toString().trim()) selection.collapseToStart();
+    document.execCommand('insertText', false, '\t');
+  }
+
   on(page, 'input', {
     '.fv-dx-t': span => {
       const [entry, part] = [entryAt(span), Number(span.dataset.part)];
@@ -95,7 +102,8 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
       if (event.key.startsWith('Arrow') && !event.shiftKey) moveOn(page, span, event.key);
       if (event.key === 'Tab') {
         event.preventDefault();
-        changeRow(page, span, !event.shiftKey);
+        if (span.closest('.fv-dx-cell')) changeRow(page, span, !event.shiftKey);
+        else if (!event.shiftKey) writeTab();
       }
       if (event.key === 'F6' && event.shiftKey) {
         event.stopPropagation(); // without Shift it leaves the text

@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { openScripted } from '../../../test/kit/demo.ts';
+import { withoutBrowser } from '../../../test/kit/page.ts';
 import '../../../test/kit/page-texts.ts';
 import type { HubTask } from './hub-task.ts';
 
@@ -37,4 +39,14 @@ test('tasks that are chosen but not seen are counted apart', () => {
   list('c', 'd');
   assert.ok(isTold('3 selected · 2 not in this list'));
   endBulk();
+});
+
+test('the bar of a choice moves no task away from under the pointer', { skip: withoutBrowser }, async t => {
+  const { page } = await openScripted(t);
+  await page.click('#railTasks');
+  const task = page.locator('.task-row').nth(1);
+  const place = await task.boundingBox();
+  await task.click({ modifiers: ['Control'] });
+  await page.locator('#taskBulkBar', { hasText: '1 selected' }).waitFor();
+  assert.deepEqual(await task.boundingBox(), place);
 });

@@ -173,9 +173,9 @@ const frame = (): Html => html`
   <div class="task-work">
     <section class="card" id="taskResults">
       <header id="taskResultsHead"></header>
-      <div id="taskBulkBar" hidden></div>
       <div id="taskList" role="listbox" tabindex="0" aria-label="${t('rail.tasksTitle')}"></div>
       <div id="taskNone" hidden></div>
+      <div id="taskBulkBar" hidden></div>
     </section>
     <div id="taskBoard" class="task-lanes" role="listbox" tabindex="0" aria-label="${t('rail.tasksTitle')}"></div>
     <section class="region" id="jiraPage"></section>

@@ -522,6 +522,50 @@ test(
   },
 );
 
+test('whoever has marked the cells to be filled stays in them', skip, async t => {
+  const { page, press, active } = await openSheet(t, {
+    sheet:
+      '<cols><col min="2" max="2" hidden="1"/></cols><sheetData><row r="4"><c r="A4"><v>9</v></c><c r="D4"><f>A4</f><v>9</v></c></row></sheetData><mergeCells><mergeCell ref="A2:C2"/></mergeCells>',
+  });
+  await page.evaluate(() => handle.setEditing(true));
+  /** What each cell says in which the keys have led. */
+  const fill = async (key: string, texts: string) => {
+    await press('Control+Home', 'Shift+ArrowRight', 'Shift+ArrowDown', 'Shift+ArrowDown');
+    for (const text of texts) await press(text, key);
+    const filled: string[] = [];
+    for (const _ of texts) {
+      filled.push(await active());
+      await press(key);
+    }
+    return filled;
+  };
+  // Past the hidden column and the merged cells, and from the end to the beginning.
+  assert.deepEqual(await fill('Tab', '12345'), ['A1: 1', 'C1: 2', 'A2: 3', 'A3: 4', 'C3: 5']);
+  assert.deepEqual(await fill('Enter', '12345'), ['A1: 1', 'A2: 2', 'A3: 3', 'C1: 4', 'C3: 5']);
+  await press('Shift+Enter', 'Shift+Tab');
+  assert.equal(await active(), 'A3: 3');
+  // An arrow leaves them, and then Tab leads on along the row.
+  await press('ArrowRight', 'Tab', 'Tab');
+  assert.equal(await active(), 'E3: ');
+});
+
+test('one text fills all chosen cells at once', skip, async t => {
+  const { page, press, active, cells } = await openSheet(t, {
+    sheet:
+      '<sheetData><row r="1"><c r="A1"><v>10</v></c></row><row r="2"><c r="A2"><v>20</v></c></row><row r="3"><c r="A3"><v>30</v></c></row></sheetData>',
+  });
+  await page.evaluate(() => handle.setEditing(true));
+  await press('Control+Home', 'ArrowRight', 'Shift+ArrowDown', 'Shift+ArrowDown', '8', '%', 'Control+Enter');
+  assert.deepEqual(await cells(), ['10', '8%', '20', '8%', '30', '8%']);
+  await press('Delete');
+  await page.keyboard.type('=A1/2');
+  await press('Control+Enter');
+  await eventually(async () => assert.deepEqual(await cells(), ['10', '5', '20', '10', '30', '15']));
+  assert.equal(await active(), 'B1: =A1/2');
+  await press('Control+z');
+  assert.deepEqual((await cells()).sort(), ['10', '20', '30']);
+});
+
 test('a typed day is seen in a column of usual width', skip, async t => {
   const { page, press, cells } = await openSheet(t, { sheet: '<sheetData/>' });
   await page.evaluate(() => handle.setEditing(true));

@@ -190,10 +190,12 @@ export class SheetEdits implements EditableCells<CellEdit> {
       this.hold(r, c, { ...read(this.source!.format(r, c, style)), style });
     else this.enter(r, c, copied.text, read);
   }
-  /** Goes on with the formula of the cell above. */
-  fillDown(r: number, c: number) {
-    const origin = this.originOf(r - 1, c);
-    if (origin?.formula) this.paste(r, c, { text: '', origin });
+  /** Goes on with the formula of another cell; false when that has none. */
+  fillFrom(from: CellRef, { r, c }: CellRef): boolean {
+    const origin = this.originOf(from.r, from.c);
+    if (!origin?.formula) return false;
+    this.paste(r, c, { text: '', origin });
+    return true;
   }
   hold(r: number, c: number, edit: CellEdit) {
     if (!this.canEdit(r, c)) return;

@@ -1,12 +1,13 @@
 import { t } from '../../ui/texts.ts';
 import { setCopy } from '../../viewer/grid/copied-cells.ts';
-import { FilledRow } from '../../viewer/grid/filled-row.ts';
-import { cellCount } from '../reader/references.ts';
+import { FilledRow, nextInBlock, type Step } from '../../viewer/grid/filled-row.ts';
+import { cellCount, inRange, isSame } from '../reader/references.ts';
 import type { CellRef } from '../types.ts';
 import { COPIED_AT_ONCE, copyOf, longCopyOf } from './copying.ts';
 import { nextVisible } from './plan.ts';
 import { arrowGoal } from './selection.ts';
 import type { SheetView } from './sheet-view.ts';
+import { isFirst, isSeen, wholeCell } from './shown.ts';
 
 /** What the keyboard does in the cells. Its events come from the edit box, which always has the focus. */
 export class Keys {
@@ -35,13 +36,21 @@ export class Keys {
     const step = view.box.onKey(event);
     if (!step) return;
     const goal = arrowGoal(event.key, false, view.selection.active, view.shown!);
-    view.select(goal ?? this.following(event.key, step.dr, step.dc));
+    if (goal) view.select(goal);
+    else this.goOn(event.key, step);
   }
-  /** Where the key leads that ends a cell. */
-  private following(key: string, dr: number, dc: number): CellRef {
-    const { active } = this.view.selection;
-    const { plan, sheet } = this.view.shown!;
-    return this.filledRow.next(key, active, nextVisible(plan, sheet, active, dr, dc));
+  /** Goes where Tab or Enter leads. */
+  private goOn(key: string, step: Step) {
+    const { view } = this;
+    const shown = view.shown!;
+    const { active, range } = view.selection;
+    if (isSame(range, wholeCell(shown, active)) || !inRange(range, active.r, active.c)) {
+      const next = nextVisible(shown.plan, shown.sheet, active, step.dr, step.dc);
+      return view.select(this.filledRow.next(key, active, next));
+    }
+    const isThere = (cell: CellRef) => isSeen(shown, cell) && isFirst(shown, cell);
+    const next = nextInBlock(range, active, step, isThere);
+    view.setSelection({ active: next, anchor: next, end: next, range }, { show: next });
   }
 
   private onKey(event: KeyboardEvent) {
@@ -50,7 +59,10 @@ export class Keys {
     const isFar = event.ctrlKey || event.metaKey;
     const { view } = this;
     const goal = this.goalOf(key, isFar, shiftKey);
-    if (goal) view.select(goal, { extend: shiftKey && key !== 'Tab' && key !== 'Enter' });
+    const step = shiftKey ? -1 : 1;
+    if (key === 'Tab') this.goOn(key, { dr: 0, dc: step });
+    else if (key === 'Enter') this.goOn(key, { dr: step, dc: 0 });
+    else if (goal) view.select(goal, { extend: shiftKey });
     else if (key === ' ' && shiftKey && !isFar) view.selectRows(view.selection.range);
     else if (!(isFar ? this.onCommand(key, shiftKey) : this.onEditingKey(key))) return;
     event.preventDefault();
@@ -61,13 +73,8 @@ export class Keys {
     const { plan } = view.shown!;
     const { active, end } = view.selection;
     const from = shiftKey ? end : active;
-    const step = shiftKey ? -1 : 1;
     const { FR, FC, zoom, geometry } = plan;
     switch (key) {
-      case 'Tab':
-        return this.following(key, 0, step);
-      case 'Enter':
-        return this.following(key, step, 0);
       case 'Home':
         if (isFar) view.paper.scrollBy(-view.paper.scrolled.x, -view.paper.scrolled.y);
         return isFar ? { r: FR, c: FC } : { r: from.r, c: view.paper.scrolled.x ? FC : 0 };

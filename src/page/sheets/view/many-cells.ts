@@ -5,11 +5,11 @@ import { emptied, followersOf } from '../edits/cut.ts';
 import type { CellPlace } from '../formula/calculator.ts';
 import { afterMove, type Place, shifted } from '../formula/moved.ts';
 import { cellCount, isSame, refOf } from '../reader/references.ts';
-import type { CellRef } from '../types.ts';
+import type { CellRef, Range } from '../types.ts';
 import { copiedRange, isLeftOut } from './copying.ts';
 import { extendTo, selectOne } from './selection.ts';
 import type { SheetView } from './sheet-view.ts';
-import { wholeCell } from './shown.ts';
+import { isFirst, wholeCell } from './shown.ts';
 
 /** Whole price lists are pasted. */
 const MOST_CHANGED = 200_000;
@@ -35,15 +35,42 @@ export class ManyCells {
     const { editor, shown, selection } = this.view;
     if (!editor) return;
     const range = copiedRange(shown!, selection.range);
-    if (cellCount(range) > MOST_CHANGED) return this.view.info.flash(t('fm.xr.copyTooBig'));
-    const cells: CellRef[] = [];
-    for (let r = range.r0; r <= range.r1; r++)
-      for (let c = range.c0; c <= range.c1 && !isLeftOut(shown!, r); c++)
-        if (editor.editValue(r, c)) cells.push({ r, c });
-    const free = cells.filter(({ r, c }) => editor.canEdit(r, c));
-    this.view.change(free, ({ r, c }) => editor.commit(r, c, ''));
+    const cells = this.cellsIn(range).filter(({ r, c }) => editor.editValue(r, c));
+    this.changeFree(cells, ({ r, c }) => editor.commit(r, c, ''));
     this.view.cellsChanged(range.r0, range.r1);
+  }
+  /** None where they are too many. */
+  private cellsIn(range: Range): CellRef[] {
+    const { info, shown } = this.view;
+    const cells: CellRef[] = [];
+    if (cellCount(range) > MOST_CHANGED) info.flash(t('fm.xr.copyTooBig'));
+    else
+      for (let r = range.r0; r <= range.r1; r++)
+        for (let c = range.c0; c <= range.c1 && !isLeftOut(shown!, r); c++) cells.push({ r, c });
+    return cells;
+  }
+  private changeFree(cells: CellRef[], change: (cell: CellRef) => void) {
+    const free = cells.filter(({ r, c }) => this.view.editor!.canEdit(r, c));
+    this.view.change(free, change);
     if (free.length < cells.length) this.view.info.flash(t('fm.xr.readOnlyCell'));
+  }
+
+  /** All that are chosen besides the active one. */
+  others(): CellRef[] {
+    const { selection, shown } = this.view;
+    const { active, range } = selection;
+    const isOther = (cell: CellRef) => cell.r !== active.r || cell.c !== active.c;
+    return this.cellsIn(range).filter(cell => isOther(cell) && isFirst(shown!, cell));
+  }
+  /** What is typed into the first of these cells goes into all. A formula reads other cells in each, as a copied one does. */
+  fill(cells: CellRef[], commit: (cell: CellRef) => void) {
+    const { editor, selection } = this.view;
+    const first = cells[0]!;
+    if (!editor) return;
+    this.changeFree(cells, cell => {
+      if (cell === first || !editor.fillFrom(first, cell)) commit(cell);
+    });
+    if (cells.length > 1) this.view.cellsChanged(selection.range.r0, selection.range.r1);
   }
 
   /** Copied cells, as often as the chosen ones have room for them: one may fill a whole column. */
@@ -96,8 +123,7 @@ export class ManyCells {
       for (let c = first.c, k = 0; k < cells[i]!.length; c++, k++) {
         if (r >= larger.R || c >= larger.C) return view.info.flash(t('fm.xr.copyTooBig'));
         last = { r, c: Math.max(c, last.c) };
-        const { r0, c0 } = wholeCell(shown!, { r, c });
-        const isBeneath = r0 < r || c0 < c;
+        const isBeneath = !isFirst(shown!, { r, c });
         // Totals would count what nobody sees. Only a value that fills all chosen cells is there already.
         if (isBeneath && cells[i]![k]!.text && !isFilling) return view.info.flash(t('fm.xr.pasteMerged'));
         if (isBeneath) continue;

@@ -102,10 +102,11 @@ export class SheetView {
     this.box = new EditBox(this.frame.box, {
       cells: () => this.editor,
       change: (places, change) => {
-        this.change(places, change);
-        if (places.length === 1) this.tellTyped(places[0]!);
+        this.manyCells.fill(places, change);
+        this.tellTyped(places[0]!);
       },
       active: () => this.selection.active,
+      others: () => this.manyCells.others(),
       show: cell => this.isAway || this.paper.show(cell),
       place: () => this.placeBox(),
       typing: text => {
@@ -542,7 +543,7 @@ export class SheetView {
       if ('owner' in place) place.owner.hold(place.r, place.c, place.edit);
       else if ('last' in place) reachTo(place, editor);
       else if (!('table' in place)) change(place);
-      else if (place.r <= place.table.g.r1) editor.fillDown(place.r, place.c);
+      else if (place.r <= place.table.g.r1) editor.fillFrom({ ...place, r: place.r - 1 }, place);
     };
     this.cells.beginCut(undefined);
     this.changes.make(editor, all, make);

@@ -49,6 +49,12 @@ export const oneCell = ({ r, c }: CellRef): Range => ({ r0: r, c0: c, r1: r, c1:
 export const wholeCell = ({ sheet }: Pick<Shown, 'sheet'>, cell: CellRef): Range =>
   sheet.merges.at(cell.r, cell.c) ?? oneCell(cell);
 
+/** Whether the cell has a value of its own: of those that are merged, only the first one does. */
+export function isFirst(shown: Pick<Shown, 'sheet'>, { r, c }: CellRef): boolean {
+  const { r0, c0 } = wholeCell(shown, { r, c });
+  return r === r0 && c === c0;
+}
+
 /** Whether neither a filter nor anything else hides the cell. Merged ones are seen as long as any of them is. */
 export function isSeen(shown: Shown, cell: CellRef): boolean {
   const { plan } = shown;

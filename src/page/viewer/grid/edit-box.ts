@@ -2,6 +2,7 @@ import { isLeft } from '../../ui/layers.ts';
 import type { CellRef } from './cells.ts';
 import type { EditableCells } from './changes.ts';
 import { type CopiedCell, copiedCells } from './copied-cells.ts';
+import type { Step } from './filled-row.ts';
 
 interface Host {
   /** Null while nothing may be edited. */
@@ -9,6 +10,8 @@ interface Host {
   /** Changes cells so that it can be taken back. */
   change(places: CellRef[], change: (place: CellRef) => void): void;
   active(): CellRef;
+  /** All cells that are chosen besides the active one. */
+  others(): CellRef[];
   /** Brings a cell into view. */
   show(cell: CellRef): void;
   /** Lays the field on the cell that is being edited, or else on the active one. */
@@ -32,10 +35,6 @@ interface Host {
 /** How a bar of one line shows that a text has several. */
 export const LINE_END_SHOWN = ' ↵ ';
 
-interface Step {
-  dr: number;
-  dc: number;
-}
 const ARROWS = new Map<string, Step>([
   ['ArrowUp', { dr: -1, dc: 0 }],
   ['ArrowDown', { dr: 1, dc: 0 }],
@@ -190,16 +189,17 @@ export class EditBox {
     this.edit.known = this.field.value;
     this.edit.isSaved = true;
   }
-  private hand(edit: Edit, text: string) {
-    this.host.change([edit], ({ r, c }) => this.host.cells()!.commit(r, c, text, edit.known ?? undefined));
+  private hand(edit: Edit, text: string, others: CellRef[] = []) {
+    const commit = ({ r, c }: CellRef) => this.host.cells()!.commit(r, c, text, edit.known ?? undefined);
+    this.host.change([edit, ...others], commit);
   }
 
-  /** Ends the edit unless its text can't stay so; says why then. */
-  leave(): boolean {
+  /** Ends the edit unless its text can't stay so; says why then. It may fill all chosen cells. */
+  leave(isForAll = false): boolean {
     this.host.comeBack?.();
     const { edit, field } = this;
     const isRefused = edit && this.isTyping() && this.refuse(edit, field.value);
-    if (!isRefused) this.commit();
+    if (!isRefused) this.commit(isForAll ? this.host.others() : []);
     return !isRefused;
   }
   private refuse(cell: CellRef, text: string): boolean {
@@ -212,14 +212,14 @@ export class EditBox {
     this.fault = fault;
   }
   /** Ends the edit. A value that was merely looked at is no edit. */
-  commit() {
+  commit(others: CellRef[] = []) {
     this.host.comeBack?.();
     const { edit, field, host } = this;
     if (!edit) return;
-    const text = this.isTyping() ? field.value : null;
+    const text = this.isTyping() || others.length ? field.value : null;
     this.close();
     if (text !== null) {
-      this.hand(edit, text);
+      this.hand(edit, text, others);
       this.refuse(edit, text);
     }
     host.ended(edit.r);
@@ -273,7 +273,8 @@ export class EditBox {
       this.write('\n');
       return null;
     }
-    if (!this.leave()) return null;
+    const isForAll = key === 'Enter' && (event.ctrlKey || event.metaKey);
+    if (!this.leave(isForAll) || isForAll) return null;
     const step = shiftKey ? -1 : 1;
     return arrow ?? (key === 'Tab' ? { dr: 0, dc: step } : { dr: step, dc: 0 });
   }

@@ -7,7 +7,7 @@ import { type CellRef, inRange, type Range, spanned } from './cells.ts';
 import { Changes, type EditableCells } from './changes.ts';
 import { COPIED_ROW, type CopiedCell, copiedTable, setCopy } from './copied-cells.ts';
 import { EditBox } from './edit-box.ts';
-import { FilledRow } from './filled-row.ts';
+import { FilledRow, nextInBlock, type Step } from './filled-row.ts';
 import { HDR_H, Places } from './places.ts';
 
 /** What a grid shows and changes. Rows and columns count from 0. */
@@ -72,7 +72,9 @@ export function createGrid(model: GridModel) {
   const selected: CellRef = { r: 0, c: 0 };
   /** The corner opposite to it of all that are chosen. */
   let end: CellRef = selected;
-  const chosen = () => spanned(selected, end);
+  /** Those that are being filled, one after the other. */
+  let block: Range | null = null;
+  const chosen = () => block ?? spanned(selected, end);
   const changes = new Changes();
   /** Stays until it's pasted. */
   let cut: (Range & { cells: CutCell[]; text: string }) | null = null;
@@ -81,6 +83,10 @@ export function createGrid(model: GridModel) {
     cells: () => model,
     change: (cells, change) => changes.make(model, cells, change),
     active: () => selected,
+    others: () =>
+      rowsIn(chosen())
+        .flat()
+        .filter(({ r, c }) => (r !== selected.r || c !== selected.c) && model.canEdit(r, c)),
     show: () => places.scrollTo(selected),
     place: () => placeBox(),
     typing: () => fillBar(),
@@ -200,14 +206,27 @@ export function createGrid(model: GridModel) {
     selected.r = clamp(r, rowCount);
     selected.c = clamp(c, colCount);
     end = { ...selected };
+    block = null;
     if (ensure) places.scrollTo(selected);
     update();
+  }
+  /** Goes where the key leads that ends a cell. */
+  function goOn(key: string, step: Step) {
+    const { r, c } = selected;
+    const range = chosen();
+    const isInBlock = (range.r0 < range.r1 || range.c0 < range.c1) && /^(?:Tab|Enter)$/.test(key);
+    const next = isInBlock
+      ? nextInBlock(range, selected, step)
+      : filledRow.next(key, { r, c }, { r: r + step.dr, c: c + step.dc });
+    select(next.r, next.c);
+    if (isInBlock) block = range;
   }
   /** Chooses all from the selected cell to this one. */
   function extend(r: number, c: number, ensure = true) {
     const next = { r: clamp(r, model.rowCount()), c: clamp(c, model.colCount()) };
     if (next.r === end.r && next.c === end.c) return;
     end = next;
+    block = null;
     if (ensure) places.scrollTo(end);
     update();
   }
@@ -254,14 +273,11 @@ export function createGrid(model: GridModel) {
 
   function onEditKey(event: KeyboardEvent) {
     const step = box.onKey(event);
-    if (!step) return;
-    const { r, c } = selected;
-    const next = filledRow.next(event.key, { r, c }, { r: r + step.dr, c: c + step.dc });
-    select(next.r, next.c);
+    if (step) goOn(event.key, step);
   }
 
   function onMoveKey(event: KeyboardEvent) {
-    const isExtending = event.shiftKey && event.key !== 'Tab';
+    const isExtending = event.shiftKey;
     const { r, c } = isExtending ? end : selected;
     const far = event.ctrlKey || event.metaKey;
     const [lastRow, lastColumn] = [model.rowCount() - 1, model.colCount() - 1];
@@ -274,11 +290,10 @@ export function createGrid(model: GridModel) {
       PageDown: [r + places.page, c],
       Home: [far ? 0 : r, 0],
       End: [far ? lastRow : r, lastColumn],
-      Tab: [r, c + (event.shiftKey ? -1 : 1)],
     };
     const goal = goals[event.key];
-    if (event.key === 'Tab') filledRow.next('Tab', { r, c }, { r, c: goal![1] });
-    if (goal) (isExtending ? extend : select)(...goal);
+    if (event.key === 'Tab') goOn('Tab', { dr: 0, dc: event.shiftKey ? -1 : 1 });
+    else if (goal) (isExtending ? extend : select)(...goal);
     else if (event.key === 'Enter' || event.key === 'F2') {
       if (!startEdit()) return;
     } else if ((event.key === 'Delete' || event.key === 'Backspace') && !far) {

@@ -156,6 +156,13 @@ test('several cells of a table are copied, cut and emptied together', skip, asyn
   await holds('');
   await press('Control+z');
   await holds('Ngày Số tiền 05/01 1.250.000 08/01 350.000');
+
+  // Whoever has marked the cells to be filled stays in them.
+  await press('Control+Home', 'Shift+ArrowRight', 'Shift+ArrowDown');
+  for (const text of 'abcde') await press(text, 'Tab');
+  await holds('e b c d 08/01 350.000');
+  await press('g', 'Control+Enter');
+  await holds('g g g g 08/01 350.000');
 });
 
 test("a long text takes every key as the browser's own field does", skip, async t => {

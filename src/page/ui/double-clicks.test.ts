@@ -146,6 +146,13 @@ test('a double click does what one click does', { skip: withoutBrowser }, async 
     await page.keyboard.up('Enter');
     await page.waitForTimeout(100);
     assert.equal(await page.inputValue('#msgInput'), 'khoá này hỏng hẳn, phải');
+    // What was pasted in between is meant; before it goes to everybody they are asked.
+    await chat!.click();
+    await page.fill('#searchInput', name!.trim());
+    await page.keyboard.press('Enter');
+    await page.fill('#msgInput', 'Mai nghỉ');
+    await page.keyboard.press('Enter');
+    await page.locator('.dialog', { hasText: 'Send announcement' }).getByText('Cancel').click();
     await page.click('#railCalendar');
   });
 

@@ -270,32 +270,36 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await hasMenu();
   });
 
-  await t.test('only what the list shows goes along', async () => {
+  await t.test('what was chosen in another search is in sight, and named first', async () => {
     const choose = (name: string) =>
       page.locator('.file-row', { hasText: name }).click({ modifiers: ['Control'] });
-    const chosen = (n: number) => page.locator('.files-chosen', { hasText: `${n} selected` }).waitFor();
+    const chosen = (text: string) => page.locator('.files-chosen').getByText(text, { exact: true }).waitFor();
     await page.fill('#filesSearch', 'sheet 41');
     await choose('Sheet 41.csv');
     await choose('Sheet 410.csv');
-    await chosen(2);
+    await chosen('2 selected');
+    await page.fill('#filesSearch', 'nothing is called so');
+    await chosen('2 selected · 2 not in this list');
     await page.fill('#filesSearch', 'sheet 52');
-    await page.locator('#filesSelection').waitFor({ state: 'hidden' });
     await choose('Sheet 52.csv');
     await choose('Sheet 520.csv');
-    await chosen(2);
-    for (const ask of [() => page.keyboard.press('Delete'), () => page.click('#filesTrash')]) {
-      await ask();
-      await page
-        .locator('#modalOverlay', { hasText: /Move 2 files.*Sheet 52\.csv\s+Sheet 520\.csv/s })
-        .waitFor();
+    await chosen('4 selected · 2 not in this list');
+    const asked = async (n: number) => {
+      const text = new RegExp(`Move ${n} files.*Sheet 41\\.csv\\s+Sheet 410\\.csv`, 's');
+      await page.locator('#modalOverlay', { hasText: text }).waitFor();
       await page.locator('#modalOverlay button').first().click();
-    }
+    };
+    await page.keyboard.press('Delete');
+    await asked(4);
 
     await page.focus('#filesList');
     await page.keyboard.press('Control+z'); // which takes nothing out of the field, either
     assert.equal(await page.inputValue('#filesSearch'), 'sheet 52');
     await page.fill('#filesSearch', '');
-    await chosen(4);
+    await choose('Sheet 0.csv');
+    await chosen('5 selected');
+    await page.click('#filesTrash');
+    await asked(5); // they are listed again, but far below
     await page.click('#filesChooseNone');
   });
 
@@ -315,7 +319,7 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await second.click({ modifiers: ['Control'] });
     await asked('Sheet 599.csv (/other)');
     await first.click({ modifiers: ['Control'] });
-    await asked('Sheet 599.csv (/d)\nSheet 599.csv (/other)');
+    await asked('Sheet 599.csv (/other)\nSheet 599.csv (/d)');
   });
 
   await t.test('what was sent is no longer ticked when something else goes to others', async () => {

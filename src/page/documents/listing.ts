@@ -1,4 +1,5 @@
 /** What the list is asked to show, and which documents are chosen in it. */
+import type { FmFile } from '../../shared/bridge/library.ts';
 import type { FileCategory } from '../../shared/file-formats.ts';
 import { signal } from '../ui/signal.ts';
 import { filesChanged, library } from './library.ts';
@@ -49,8 +50,13 @@ export const isNarrowed = (): boolean =>
   Object.entries(ALL).some(([filter, free]) => listing[filter as keyof typeof ALL] !== free);
 export const listAll = () => list(ALL);
 
-/** The ids of the ticked documents. Ticks stay while filters hide them, but only `selectedFiles` are meant by anything. */
+/** The ids of the ticked documents. Ticks stay while filters hide them, and the bar tells of them. */
 export const selected = new Set<string>();
+/**
+ * The ticked documents, as they are by now. Where only the first are named, it's those that were ticked long ago, and may
+ * be out of sight and forgotten.
+ */
+export const selectedFiles = (): FmFile[] => [...selected].flatMap(id => library.files.get(id) ?? []);
 /** To be called after any change of `selected`. */
 export const selectionChanged = signal();
 

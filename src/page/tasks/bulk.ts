@@ -2,7 +2,7 @@
 import { TASK_PRIORITIES, type TaskPriority } from '../../shared/messages/kinds.ts';
 import { statusLabel } from '../chat/cards/task.ts';
 import { state } from '../state.ts';
-import { fmtCount } from '../ui/format.ts';
+import { chosenText, fmtCount } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { type MenuEntry, openMenu } from '../ui/menu.ts';
@@ -131,14 +131,7 @@ export function bulkBarHtml(): Html {
     html`<button class="button small" data-bulk-menu="${name}" aria-haspopup="menu" ${off}>${text}${icon('chevron-down', 14)}</button>`;
   return html`
     <span class="task-chosen" role="status">${
-      changing
-        ? t('taskhub.bulkRunning', { n: fmtCount(changing) })
-        : [
-            t('taskhub.bulkCount', { n: fmtCount(chosen.size) }),
-            away && t('taskhub.bulkAway', { n: fmtCount(away) }),
-          ]
-            .filter(Boolean)
-            .join(' · ')
+      changing ? t('taskhub.bulkRunning', { n: fmtCount(changing) }) : chosenText(chosen.size, away)
     }</span>
     <button class="button text small" id="taskBulkAll">${t('taskhub.bulkAll')}</button>
     <button class="button text small" id="taskBulkEnd">${t('taskhub.bulkExit')}</button>

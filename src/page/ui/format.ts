@@ -92,3 +92,9 @@ const NAMED = 3;
  */
 export const firstNames = (named: readonly { name: string }[], between = '\n'): string =>
   [...named.slice(0, NAMED).map(({ name }) => name), ...(named.length > NAMED ? ['…'] : [])].join(between);
+
+/** What is chosen stays so while a search or another view leaves it out of sight. `away` tells how much that is. */
+export const chosenText = (count: number, away: number): string =>
+  [t('select.count', { n: fmtCount(count) }), away && t('select.away', { n: fmtCount(away) })]
+    .filter(Boolean)
+    .join(' · ');

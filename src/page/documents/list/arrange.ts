@@ -21,11 +21,9 @@ export const arranged = { counts: NO_COUNTS as Counts, layout: NO_ROWS as Layout
 /** Tells whether the list begins at its top again, and whether the library itself is another one, as after a scan. */
 export const arrangedChanged = signal<{ toTop: boolean; isScanned: boolean }>();
 
-/** The ticked documents that the list shows, as they are by now: what nobody sees isn't meant. */
-export const selectedFiles = (): FmFile[] =>
-  selected.size
-    ? arranged.layout.files.flatMap(({ id }) => (selected.has(id) && library.files.get(id)) || [])
-    : [];
+/** How many ticked documents the list doesn't show now. */
+export const selectedAway = (): number =>
+  selected.size && selected.size - arranged.layout.files.filter(({ id }) => selected.has(id)).length;
 
 const entries = new Map<string, Entry>();
 /** How many there have ever been: the place of the next one. */

@@ -2,7 +2,7 @@
 import { FILE_CATEGORIES } from '../../../shared/file-formats.ts';
 import { searchWell } from '../../ui/controls.ts';
 import { CATEGORY_ICONS } from '../../ui/file-badge.ts';
-import { fmtBytes, fmtCount } from '../../ui/format.ts';
+import { chosenText, fmtBytes, fmtCount } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { type IconName, icon, iconButton } from '../../ui/icons.ts';
 import { on } from '../../ui/on.ts';
@@ -12,11 +12,20 @@ import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
 import { absentText } from '../facts.ts';
 import { drawWith, library, libraryChanged, scanProgressed } from '../library.ts';
-import { type Chip, list, listAll, listing, listingChanged, selected, selectionChanged } from '../listing.ts';
+import {
+  type Chip,
+  list,
+  listAll,
+  listing,
+  listingChanged,
+  selected,
+  selectedFiles,
+  selectionChanged,
+} from '../listing.ts';
 import { marks, marksChanged } from '../marks.ts';
 import { canSend, sendFiles } from '../send.ts';
 import { trashFiles } from '../trash.ts';
-import { arranged, arrangedChanged, selectedFiles } from './arrange.ts';
+import { arranged, arrangedChanged, selectedAway } from './arrange.ts';
 import { openMoreMenu, openSortMenu, openSourceMenu, openViewMenu } from './menus.ts';
 import { hasSources, sourceLabel } from './sources.ts';
 import './column.css';
@@ -146,13 +155,12 @@ function drawControls() {
 
 function drawSelection() {
   const bar = document.getElementById('filesSelection')!;
-  const { length } = selectedFiles();
-  bar.hidden = !length;
-  document.getElementById('filesList')!.classList.toggle('choosing', length > 0);
+  bar.hidden = !selected.size;
+  document.getElementById('filesList')!.classList.toggle('choosing', selected.size > 0);
   render(
     bar,
     html`
-      <span class="files-chosen">${t('fm.select.count', { n: fmtCount(length) })}</span>
+      <span class="files-chosen">${chosenText(selected.size, selectedAway())}</span>
       <button class="button text small" id="filesChooseAll">${t('fm.select.all')}</button>
       <button class="button text small" id="filesChooseNone">${t('fm.select.clear')}</button>
       ${canSend && iconButton('send-horizontal', t('fm.action.sendToChat'), html`id="filesSend"`, { look: 'solid', size: 18 })}

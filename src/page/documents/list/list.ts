@@ -10,7 +10,7 @@ import { t } from '../../ui/texts.ts';
 import { keepStill } from '../aim.ts';
 import { absentText } from '../facts.ts';
 import { drawWith, isShown, keepKeyboard, library, libraryChanged, scanProgressed } from '../library.ts';
-import { isNarrowed, listAll, listing, selected, selectionChanged } from '../listing.ts';
+import { isNarrowed, listAll, listing, selected, selectedFiles, selectionChanged } from '../listing.ts';
 import { toggleStar } from '../mark-actions.ts';
 import { marksChanged } from '../marks.ts';
 import { opened, openedChanged } from '../opened.ts';
@@ -18,7 +18,7 @@ import { openFile } from '../pane/pane.ts';
 import { addRoot } from '../roots.ts';
 import { sendFiles } from '../send.ts';
 import { trashFiles } from '../trash.ts';
-import { arranged, arrangedChanged, isOutdated, letMove, selectedFiles } from './arrange.ts';
+import { arranged, arrangedChanged, isOutdated, letMove } from './arrange.ts';
 import { fileRow, headRow } from './file-row.ts';
 import { openFileMenu } from './menus.ts';
 import { FILE_HEIGHT, indexAfter, type Layout, scrollAfter, topOf } from './sections.ts';
@@ -153,7 +153,7 @@ function press(row: HTMLElement, event: MouseEvent) {
 /** Who adds a document to the one that they have just clicked means both, as in every file manager. */
 function takeOpen(before: FmFile | undefined, next: number) {
   const isOpen = before && before.id === opened.file?.id; // one from another list may be far out of sight
-  if (isOpen && before.id !== filesNow()[next]!.id && !selectedFiles().length) selected.add(before.id);
+  if (isOpen && before.id !== filesNow()[next]!.id && !selected.size) selected.add(before.id);
 }
 
 /** The last press took a tick away: the others are meant now, and not the one that was left out. */

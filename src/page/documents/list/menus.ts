@@ -1,7 +1,7 @@
 /** The menus of the list's column, and the one of its documents. */
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { API, quietly } from '../../state.ts';
-import { fmtCount } from '../../ui/format.ts';
+import { chosenText, fmtCount } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
 import { type MenuEntry, openMenu, openPopup, type Place } from '../../ui/menu.ts';
@@ -29,6 +29,7 @@ import { scan } from '../scanning.ts';
 import { canSend, sendFiles } from '../send.ts';
 import { openTemplates } from '../templates/templates.ts';
 import { trashFiles } from '../trash.ts';
+import { selectedAway } from './arrange.ts';
 import { sourceChoices } from './sources.ts';
 
 const title = (text: string): Html => html`<p class="section-label">${text}</p>`;
@@ -190,7 +191,7 @@ export function openSourceMenu(button: HTMLElement) {
 }
 
 const chosenTitle = (files: readonly FmFile[]) =>
-  files.length > 1 && title(t('fm.select.count', { n: fmtCount(files.length) }));
+  files.length > 1 && title(chosenText(files.length, selectedAway()));
 
 /** What can be done with documents of the list. */
 export function openFileMenu(files: readonly FmFile[], at: Place) {

@@ -17,7 +17,7 @@ import { FileViewer } from '../../viewer/viewer.ts';
 import { askName, done } from '../answers.ts';
 import { changedText, originText, typeLabel } from '../facts.ts';
 import { changeFiles, drawWith } from '../library.ts';
-import { arrangedChanged, selectedFiles } from '../list/arrange.ts';
+import { arrangedChanged } from '../list/arrange.ts';
 import { openCollectionMenu } from '../list/menus.ts';
 import { selected, selectionChanged } from '../listing.ts';
 import { editTags, toggleStar } from '../mark-actions.ts';
@@ -126,7 +126,7 @@ function actions(file: FmFile): Html[] {
   const { editing, dirty } = opened;
   const target = FileViewer.editAs(file);
   const isStar = isStarred(file);
-  const isChoosing = selectedFiles().length > 0;
+  const isChoosing = selected.size > 0;
   /** Neither a colleague nor an AI gets another version than the user sees. */
   const isAsShown = !history.picked;
   const pressed = (on: boolean) => html`aria-pressed="${String(on)}"`;

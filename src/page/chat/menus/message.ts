@@ -33,8 +33,9 @@ export function setUpMessageMenu() {
   });
   on(timeline, 'contextmenu', {
     '.msg-row[data-id], .album-tile': (row, event) => {
-      if (event.button === 2 && event.target === row) return; // beside the message, which may stand at the far side
       const chat = activeChat();
+      // Beside a message, which may stand at the far side. In a note, all of the line is its own.
+      if (event.button === 2 && event.target === row && chat?.kind !== 'note') return;
       const id = row.dataset.id ?? row.dataset.msg;
       if (!chat || !id) return;
       event.preventDefault();

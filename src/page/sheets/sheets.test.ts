@@ -1064,6 +1064,14 @@ test('cells that are clicked on while a formula is typed become part of it', ski
   await press('=', 'ArrowUp', 'ArrowUp', '*', 'ArrowRight', 'Shift+ArrowUp', 'Enter');
   await press('ArrowUp');
   assert.equal(await active(), 'A4: =A2*B3:B4');
+
+  // Shift goes on to this cell, and Ctrl adds it.
+  await page.keyboard.type('=SUM(');
+  await cell('12').click();
+  await cell('32').click({ modifiers: ['Shift'] });
+  await cell('31').click({ modifiers: ['Control'] });
+  await cell('21').click({ modifiers: ['Shift'] });
+  assert.equal(await active(), 'A4: =SUM(B1:B3,A2:A3');
 });
 
 test('a formula goes on with the cells of another sheet, and ends on its own', skip, async t => {

@@ -1,8 +1,9 @@
 import { isOperator, isWhitespace, parseA1Ref, stringifyA1Ref, tokenize, tokenTypes } from '@borgar/fx/xlsx';
 import { colName } from '../../../shared/office/column-name.ts';
 import type { EditBox } from '../../viewer/grid/edit-box.ts';
+import { type Env, hasDecimalCommas } from '../numbers/typed.ts';
 import { refOf } from '../reader/references.ts';
-import type { CellRef, Range } from '../types.ts';
+import type { CellRef } from '../types.ts';
 import { arrowGoal, extendTo, type Selection, selectOne } from './selection.ts';
 import type { Shown } from './shown.ts';
 
@@ -10,19 +11,18 @@ const isSameCell = (a: CellRef, b: CellRef) => a.r === b.r && a.c === b.c;
 
 /** Cells that are clicked on while a formula is typed: their name becomes part of it. */
 export class Picks {
-  /** What the arrows have chosen. */
-  private stepped: Selection | null = null;
-  private last: { from: number; name: string; range: Range; sheetName: string } | null = null;
+  private last: { from: number; name: string; selection: Selection; sheetName: string } | null = null;
   constructor(
     private readonly box: EditBox,
     /** The name of the sheet in view, where the formula belongs to another one. */
     private readonly sheetName: () => string,
+    private readonly env: Env,
   ) {}
 
   /** The cells picked last, as long as others would take their place and they are in view. */
-  get range(): Range | null {
+  get selection(): Selection | null {
     const { last } = this;
-    return last && this.isReplaceable() && last.sheetName === this.sheetName() ? last.range : null;
+    return last && this.isReplaceable() && last.sheetName === this.sheetName() ? last.selection : null;
   }
   private isReplaceable(): boolean {
     const { from = 0, name = '' } = this.last ?? {};
@@ -54,20 +54,16 @@ export class Picks {
     cell: CellRef,
   ): CellRef | null {
     if (altKey || !this.box.isNew || !this.isPossible()) return null;
-    const isSame = this.range && this.stepped?.range === this.range;
-    const from = isSame
-      ? this.stepped!
-      : selectOne(shown.sheet, this.range ? { r: this.range.r0, c: this.range.c0 } : cell);
+    const from = this.selection ?? selectOne(shown.sheet, cell);
     const goal = arrowGoal(key, ctrlKey || metaKey, shiftKey ? from.end : from.active, shown);
     if (!goal || isSameCell(goal, shiftKey ? from.end : from.active)) return goal; // the sheet ends there
-    this.stepped = shiftKey ? extendTo(shown.sheet, from, goal) : selectOne(shown.sheet, goal);
-    const { range } = this.stepped;
-    this.pick(range, shiftKey ? 'cells' : 'cell');
+    if (shiftKey) this.pick(extendTo(shown.sheet, from, goal), 'cells');
+    else this.pick(selectOne(shown.sheet, goal), 'cell');
     return goal;
   }
 
-  pick(range: Range, kind: 'cell' | 'cells' | 'column' | 'row') {
-    const { r0, c0, r1, c1 } = range;
+  pick(selection: Selection, kind: 'cell' | 'cells' | 'column' | 'row') {
+    const { r0, c0, r1, c1 } = selection.range;
     const place = {
       cell: refOf(r0, c0),
       cells: `${refOf(r0, c0)}:${refOf(r1, c1)}`,
@@ -78,7 +74,14 @@ export class Picks {
     const name = sheetName ? stringifyA1Ref({ ...parseA1Ref(place)!, sheetName }) : place;
     const { selectionStart, selectionEnd } = this.box.field;
     const from = this.isReplaceable() ? this.last!.from : selectionStart;
-    this.last = { from, name, range, sheetName };
+    this.last = { from, name, selection, sheetName };
     this.box.write(name, from, selectionEnd);
+  }
+
+  /** What is picked next stands beside the last cells, not in their place. */
+  keepLast() {
+    if (!this.isReplaceable()) return;
+    const [used] = /[,;](?!\d)/.exec(this.box.text!.replace(/"[^"]*"/g, '')) ?? [];
+    this.box.write(used ?? (hasDecimalCommas(this.env) ? ';' : ','));
   }
 }

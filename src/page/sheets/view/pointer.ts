@@ -112,10 +112,11 @@ export class Pointer {
     }
     this.stop(); // a button that was let go outside the window isn't always heard of
     const start = { r: hit.r ?? 0, c: hit.c ?? 0 };
+    if (isPick && (event.ctrlKey || event.metaKey)) view.picks.keepLast();
     this.drag = {
       kind: isCell(hit) ? 'cell' : hit.r === undefined ? 'column' : 'row',
       last: null,
-      picked: isPick ? selectOne(sheet, start) : null,
+      picked: isPick ? (event.shiftKey && view.picks.selection) || selectOne(sheet, start) : null,
     };
     if (isCell(hit) && !isPick) view.select(hit, { extend: event.shiftKey, show: false });
     else {
@@ -155,7 +156,7 @@ export class Pointer {
     if (!drag.picked) return view.setSelection(next, { isDragging: true });
     drag.picked = next;
     const isOne = isSame(next.range, wholeCell(view.shown!, anchor));
-    view.picks.pick(next.range, kind === 'cell' && !isOne ? 'cells' : kind);
+    view.picks.pick(next, kind === 'cell' && !isOne ? 'cells' : kind);
   }
 
   private move(event: MouseEvent) {

@@ -126,7 +126,8 @@ export class SheetView {
       refusal: t('fm.xr.readOnlyCell'),
     });
     this.box.writesFor(this.frame.value);
-    this.picks = new Picks(this.box, () => (this.isAway ? book.sheets[this.shown!.sheet.index]!.name : ''));
+    const sheetAway = () => (this.isAway ? book.sheets[this.shown!.sheet.index]!.name : '');
+    this.picks = new Picks(this.box, sheetAway, book.env);
     this.pointer = new Pointer(this);
     new Keys(this);
     this.drawTabs();
@@ -368,7 +369,7 @@ export class SheetView {
     this.draw();
   }
   drawMarks() {
-    this.paper.drawMarks(this.selection, this.picks.range ?? this.copied);
+    this.paper.drawMarks(this.selection, this.picks.selection?.range ?? this.copied);
   }
 
   private clear() {

@@ -1072,6 +1072,17 @@ test('cells that are clicked on while a formula is typed become part of it', ski
   await cell('31').click({ modifiers: ['Control'] });
   await cell('21').click({ modifiers: ['Shift'] });
   assert.equal(await active(), 'A4: =SUM(B1:B3,A2:A3');
+  // F4 tells what stays the same in a copy.
+  const fixed: string[] = [];
+  for (let i = 0; i < 4; i++) {
+    await press('F4');
+    fixed.push((await active()).slice('A4: =SUM(B1:B3,'.length));
+  }
+  assert.deepEqual(fixed, ['$A$2:$A$3', 'A$2:A$3', '$A2:$A3', 'A2:A3']);
+  await press('F4');
+  await cell('11').click(); // that one was meant
+  await press(')', 'F2', 'Home', 'ArrowRight', 'F4', 'End', 'ArrowLeft', 'F4', 'Enter', 'ArrowUp');
+  assert.equal(await active(), 'A4: =SUM(B1:B3,$A$1)');
 });
 
 test('a formula goes on with the cells of another sheet, and ends on its own', skip, async t => {

@@ -28,6 +28,8 @@ export class Keys {
 
   private onEditKey(event: KeyboardEvent) {
     const { view } = this;
+    const { key, altKey, ctrlKey } = event;
+    if (key === 'F4' && !altKey && !ctrlKey) return view.picks.fix();
     const picked = view.picks.step(event, view.shown!, view.selection.active);
     if (picked) {
       event.preventDefault();

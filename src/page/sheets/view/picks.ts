@@ -1,4 +1,12 @@
-import { isOperator, isWhitespace, parseA1Ref, stringifyA1Ref, tokenize, tokenTypes } from '@borgar/fx/xlsx';
+import {
+  isOperator,
+  isRange,
+  isWhitespace,
+  parseA1Ref,
+  stringifyA1Ref,
+  tokenize,
+  tokenTypes,
+} from '@borgar/fx/xlsx';
 import { colName } from '../../../shared/office/column-name.ts';
 import type { EditBox } from '../../viewer/grid/edit-box.ts';
 import { type Env, hasDecimalCommas } from '../numbers/typed.ts';
@@ -83,5 +91,26 @@ export class Picks {
     if (!this.isReplaceable()) return;
     const [used] = /[,;](?!\d)/.exec(this.box.text!.replace(/"[^"]*"/g, '')) ?? [];
     this.box.write(used ?? (hasDecimalCommas(this.env) ? ';' : ','));
+  }
+
+  /** Changes what of the place at the caret stays the same in a copy of the formula: B2, $B$2, B$2, $B2. */
+  fix() {
+    const { text, field } = this.box;
+    if (!text || !/^[-=+]/.test(text)) return;
+    let from = 0;
+    for (const token of tokenize(text)) {
+      const to = from + token.value.length;
+      const found = isRange(token) && from <= field.selectionEnd && to >= field.selectionEnd;
+      const place = found && parseA1Ref(token.value);
+      if (place && 'range' in place) {
+        const { $top, $left } = place.range;
+        const [$row, $column] = [$top === $left, !$left];
+        const range = { ...place.range, $top: $row, $bottom: $row, $left: $column, $right: $column };
+        const name = stringifyA1Ref({ ...place, range });
+        if (this.last?.from === from) this.last.name = name; // another one still takes its place
+        return this.box.write(name, from, to);
+      }
+      from = to;
+    }
   }
 }

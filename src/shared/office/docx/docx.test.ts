@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { buildPackage, openZip, pack } from '../zip.ts';
 import { analyzeDocument, type DocxAnalysis } from './analysis.ts';
+import { type EditedText, headOf, joined, retyped, storedText, tailOf } from './edited-text.ts';
 import { openDocx, saveDocx, settingsReason } from './package.ts';
 import { cleanTyped, flatText, runContent } from './paragraph.ts';
 import { applyEdits, type EditItem } from './splice.ts';
@@ -185,12 +186,134 @@ test('new paragraphs look like the one they follow, also when that one goes', as
   assert.equal(await edit('<w:p w:x="1" />', 'a'), `<w:p w:x="1">${r('a')}</w:p>`);
 });
 
-test('text that an Enter moves keeps its look', async () => {
-  const body = p(r('Bên A: ', B) + r('Công ty') + r('An', '<w:i/>')) + END;
-  const moved = (text: string): EditItem => ({ src: null, ref: 0, text });
+/** What is between stars is bold, between dots small and raised. */
+const LOOKS = [
+  ['*', B],
+  ['•', '<w:vertAlign w:val="superscript"/>'],
+];
+const marked = (text: string) =>
+  Array.from(text.matchAll(/([*•])(.+?)\1|[^*•]+/gs), ([all, look, inner = all]) =>
+    spaced(inner, LOOKS.find(([sign]) => sign === look)?.[1]).replace('\n', '</w:t><w:br/><w:t>'),
+  ).join('');
+const looksOf = (xml: string) =>
+  Array.from(xml.matchAll(/<w:r>(?:<w:rPr>(.*?)<\/w:rPr>)?(.*?)<\/w:r>/g), ([, look, content]) => {
+    const sign = LOOKS.find(([, rPr]) => rPr === look)?.[0] ?? '';
+    return `${sign}${content!.replace('<w:br/>', '\n').replace(/<.*?>/g, '')}${sign}`;
+  }).join('');
+const plain = (text: string) => text.replace(/[*•]/g, '');
+/** Changes words one after the other, key by key, as somebody does who selects them or stands at their end. */
+function type(text: EditedText, ...words: [old: string, now: string][]): EditedText {
+  let edited = text;
+  for (const [old, now] of words) {
+    const same = now.startsWith(old) ? old.length : 0;
+    const at = edited.text.indexOf(old) + same;
+    assert.ok(at >= same, old);
+    edited = retyped(edited, edited.text.slice(0, at) + edited.text.slice(at + old.length - same), at);
+    for (const [i, key] of [...now.slice(same)].entries())
+      edited = retyped(edited, edited.text.slice(0, at + i) + key + edited.text.slice(at + i), at + i + 1);
+  }
+  return edited;
+}
+
+for (const [before, words, after] of [
+  // What nobody touched stays as it is, however much is corrected around it.
+  [
+    'Harga kopi *5.000* per kilo',
+    [
+      ['kopi', 'teh hijau'],
+      ['kilo', 'dus'],
+    ],
+    'Harga teh hijau *5.000* per dus',
+  ],
+  [
+    'Nama: *Rudi*, kamar *12*, lantai 3',
+    [
+      ['3', '5'],
+      ['Rudi', 'Budi'],
+    ],
+    'Nama: *Budi*, kamar *12*, lantai 5',
+  ],
+  [
+    'kopi *5.000* per kilo',
+    [
+      ['kopi', 'teh hijau'],
+      ['5.000', '6.000'],
+      ['per', 'tiap'],
+    ],
+    'teh hijau *6.000* tiap kilo',
+  ],
+  [
+    'ราคา*๕๐๐๐*บาทต่อกิโล',
+    [
+      ['ราคา', 'ค่า'],
+      ['กิโล', 'ลัง'],
+    ],
+    'ค่า*๕๐๐๐*บาทต่อลัง',
+  ],
+  [
+    'סך *5.000* לקילו',
+    [
+      ['סך', 'מחיר'],
+      ['קילו', 'ארגז'],
+    ],
+    'מחיר *5.000* לארגז',
+  ],
+  // What is typed goes on with what stands before it.
+  ['kopi *5.000* per kilo', [['5.000', '5.000,50']], 'kopi *5.000,50* per kilo'],
+  ['kopi *5.000* per kilo', [['5.000', '5.000 rupiah']], 'kopi *5.000 rupiah* per kilo'],
+  ['*PT Nusantara*\nJl. Melati', [['Nusantara', 'Nusantara Tbk']], '*PT Nusantara Tbk*\nJl. Melati'],
+  ['100 m•2• đất', [['m2', 'm2 (hai mặt)']], '100 m•2• (hai mặt) đất'],
+  // A word of its own is no heavier than it must be, and a word's beginning looks like the word.
+  ['*Tên: *An', [['Tên: ', 'Tên: Lê ']], '*Tên: *Lê An'],
+  ['harga *5.000*', [['harga ', 'harga cuma ']], 'harga cuma *5.000*'],
+  ['harga *5.000*', [['harga ', 'harga Rp']], 'harga *Rp5.000*'],
+  // Whoever writes a line anew gets it in one look.
+  ['*Nama:* Rudi', [['Nama: Rudi', 'Alamat kami']], '*Alamat kami*'],
+  [
+    'kopi *5.000* per kilo',
+    [
+      [' 5.000', ''],
+      ['kopi', 'kopi 6.000'],
+    ],
+    'kopi *6.000* per kilo',
+  ],
+] as [string, [string, string][], string][])
+  test(`${before} becomes ${after}`, async () => {
+    const text = type(storedText(plain(before), 0, 0), ...words);
+    assert.equal(looksOf(await edit(p(marked(before)), { src: 0, texts: [text] })), after);
+  });
+
+test('a comment stays around its words when those beside it are corrected', async () => {
+  const range = (edge: string) => `<w:commentRange${edge} w:id="1"/>`;
+  const body = (before: string, behind: string) =>
+    p(spaced(before) + range('Start') + r('12', B) + range('End') + spaced(behind));
+  const text = type(storedText('kamar 12 lantai 3', 0, 0), ['kamar', 'ruang'], ['3', '5']);
   assert.equal(
-    await edit(body, 'Bên', moved(' A: Công-ty'), moved('An'), 'end'),
-    p(r('Bên', B)) + p(spaced(' A: ', B) + r('Công-ty')) + p(r('An', '<w:i/>')) + END,
+    await edit(body('kamar ', ' lantai 3'), { src: 0, texts: [text] }),
+    body('ruang ', ' lantai 5'),
+  );
+});
+
+test('text keeps its look in another paragraph', async () => {
+  const body = p(marked('*Bên A: *Công ty') + r('An', '<w:i/>')) + p(r('Bình', B)) + END;
+  const text = storedText('Bên A: Công tyAn', 0, 0);
+  const moved = (text: EditedText): EditItem => ({ src: null, ref: 0, text });
+  // Enter, also with what is typed there afterwards; Backspace takes another paragraph along.
+  assert.equal(
+    await edit(
+      body,
+      { src: 0, texts: [type(headOf(text, 3), ['Bên', 'Bên nhận'])] },
+      moved(type(headOf(tailOf(text, 3), 11), ['Công ty', 'Công-ty'])),
+      moved(joined(tailOf(text, 14), storedText('Bình', 1, 0))),
+      moved(type(tailOf(text, 16), ['', 'Mới'])),
+      { src: 1, deleted: true },
+      'end',
+    ),
+    p(r('Bên nhận', B)) +
+      p(spaced(' A: ', B) + r('Công-ty')) +
+      p(r('An', '<w:i/>') + r('Bình', B)) +
+      p(r('Mới', '<w:i/>')) +
+      END,
   );
 });
 

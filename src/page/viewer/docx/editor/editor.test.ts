@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { Page } from 'playwright-core';
 import { withoutBrowser } from '../../../../../test/kit/browser.ts';
 import { docx, openFile, p } from '../../../../../test/kit/docx.ts';
 import { openDocx } from '../../../../shared/office/docx/package.ts';
@@ -126,6 +127,58 @@ test('what is taken back after a save can be saved again', options, async t => {
   assert.deepEqual(await save(), ['Một', 'Hai', 'n', 'Ba', '']);
   assert.deepEqual(await press('Control+y', '!'), ['Một', 'Hai', 'n', 'Ba', 'y!']);
   assert.deepEqual(await save(), ['Một', 'Hai', 'n', 'Ba', 'y!']);
+});
+
+/** A paragraph whose words between stars are bold. */
+function starred(text: string): string {
+  const runs = text.match(/\*.+?\*|[^*]+/g)!.map(run => {
+    const look = run.startsWith('*') ? '<w:rPr><w:b/></w:rPr>' : '';
+    return `<w:r>${look}<w:t xml:space="preserve">${run.replaceAll('*', '')}</w:t></w:r>`;
+  });
+  return `<w:p>${runs.join('')}</w:p>`;
+}
+/** Saves, and answers what the file holds then, with stars around what is bold. */
+async function saveStarred(page: Page): Promise<string[]> {
+  await page.keyboard.press('Control+s');
+  await page.waitForFunction(() => {
+    document.querySelector<HTMLElement>('[data-answer="0"]')?.click(); // it's asked once for each file
+    return !handle.isDirty();
+  });
+  const { analysis } = await openDocx(Uint8Array.from(await page.evaluate(() => [...saved.at(-1)!])));
+  return analysis.paragraphs.map(({ parts }) =>
+    parts
+      .flatMap(part => (part.type === 'text' ? part.seg.runs : []))
+      .map(({ text, rPr }) => (rPr.includes('w:b/') ? `*${text}*` : text))
+      .join(''),
+  );
+}
+/** Marks the words, and presses the keys. */
+async function atWords(page: Page, words: string, ...keys: string[]) {
+  await page.evaluate(words => {
+    const texts = [...document.querySelectorAll<HTMLElement>('.fv-dx-t')];
+    const text = texts.find(text => text.textContent!.includes(words))!;
+    const from = text.textContent!.indexOf(words);
+    text.focus();
+    getSelection()!.setBaseAndExtent(text.firstChild!, from, text.firstChild!, from + words.length);
+  }, words);
+  for (const key of keys) await page.keyboard.press(key);
+}
+
+test('corrections leave what stands between them as it looks, also when undone', options, async t => {
+  const page = await openFile(t, await docx(starred('Harga kopi *5.000* per kilo') + starred('*Total:* 7')));
+  await page.evaluate(() => handle.setEditing(true));
+  await atWords(page, '5.000', 'Delete', 'Control+z');
+  await atWords(page, 'kopi', 't', 'e', 'h');
+  await atWords(page, '5.000', 'ArrowRight', ',', '5', '0');
+  await page.waitForTimeout(1100); // what follows is undone by itself
+  await atWords(page, 'kilo', 'd', 'u', 's');
+  assert.deepEqual(await saveStarred(page), ['Harga teh *5.000,50* per dus', '*Total:* 7']);
+
+  // An older text that comes back after a save, and a paragraph that is parted between two looks.
+  await atWords(page, 'dus', 'Control+z');
+  await atWords(page, 'Total:', 'ArrowRight', 'Enter');
+  await atWords(page, 'Total:', 'ArrowRight', 'Backspace', '.');
+  assert.deepEqual(await saveStarred(page), ['Harga teh *5.000,50* per kilo', '*Total.*', ' 7']);
 });
 
 test('the caret stays in a paragraph whose last words were deleted and saved', options, async t => {

@@ -1,4 +1,5 @@
 import './editor.css';
+import { headOf, joined, newText, tailOf } from '../../../../shared/office/docx/edited-text.ts';
 import { html } from '../../../ui/html.ts';
 import { iconButton } from '../../../ui/icons.ts';
 import { everyFrame, on } from '../../../ui/on.ts';
@@ -33,15 +34,15 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
   /** The browser knows one history for all paragraphs, and nothing of new and deleted ones. */
   const history = createSteps();
   const paragraphs = createParagraphs(paras, history, report);
-  const { entryAt, write, drop, insertAfter, mayRemove } = paragraphs;
+  const { entryAt, textIn, write, drop, insertAfter, mayRemove } = paragraphs;
 
   function split(span: HTMLElement) {
     const entry = entryAt(span);
     if (!entry.para.canSplit || !entry.para.canInsertAfter) return;
-    const text = readSpan(span);
-    const at = caretOffset(span) ?? text.length;
-    const rest = text.slice(caretOffset(span, 'end') ?? at); // what is selected gives way, as to any key
-    history.make(write(entry, 0, text.slice(0, at)), insertAfter(entry, rest));
+    const text = textIn(span);
+    const at = caretOffset(span) ?? text.text.length;
+    const rest = tailOf(text, caretOffset(span, 'end') ?? at); // what is selected gives way, as to any key
+    history.make(write(entry, 0, headOf(text, at)), insertAfter(entry, rest));
   }
 
   /** Takes an Enter back: the text of a new paragraph goes on where the one before it ends. */
@@ -51,7 +52,7 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
     const isAtStart = getSelection()!.isCollapsed && caretOffset(span) === 0;
     if (entry.src !== null || !isAtStart || !before?.row || !before.para.canSplit) return false;
     const text = before.texts[0]!;
-    history.make(drop(entry), write(before, 0, text + readSpan(span), text.length));
+    history.make(drop(entry), write(before, 0, joined(text, textIn(span)), text.text.length));
     return true;
   }
 
@@ -67,7 +68,7 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
       const [entry, part] = [entryAt(span), Number(span.dataset.part)];
       const before = entry.texts[part]!;
       paragraphs.read(span);
-      if (entry.texts[part] !== before) history.typed(span, write(entry, part, before));
+      if (entry.texts[part]!.text !== before.text) history.typed(span, write(entry, part, before));
     },
   });
   on(page, 'beforeinput', {
@@ -126,7 +127,11 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
     },
   });
   on(page, 'click', {
-    '[data-add]': button => history.make(insertAfter(entryAt(button), '')),
+    '[data-add]': button => {
+      const entry = entryAt(button);
+      const text = entry.para.canSplit ? entry.texts[0]! : newText('');
+      history.make(insertAfter(entry, tailOf(text, text.text.length)));
+    },
     '[data-delete]': button => {
       const entry = entryAt(button);
       const { scrollTop } = el;

@@ -1,12 +1,16 @@
 /** Hands the paragraphs of the editor over to a save, and goes on with what that has written. */
+import { type EditedText, storedText } from '../../../../shared/office/docx/edited-text.ts';
 import type { EditItem } from '../../../../shared/office/docx/splice.ts';
 import type { EditedPara, ParaEntry } from './paragraph-row.ts';
 
-const textsOf = (para: EditedPara) => para.parts.flatMap(part => (part.type === 'text' ? [part.text] : []));
-
 export function loaded(para: EditedPara): ParaEntry {
-  const texts = textsOf(para);
-  return { src: para.idx, ref: para.idx, para, texts, orig: [...texts], deleted: false };
+  const texts: EditedText[] = [];
+  let at = 0;
+  for (const part of para.parts) {
+    if (part.type === 'text') texts.push(storedText(part.text, para.idx, at));
+    at += part.type === 'text' ? part.text.length : 1;
+  }
+  return { src: para.idx, ref: para.idx, para, texts, orig: texts.map(({ text }) => text), deleted: false };
 }
 
 /** Every paragraph of the document in its order, each new one behind the one it follows. */
@@ -18,7 +22,9 @@ export const editItems = (entries: readonly ParaEntry[]): EditItem[] =>
 
 /** What is left, for files that are written anew: each text with the paragraph that it comes from, or looks like. */
 export const remaining = (entries: readonly ParaEntry[]) =>
-  entries.filter(entry => !entry.deleted).map(({ ref, texts }) => ({ ref, text: texts.join('') }));
+  entries
+    .filter(entry => !entry.deleted)
+    .map(({ ref, texts }) => ({ ref, text: texts.map(({ text }) => text).join('') }));
 
 /** Edits of the entry begin with the paragraph as it was written. Answers whether its row shows that one already. */
 export function renew(entry: ParaEntry, saved: EditedPara): boolean {
@@ -27,7 +33,7 @@ export function renew(entry: ParaEntry, saved: EditedPara): boolean {
   return (
     para.parts.length === saved.parts.length &&
     para.parts.every((part, at) => part.type === saved.parts[at]!.type) &&
-    entry.texts.every((text, at) => text === texts[at])
+    entry.texts.every(({ text }, at) => text === texts[at]!.text)
   );
 }
 

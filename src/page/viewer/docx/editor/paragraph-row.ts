@@ -1,5 +1,6 @@
 import { shorten } from '../../../../shared/cut.ts';
 import type { Para } from '../../../../shared/office/docx/analysis.ts';
+import type { EditedText } from '../../../../shared/office/docx/edited-text.ts';
 import type { AtomKind, ParaPart } from '../../../../shared/office/docx/paragraph.ts';
 import { type Html, html } from '../../../ui/html.ts';
 import { type IconName, icon } from '../../../ui/icons.ts';
@@ -26,7 +27,7 @@ export interface ParaEntry {
   /** The paragraph that a new one follows and looks like. */
   ref: number;
   para: EditedPara;
-  texts: string[];
+  texts: EditedText[];
   orig: string[];
   deleted: boolean;
   row?: HTMLElement;
@@ -72,7 +73,7 @@ export function rowOf({ para, texts, src }: ParaEntry): Html {
       part =>
         part.type === 'atom'
           ? chipOf(part.kind, part.text)
-          : spanOf(texts[text]!, text++, part.link, !locked),
+          : spanOf(texts[text]!.text, text++, part.link, !locked),
     )}</div>${reason && html`<span class="fv-dx-lock" title="${reason}" aria-label="${reason}" role="img">${icon('lock', 14)}</span>`}</div>`;
 }
 

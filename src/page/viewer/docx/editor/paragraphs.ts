@@ -1,5 +1,5 @@
 /** The paragraphs that are being edited, with their rows on the page, and the changes that can be made to them. */
-import { commonEnds } from '../../../../shared/office/docx/splice.ts';
+import { commonEnds, type EditedText, newText, retyped } from '../../../../shared/office/docx/edited-text.ts';
 import { replace } from '../../../ui/render.ts';
 import { enter } from './caret-way.ts';
 import { createWrites, editItems, loaded, remaining, renew } from './hand-over.ts';
@@ -17,7 +17,9 @@ export function createParagraphs(
   const byRow = new WeakMap<Element, ParaEntry>();
   const entryAt = (element: Element) => byRow.get(element.closest('.fv-dx-p')!)!;
   const writes = createWrites();
-  const isEdited = ({ texts, orig }: ParaEntry) => texts.some((text, i) => text !== orig[i]);
+  /** The letters of a text know their places only until the next save. */
+  let saves = 0;
+  const isEdited = ({ texts, orig }: ParaEntry) => texts.some(({ text }, i) => text !== orig[i]);
   const isRemovable = ({ src, para }: ParaEntry) => src === null || para.deletable;
   const tell = () => {
     writes.changed();
@@ -29,36 +31,44 @@ export function createParagraphs(
     byRow.set(row, entry);
   }
 
-  function setText(entry: ParaEntry, part: number, text: string) {
-    const old = entry.texts[part];
+  /** What the user or an input method has written there. */
+  const textIn = (span: HTMLElement) =>
+    retyped(entryAt(span).texts[Number(span.dataset.part)]!, readSpan(span), caretOffset(span));
+
+  function setText(entry: ParaEntry, part: number, edited: EditedText) {
+    const { text: old } = entry.texts[part]!;
     // Thai texts have blanks without width between words; elsewhere they are left over from pasting.
-    entry.texts[part] = entry.orig[part]?.includes('\u200b') ? text : text.replaceAll('\u200b', '');
+    const text = entry.orig[part]?.includes('\u200b') ? edited.text : edited.text.replaceAll('\u200b', '');
+    entry.texts[part] = text === edited.text ? edited : retyped(edited, text);
     entry.row!.classList.toggle('fv-dx-edited', entry.src !== null && isEdited(entry));
-    if (entry.texts[part] !== old) tell();
+    if (text !== old) tell();
   }
 
   /** Writes a text where it's shown; the caret stands behind what changed, unless its place is given. */
-  const write =
-    (entry: ParaEntry, part: number, text: string, caret?: number): Step =>
-    () => {
+  const write = (entry: ParaEntry, part: number, edited: EditedText, caret?: number): Step => {
+    const since = saves;
+    const { text } = edited;
+    return () => {
       const old = entry.texts[part]!;
       const span = entry.row!.querySelector<HTMLElement>(`[data-part="${part}"]`)!;
       const before = caretOffset(span) ?? undefined;
       span.textContent = displayed(text);
-      setText(entry, part, text);
+      setText(entry, part, since === saves ? edited : retyped(old, text));
       span.focus();
-      const at = caret ?? text.length - commonEnds(old, text)[1];
+      const at = caret ?? text.length - commonEnds(old.text, text)[1];
       getSelection()!.collapse(span.firstChild ?? span, span.firstChild ? at : 0);
       return write(entry, part, old, before);
     };
+  };
 
   /** A new entry comes behind another one into the list; a paragraph of the document has never left it. */
-  const put =
-    (entry: ParaEntry, behind: ParaEntry | undefined): Step =>
-    () => {
+  const put = (entry: ParaEntry, behind: ParaEntry | undefined): Step => {
+    const since = saves;
+    return () => {
       if (entry.deleted) entry.deleted = false;
       else {
         entry.ref = behind!.ref; // a save may have numbered the paragraphs anew
+        if (since !== saves) entry.texts = entry.texts.map(({ text }) => newText(text));
         entries.splice(entries.indexOf(behind!) + 1, 0, entry);
       }
       const at = entries.indexOf(entry);
@@ -73,6 +83,7 @@ export function createParagraphs(
       enter(entry.row, false);
       return drop(entry);
     };
+  };
   const drop =
     (entry: ParaEntry): Step =>
     () => {
@@ -97,11 +108,11 @@ export function createParagraphs(
     before: (entry: ParaEntry) => entries[entries.indexOf(entry) - 1],
     /** Those that have no row yet. */
     waiting: (count: number) => entries.filter(entry => !entry.row && !entry.deleted).slice(0, count),
-    /** What the user or an input method has written there. */
-    read: (span: HTMLElement) => setText(entryAt(span), Number(span.dataset.part), readSpan(span)),
+    textIn,
+    read: (span: HTMLElement) => setText(entryAt(span), Number(span.dataset.part), textIn(span)),
     isDirty: () =>
       writes.isBetween() || entries.some(entry => entry.src === null || entry.deleted || isEdited(entry)),
-    insertAfter(entry: ParaEntry, text: string): Step {
+    insertAfter(entry: ParaEntry, text: EditedText): Step {
       const { para, ref } = entry;
       const added: ParaEntry = {
         src: null,
@@ -128,6 +139,7 @@ export function createParagraphs(
      */
     endWrite(saved: readonly EditedPara[]): boolean {
       if (!writes.end()) return false;
+      saves++;
       const shown = entries.filter(entry => !entry.deleted);
       if (shown.length < entries.length) history.clear(); // a paragraph that is gone from the file can't come back
       entries = shown;

@@ -66,6 +66,7 @@ const parasOf = (items: readonly TextItem[]) =>
     container: String(cell),
     inTable: !!cell,
     style: h ? `Heading${h}` : '',
+    tplPPr: '',
   }));
 
 const MOST_SHOWN_LINES = 2000;

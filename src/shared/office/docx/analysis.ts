@@ -24,6 +24,8 @@ export interface Para {
   inTable: boolean;
   /** The style's id, or empty. */
   style: string;
+  /** Its properties without those of a section that ends here, for paragraphs made after it. */
+  tplPPr: string;
 }
 /** A paragraph with its place in the source. */
 export interface DocxPara extends Para {
@@ -31,8 +33,6 @@ export interface DocxPara extends Para {
   end: number;
   selfClosing: boolean;
   openTag: string;
-  /** Its properties without those of a section that ends here, for paragraphs made after it. */
-  tplPPr: string;
   tplRun: RunTemplate;
 }
 export interface DocxAnalysis {

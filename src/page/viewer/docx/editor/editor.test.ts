@@ -181,6 +181,27 @@ test('corrections leave what stands between them as it looks, also when undone',
   assert.deepEqual(await saveStarred(page), ['Harga teh *5.000,50* per kilo', '*Total.*', ' 7']);
 });
 
+test('Backspace joins paragraphs of the file as it joins new ones', options, async t => {
+  const lines = ['Một', '', '*Hai:*', ' 2', ''];
+  const page = await openFile(t, await docx(lines.map(line => (line ? starred(line) : '<w:p/>')).join('')));
+  await page.evaluate(() => handle.setEditing(true));
+  const texts = () => page.locator('.fv-dx-t').allTextContents();
+  await atWords(page, 'Hai:', 'ArrowLeft', 'Backspace');
+  assert.deepEqual(await texts(), ['Một', 'Hai:', ' 2', ''], 'an empty line above goes');
+  await atWords(page, ' 2', 'ArrowLeft', 'Backspace', '!');
+  assert.deepEqual(await texts(), ['Một', 'Hai:! 2', '']);
+  await page.locator('.fv-dx-t').last().click();
+  await page.keyboard.press('Backspace');
+  assert.deepEqual(await texts(), ['Một', 'Hai:! 2'], 'the last one, which has to stay, takes the text');
+  for (const _ of 'abcd') await page.keyboard.press('Control+z');
+  assert.deepEqual(await texts(), ['Một', '', 'Hai:', ' 2', '']);
+  for (const _ of 'abcd') await page.keyboard.press('Control+y');
+  assert.deepEqual(await saveStarred(page), ['Một', '*Hai:!* 2']);
+  await atWords(page, 'Một', 'ArrowRight', 'Enter', 'x');
+  await atWords(page, 'Hai', 'ArrowLeft', 'Backspace');
+  assert.deepEqual(await texts(), ['Một', 'xHai:! 2'], 'also with a new one before it');
+});
+
 test('the caret stays in a paragraph whose last words were deleted and saved', options, async t => {
   const words = `<w:p><w:r><w:t>a</w:t></w:r><w:r><w:sym w:font="Wingdings" w:char="F04A"/></w:r><w:r><w:t>b</w:t></w:r></w:p>`;
   const page = await openFile(t, await docx(words + p('c')));

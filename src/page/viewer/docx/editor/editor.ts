@@ -45,14 +45,24 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
     history.make(write(entry, 0, headOf(text, at)), insertAfter(entry, rest));
   }
 
-  /** Takes an Enter back: the text of a new paragraph goes on where the one before it ends. */
+  /** At a paragraph's beginning: its text goes on where the one before it ends, or an empty one before it goes. */
   function join(span: HTMLElement): boolean {
     const entry = entryAt(span);
+    const { para } = entry;
     const before = paragraphs.before(entry);
-    const isAtStart = getSelection()!.isCollapsed && caretOffset(span) === 0;
-    if (entry.src !== null || !isAtStart || !before?.row || !before.para.canSplit) return false;
-    const text = before.texts[0]!;
-    history.make(drop(entry), write(before, 0, joined(text, textIn(span)), text.text.length));
+    const isAtStart =
+      para.parts[0]!.type === 'text' && getSelection()!.isCollapsed && caretOffset(span) === 0;
+    if (span.dataset.part !== '0' || !isAtStart || before?.para.container !== para.container) return false;
+    const [text, own] = [before.texts[0], textIn(span)];
+    if (entry.src !== null && before.texts.every(({ text }) => !text) && mayRemove(before))
+      history.make(drop(before), write(entry, 0, own, 0));
+    else if (!text || !para.canSplit || !before.para.canSplit) return false;
+    else if (mayRemove(entry))
+      history.make(drop(entry), write(before, 0, joined(text, own), text.text.length));
+    // The last one has to stay.
+    else if (mayRemove(before) && before.para.tplPPr === para.tplPPr)
+      history.make(drop(before), write(entry, 0, joined(text, own), text.text.length));
+    else return false;
     return true;
   }
 
@@ -118,12 +128,9 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
       }
       if (event.key !== 'Backspace') return;
       const entry = entryAt(span);
-      if (readSpan(span)) {
-        if (join(span)) event.preventDefault();
-      } else if (entry.para.parts.length === 1 && mayRemove(entry)) {
-        event.preventDefault();
-        history.make(drop(entry));
-      }
+      if (!readSpan(span) && entry.para.parts.length === 1 && mayRemove(entry)) history.make(drop(entry));
+      else if (!join(span)) return;
+      event.preventDefault();
     },
   });
   on(page, 'click', {

@@ -105,7 +105,7 @@ export function createParagraphs(
     bind,
     write,
     drop,
-    before: (entry: ParaEntry) => entries[entries.indexOf(entry) - 1],
+    before: (entry: ParaEntry) => entries.slice(0, entries.indexOf(entry)).findLast(other => !other.deleted),
     /** Those that have no row yet. */
     waiting: (count: number) => entries.filter(entry => !entry.row && !entry.deleted).slice(0, count),
     textIn,

@@ -179,7 +179,7 @@ function hideBrowser() {
   addEventListener('message', ({ data, source }) => {
     const focused = document.activeElement;
     if (focused instanceof HTMLIFrameElement && focused.contentWindow === source)
-      focused.dispatchEvent(new KeyboardEvent('keydown', { ...data, bubbles: true, cancelable: true }));
+      focused.dispatchEvent(new KeyboardEvent(data.type, { ...data, bubbles: true, cancelable: true }));
   });
   // Fields and chosen text keep theirs, which copies and pastes.
   addEventListener('contextmenu', event => {

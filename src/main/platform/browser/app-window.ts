@@ -18,13 +18,15 @@ const ATTEMPT_PAUSE_MS = 250;
  * it: keys that scroll, mark and copy stay there, the commands go to the program.
  */
 const FRAME_SCRIPT = `if (self !== top) {
-  addEventListener('keydown', event => {
-    const { key, code, ctrlKey, metaKey, altKey, shiftKey } = event;
+  const handOver = event => {
+    const { type, key, code, ctrlKey, metaKey, altKey, shiftKey } = event;
     const isCommand = (ctrlKey || metaKey) && /^[^ac]$/i.test(key);
-    if (!isCommand && !/^(Escape|F\\d+)$/.test(key)) return;
+    if (!isCommand && !/^(Control|Escape|F\\d)$/.test(key)) return; // F11 fills the screen
     event.preventDefault();
-    parent.postMessage({ key, code, ctrlKey, metaKey, altKey, shiftKey }, '*');
-  }, true);
+    parent.postMessage({ type, key, code, ctrlKey, metaKey, altKey, shiftKey }, '*');
+  };
+  addEventListener('keydown', handOver, true);
+  addEventListener('keyup', handOver, true);
   addEventListener('contextmenu', event => getSelection().toString() || event.preventDefault());
 }`;
 

@@ -181,17 +181,25 @@ test('the keys and the menu of the browser do nothing in its window', { skip }, 
 
 test('a document without scripts leaves to the program what it has no use for', { skip }, async () => {
   await page.evaluate(`globalThis.heard = [];
-    addEventListener('keydown', ({ key, target }) => heard.push([key, target.localName]));
+    for (const type of ['keydown', 'keyup'])
+      addEventListener(type, ({ key, target }) => heard.push(target.localName + ' ' + type + ' ' + key));
     const frame = document.createElement('iframe');
     frame.setAttribute('sandbox', '');
     frame.src = URL.createObjectURL(new Blob(['<p>An'], { type: 'text/html' }));
     document.body.append(frame)`);
   await page.frameLocator('iframe').locator('p').dblclick();
-  for (const key of ['Control+c', 'ArrowDown', 'Control+f', 'Escape']) await page.keyboard.press(key);
+  for (const key of ['Control+c', 'ArrowDown', 'F11', 'Control+f', 'Escape']) await page.keyboard.press(key);
   await eventually(async () =>
     assert.deepEqual(await page.evaluate('heard'), [
-      ['f', 'iframe'],
-      ['Escape', 'iframe'],
+      // Whoever holds Control turns the wheel to enlarge the document, and not the window.
+      'iframe keydown Control',
+      'iframe keyup Control',
+      'iframe keydown Control',
+      'iframe keydown f',
+      'iframe keyup f',
+      'iframe keyup Control',
+      'iframe keydown Escape',
+      'iframe keyup Escape',
     ]),
   );
   assert.equal(await page.evaluate('navigator.clipboard.readText()'), 'An');

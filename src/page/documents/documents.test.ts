@@ -421,6 +421,21 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await first.filter({ hasText: 'Sheet 599' }).waitFor();
   });
 
+  await t.test('the hint to clean up counts what it leads to', async () => {
+    await page.evaluate(() => {
+      const { touchRecent } = talvero.fm;
+      talvero.fm.touchRecent = async (path: string) => {
+        talvero.fm.touchRecent = touchRecent;
+        return { ok: true, recent: [{ path, ts: Date.now(), kind: 'open' }] };
+      };
+    });
+    await page.locator('.file-row', { hasText: 'Sheet 3.csv' }).click();
+    await page.click('.hints-head');
+    await page.locator('.hint', { hasText: '599 files unused' }).locator('button').click();
+    await page.locator('#filesCleanup [data-tab="old"]', { hasText: '599' }).waitFor();
+    await page.click('.hints-head');
+  });
+
   await t.test('whoever bins many hears which of them have a star', async () => {
     await page.locator('.clean-row:has(.file-star)', { hasText: 'Sheet 598' }).waitFor();
     await page.click('#filesCleanup [data-do="all"]');

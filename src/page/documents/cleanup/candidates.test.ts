@@ -10,6 +10,7 @@ import {
   keepLastCopies,
   keptOf,
   type ListTab,
+  sentTimes,
   spareBytes,
 } from './candidates.ts';
 import { CLEAN_TABS, type CleanTab, USUAL_THRESHOLDS } from './cleaning.ts';
@@ -21,24 +22,27 @@ const file = (id: string, more: Partial<FmFile> = {}) =>
 const received = (days: number) => ({ direction: 'in', ts: daysAgo(days) }) as FmFile['source'];
 
 test('what is large, old, or came from a chat long ago could go', () => {
-  const uses = new Map([['used', { ts: daysAgo(10) }]]);
+  const sent = { ...received(10)!, direction: 'out' } as const;
   const files = [
     file('old'),
+    file('original', { size: 7, mtimeMs: 1e12 }),
+    file('its copy in the chat', { size: 7, mtimeMs: 1e12 - 1, source: sent }),
     file('used', { source: received(400) }),
     file('new', { mtimeMs: daysAgo(300), size: 50 * MIB }),
     file('large', { mtimeMs: NOW, size: 50 * MIB + 1 }),
     file('received', { source: received(100) }),
     file('received lately', { source: received(80) }),
-    file('sent', { source: { ...received(400)!, direction: 'out' } }),
+    file('sent', { size: 8, source: { ...sent, ts: daysAgo(380) } }),
   ];
+  const uses = { opened: new Map([['used', { ts: daysAgo(10) }]]), sent: sentTimes(files) };
   const found = (tab: ListTab) =>
     files.filter(candidateTest(tab, USUAL_THRESHOLDS, uses, NOW)).map(({ id }) => id);
   assert.deepEqual(found('big'), ['large']);
-  assert.deepEqual(found('old'), ['old', 'received', 'received lately', 'sent']);
+  assert.deepEqual(found('old'), ['old', 'sent']);
   assert.deepEqual(found('recv'), ['received']);
   const first = (tab: ListTab, count: number) => firstOf(tab, files, uses, count).map(({ id }) => id);
   assert.deepEqual(first('big', 2), ['large', 'new']);
-  assert.deepEqual(first('old', 3), ['old', 'received', 'received lately']);
+  assert.deepEqual(first('old', 3), ['old', 'sent', 'new']);
   assert.equal(first('old', 9).at(-1), 'large');
 });
 

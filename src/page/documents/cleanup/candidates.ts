@@ -4,12 +4,32 @@ import { DAY_MS, MIB } from '../../../shared/units.ts';
 import type { CleanTab, Thresholds } from './cleaning.ts';
 
 type Files = ReadonlyMap<string, FmFile>;
-/** When the user last opened or edited documents here, by their ids. */
-export type Uses = ReadonlyMap<string, { ts: number }>;
+/** What the user has done with documents here. */
+export interface Uses {
+  /** When they were last opened or edited, by their ids. */
+  opened: ReadonlyMap<string, { ts: number }>;
+  /** When they last went to a chat, by their traces. */
+  sent: ReadonlyMap<string, number>;
+}
 
-/** When somebody last had to do with a document; a received one came with its message. */
-export function lastUse(tab: CleanTab, { id, mtimeMs, source }: FmFile, uses: Uses): number {
-  return Math.max(mtimeMs, uses.get(id)?.ts ?? 0, tab === 'recv' ? (source?.ts ?? 0) : 0);
+/** The chat's copy of what was sent has its size and its time, less a moment. */
+const traceOf = (size: number, mtimeMs: number) => `${size} ${Math.floor(mtimeMs / 1000)}`;
+const MOMENT_MS = 2;
+
+export function sentTimes(files: Iterable<FmFile>): Uses['sent'] {
+  const sent = new Map<string, number>();
+  for (const { size, mtimeMs, source } of files) {
+    if (source?.direction !== 'out') continue;
+    for (const trace of [mtimeMs, mtimeMs + MOMENT_MS].map(ms => traceOf(size, ms)))
+      sent.set(trace, Math.max(source.ts, sent.get(trace) ?? 0));
+  }
+  return sent;
+}
+
+/** When somebody last had to do with a document; one from a chat came with its message. */
+export function lastUse({ id, size, mtimeMs, source }: FmFile, { opened, sent }: Uses): number {
+  const uses = [opened.get(id)?.ts, sent.get(traceOf(size, mtimeMs)), source?.ts];
+  return Math.max(mtimeMs, ...uses.map(ts => ts ?? 0));
 }
 
 export const LIST_TABS = ['big', 'old', 'recv'] as const;
@@ -21,13 +41,13 @@ export function candidateTest(tab: ListTab, thresholds: Thresholds, uses: Uses, 
   return (file: FmFile): boolean => {
     if (tab === 'big') return file.size > thresholds.big * MIB;
     if (file.mtimeMs >= before || (tab === 'recv' && file.source?.direction !== 'in')) return false;
-    return lastUse(tab, file, uses) < before;
+    return lastUse(file, uses) < before;
   };
 }
 
 /** The largest ones, or those that have not been used for longest. The others needn't be in order. */
 export function firstOf(tab: ListTab, files: readonly FmFile[], uses: Uses, count: number): FmFile[] {
-  const keyOf = (file: FmFile) => (tab === 'big' ? -file.size : lastUse(tab, file, uses));
+  const keyOf = (file: FmFile) => (tab === 'big' ? -file.size : lastUse(file, uses));
   const keys = new Float64Array(files.length);
   for (const [i, file] of files.entries()) keys[i] = keyOf(file);
   const last = keys.toSorted()[count - 1] ?? Number.POSITIVE_INFINITY;

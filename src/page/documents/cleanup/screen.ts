@@ -17,7 +17,6 @@ import { drawWith, library, libraryChanged } from '../library.ts';
 import { collectionsOf, isMarked, isStarred, marksChanged, tagsOf } from '../marks.ts';
 import { summary } from '../overview/summary.ts';
 import { closeFile, mayDropEdits } from '../pane/pane.ts';
-import { recentFiles } from '../recent-files.ts';
 import { trashFiles } from '../trash.ts';
 import {
   candidateTest,
@@ -41,6 +40,7 @@ import {
   type Thresholds,
   USUAL_THRESHOLDS,
 } from './cleaning.ts';
+import { usesNow } from './uses.ts';
 import './screen.css';
 
 const MOST_ROWS = 400;
@@ -62,7 +62,7 @@ export function setUpCleanup() {
     '[data-do="close"]': closeCleanup,
     '[data-do="all"]': () => {
       const tab = cleaning.tab as ListTab;
-      choose(firstOf(tab, candidates(tab), recentFiles(), MOST_ROWS), []);
+      choose(firstOf(tab, findings()[tab], usesNow(), MOST_ROWS), []);
     },
     '[data-do="none"]': () => clean({ chosen: new Set() }),
     '[data-do="older"]': () => {
@@ -112,15 +112,12 @@ function groups(): FmFile[][] {
 const isSearching = () => !library.duplicates || library.duplicates.isPartial;
 const kept = (group: readonly FmFile[]) => keptOf(group, isMarked);
 
-const candidates = (tab: ListTab): FmFile[] =>
-  [...library.files.values()].filter(candidateTest(tab, cleaning.thresholds, recentFiles()));
-
-const findAll = (): Found => ({
-  dups: groups(),
-  big: candidates('big'),
-  old: candidates('old'),
-  recv: candidates('recv'),
-});
+function findAll(): Found {
+  const files = [...library.files.values()];
+  const uses = usesNow();
+  const candidates = (tab: ListTab) => files.filter(candidateTest(tab, cleaning.thresholds, uses));
+  return { dups: groups(), big: candidates('big'), old: candidates('old'), recv: candidates('recv') };
+}
 let known: { thresholds: Thresholds; found: Found } | null = null;
 for (const change of [libraryChanged, marksChanged])
   change.on(() => {
@@ -251,11 +248,11 @@ const listTools = (tab: ListTab): Html => html`
 
 function documents(tab: ListTab, files: readonly FmFile[]): Html {
   if (!files.length) return note(t(`fm.clean.empty.${tab}`));
-  const uses = recentFiles();
+  const uses = usesNow();
   const total = fmtCount(files.length);
   return html`
     ${firstOf(tab, files, uses, MOST_ROWS).map(file => {
-      const date = fmtDate(tab === 'big' ? file.mtimeMs : lastUse(tab, file, uses));
+      const date = fmtDate(tab === 'big' ? file.mtimeMs : lastUse(file, uses));
       return html`
         <label class="row clean-row" data-key="${file.id}" title="${file.path}">
           ${box(file)}${fileBadge(file.cat)}

@@ -1,11 +1,11 @@
 /** What the whole library holds, whatever the list shows. */
 import { eachInSteps } from '../../../shared/rests.ts';
 import { signal } from '../../ui/signal.ts';
-import { candidateTest, equalFiles, LIST_TABS, spareBytes, type Uses } from '../cleanup/candidates.ts';
+import { candidateTest, equalFiles, LIST_TABS, spareBytes } from '../cleanup/candidates.ts';
 import { CLEAN_TABS, type CleanTab, USUAL_THRESHOLDS } from '../cleanup/cleaning.ts';
+import { usesNow } from '../cleanup/uses.ts';
 import { drawWith, library, libraryChanged } from '../library.ts';
 import { isMarked, marksChanged } from '../marks.ts';
-import { recentFiles } from '../recent-files.ts';
 import { countStats, type OverviewStats } from './stats.ts';
 
 export const summary = {
@@ -41,11 +41,8 @@ async function summarize() {
     .map(group => spareBytes(group, isMarked))
     .filter(bytes => bytes > 0);
   const counts = { dups: spares.length, big: 0, old: 0, recv: 0 };
-  // Here only a change of the document itself counts as use of an old one.
-  const uses: Record<string, Uses> = { recv: recentFiles() };
-  const tests = LIST_TABS.map(
-    tab => [tab, candidateTest(tab, USUAL_THRESHOLDS, uses[tab] ?? new Map())] as const,
-  );
+  const uses = usesNow();
+  const tests = LIST_TABS.map(tab => [tab, candidateTest(tab, USUAL_THRESHOLDS, uses)] as const);
   await eachInSteps(files.values(), file => {
     if (own !== runs) return;
     stats.add(file);

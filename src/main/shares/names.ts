@@ -2,7 +2,7 @@
 import { cut } from '../../shared/cut.ts';
 import { SHARE_EXTS } from '../../shared/file-formats.ts';
 import { BAD_NAME, isDeviceName, sanitizeFileName, withoutInvisible } from '../../shared/file-name.ts';
-import { extOf, isHiddenName, SKIP_DIRS } from '../library/paths.ts';
+import { extOf, isHiddenName, norm, SKIP_DIRS } from '../library/paths.ts';
 import { SHARE_MAX_PATH, SHARE_MAX_SEG, SHARE_MAX_SEGS } from './protocol.ts';
 
 const SYSTEM_FILES = ['desktop.ini', 'thumbs.db'];
@@ -30,8 +30,21 @@ export function hiddenSegment(name: string): boolean {
   return isHiddenName(name) || name.startsWith('$') || SYSTEM_FILES.includes(lower) || SKIP_DIRS.has(lower);
 }
 
-/** What colleagues call an entry: Windows' own Vietnamese keyboard writes a letter and its mark apart, and so do Macs. */
-export const joined = (name: string): string => name.normalize('NFC');
+/**
+ * What colleagues call an entry. Windows' own Vietnamese keyboard writes a letter and its mark apart, and so do Macs; there
+ * and on Linux names may also hold signs that Windows refuses.
+ */
+export const publicName = (name: string): string => sanitizeFileName(name.replaceAll('\\', '_'), '');
+
+/** By what colleagues call them, on Windows without regard to case. Of several that are called the same they get one. */
+export function inPublicOrder(names: string[]): string[] {
+  const byName = new Map<string, string>();
+  for (const name of names.toSorted()) {
+    const called = publicName(name);
+    if (name === called || !byName.has(norm(called))) byName.set(norm(called), name);
+  }
+  return [...byName.keys()].sort().map(called => byName.get(called)!);
+}
 
 /** Whether colleagues may see it, and ask for it. */
 export const isVisible = (name: unknown): name is string => validSegment(name) && !hiddenSegment(name);

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { isShared, isVisible, joined } from '../names.ts';
+import { isShared, isVisible, publicName } from '../names.ts';
 import { SHARE_MAX_SEGS } from '../protocol.ts';
 import { Refusal } from '../refusal.ts';
 import { entersAny } from './folder.ts';
@@ -26,7 +26,7 @@ export async function countFiles(
       for (const entry of await entriesIn(path, MAX_ENTRIES)) {
         if (++seen > MAX_ENTRIES || performance.now() > end) return { count, truncated: true };
         const { name } = entry;
-        if (!isVisible(joined(name)) || entersAny(without, path, join(path, name))) continue;
+        if (!isVisible(publicName(name)) || entersAny(without, path, join(path, name))) continue;
         const isFolder = await isFolderIn(path, entry);
         if (isFolder && depth < SHARE_MAX_SEGS) folders.push({ path: join(path, name), depth: depth + 1 });
         else if (isFolder === false && isShared(name)) count++;

@@ -85,6 +85,39 @@ test('names written with separate marks are found by the joined ones that collea
   assert.equal((await countFiles(root))?.count, 1);
 });
 
+test('names that Windows refuses are there under others', { skip: WIN && 'It has none' }, async () => {
+  const { root, write } = sharedFolder();
+  mkdirSync(join(root, 'Quý 1: đã ký'));
+  const names = [
+    'Họp 9:30.docx',
+    'CON.docx',
+    'a\\b.pdf',
+    'a:b.pdf',
+    'a?b.pdf',
+    'a_b.pdf',
+    'ẩn\u200b.pdf',
+    '?',
+  ];
+  for (const name of names) write(`Quý 1: đã ký/${name}`, name);
+  write('Quý 1: đã ký/:.hidden.pdf');
+  write('Quý 1: đã ký/ .hidden.pdf');
+  const list = async (path: string) =>
+    (await createListing()(await checkShared(root, path, 'dir'))).entries.map(({ n }) => n);
+  assert.deepEqual(await list(''), ['Hợp đồng', 'Quý 1_ đã ký']);
+  const shown = await list('Quý 1_ đã ký');
+  assert.deepEqual(shown, ['Họp 9_30.docx', '_.hidden.pdf', '_CON.docx', 'a_b.pdf', 'ẩn.pdf']);
+  for (const [name, content] of [
+    ['Họp 9_30.docx', 'Họp 9:30.docx'],
+    ['_CON.docx', 'CON.docx'],
+    ['a_b.pdf', 'a_b.pdf'],
+  ]) {
+    const opened = await openForRead(await checkShared(root, `Quý 1_ đã ký/${name}`, 'file'));
+    assert.equal(`${await opened.file.readFile()}`, content);
+    await opened.file.close();
+  }
+  await assert.rejects(checkShared(root, 'Quý 1_ đã ký/.hidden.pdf', 'file'), refuses('denied'));
+});
+
 test('a document that another program keeps for itself is busy, not forbidden', async t => {
   const { root, write } = sharedFolder();
   write('a.xlsx');

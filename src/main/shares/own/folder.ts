@@ -7,7 +7,7 @@ import { closeFar, openFar } from '../../disk/far-file.ts';
 import { askFar } from '../../disk/far-folder.ts';
 import { retryHeld } from '../../disk/replace-file.ts';
 import { isInside, norm, realNative } from '../../library/paths.ts';
-import { isShared, joined, validateRel } from '../names.ts';
+import { inPublicOrder, isShared, publicName, validateRel } from '../names.ts';
 import { SHARE_MAX_FILE, type ShareVersion } from '../protocol.ts';
 import { Refusal } from '../refusal.ts';
 
@@ -70,7 +70,7 @@ export async function checkShared(
   };
   const real = await realOf(wished)
     .catch(async error => {
-      if (!isGone(error) || names.every(hasOneSpelling)) throw error;
+      if (!isGone(error)) throw error;
       wished = await asOnDisk(shareReal, names);
       return realOf(wished);
     })
@@ -87,15 +87,11 @@ export async function checkShared(
 export const entersAny = (folders: string[], from: string, to: string): boolean =>
   folders.some(folder => isInside(folder, to) && !isInside(folder, from));
 
-const hasOneSpelling = (name: string): boolean => name === name.normalize('NFD');
-
-/** Finds names whose letters and marks are written apart there. */
-async function asOnDisk(folder: string, names: string[]): Promise<string> {
-  for (const name of names) {
-    const isSameName = (each: string) => norm(joined(each)) === norm(name);
-    const found = hasOneSpelling(name)
-      ? name
-      : (await askDisk(folder, () => readdir(folder))).find(isSameName);
+/** Finds names that are written otherwise there. */
+async function asOnDisk(folder: string, way: string[]): Promise<string> {
+  for (const name of way) {
+    const names = await askDisk(folder, () => readdir(folder));
+    const [found] = inPublicOrder(names.filter(each => norm(publicName(each)) === norm(name)));
     folder = join(folder, found ?? name);
   }
   return folder;

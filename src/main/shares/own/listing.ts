@@ -2,8 +2,7 @@ import type { Dirent } from 'node:fs';
 import { lstat, opendir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { keep } from '../../../shared/maps.ts';
-import { norm } from '../../library/paths.ts';
-import { isShared, isVisible, joined } from '../names.ts';
+import { inPublicOrder, isShared, isVisible, publicName } from '../names.ts';
 import {
   listedTime,
   SHARE_LIST_DEFAULT,
@@ -71,13 +70,13 @@ async function readNames(folder: string): Promise<Omit<Reading, 'at'>> {
   });
   for (const entry of entries.slice(0, SHARE_MAX_DIR_READ)) {
     const { name } = entry;
-    if (!isVisible(joined(name))) continue;
+    if (!isVisible(publicName(name))) continue;
     const isFolder = await isFolderIn(folder, entry);
     if (isFolder) folders.push(name);
     else if (isFolder === false && isShared(name)) files.push(name);
   }
   return {
-    names: [...inOrder(folders), ...inOrder(files)],
+    names: [...inPublicOrder(folders), ...inPublicOrder(files)],
     ...(entries.length > SHARE_MAX_DIR_READ && { truncated: true }),
   };
 }
@@ -95,13 +94,6 @@ export const entriesIn = (folder: string, most: number): Promise<Dirent[]> =>
     return entries;
   });
 
-/** By code units, on Windows without regard to case. No name holds the character that ends the key. */
-const inOrder = (names: string[]): string[] =>
-  names
-    .map(name => `${norm(joined(name))}\0${name}`)
-    .sort()
-    .map(key => key.slice(key.indexOf('\0') + 1));
-
 /** Null for what is neither a file nor a folder. */
 export async function isFolderIn(folder: string, entry: Dirent): Promise<boolean | null> {
   // Windows also calls a document that still lies in the cloud a link; only a closer look tells.
@@ -112,7 +104,7 @@ export async function isFolderIn(folder: string, entry: Dirent): Promise<boolean
 
 async function entryOf(folder: string, name: string): Promise<ShareEntry | null> {
   const stats = await statsOf(join(folder, name)).catch(() => null);
-  const n = joined(name);
+  const n = publicName(name);
   if (stats?.isDirectory()) return { n, t: 'd' };
   if (!stats?.isFile() || !isShared(name)) return null; // replaced or gone meanwhile
   const { size, mtimeMs } = versionOf(stats);

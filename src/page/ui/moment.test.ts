@@ -73,6 +73,8 @@ test('a day and a time are read in whatever way people write them', () => {
     ['2026-12-31T23:30', '31/12 9h', '2026-12-31T09:00'],
   ] as const)
     assert.equal(readMoment(typed, due, '', at(now)), at(meant), `${typed} at ${now}`);
+  const worked = { kind: 'moment', isOver: true } as const;
+  assert.equal(readMoment('31/12', worked, '', at('2026-12-31T17:20')), at('2026-12-31T09:00'));
 });
 
 test('15.10 is a time where times are written so', { skip: withoutBrowser }, async t => {

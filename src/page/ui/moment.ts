@@ -22,9 +22,9 @@ export interface Asked {
   kind: 'moment' | 'day' | 'time';
   /** The time that a day alone means, as long as there is no other. */
   usual?: string;
-  /** It has happened already; else it is still to come. */
+  /** It has happened already; else it is still to come, and today's date alone never means an hour that is over. */
   isOver?: boolean;
-  /** An hour alone never means a day that is over, even if that stands there, nor today's date an hour that is over. */
+  /** An hour alone never means a day that is over, even if that stands there. */
   isAhead?: boolean;
 }
 
@@ -93,7 +93,7 @@ export function readMoment(
   held = '',
   now = Date.now(),
 ): number | null | undefined {
-  const { kind, usual = '09:00', isOver, isAhead } = asked;
+  const { kind, usual = '09:00', isOver } = asked;
   const said = plain(text);
   if (!said) return;
   const parts = partsOf(said, asked, now);
@@ -105,7 +105,7 @@ export function readMoment(
   if (day && name && name !== WEEKDAYS[day.getDay()] && !isLeftover) return null;
   const before = held ? readMoment(held, { kind }, '', now) : null;
   const at = atTime(day?.getTime() ?? before, time ?? (before ? timeText(new Date(before)) : usual), now);
-  if (isAhead && day && !time && at < now && day.toDateString() === new Date(now).toDateString())
+  if (!isOver && day && !time && at < now && day.toDateString() === new Date(now).toDateString())
     return Math.min(nextFullHour(new Date(now)), atTime(at, '23:59'));
   return day || before || isOver || at >= now ? at : addDays(at, 1);
 }

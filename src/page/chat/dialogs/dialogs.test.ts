@@ -232,6 +232,25 @@ test('whoever makes an event by Enter in its name is told the time that was prop
   await toast(page, 'Đã tạo sự kiện: Thứ Sáu, 09/03/2040 09:00');
 });
 
+test('an event that is still made for today is not over', { skip: withoutBrowser }, async t => {
+  const page = await openDemo(t, ['chat/dialogs/event.ts']);
+  await page.clock.setFixedTime(new Date('2027-01-02T11:27'));
+  const next = new Date('2027-01-07T09:00').getTime();
+  await page.evaluate(at => ui.openEventModal({ title: 'Gọi khách', at, pickChat: true }), next);
+  const at = page.locator('[name="at"]');
+  await page.getByRole('button', { name: 'Hôm nay', exact: true }).click();
+  assert.equal(await at.inputValue(), 'Thứ Bảy, 02/01/2027 12:00');
+  await at.fill('7/1 9h');
+  await at.press('Tab');
+  await at.fill('2/1');
+  await at.press('Tab');
+  assert.equal(await at.inputValue(), 'Thứ Bảy, 02/01/2027 12:00');
+  // Somebody may want to write down what has been, and hears that it has.
+  await page.click('[data-time="09:00"]');
+  await page.press('[name="name"]', 'Enter');
+  await toast(page, 'Thứ Bảy, 02/01/2027 09:00. Lúc đó đã qua rồi.');
+});
+
 test('a time that nobody can read is told of, unless the dialog was cancelled', {
   skip: withoutBrowser,
 }, async t => {

@@ -1,10 +1,18 @@
-import { timeText } from '../../../shared/clock.ts';
 import { SELF_CHAT_ID } from '../../../shared/messages/chats.ts';
+import { MINUTE_MS } from '../../../shared/units.ts';
 import { codesOfNamesakes, hasColleagues, isPerson, nameWithCode, takesWork } from '../../people.ts';
 import { API, activeChat, type ChatRecord, findChat } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
-import { addDays, atTime, momentOf, momentText, nextFullHour } from '../../ui/moment.ts';
+import {
+  addDays,
+  atTime,
+  dateText,
+  momentOf,
+  momentText,
+  nextFullHour,
+  readMoment,
+} from '../../ui/moment.ts';
 import { enterText, lastMoment, momentField } from '../../ui/moment-field.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
@@ -92,9 +100,9 @@ export function openEventModal(prefill: EventPrefill = {}) {
   on(body, 'click', {
     // The day that stands there may be any, such as the one that was chosen in the calendar.
     '[data-days]'({ dataset }) {
-      const held = lastMoment(field('at'));
-      const today = held ? atTime(undefined, timeText(new Date(held))) : undefined;
-      enterText(field('at'), momentText(addDays(today, Number(dataset.days))));
+      const day = dateText(addDays(undefined, Number(dataset.days)));
+      const held = momentText(lastMoment(field('at')) ?? undefined);
+      enterText(field('at'), momentText(readMoment(day, { kind: 'moment' }, held)!));
     },
     '[data-time]': ({ dataset }) =>
       enterText(field('at'), momentText(atTime(lastMoment(field('at')), dataset.time!))),
@@ -114,7 +122,8 @@ export function openEventModal(prefill: EventPrefill = {}) {
     const made = await asked;
     if (made?.kind === 'event') void remindOfEvent({ ...made.event, chatId, msgId: made.id });
     // Enter in the name takes the time that was proposed, which nobody may have looked at.
-    appToast(t('event.created', { time: momentText(time) }));
+    const isOver = time + MINUTE_MS < Date.now();
+    appToast(t(isOver ? 'event.createdOver' : 'event.created', { time: momentText(time) }));
     prefill.created?.(time, chatId);
     return true;
   }

@@ -63,7 +63,7 @@ test('a picture is read once, and what comes after it was hidden stays hidden', 
   const { page } = await openScripted(t, receivePicture);
   await page.click('#chatList [data-chat="4"]');
   const read = async () => {
-    await page.locator('[data-id="p"]').click({ button: 'right' });
+    await page.locator('[data-id="p"] > .bubble').click({ button: 'right' });
     await page.getByRole('menuitem', { name: 'Extract text from image' }).click();
   };
   const block = page.locator('[data-id="p"] .below');

@@ -438,6 +438,12 @@ test('whoever wants to change what was sent is asked whether they mean their own
   await openOutside(); // they have just said that they mean the copy
   await show('/d/Talvero/Đạt/Tồn (1).txt');
   await openOutside();
+  // The other program reads the file itself, however long that takes here.
+  await page.evaluate(() => {
+    const { readText } = talvero.fm;
+    talvero.fm.readText = (path: string) =>
+      path === '/d/2027/Tồn (1).txt' ? new Promise(() => {}) : readText(path);
+  });
   await question.getByRole('button', { name: 'My own file' }).click();
   await page.locator('#filesHead .head-path', { hasText: '/d/2027/Tồn (1).txt' }).waitFor();
   await eventually(async () =>

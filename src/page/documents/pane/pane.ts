@@ -348,7 +348,7 @@ export async function openOutside() {
   // Whoever edits has said which one they mean, and a PDF is only read there.
   const meant = opened.editing || file.cat === 'pdf' ? file : await askForOriginal(file);
   if (!meant || turn !== opened.turn) return;
-  if (meant !== file) await showFile(meant);
+  if (meant !== file) void showFile(meant);
   await done(API.fm.open(meant.path));
 }
 

@@ -28,7 +28,7 @@ export function failureText(failure: any, file: ViewerFile): string {
   return failure?.error === 'tooBig' ? tooBig(file) : refusalText(failure ?? {});
 }
 
-export type CardKind = 'tooBig' | 'legacy' | 'legacyFail' | 'unsupported';
+export type CardKind = 'tooBig' | 'legacy' | 'legacyFail' | 'convertible' | 'unsupported';
 
 /** Stands where a file can't be shown, and says why; its button opens the file with an application. */
 export function fileCard(file: ViewerFile, kind: CardKind): Html {
@@ -41,12 +41,14 @@ export function fileCard(file: ViewerFile, kind: CardKind): Html {
   if (file.mtimeMs) facts.push([modified, `${fmtDate(file.mtimeMs)} ${fmtTime(file.mtimeMs)}`]);
   // A preview or a message has a name that tells nobody anything.
   if (/[\\/]/.test(file.path)) facts.push([t('fm.meta.path'), file.path]);
+  const isConvertible = kind === 'convertible'; // there is a better button above
   return card(
     html`${icon('file-type')}<h2>${file.name}</h2>`,
     html`
       <dl class="fv-facts">${facts.map(([name, value]) => html`<dt>${name}</dt><dd>${value}</dd>`)}</dl>
-      <p>${kind === 'tooBig' ? tooBig(file) : t(`fm.viewer.${kind}`, { ext: extOf(file) })}</p>
-      <p class="meta" data-advice>${t('fm.viewer.noApp')}</p>`,
+      <p>${kind === 'tooBig' ? tooBig(file) : t(`fm.viewer.${kind}`, { ext: extOf(file), button: t('fm.convert.fullView') })}</p>
+      ${!isConvertible && html`<p class="meta" data-advice>${t('fm.viewer.noApp')}</p>`}`,
+    isConvertible ? '' : 'solid',
   );
 }
 
@@ -56,9 +58,9 @@ export const errorCard = (file: ViewerFile, failure: unknown): Html =>
     html`<p role="alert">${failureText(failure, file)}</p>`,
   );
 
-const card = (head: Html, content: Html): Html => html`
+const card = (head: Html, content: Html, look = 'solid'): Html => html`
   <div class="fv-card">
     <div class="fv-card-head">${head}</div>
     ${content}
-    <button class="button solid" data-open-external>${icon('external-link', 16)}${t('fm.action.open')}</button>
+    <button class="button ${look}" data-open-external>${icon('external-link', 16)}${t('fm.action.open')}</button>
   </div>`;

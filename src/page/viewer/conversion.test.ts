@@ -113,6 +113,7 @@ test('an old file is shown converted, and can be shown quickly again', skip, asy
     api.readDocText = async () => ({ ok: false, error: 'invalid' });
   });
   await show('Quyết định.doc');
+  await page.getByText('can be viewed here: click “View full formatting” above').waitFor();
   await button('View full formatting').waitFor();
   assert.equal(await page.getByText('install LibreOffice').count(), 0);
 });

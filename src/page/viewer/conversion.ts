@@ -39,6 +39,8 @@ export function createConversion(frame: Frame, load: () => Promise<void>) {
   let isBusy = false;
   /** The user chose the quick view; it stays for as long as the frame lives. */
   let preferBasic = false;
+  /** What a conversion makes of the file can't be shown. */
+  let isUseless = false;
 
   async function findEngine() {
     const report = await engines(options.api);
@@ -47,7 +49,7 @@ export function createConversion(frame: Frame, load: () => Promise<void>) {
   }
 
   /** Says below the toolbar what can convert the shown file. A result that is already there is shown at once. */
-  async function setupLegacy(ctx: FormatCtx) {
+  async function setupLegacy(ctx: FormatCtx, isOnlyView = false) {
     if (!convert || !target) return;
     if (!(await findEngine()) || ctx.stale()) return;
     const title = t('fm.convert.privacy');
@@ -56,6 +58,7 @@ export function createConversion(frame: Frame, load: () => Promise<void>) {
       return;
     }
     banners.note('refresh-cw', t('fm.convert.engineUsing', { name: engine.label }), { title });
+    if (isOnlyView && !isUseless) frame.showCard('convertible');
     frame.root.querySelector('[data-advice]')?.remove(); // to install such a program
     frame.addButton(
       html`<button class="button small solid">${icon('eye', 16)}${t('fm.convert.fullView')}</button>`,
@@ -113,6 +116,7 @@ export function createConversion(frame: Frame, load: () => Promise<void>) {
       if (ctx.stale()) return;
       console.warn('[FileViewer]', error);
       preferBasic = true; // or the same result would be tried again
+      isUseless = true;
       await load();
       banners.notice('error', t('fm.convert.err.generic'));
       return;

@@ -100,7 +100,7 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
     }
     function offerConversion(card: 'legacy' | 'legacyFail') {
       frame.showCard(card);
-      void setupLegacy(ctx);
+      void setupLegacy(ctx, card === 'legacy');
     }
   }
 

@@ -21,7 +21,7 @@ import { createArrivals } from './messages/arrivals.ts';
 import { createDownloadFolder } from './messages/download-folder.ts';
 import { wireEvents } from './messages/events.ts';
 import { createFiles } from './messages/files.ts';
-import { createNames } from './messages/names.ts';
+import { createNames, namesApart } from './messages/names.ts';
 import { messageOperations } from './messages/operations.ts';
 import { createAvatarPicker } from './messages/pictures.ts';
 import { createSender } from './messages/send.ts';
@@ -96,6 +96,7 @@ export async function startBackEnd({
   const onAlive = (deviceId: string) => discovery?.heard(deviceId);
   const chat = createChat({ getSelf, store, getPeer, tlsOpts, onAlive });
   const names = createNames({ store, t });
+  const namesTold = createNames({ store, t, known: namesApart(store, getSelf) });
   const send = createSender({ store, chat });
   const { pickFolder, pickFiles, folders } = platform;
   const downloads = createDownloadFolder({
@@ -185,7 +186,7 @@ export async function startBackEnd({
   });
 
   // The clocks
-  const reminders = createReminders({ ...shared, store, names, arrivals });
+  const reminders = createReminders({ ...shared, store, names: namesTold, arrivals });
   const jira = createJira({ ...shared, platform, openWeb: openWeb(platform) });
   const work = { ...shared, store, jira: jira.list };
   const briefing = createBriefing(work);
@@ -206,7 +207,7 @@ export async function startBackEnd({
   content.index.kick(20 * SECOND_MS);
 
   // What the network reports
-  const notifications = createNotifications({ ...shared, store, names, window });
+  const notifications = createNotifications({ ...shared, store, names: namesTold, window });
   const revokeShares = shares.revoke;
   wireEvents({
     chat,
@@ -252,7 +253,7 @@ export async function startBackEnd({
     files,
     arrivals,
     send,
-    names,
+    names: namesTold,
     downloads,
     pickAvatar,
     login,

@@ -54,7 +54,7 @@ function avatarInner(chat: Omit<Pictured, 'color'>): Html {
 }
 
 /** One colleague, not a group, the bulletin or a chat of this device only. */
-export const isPerson = (chat: ChatRecord): boolean => chat.kind === 'person';
+export const isPerson = (chat: Pick<ChatRecord, 'kind'>): boolean => chat.kind === 'person';
 /** A conversation with colleagues: with one, or with a group. */
 export const hasColleagues = (chat: ChatRecord | undefined): boolean =>
   !!chat && (isPerson(chat) || chat.kind === 'group');
@@ -97,14 +97,35 @@ export function formatBdayDisplay(text: string | null | undefined): string {
 }
 
 /** The members of a group without this device. */
-export const othersIn = (chat: ChatRecord | undefined): GroupMember[] =>
+export const othersIn = (chat: Pick<ChatRecord, 'members'> | undefined): GroupMember[] =>
   (chat?.members ?? []).filter(({ deviceId }) => deviceId !== state.me?.deviceId);
 export const onlineMembersCount = (chat: ChatRecord): number =>
   othersIn(chat).filter(({ deviceId }) => findChat(deviceId)?.online).length;
 
+/**
+ * The beginning of the code of a device whose user is called like somebody else, or like this device's. It is asked for
+ * with each of many messages or documents, where comparing all names in full would take too long.
+ */
+function shortCode(id: string): string {
+  const { me, chats } = state;
+  const person = id === me?.deviceId ? me : findChat(id);
+  if (!person?.code) return '';
+  const isShared =
+    (person !== me && person.name === me?.name) ||
+    chats.some(other => other !== person && isPerson(other) && other.name === person.name);
+  return isShared ? person.code.split('-')[0]! : '';
+}
+/** The name of a person or a chat, wherever there is only one text for it: two people may be called alike. */
+export const nameApart = ({ id, name }: Pick<ChatRecord, 'id' | 'name'>): string =>
+  [name, shortCode(id)].filter(Boolean).join(' ');
+
 /** What somebody is called now, or was when it was written down. */
-export const nameNow = (deviceId: string | undefined, written?: string): string | undefined =>
-  (deviceId && (deviceId === state.me?.deviceId ? state.me.name : findChat(deviceId)?.name)) || written;
+export function nameNow(deviceId: string | undefined, written: string): string;
+export function nameNow(deviceId: string | undefined, written?: string): string | undefined;
+export function nameNow(deviceId = '', written?: string) {
+  const { name } = (deviceId === state.me?.deviceId ? state.me : findChat(deviceId)) ?? {};
+  return name ? nameApart({ id: deviceId, name }) : written;
+}
 
 /** Whoever has left a group doesn't see its tasks any more, and does none of them. Says so, or nothing. */
 export function goneAssignee({ assignee, assigneeName }: TaskBody, chatId: string): string | undefined {
@@ -114,8 +135,11 @@ export function goneAssignee({ assignee, assigneeName }: TaskBody, chatId: strin
   return t('taskhub.assigneeGone', { name: nameNow(assignee, assigneeName) ?? assignee });
 }
 
+/** What tells two of one name apart. */
+type Named = Pick<ChatRecord, 'id' | 'kind' | 'name' | 'code' | 'members'>;
+
 /** The same for namesakes. */
-const calledNow = ({ kind, name }: ChatRecord): string =>
+const calledNow = ({ kind, name }: Named): string =>
   [kind, name.normalize('NFC').trim().toLowerCase()].join();
 
 /** Maybe somebody with a new computer, and what is written to the old one would never arrive. */
@@ -129,8 +153,11 @@ export const hasNamesakeOnline = (chat: ChatRecord): boolean =>
  * apart, wherever somebody is chosen: by their ids. Groups of one name have their members in place of a code.
  */
 export function codesOfNamesakes(): Map<string, string> {
-  const named = new Map<string, ChatRecord[]>();
-  for (const chat of state.chats.filter(hasColleagues)) addTo(named, calledNow(chat), chat);
+  const { me, chats } = state;
+  const named = new Map<string, Named[]>();
+  for (const chat of chats.filter(hasColleagues)) addTo<string, Named>(named, calledNow(chat), chat);
+  const self = me && ({ ...me, id: me.deviceId, kind: 'person' } as const);
+  if (self) addTo<string, Named>(named, calledNow(self), self);
   const namesakes = [...named.values()].filter(({ length }) => length > 1);
   return new Map(
     namesakes.flatMap(chats =>
@@ -139,7 +166,7 @@ export function codesOfNamesakes(): Map<string, string> {
   );
 }
 /** A few names for each group, first of those who aren't in the others. */
-function whoIsInEach(groups: ChatRecord[]) {
+function whoIsInEach(groups: Named[]) {
   const count = new Map<string, number>();
   for (const { deviceId } of groups.flatMap(othersIn)) count.set(deviceId, (count.get(deviceId) ?? 0) + 1);
   return groups.map(group => {
@@ -167,29 +194,18 @@ export const codeMark = (id: string, codes = codesOfNamesakes()): Html | false =
   );
 };
 
-/** The same for each of many messages or documents, where comparing all names in full would take too long. */
-function shortCode(id: string | undefined): string {
-  const person = findChat(id);
-  const isAlone = !state.chats.some(
-    other => other !== person && isPerson(other) && other.name === person?.name,
-  );
-  return (!isAlone && person?.code?.split('-')[0]) || '';
-}
-export const senderMark = ({ from }: StoredMessage): Html | false =>
-  !!shortCode(from) && html`<span class="meta">${shortCode(from)}</span>`;
-export const nameApart = (id: string, name: string) => [name, shortCode(id)].filter(Boolean).join(' ');
-
 /** The name of a message's sender in a group or in the bulletin; none between two. */
 export const senderOf = ({ senderName, from }: StoredMessage): string | null =>
   nameNow(from, senderName) ?? null;
 /** The same for everybody, also between two and for this device's user. */
-export const writerOf = (message: StoredMessage, chat: Pick<ChatRecord, 'name'> | undefined): string =>
-  (message.out ? state.me?.name : (senderOf(message) ?? chat?.name)) || t('service.you');
+export const writerOf = (message: StoredMessage, chat: ChatRecord | undefined): string =>
+  (message.out ? nameNow(state.me?.deviceId) : (senderOf(message) ?? (chat && nameApart(chat)))) ||
+  t('service.you');
 export const senderColor = (message: StoredMessage): number => colorOf(message.from ?? '');
 
 /** Tasks and events outlive their chat in the lists; the personal calendar never was one. */
 export const chatNameOf = (chatId: string): string =>
-  chatId === SELF_CHAT_ID ? t('calendar.personal') : (findChat(chatId)?.name ?? t('taskview.chatDefault'));
+  chatId === SELF_CHAT_ID ? t('calendar.personal') : nameNow(chatId, t('taskview.chatDefault'));
 
 /** The newest message this page knows of that has something to tell. */
 export const lastOf = (chat: ChatRecord): StoredMessage | null =>

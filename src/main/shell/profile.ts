@@ -1,6 +1,7 @@
 import { isBday } from '../../shared/birthday.ts';
 import type { Handlers } from '../../shared/bridge/entry.ts';
 import type { profile } from '../../shared/bridge/shell.ts';
+import { fpShort } from '../../shared/people.ts';
 import type { Chat } from '../lan/chat.ts';
 import { ownAddresses } from '../lan/connection/addresses.ts';
 import { fpOfPem } from '../lan/connection/fingerprint.ts';
@@ -31,9 +32,11 @@ export function profileOperations(deps: {
 }): Handlers<typeof profile> {
   const { self, store } = deps;
   const shown = () => publicIdentity(self.identity);
+  const fingerprint = () => fpOfPem(self.identity.tlsCert);
   return {
     getMe: () => ({
       ...shown(),
+      code: fpShort(fingerprint()),
       ips: ownAddresses().map(({ address }) => address),
       chatPort: deps.chatPort,
       profile: deps.profile,
@@ -60,7 +63,7 @@ export function profileOperations(deps: {
       if (typeof dataUrl === 'string') self.setAvatar(dataUrl);
       return shown();
     },
-    getMyFingerprint: () => fpOfPem(self.identity.tlsCert),
+    getMyFingerprint: fingerprint,
     listTrustedDevices: () =>
       [...store.getFingerprints()].map(([deviceId, fp]) => ({
         deviceId,

@@ -4,7 +4,7 @@ import { SELF_CHAT_ID } from '../../shared/messages/chats.ts';
 import type { EventView, TaskView } from '../../shared/messages/views.ts';
 import { answerButtons } from '../chat/cards/event.ts';
 import { statusLabel } from '../chat/cards/task.ts';
-import { avatar, chatNameOf, codesOfNamesakes, hasColleagues, nameWithCode } from '../people.ts';
+import { avatar, chatNameOf, codesOfNamesakes, hasColleagues, nameApart, nameWithCode } from '../people.ts';
 import { findChat, state } from '../state.ts';
 import { figure } from '../ui/controls.ts';
 import { fmtTime } from '../ui/format.ts';
@@ -74,7 +74,7 @@ function activity(): Html {
 
 const birthdayRow = (person: BirthdayPerson): Html => html`
   <button class="row cal-person" data-key="${person.id}" data-person="${person.id}" ${person.id === state.me?.deviceId && 'disabled'}>
-    ${avatar(person)}<span class="ellipsis" title="${person.name}">${person.name}${person.id === state.me?.deviceId && ` · ${t('cal.birthdayMe')}`}</span>
+    ${avatar(person)}<span class="ellipsis" title="${nameApart(person)}">${nameApart(person)}${person.id === state.me?.deviceId && ` · ${t('cal.birthdayMe')}`}</span>
   </button>`;
 
 function eventItem(event: EventView): Html {
@@ -140,7 +140,7 @@ function planRow({ id, type, title, chatId, done }: PlanItem): Html {
         <span class="cal-plan-title selectable">${title}</span>
         <span class="cal-plan-about meta">${textOf(`cal.type.${type}`)}${
           chat &&
-          html` · <button class="cal-link ellipsis" data-person="${chat.id}" title="${chat.name}">${chat.name}</button>`
+          html` · <button class="cal-link ellipsis" data-person="${chat.id}" title="${nameApart(chat)}">${nameApart(chat)}</button>`
         }</span>
       </span>
       ${iconButton('pencil', t('cal.planEdit'), html`data-do="edit-plan"`, { look: 'small', size: 14 })}

@@ -5,7 +5,7 @@ import { interruptVoice } from '../chat/composer/voice-recorder.ts';
 import { focusComposer } from '../chat/composer/writing.ts';
 import { openChat, seeChat } from '../chat/open.ts';
 import { pushSentMessages } from '../chat/sent.ts';
-import { isPerson } from '../people.ts';
+import { isPerson, nameNow } from '../people.ts';
 import { listen } from '../shell/events.ts';
 import {
   API,
@@ -49,7 +49,7 @@ export function setUpCalls() {
     tellFailed: (peerId, why) =>
       tellModal({
         title: t('call.peerOfflineTitle'),
-        desc: t(FAULTS[why], { name: findChat(peerId)?.name }),
+        desc: t(FAULTS[why], { name: nameNow(peerId) }),
       }),
     show,
     now: Date.now,

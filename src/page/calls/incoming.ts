@@ -1,5 +1,5 @@
 /** The prompt of an incoming call, above everything else. */
-import { avatar } from '../people.ts';
+import { avatar, nameApart } from '../people.ts';
 import { findChat } from '../state.ts';
 import { pressableSoon } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
@@ -27,7 +27,7 @@ export function showIncoming(
 ) {
   const chat = findChat(peerId);
   if (prompt || !chat) return;
-  const { name } = chat;
+  const name = nameApart(chat);
   prompt = openLayer(
     html`<div class="dialog incoming" role="alertdialog" aria-modal="true" aria-labelledby="incomingTitle"
       aria-describedby="incomingDesc" tabindex="-1" autofocus>

@@ -2,7 +2,8 @@
 
 import type { TextKey } from '../../shared/texts.ts';
 import { focusComposer } from '../chat/composer/writing.ts';
-import { findChat, state, stateChanged } from '../state.ts';
+import { nameNow } from '../people.ts';
+import { state, stateChanged } from '../state.ts';
 import { fmtCallDur } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { type IconName, icon, iconButton } from '../ui/icons.ts';
@@ -113,7 +114,7 @@ function updateBar(call: Call) {
     html`
       <span class="call-sign ${!isActive && 'waiting'}">${icon('phone', 18)}</span>
       <button id="callPeer" title="${t(isSmall ? 'call.enlargeTitle' : 'call.openChatTitle')}" ${element('app').inert && 'disabled'}>
-        <b class="ellipsis">${findChat(call.peerId)?.name}</b><span class="meta">${status}</span>
+        <b class="ellipsis">${nameNow(call.peerId)}</b><span class="meta">${status}</span>
         ${remoteVideoLive && html`<span class="call-picture">${icon('video', 18)}${t('call.seePicture')}</span>`}
         <span class="call-view">${icon(isSmall ? 'zoom-in' : 'message-square-text', 18)}</span>
       </button>

@@ -12,6 +12,7 @@ export function deviceAnswers(emit: Emit) {
   const me: MeInfo = {
     deviceId: ME,
     name: t('me.selfLabel'),
+    code: '',
     ips: ['192.168.1.24 (demo)'],
     chatPort: 0,
     profile: '',

@@ -1,7 +1,7 @@
 /** What is said about a document, wherever it is listed or shown. */
 import type { FmFile, FmRoot, FmSource } from '../../shared/bridge/library.ts';
 import { DAY_MS } from '../../shared/units.ts';
-import { nameApart } from '../people.ts';
+import { nameNow } from '../people.ts';
 import { firstNames, fmtDate, fmtReadAt, relTime } from '../ui/format.ts';
 import { t, textOf } from '../ui/texts.ts';
 import { library } from './library.ts';
@@ -36,28 +36,27 @@ export function originText({ source }: FmFile): string {
   return source.isRecalled ? t('fm.src.recalled', { source: wayOf(source) }) : wayOf(source);
 }
 function wayOf(source: FmSource): string {
-  const chat = nameApart(source.chatId, source.chatName || '?');
+  const chat = nameNow(source.chatId, source.chatName || '?');
   if (source.direction === 'out') {
     const names = chatsOf(source).map(({ chatId, chatName }) => ({
-      name: nameApart(chatId, chatName || '?'),
+      name: nameNow(chatId, chatName || '?'),
     }));
     return t('fm.src.sentTo', { chat: firstNames(names, ', ') });
   }
-  if (isFromGroup(source))
-    return t('fm.src.fromGroup', { name: nameApart(source.peerId, source.peerName || '?'), chat });
-  return t('fm.src.from', {
-    name: source.peerName ? nameApart(source.peerId, source.peerName) : chat,
-  });
+  const name = senderIn(source);
+  return isFromGroup(source) ? t('fm.src.fromGroup', { name, chat }) : t('fm.src.from', { name });
 }
+const senderIn = ({ peerId, peerName, chatId, chatName }: FmSource): string =>
+  peerName ? nameNow(peerId, peerName) : nameNow(chatId, chatName || '?');
 
 /** What tells a document from its copies of the same name. */
 export const placeText = (file: FmFile): string => originText(file) || folderName(file.dir);
 
 /** One would take it for what the sender wrote, or for what the others have. */
-export function changedText({ direction, peerName, chatName }: FmSource, ts: number): string {
+export function changedText(source: FmSource, ts: number): string {
   const time = fmtReadAt(ts);
-  if (direction === 'out') return t('fm.sheet.editedSent', { time });
-  return t('fm.sheet.editedReceived', { time, name: peerName || chatName || '?' });
+  if (source.direction === 'out') return t('fm.sheet.editedSent', { time });
+  return t('fm.sheet.editedReceived', { time, name: senderIn(source) });
 }
 
 const partsOf = (folder: string) => folder.split(/[\\/]+/).filter(part => part);

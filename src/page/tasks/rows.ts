@@ -64,17 +64,21 @@ export function assigneeAvatar(task: HubTask): Html {
   if (gone || !name) return nobody(gone);
   const { me } = state;
   const person = task.assignee === me?.deviceId ? me : findChat(task.assignee);
-  return somebody(name, colorOf(task.assignee), person?.avatar);
+  return somebody(name, {
+    name: person?.name ?? name,
+    color: colorOf(task.assignee),
+    avatar: person?.avatar,
+  });
 }
 
 const nobody = (why = t('taskhub.unassigned')): Html =>
   html`<span class="task-nobody" title="${why}">${icon('user', 14)}</span>`;
-const somebody = (name: string, color: number, picture?: string | null): Html =>
-  html`<span class="task-somebody" title="${name}">${avatar({ name, avatar: picture, color })}</span>`;
+const somebody = (title: string, pictured: Parameters<typeof avatar>[0]): Html =>
+  html`<span class="task-somebody" title="${title}">${avatar(pictured)}</span>`;
 
 /** Of people in Jira only the name is known, and nothing of who hasn't any. */
 export const jiraAvatar = (name: string | undefined): Html =>
-  name ? somebody(name, colorOf(name)) : nobody();
+  name ? somebody(name, { name, color: colorOf(name) }) : nobody();
 
 function dueHtml(task: HubTask): Html {
   const { deadline, status } = task;

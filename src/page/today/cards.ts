@@ -5,7 +5,15 @@ import { eventPlace } from '../calendar/event-rows.ts';
 import { statusLabel } from '../chat/cards/task.ts';
 import { inviteButton } from '../chat/list/invite.ts';
 import { chatMark, lastLine } from '../chat/list/list.ts';
-import { avatar, chatNameOf, codeMark, codesOfNamesakes, isPerson, nameWithCake } from '../people.ts';
+import {
+  avatar,
+  chatNameOf,
+  codeMark,
+  codesOfNamesakes,
+  isPerson,
+  nameApart,
+  nameWithCake,
+} from '../people.ts';
 import { type ChatRecord, findChat, state } from '../state.ts';
 import type { HubTask } from '../tasks/hub-task.ts';
 import { fmtCount, fmtDateTime } from '../ui/format.ts';
@@ -97,7 +105,8 @@ const inbox = ({ inbox }: Overview): Html =>
   );
 
 function inboxRow(chat: ChatRecord): Html {
-  const { id, name, bday } = chat;
+  const { id, bday } = chat;
+  const name = nameApart(chat);
   return html`
     <button class="row" data-key="${id}" data-chat="${id}">
       ${avatar(chat)}

@@ -6,6 +6,8 @@ export type DesktopPart = 'tray' | 'shortcuts' | 'login';
 
 /** The own device as the page sees it. */
 export interface MeInfo extends PublicIdentity {
+  /** Tells the device from another whose user is called alike. */
+  code: string;
   ips: string[];
   chatPort: number;
   profile: string;

@@ -172,7 +172,7 @@ test('a missed call is announced unless the user wants quiet or sits in front of
 
 test('each birthday is greeted once a year, whatever the settings say', () => {
   const { checkBirthday, shown, clock } = office({ 'notify.enabled': '0' });
-  const greet = (bday: string) => checkBirthday({ deviceId: 'binh', name: 'Bình', bday });
+  const greet = (bday: string) => checkBirthday({ deviceId: 'binh', bday });
   for (const other of ['6-3', '5-4-1990', '5/3', '', '05-03-90']) greet(other);
   assert.equal(shown.length, 0);
   greet('05-03');
@@ -184,7 +184,7 @@ test('each birthday is greeted once a year, whatever the settings say', () => {
     shown.map(notice => notice.isOutdated!()),
     [true, false],
   );
-  for (let i = 0; i < 1_000; i++) checkBirthday({ deviceId: `made up ${i}`, name: 'x', bday: '5-3' });
+  for (let i = 0; i < 1_000; i++) checkBirthday({ deviceId: `made up ${i}`, bday: '5-3' });
   assert.ok(shown.length < 50);
 });
 

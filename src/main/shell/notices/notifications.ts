@@ -138,7 +138,7 @@ export function createNotifications(
 
   let greetedToday = { day: '', count: 0 };
   /** For a peer that just came online: greets each birthday once a year, whatever the settings say. */
-  function checkBirthday(peer: Pick<PeerInfo, 'deviceId' | 'name' | 'bday'>) {
+  function checkBirthday(peer: Pick<PeerInfo, 'deviceId' | 'bday'>) {
     const today = new Date(deps.now());
     if (!bdayToday(peer.bday, today)) return;
     const greeted = `bday:${peer.deviceId}`;
@@ -149,7 +149,7 @@ export function createNotifications(
     if (++greetedToday.count > MOST_BIRTHDAYS) return;
     flags.setFlag(greeted, year);
     notices.raise({
-      title: t('notify.birthdayTitle', { name: peer.name }),
+      title: t('notify.birthdayTitle', { name: names.peerName(peer.deviceId) }),
       body: t('notify.birthdayBody'),
       open: openChat(peer.deviceId),
       isOutdated: () => new Date(deps.now()).toDateString() !== day,

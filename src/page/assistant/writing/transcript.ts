@@ -3,7 +3,7 @@ import { cut } from '../../../shared/cut.ts';
 import { type StoredMessage, traitsOf } from '../../../shared/messages/kinds.ts';
 import { placeTs } from '../../../shared/messages/log.ts';
 import { previewText } from '../../chat/preview.ts';
-import { senderOf } from '../../people.ts';
+import { nameApart, senderOf } from '../../people.ts';
 import { type ChatRecord, state } from '../../state.ts';
 import { t } from '../../ui/texts.ts';
 
@@ -29,7 +29,7 @@ export function buildTranscript(chat: ChatRecord): Transcript {
     .filter(({ deleted }) => !deleted)
     .map(message => ({
       text: said(message),
-      by: message.out ? me : (senderOf(message) ?? chat.name),
+      by: message.out ? me : (senderOf(message) ?? nameApart(chat)),
       at: placeTs(message),
     }))
     .filter(({ text }) => text.trim())

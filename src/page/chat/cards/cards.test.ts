@@ -12,6 +12,7 @@ const { membersSection } = await import('../panel/members.ts');
 const { chatRow } = await import('../list/list.ts');
 const { taskStateOf } = await import('./task.ts');
 const { unitsHtml, buildRenderUnits } = await import('../timeline/units.ts');
+const { chatNameOf } = await import('../../people.ts');
 const { state } = await import('../../state.ts');
 
 let count = 0;
@@ -352,7 +353,28 @@ test('two members of one name are told apart, and neither speaks for the other',
   const timeline = unitsHtml(buildRenderUnits(group, messages)).text;
   assert.equal(timeline.match(/msg-row {2}tail/g)?.length, 2);
   for (const shown of [timeline, (membersSection(group) as Html).text])
-    assert.match(plain(shown), /Mai ?\|E6AD\|.*Mai ?\|F38D\|/);
+    assert.match(plain(shown), /Mai[ |]+E6AD\|.*Mai[ |]+F38D\|/);
+});
+
+test('who is called like somebody else is named with a code wherever a text tells who it is', t => {
+  t.after(() => Object.assign(state, { me: null }));
+  const chat = (id: string, kind = 'person') => ({ id, name: 'Mai', kind, code: `${id}-0` }) as ChatRecord;
+  const members = ['E6AD', 'F38D', '0A1B'].map(deviceId => ({ deviceId, name: 'Mai' }));
+  const group = { ...chat('g', 'group'), code: undefined, members, messages: [] as StoredMessage[] };
+  const given = message({ kind: 'task', task: { taskId: 't', title: 'Quét', assignee: 'F38D' } });
+  const taken = message({ from: 'E6AD', kind: 'task-update', taskUpdate: { taskId: 't', status: 'done' } });
+  const answer = message({ from: 'F38D', text: 'Ừ, @Mai 0A1B', replyTo: { id: taken.id, text: 'x' } });
+  group.messages = [given, taken, answer];
+  const shown = () => group.messages.map(one => plain(bubbleHtml(one, true).text)).join();
+  state.chats = [group, chat('E6AD')];
+  assert.doesNotMatch(shown(), /Mai (E6AD|F38D)/);
+  // On the computer of a third one of that name.
+  state.me = { deviceId: '0A1B', name: 'Mai', code: '0A1B-0' } as never;
+  state.chats.push(chat('F38D'));
+  for (const told of [/Quét\|\w+\|Mai F38D/, /Mai E6AD completed/, /\|Mai F38D\|Mai E6AD\|/, /\|@Mai 0A1B\|/])
+    assert.match(shown(), told);
+  assert.equal(chatNameOf('F38D'), 'Mai F38D');
+  assert.match(chatRow(state.chats[1]!).text, />E6AD</);
 });
 
 test('an answer tells which of several pictures it means', () => {

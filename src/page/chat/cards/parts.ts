@@ -6,7 +6,7 @@ import { excerptOf } from '../../../shared/messages/excerpt.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { placeTs } from '../../../shared/messages/log.ts';
 import { reactionsOf } from '../../../shared/messages/tallies.ts';
-import { othersIn, senderColor, senderMark, senderOf, writerOf } from '../../people.ts';
+import { othersIn, senderColor, senderOf, writerOf } from '../../people.ts';
 import { findChat } from '../../state.ts';
 import { fmtReadAt, fmtTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
@@ -84,7 +84,7 @@ export function introHtml(message: StoredMessage): Html {
   const quote = !message.deleted && quoteOf(message);
   return html`${
     sender
-      ? html`<div class="msg-sender person-name ellipsis" data-color="${senderColor(message)}">${sender} ${senderMark(message)}</div>`
+      ? html`<div class="msg-sender person-name ellipsis" data-color="${senderColor(message)}">${sender}</div>`
       : authorHtml(message)
   }${
     message.forwardedFrom &&

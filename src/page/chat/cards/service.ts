@@ -2,7 +2,7 @@
 import { plainText } from '../../../shared/fields.ts';
 import { excerptOf } from '../../../shared/messages/excerpt.ts';
 import { isMissedCall, type Message } from '../../../shared/messages/kinds.ts';
-import { senderOf } from '../../people.ts';
+import { nameApart, senderOf } from '../../people.ts';
 import { findChat } from '../../state.ts';
 import { fmtCallDur, fmtTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
@@ -41,7 +41,7 @@ function describe(message: ServiceMessage): { icon: IconName; text: string; miss
   const chat = findChat(message.peerId);
   const who = message.out
     ? t('service.you')
-    : (senderOf(message) ?? (chat && chat.kind !== 'group' ? chat.name : t('service.someone')));
+    : (senderOf(message) ?? (chat && chat.kind !== 'group' ? nameApart(chat) : t('service.someone')));
   if (message.kind === 'task-update') return { icon: 'square-check', text: `${who} ${taskChange(message)}` };
   const text = pinnedText(message);
   if (!message.pin.on) return { icon: 'pin', text: `${t('service.unpinned', { who })}: “${text}”` };

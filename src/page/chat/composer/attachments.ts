@@ -2,7 +2,7 @@
 import { WITH_FOLDER } from '../../../shared/bridge/drop.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import type { TextKey } from '../../../shared/texts.ts';
-import { takesFiles } from '../../people.ts';
+import { nameApart, takesFiles } from '../../people.ts';
 import { API, activeChat, type ChatRecord, quietly } from '../../state.ts';
 import { firstNames } from '../../ui/format.ts';
 import { html } from '../../ui/html.ts';
@@ -108,7 +108,7 @@ export function setUpFileDrop() {
     render(
       overlay,
       html`<div class="drop-here ${!chat && 'closed'}">${icon('upload')}<div>${chat ? t('drop.hint') : whyNoFiles()}${
-        chat && html`<p class="drop-to">${chat.name}</p>`
+        chat && html`<p class="drop-to">${nameApart(chat)}</p>`
       }</div></div>`,
     );
     overlay.hidden = false;

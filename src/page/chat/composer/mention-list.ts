@@ -1,5 +1,5 @@
 /** Mentions while they are written: the list that completes a trailing "@" word, and the colour of whole names. */
-import { avatar, colorOf, othersIn } from '../../people.ts';
+import { avatar, colorOf, nameApart, othersIn } from '../../people.ts';
 import { activeChat } from '../../state.ts';
 import { html } from '../../ui/html.ts';
 import { render } from '../../ui/render.ts';
@@ -29,7 +29,7 @@ export function updateMentions(text: string) {
     list(),
     html`
       ${choices.everyone && entry(everyone, html`<span class="avatar">@</span>`)}
-      ${choices.members.map(({ deviceId, name }) => entry(name, avatar({ name, color: colorOf(deviceId) })))}
+      ${choices.members.map(({ deviceId: id, name }) => entry(nameApart({ id, name }), avatar({ name, color: colorOf(id) })))}
     `,
   );
 }

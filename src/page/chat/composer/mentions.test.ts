@@ -3,10 +3,12 @@ import { test } from 'node:test';
 import { collectMentions, mentionChoices, splitMentions, unfinishedMention } from './mentions.ts';
 
 const ALL = 'Tất cả';
-const an = { deviceId: 'a', name: 'An' };
-const anh = { deviceId: 'b', name: 'Anh Thư' };
-const hoan = { deviceId: 'c', name: 'Trần Hoàn' };
-const me = { deviceId: 'me', name: 'Minh Châu' };
+const member = (deviceId: string, name: string, apart = name) => ({ deviceId, name, apart });
+const an = member('a', 'An');
+const anh = member('b', 'Anh Thư');
+const hoan = member('c', 'Trần Hoàn');
+const me = member('me', 'Minh Châu');
+const lans = [member('d', 'Lan', 'Lan 0FEE'), member('e', 'Lan', 'Lan 4587')];
 
 for (const [text, offered] of [
   ['Chào @', `${ALL}, An, Anh Thư`],
@@ -39,13 +41,16 @@ test('a chosen name replaces only the word that is being written', () => {
 
 for (const [text, ids] of [
   ['Không ai', undefined],
-  ['@Tất cả đọc nhé', ['a', 'b']],
+  ['@Tất cả đọc nhé', ['a', 'b', 'd', 'e']],
   ['Hỏi @An', ['a']],
   // The longer name begins with the shorter one.
   ['Hỏi @Anh Thư', ['a', 'b']],
+  ['Hỏi @Lan 4587', ['e']],
+  ['@An ơi, @Lan 0FEE và @Lan 4587', ['a', 'd', 'e']],
+  ['Nhờ @Lan', ['d', 'e']],
 ] as const)
   test(`"${text}" mentions ${ids?.length ?? 0}`, () => {
-    assert.deepEqual(collectMentions(text, [me, an, anh], 'me', ALL), ids);
+    assert.deepEqual(collectMentions(text, [me, an, anh, ...lans], 'me', ALL), ids);
   });
 
 test('whole names are told apart from the text around them', () => {

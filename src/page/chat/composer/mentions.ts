@@ -35,16 +35,25 @@ export function mentionChoices(
 /** The trailing "@" word, which gives way to the whole name. */
 export const unfinishedMention = (text: string): string => UNFINISHED.exec(text)?.[0] ?? '';
 
-/** The device ids that a text mentions, `me` being this device; nothing when there are none. */
+/** With the name that stands for nobody else, as the list offers it. */
+export type Mentionable = GroupMember & { apart: string };
+
+/**
+ * The device ids that a text mentions, `me` being this device; nothing when there are none. Of two who are called alike
+ * only the one is meant who was chosen, but both where neither was.
+ */
 export function collectMentions(
   text: string,
-  members: readonly GroupMember[],
+  members: readonly Mentionable[],
   me: string | undefined,
   everyone: string,
 ): string[] | undefined {
-  const named = text.includes(`@${everyone}`)
+  const isIn = (name: string) => !!name && text.includes(`@${name}`);
+  const chosen = members.filter(({ name, apart }) => apart !== name && isIn(apart));
+  const isChosen = (wanted: string) => chosen.some(({ name }) => name === wanted);
+  const named = isIn(everyone)
     ? members.filter(member => member.deviceId !== me)
-    : members.filter(member => member.name && text.includes(`@${member.name}`));
+    : members.filter(({ name, apart }) => isIn(isChosen(name) ? apart : name));
   return named.length ? named.map(member => member.deviceId) : undefined;
 }
 

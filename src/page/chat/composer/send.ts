@@ -1,5 +1,5 @@
 /** What happens to the composer's text when it is sent. A text that couldn't be sent comes back. */
-import { isPerson } from '../../people.ts';
+import { isPerson, nameApart } from '../../people.ts';
 import { API, activeChat, type ChatRecord, quietly, state } from '../../state.ts';
 import { confirmModal } from '../../ui/dialogs.ts';
 import { t } from '../../ui/texts.ts';
@@ -27,11 +27,13 @@ export async function sendMessage() {
   if (chat.kind === 'assistant') return assistance.ask?.();
 
   const { reply } = writing;
-  const everyone = t('mention.allLabel');
-  const mentions =
-    chat.kind === 'group'
-      ? collectMentions(text, chat.members ?? [], state.me?.deviceId, everyone)
-      : undefined;
+  const members = (chat.kind === 'group' && chat.members) || [];
+  const mentions = collectMentions(
+    text,
+    members.map(({ deviceId, name }) => ({ deviceId, name, apart: nameApart({ id: deviceId, name }) })),
+    state.me?.deviceId,
+    t('mention.allLabel'),
+  );
   const written = takeText();
   const sent = await quietly(API.send(chat.id, text, reply, mentions));
   if (sent) return pushSentMessages([sent]);
@@ -70,4 +72,6 @@ async function postAnnounceMessage() {
 }
 
 const tellNotSent = (chat: ChatRecord) =>
-  appToast(activeChat() === chat ? t('composer.sendFailed') : t('composer.draftKept', { name: chat.name }));
+  appToast(
+    activeChat() === chat ? t('composer.sendFailed') : t('composer.draftKept', { name: nameApart(chat) }),
+  );

@@ -1,6 +1,13 @@
 import { SELF_CHAT_ID } from '../../../shared/messages/chats.ts';
 import { MINUTE_MS } from '../../../shared/units.ts';
-import { codesOfNamesakes, hasColleagues, isPerson, nameWithCode, takesWork } from '../../people.ts';
+import {
+  codesOfNamesakes,
+  hasColleagues,
+  isPerson,
+  nameApart,
+  nameWithCode,
+  takesWork,
+} from '../../people.ts';
 import { API, activeChat, type ChatRecord, findChat } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
@@ -49,7 +56,7 @@ function destinations() {
 
 function whoSeesIt(chatId?: string): string {
   const chat = findChat(chatId);
-  if (chat && isPerson(chat)) return t('event.modalHintPair', { name: chat.name });
+  if (chat && isPerson(chat)) return t('event.modalHintPair', { name: nameApart(chat) });
   return t(hasColleagues(chat) ? 'event.modalHint' : 'event.modalHintOwn');
 }
 

@@ -1,5 +1,6 @@
 import { isLocalChat } from '../../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { nameApart } from '../../people.ts';
 import { API, activeChat, findChat, quietly } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { fmtDateTime } from '../../ui/format.ts';
@@ -65,7 +66,8 @@ export async function openRemindModal(message: StoredMessage) {
 async function setReminder(message: StoredMessage, at: number) {
   const chat = findChat(message.peerId);
   const name =
-    chat && (message.out && !isLocalChat(chat.id) ? t('remind.fromYou', { name: chat.name }) : chat.name);
+    chat &&
+    (message.out && !isLocalChat(chat.id) ? t('remind.fromYou', { name: nameApart(chat) }) : nameApart(chat));
   const text = `${name ? `${name}: ` : ''}${previewText(message)}`;
   const reminders = await quietly(API.addReminder({ at, text, chatId: chat?.id, msgId: message.id }));
   if (!reminders) return appToast(t('composer.createFailed'));

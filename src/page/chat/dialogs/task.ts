@@ -1,7 +1,7 @@
 import { fold } from '../../../shared/fold.ts';
 import { type StoredMessage, TASK_PRIORITIES, type TaskPriority } from '../../../shared/messages/kinds.ts';
 import { MAX_DESCRIPTION, MAX_TITLE } from '../../../shared/messages/tasks.ts';
-import { codesOfNamesakes, nameWithCode, othersIn, takesWork } from '../../people.ts';
+import { codesOfNamesakes, nameApart, nameWithCode, othersIn, takesWork } from '../../people.ts';
 import { API, type ChatRecord, findChat, state } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { type Html, html } from '../../ui/html.ts';
@@ -42,7 +42,7 @@ export function assigneesOf(chat: ChatRecord | undefined): { id: string; name: s
       ...othersIn(chat).map(({ deviceId: id, name }) => ({ id, name: nameWithCode({ id, name }, codes) })),
     ];
   }
-  return chat?.kind === 'person' ? [self, { id: chat.id, name: chat.name }] : [self];
+  return chat?.kind === 'person' ? [self, { id: chat.id, name: nameApart(chat) }] : [self];
 }
 
 /**

@@ -2,7 +2,7 @@
 import { categoryOf } from '../../../shared/file-formats.ts';
 import { isLocalChat } from '../../../shared/messages/chats.ts';
 import type { Message } from '../../../shared/messages/kinds.ts';
-import { senderOf } from '../../people.ts';
+import { nameApart, senderOf } from '../../people.ts';
 import { API, activeChat, type ChatRecord, quietly } from '../../state.ts';
 import { tellModal } from '../../ui/dialogs.ts';
 import { fileBadge } from '../../ui/file-badge.ts';
@@ -91,7 +91,7 @@ function tellEdited(sheet: HTMLElement, chat: ChatRecord, message: Message<'file
   const time = fmtReadAt(ts);
   note.textContent = message.out
     ? t('fm.sheet.editedSent', { time })
-    : t('fm.sheet.editedReceived', { time, name: senderOf(message) ?? chat.name });
+    : t('fm.sheet.editedReceived', { time, name: senderOf(message) ?? nameApart(chat) });
   note.hidden = false;
 }
 
@@ -123,8 +123,8 @@ const action = (what: string, sign: IconName, text: string): Html =>
   html`<button class="button" data-do="${what}" title="${text}" aria-label="${text}">${icon(sign, 16)}<span>${text}</span></button>`;
 
 function originOf(chat: ChatRecord, message: Message<'file'>): string {
-  if (message.out) return t('fm.src.sentTo', { chat: chat.name });
-  if (chat.kind !== 'group') return t('fm.src.from', { name: chat.name });
+  if (message.out) return t('fm.src.sentTo', { chat: nameApart(chat) });
+  if (chat.kind !== 'group') return t('fm.src.from', { name: nameApart(chat) });
   return t('fm.src.fromGroup', { name: senderOf(message) ?? '?', chat: chat.name });
 }
 

@@ -57,9 +57,10 @@ export function shownChats(filter: Filter, text: string): ChatRecord[] {
 /** For screen readers, beside what says the same or enough to the eye. */
 const spoken = (text: string) => html`<span class="unseen">${text}</span>`;
 
-/** A full name would leave no room for what was said; colleagues know each other by the last two words. */
+/** A full name would leave no room for what was said; colleagues know each other by the last two words, or by a code. */
 function shortName(name: string): Html {
-  const [, first, last] = /^([\p{L}\p{M} ]+ )([\p{L}\p{M}]+ [\p{L}\p{M}]+)$/u.exec(name) ?? [];
+  const [, first, last] =
+    /^([\p{L}\p{M} ]+ )([\p{L}\p{M}]+ [\p{L}\p{M}]+(?: [\dA-F]{4})?)$/u.exec(name) ?? [];
   return first ? html`${spoken(first)}${last}` : html`${name}`;
 }
 

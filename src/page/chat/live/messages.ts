@@ -2,7 +2,7 @@
 import { fileOf, type StoredMessage } from '../../../shared/messages/kinds.ts';
 import { changeQuote, setQuote } from '../../../shared/messages/quotes.ts';
 import type { Unread } from '../../../shared/messages/views.ts';
-import { senderOf } from '../../people.ts';
+import { writerOf } from '../../people.ts';
 import { listen } from '../../shell/events.ts';
 import { API, activeChat, changeChat, findChat, messageChanged, stateChanged } from '../../state.ts';
 import { html } from '../../ui/html.ts';
@@ -56,7 +56,7 @@ function messageArrived(message: StoredMessage) {
   chat.typingUntil = 0;
   addMessage(message);
   if (chat === activeChat() && !message.out)
-    readOut([senderOf(message) ?? chat.name, previewText(message)].join(': '));
+    readOut([writerOf(message, chat), previewText(message)].join(': '));
 }
 
 /** For screen readers: the timeline itself also changes while somebody only scrolls. */

@@ -1,7 +1,7 @@
 /** The menu of a message in the timeline. */
 import { isLocalChat } from '../../../shared/messages/chats.ts';
 import { fileOf, type StoredFile, type StoredMessage } from '../../../shared/messages/kinds.ts';
-import { hasColleagues, nameNow } from '../../people.ts';
+import { hasColleagues, nameApart, nameNow } from '../../people.ts';
 import { aiCloudBadge, aiNeeded, aiState, aiUsable, aiVisionUsable } from '../../shell/ai-readiness.ts';
 import { API, activeChat, type ChatRecord, messageChanged, quietly, stateChanged } from '../../state.ts';
 import { copyText } from '../../ui/copy.ts';
@@ -143,7 +143,7 @@ async function recall(chat: ChatRecord, message: StoredMessage) {
 
 /** Who has downloaded an own file. Older versions didn't note who of a group it was. */
 const holdersOf = (chat: ChatRecord, file: StoredFile | undefined): string =>
-  file?.remoteDone ? file.fetchedBy?.map(id => nameNow(id, '?')).join(', ') || chat.name : '';
+  file?.remoteDone ? file.fetchedBy?.map(id => nameNow(id, '?')).join(', ') || nameApart(chat) : '';
 
 /**
  * Its entry stands right below "Recall", and afterwards nothing is left here to recall. With its card a task or an event is

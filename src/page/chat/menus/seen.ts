@@ -1,7 +1,7 @@
 /** Who has a group message or an announcement, and who hasn't yet. */
 import { ANNOUNCE_CHAT_ID } from '../../../shared/messages/chats.ts';
 import { announceSeenSet } from '../../../shared/messages/tallies.ts';
-import { avatar, colorOf, othersIn } from '../../people.ts';
+import { avatar, colorOf, nameNow, othersIn } from '../../people.ts';
 import { type ChatRecord, findChat } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { type Html, html } from '../../ui/html.ts';
@@ -10,8 +10,10 @@ import { t } from '../../ui/texts.ts';
 import { messageById, messagesAbout } from '../log.ts';
 import './seen.css';
 
-const personRow = (deviceId: string, name: string): Html =>
-  html`<li class="person">${avatar({ name, color: colorOf(deviceId) })}<span class="ellipsis" title="${name}">${name}</span></li>`;
+function personRow(deviceId: string, name: string): Html {
+  const shown = nameNow(deviceId, name);
+  return html`<li class="person">${avatar({ name, color: colorOf(deviceId) })}<span class="ellipsis" title="${shown}">${shown}</span></li>`;
+}
 
 /** Hangs on the delivery mark of an own group message. */
 export function showSeenList(chat: ChatRecord, messageId: string, tick: HTMLElement) {

@@ -1,5 +1,6 @@
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { isOpenTask } from '../../../shared/messages/tasks.ts';
+import { nameApart } from '../../people.ts';
 import { API, type ChatRecord, messageChanged, quietly, stateChanged } from '../../state.ts';
 import { confirmModal } from '../../ui/dialogs.ts';
 import { t } from '../../ui/texts.ts';
@@ -22,7 +23,7 @@ export async function lostWith({ id }: ChatRecord, message?: StoredMessage): Pro
 /** Removes a chat's messages from this device; the others keep theirs. */
 export async function clearHistory(chat: ChatRecord) {
   const sure = await confirmModal({
-    title: t('rp.clearLocalConfirmTitle', { name: chat.name }),
+    title: t('rp.clearLocalConfirmTitle', { name: nameApart(chat) }),
     desc: t('rp.clearLocalConfirmDesc') + (await lostWith(chat)),
     act: t('rp.clearAct'),
     destroys: true,

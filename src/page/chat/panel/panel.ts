@@ -1,5 +1,5 @@
 /** The third column: who or what the open conversation is, and what has gathered in it. */
-import { avatar } from '../../people.ts';
+import { avatar, nameApart } from '../../people.ts';
 import { API, activeChat, type ChatRecord, changeChat, drawWithState, stateChanged } from '../../state.ts';
 import { copyText } from '../../ui/copy.ts';
 import { type Html, html } from '../../ui/html.ts';
@@ -102,7 +102,7 @@ function draw() {
   render(
     element('rpWho'),
     html`${chat.kind === 'note' ? html`<span class="avatar square" data-color="${chat.color}">${icon('notebook-text')}</span>` : avatar({ ...chat, online: false })}
-      <div class="panel-who"><b>${chat.name}</b><p class="meta ${look}">${text}</p></div>`,
+      <div class="panel-who"><b>${nameApart(chat)}</b><p class="meta ${look}">${text}</p></div>`,
   );
   drawTabs(chat);
   for (const [id, contentOf] of Object.entries(SECTIONS)) drawSection(element(id), contentOf(chat));

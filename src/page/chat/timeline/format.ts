@@ -2,6 +2,7 @@
 import { cut } from '../../../shared/cut.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { LINK, withoutEnd } from '../../../shared/messages/links.ts';
+import { nameApart } from '../../people.ts';
 import { type ChatRecord, findChat } from '../../state.ts';
 import { type Html, html, safeUrl } from '../../ui/html.ts';
 import { iconButton } from '../../ui/icons.ts';
@@ -25,7 +26,11 @@ export const mentionsOf = (
           tag: `@${word}`,
           everyone: true,
         })),
-        ...chat.members.map(member => ({ tag: `@${member.name}`, everyone: false })),
+        // A name that two share is the beginning of both.
+        ...[
+          ...chat.members.map(({ deviceId, name }) => nameApart({ id: deviceId, name })),
+          ...chat.members.map(({ name }) => name),
+        ].map(name => ({ tag: `@${name}`, everyone: false })),
       ]
     : [];
 
@@ -45,7 +50,7 @@ export const isFoldedAway = ({ id, text }: StoredMessage, words: RegExp): boolea
 /** The text of a message. A pasted log shows its beginning, and a button for the rest; answers are always whole. */
 export function renderText({ id, text, peerId, out, mentions: called }: StoredMessage): Html {
   const chat = findChat(peerId);
-  const mentions = mentionsOf(chat, called);
+  const mentions = text.includes('@') ? mentionsOf(chat, called) : [];
   const start = unfolded.has(id) || (chat?.kind === 'assistant' && !out) ? text : startOf(text);
   if (start === text) return mdFormat(text, mentions);
   const isCode = endsInCode(text, start);

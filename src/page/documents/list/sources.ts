@@ -1,5 +1,5 @@
 /** The chats and colleagues that documents have come from or went to, as filters of the list. */
-import { nameApart } from '../../people.ts';
+import { nameNow } from '../../people.ts';
 import { t } from '../../ui/texts.ts';
 import { chatsOf, isFromGroup } from '../facts.ts';
 import { filesChanged, library } from '../library.ts';
@@ -35,7 +35,7 @@ export function sourceChoices(): readonly SourceChoice[] {
     const key = `${sort}:${id}`;
     const known = all.get(key);
     if (known) known.count++;
-    else all.set(key, { key, label: nameApart(id, name || '?'), isGroup, count: 1 });
+    else all.set(key, { key, label: nameNow(id, name || '?'), isGroup, count: 1 });
   };
   for (const { source } of library.files.values()) {
     if (!source) continue;

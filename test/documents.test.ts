@@ -102,6 +102,9 @@ test('documents are found, marked and chosen in the list', { skip: withoutBrowse
     await lists([img, wages, report, old, contract]);
     await choose('#filesViewButton', 'Theo thư mục');
     await lists([img, report, wages, old, contract]);
+    await page.reload();
+    await page.click('#railFiles');
+    await lists([img, report, wages, old, contract], 'as it was before the restart');
     await page.locator('.file-group').last().filter({ hasText: 'Dự án (3)' }).waitFor();
     await choose('#filesViewButton', 'Không nhóm');
     await choose('#filesSortButton', 'Ngày sửa');

@@ -1,7 +1,9 @@
 /** What the list is asked to show, and which documents are chosen in it. */
 import type { FmFile } from '../../shared/bridge/library.ts';
+import { fields } from '../../shared/fields.ts';
 import type { FileCategory } from '../../shared/file-formats.ts';
 import { signal } from '../ui/signal.ts';
+import { recallValue, remember } from '../ui/storage.ts';
 import { filesChanged, library } from './library.ts';
 import { allTags, marks, marksChanged } from './marks.ts';
 
@@ -22,14 +24,22 @@ export const NO_FILTERS = {
   /** The id of a collection. */
   collection: '',
 };
-export const listing = {
-  ...NO_FILTERS,
-  sort: 'date' as Sort,
-  direction: -1 as 1 | -1,
-  group: 'none' as Group,
-};
+
+const ORDER = 'talvero.documents.order';
+const USUAL_ORDER = { sort: 'date' as Sort, direction: -1 as 1 | -1, group: 'none' as Group };
+/** Another version may have kept something else. */
+function keptOrder(): typeof USUAL_ORDER {
+  const { sort, direction, group } = fields(recallValue(ORDER)) as typeof USUAL_ORDER;
+  const isKnown = SORTS.includes(sort) && [1, -1].includes(direction) && GROUPS.includes(group);
+  return isKnown ? { sort, direction, group } : USUAL_ORDER;
+}
+export const listing = { ...NO_FILTERS, ...keptOrder() };
 /** To be called after any change of `listing`; the list is then shown from its top. */
 export const listingChanged = signal();
+listingChanged.on(() => {
+  const { sort, direction, group } = listing;
+  remember(ORDER, JSON.stringify({ sort, direction, group }));
+});
 
 /** Choosing a key takes it in its usual direction; the key that is chosen already keeps the one it has. */
 export function sortBy(sort: Sort) {

@@ -111,7 +111,7 @@ test('the newest message that waits is named, and whether one calls the user, un
   assert.deepEqual(takeBack('question'), [0, undefined]);
 });
 
-test('what the user is to look at again is unread, and gives way to anything new', t => {
+test('what the user is to look at again is unread, and something new counts beside it', t => {
   const desk = openStore(t);
   const parts = shellParts();
   const files = { acceptFile: async () => {} };
@@ -128,7 +128,7 @@ test('what the user is to look at again is unread, and gives way to anything new
   );
   const [newer] = desk.add({ id: 'newer', ts: 3 });
   for (const step of [() => arrived(newer!), () => bringUp('new')])
-    assert.deepEqual(after(step), [1, undefined, 2, undefined]);
+    assert.deepEqual(after(step), [2, undefined, 2, undefined]);
   seen('binh');
   for (const id of ['noted', 'gone']) bringUp(id);
   assert.equal(after(() => {})[0], 0);

@@ -46,7 +46,7 @@ export class UnreadChats {
   add(message: StoredMessage, { isMention = false, isHistory = false } = {}): Unread {
     const { id, peerId: chatId, kind, lateTs } = message;
     const { again, ...kept } = this.#kept(chatId);
-    const before = again ? { ...kept, unread: 0, seenTs: undefined } : kept;
+    const before = again ? { ...kept, seenTs: undefined } : kept;
     // Nobody is led to history that comes back, nor to a line about a change.
     const leads = !isHistory && traitsOf(message).notifies;
     const seenTs = before.seenTs ?? (leads ? this.#lastTs(chatId, id) : undefined);

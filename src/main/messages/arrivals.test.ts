@@ -134,23 +134,30 @@ test('what the user is to look at again is unread, and something new counts besi
   assert.equal(after(() => {})[0], 0);
 });
 
-test('steps are counted only where the task is an own one', t => {
+test('steps are counted only where the task is an own one, and its changes once until they are seen', t => {
   const desk = openStore(t);
   const parts = shellParts();
   const files = { acceptFile: async () => {} };
-  const { arrived } = createArrivals({ ...parts, chat, store: desk.store, files });
+  const { arrived, seen } = createArrivals({ ...parts, chat, store: desk.store, files });
   const checklist = [{ id: 'a', text: 'Quét', done: true }];
   for (const assignee of ['binh', 'me', undefined]) {
     const taskId = `of ${assignee}`;
     const about = { peerId: taskId, kind: 'task-update' } as const;
     desk.add({ peerId: taskId, kind: 'task', task: { taskId, title: 'Dọn kho', assignee } });
-    arrived(message({ ...about, taskUpdate: { taskId, status: 'open', checklist } }));
+    const step = message({ ...about, taskUpdate: { taskId, status: 'open', checklist } });
+    for (let i = 0; i < 4; i++) arrived(step);
     arrived(message({ ...about, taskUpdate: { taskId, status: 'done', keepsStatus: false, checklist } }));
+    if (assignee !== 'me') continue;
+    const other = { taskId: 'other', status: 'done' } as const;
+    arrived(message({ ...about, taskUpdate: other }));
+    seen(taskId);
+    arrived(step);
   }
   const counted = (parts.events as [string, { peerId: string; unread: number }][]).map(
     ([, { peerId, unread }]) => `${unread} ${peerId}`,
   );
-  assert.deepEqual(counted, ['1 of binh', '1 of me', '2 of me', '1 of undefined']);
+  assert.deepEqual([...new Set(counted)], ['1 of binh', '1 of me', '2 of me', '0 of me', '1 of undefined']);
+  assert.equal(counted.at(-2), '1 of me');
 });
 
 const file = (name: string, size: number, fstate = 'offered') =>

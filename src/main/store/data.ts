@@ -30,6 +30,8 @@ export interface KeptUnread extends Omit<Unread, 'late' | 'newest'> {
   late?: string;
   /** The ids of the events among what has arrived. */
   events?: string[];
+  /** The ids of the tasks that have changed. */
+  tasks?: string[];
 }
 
 /** Everything in `data.json`, under the names and in the order that it has there. */

@@ -4,7 +4,7 @@ import type { Unread } from '../../shared/messages/views.ts';
 import type { Data, KeptUnread } from './data.ts';
 
 /** In one chat: anybody can send thousands. */
-const MAX_EVENTS = 100;
+const MAX_NOTED = 100;
 
 /** What has come in each chat since the user has last seen it. */
 export class UnreadChats {
@@ -17,7 +17,7 @@ export class UnreadChats {
   }
 
   of(chatId: string): Unread {
-    const { late: lateId, events: _, ...unread } = this.#kept(chatId);
+    const { late: lateId, events: _, tasks: _tasks, ...unread } = this.#kept(chatId);
     const late = lateId ? this.#data.messages.get(lateId) : undefined;
     const newest = unread.unread ? this.#newestAfter(chatId, unread.seenTs) : undefined;
     return { ...unread, ...(late && { late }), ...(newest && { newest }) };
@@ -42,10 +42,12 @@ export class UnreadChats {
     return !this.#kept(peerId).events?.includes(id);
   }
 
-  /** Counts a message that arrived, until its chat was seen. */
+  /** Counts a message that arrived, until its chat was seen. Of the changes of one task only the first counts. */
   add(message: StoredMessage, { isMention = false, isHistory = false } = {}): Unread {
     const { id, peerId: chatId, kind, lateTs } = message;
     const { again, ...kept } = this.#kept(chatId);
+    const taskId = kind === 'task-update' && message.taskUpdate.taskId;
+    if (taskId && kept.tasks?.includes(taskId)) return this.of(chatId);
     const before = again ? { ...kept, seenTs: undefined } : kept;
     // Nobody is led to history that comes back, nor to a line about a change.
     const leads = !isHistory && traitsOf(message).notifies;
@@ -56,8 +58,9 @@ export class UnreadChats {
     return this.#set(chatId, {
       ...before,
       unread: before.unread + 1,
+      ...(taskId && { tasks: [...(before.tasks ?? []), taskId].slice(-MAX_NOTED) }),
       ...(isMention && { mention: true }),
-      ...(kind === 'event' && { events: [...(before.events ?? []), id].slice(-MAX_EVENTS) }),
+      ...(kind === 'event' && { events: [...(before.events ?? []), id].slice(-MAX_NOTED) }),
       ...(seenTs !== undefined && { seenTs }),
       ...(isAmongSeen && isFirst && { late: id }),
     });
@@ -84,7 +87,8 @@ export class UnreadChats {
     const { unread, seenTs, changed, mention, ...before } = this.#kept(chatId);
     const isLate = message.id === before.late;
     const wasWaiting = seenTs !== undefined && isWaiting({ ...message, deleted: false }, seenTs);
-    if (!unread || before.again || !(isLate || wasWaiting)) return;
+    // Other changes of the same task may wait behind one mark.
+    if (!unread || before.again || !(isLate || wasWaiting) || message.kind === 'task-update') return;
     if (unread === 1) return this.#set(chatId, { unread: 0, changed });
     const late = isLate ? undefined : before.late;
     // Of what came late only the first is known.

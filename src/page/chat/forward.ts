@@ -41,6 +41,7 @@ export async function openForwardModal(message: StoredMessage) {
   if (!chatIds?.length) return;
   const copies = await quietly(API.forwardMessage(message.id, chatIds, title));
   pushSentMessages(copies ?? []);
-  if ((copies?.length ?? 0) < chatIds.length) appToast(t('forward.failed'));
+  const isFile = 'file' in message && copies?.length === 0;
+  if ((copies?.length ?? 0) < chatIds.length) appToast(t(isFile ? 'forward.fileFailed' : 'forward.failed'));
   else tellSentTo(chatIds, message.kind === 'file');
 }

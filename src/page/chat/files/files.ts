@@ -15,7 +15,9 @@ export async function runFileAction(action: FileAction, messageId: string) {
     else if (action === 'open') await API.openFile(messageId);
     else await API.showInFolder(messageId);
   } catch (error) {
-    showHeaderError(reasonOf(error), chatId);
+    const reason = reasonOf(error);
+    showHeaderError(reason, chatId);
+    if (chatId === state.activeId) appToast(reason); // whoever looks at the file overlooks the head
   }
 }
 

@@ -18,8 +18,12 @@ test('a document beside the conversation', { skip: withoutBrowser }, async t => 
       editedTs: async (id: string) => (id === 'here' ? Date.now() : null),
     });
     talvero.recall = async () => ({});
+    talvero.forwardMessage = async () => [];
+    talvero.acceptFile = async () => {
+      throw new Error('Error: senderOffline');
+    };
     talvero.openFile = async (id: string) => {
-      if (id === 'gone') throw new Error('Error: openFailed');
+      if (id === 'sent') throw new Error('Error: openFailed');
       document.title = `opened ${id}`;
     };
   });
@@ -71,16 +75,29 @@ test('a document beside the conversation', { skip: withoutBrowser }, async t => 
     assert.equal(await sheet.count(), 0);
   });
 
-  await t.test('says that it is gone', async () => {
+  await t.test('says that it is gone, and fetches it again', async () => {
     await card(names.gone).click();
     await sheet.getByText('File not found').waitFor();
-    await sheet.getByRole('button', { name: 'Show in Documents' }).click();
-    await sheet.locator('.sheet-unlisted', { hasText: 'File not found' }).waitFor();
-    await sheet.locator('[data-do="open"]').click();
-    await toast(page, "This file couldn't be opened");
+    for (const useless of ['Show in Documents', 'Open with app'])
+      assert.equal(await sheet.getByRole('button', { name: useless }).count(), 0);
     await page.keyboard.press('Escape');
     assert.equal(await sheet.count(), 0);
     assert.ok(await card(names.gone).evaluate(button => button === document.activeElement));
+    await card(names.gone).click();
+    await sheet.getByRole('button', { name: 'Retry download' }).click();
+    await toast(page, 'Sender is offline');
+    assert.equal(await sheet.count(), 0);
+  });
+
+  await t.test('says why an own one that is gone goes to nobody', async () => {
+    await tell('onMessageNew', fileMessage('sent', { name: 'Giá.txt' }, { out: true }));
+    await card('Giá.txt').click();
+    await toast(page, "This file couldn't be opened");
+    await page.locator('[data-id="sent"] .bubble').click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'Forward' }).click();
+    await page.locator('.dialog .chat-choice').first().click();
+    await page.locator('.dialog').getByRole('button', { name: 'Send' }).click();
+    await toast(page, 'Is it still on this computer?');
   });
 
   await t.test(

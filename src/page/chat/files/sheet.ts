@@ -17,7 +17,7 @@ import type { ViewerApi, ViewerHandle } from '../../viewer/contract.ts';
 import { FileViewer } from '../../viewer/viewer.ts';
 import { messageById } from '../log.ts';
 import { fileOf, isViewable, shelf } from './documents.ts';
-import { openOutside } from './files.ts';
+import { openOutside, runFileAction } from './files.ts';
 import './sheet.css';
 
 /** False when the message has no file that can be shown here. */
@@ -59,6 +59,10 @@ async function openFileSheet(chat: ChatRecord, message: Message<'file'>) {
     '[data-do="close"]': close,
     '[data-do="open"]': () => openOutside(id),
     '[data-do="reveal"]': reveal,
+    '[data-do="fetch"]': () => {
+      close();
+      return runFileAction('accept', id);
+    },
   });
 
   void quietly(API.fm.recv.editedTs(id)).then(ts => {
@@ -69,8 +73,13 @@ async function openFileSheet(chat: ChatRecord, message: Message<'file'>) {
   const found = await quietly(stat(id));
   if (!isOpen) return;
   if (!found?.ok) {
-    const reason = t(found?.error === 'notFound' ? 'fm.err.notFound' : 'fm.sheet.unavailable');
-    return render(body, html`<p class="meta">${reason}</p>`);
+    const isGone = found?.error === 'notFound';
+    element.querySelector<HTMLElement>('.sheet-actions')!.hidden = isGone;
+    return render(
+      body,
+      html`<p class="meta">${t(isGone ? 'fm.err.notFound' : 'fm.sheet.unavailable')}</p>
+        ${isGone && !message.out && html`<button class="button solid" data-do="fetch">${icon('download', 16)}${t('file.retryDownload')}</button>`}`,
+    );
   }
   void shelf.noteRead?.(id);
   const { size, mtimeMs } = found;

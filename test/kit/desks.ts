@@ -36,6 +36,7 @@ export async function write(page: Page, text: string) {
 }
 
 export async function choose(page: Page, message: Locator, entry: string) {
+  await message.waitFor();
   const bubble = message.locator('.bubble'); // the space beside it has no menu
   await ((await bubble.count()) ? bubble : message).click({ button: 'right' });
   await page.getByRole('menuitem', { name: entry, exact: true }).click();

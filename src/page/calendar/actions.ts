@@ -11,11 +11,14 @@ import { type Day, dayAfter, dayOf, isSameDay, startOf } from './days.ts';
 import { showDetails } from './details.ts';
 import { allEventsCache } from './events.ts';
 import { addPlan, CAL_PLAN_TYPES, MAX_PLAN_TITLE, type PlanType, planItem, renamePlan } from './plan.ts';
-import { changeView, endSearch, view } from './view.ts';
+import { changeView, endSearch, listStart, view } from './view.ts';
 
-/** Selects a day that was pointed at; the rows of a list stay where they are. */
-const choose = (calSelected: Day) =>
-  changeView({ calSelected, calListFrom: view.calListFrom ?? view.calSelected });
+/** Selects a day that was pointed at. The rows of a list stay where they are, unless it begins only after that day. */
+function choose(calSelected: Day) {
+  const from = listStart();
+  const isBefore = !view.calQuery && startOf(calSelected) < startOf(from);
+  changeView({ calSelected, calListFrom: isBefore ? calSelected : from });
+}
 
 export function showDay(day: Day) {
   choose(day);

@@ -235,6 +235,36 @@ test('a note that was begun waits on its day', { skip: withoutBrowser }, async t
   await holds('');
 });
 
+test('a list says from which day on it is, and begins earlier for a new event', {
+  skip: withoutBrowser,
+}, async t => {
+  const page = await openDemo(t);
+  await page.clock.setFixedTime(new Date('2040-01-02T08:00'));
+  await page.click('#railCalendar');
+  const create = async (at: string, title: string) => {
+    await page.click('.bar [data-do="create"]');
+    await page.fill('[name="at"]', at);
+    await page.fill('[name="name"]', title);
+    await page.keyboard.press('Enter');
+  };
+  const isListed = async (from: string, titles: string[]) => {
+    await page.getByRole('heading', { name: from, exact: true }).waitFor();
+    const listed = page.locator('.cal-row b');
+    await eventually(async () => assert.deepEqual(await listed.allTextContents(), titles));
+  };
+  await create('28/1 9h', 'Kiểm kho');
+  await page.click('[data-day="2040-01-25"]');
+  await page.click('[data-mode="list"]');
+  await isListed('Từ 25/1/2040', ['Kiểm kho']);
+  await create('7/1 9h', 'Họp');
+  await isListed('Từ 7/1/2040', ['Họp', 'Kiểm kho']);
+  await page.getByText('Kiểm kho').first().click();
+  await page.locator('#calSide').getByText('Thứ Bảy, 28').waitFor();
+  await isListed('Từ 7/1/2040', ['Họp', 'Kiểm kho']);
+  await page.fill('#calSearch', 'kiểm kho');
+  await isListed('Tất cả các ngày', ['Kiểm kho']);
+});
+
 test('whoever has left a search or hidden a calendar reads that the day isn’t free', {
   skip: withoutBrowser,
 }, async t => {

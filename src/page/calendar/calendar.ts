@@ -17,7 +17,7 @@ import { calMonthBodyHtml, calWeekBodyHtml } from './grids.ts';
 import { bindCalMain, turnPlan } from './input.ts';
 import { calSideHtml } from './side.ts';
 import { calTitle, toolbarHtml } from './toolbar.ts';
-import { type CalMode, calendarChanged, changeView, endSearch, view } from './view.ts';
+import { type CalMode, calendarChanged, changeView, endSearch, listStart, view } from './view.ts';
 import './calendar.css';
 import './side.css';
 
@@ -64,7 +64,7 @@ let counted: Day | null = null;
 function renderCalendarView() {
   if (state.railMode !== 'calendar') return;
   followToday();
-  const { calMode, calQuery, calSelected, calListFrom } = view;
+  const { calMode, calQuery, calSelected } = view;
   const body = document.getElementById('calBody')!;
   const side = document.getElementById('calSide')!;
   render(document.getElementById('calBar')!, toolbarHtml());
@@ -72,7 +72,7 @@ function renderCalendarView() {
   const search = document.getElementById('calSearch') as HTMLInputElement;
   if (typed(search) !== calQuery) search.value = calQuery;
   render(body, BODIES[calMode]());
-  const shown = calMode === 'list' ? calDateKey(calListFrom ?? calSelected) : calTitle();
+  const shown = calMode === 'list' ? calDateKey(listStart()) : calTitle();
   beginAtTop(body, [calMode, shown, calQuery].join());
   side.hidden = !areDetailsOpen();
   if (side.hidden) return;

@@ -8,7 +8,7 @@ import { t } from '../ui/texts.ts';
 import { dayOf, isSameDay, startOf } from './days.ts';
 import { allEventsCache, eventsOnDay } from './events.ts';
 import { calColorOf, dayLabel } from './labels.ts';
-import { calEventsFrom, calEventsOn, calLeftOut, view } from './view.ts';
+import { calEventsFrom, calEventsOn, calLeftOut, listStart, view } from './view.ts';
 
 /** What a click and the menu need to know of the event. */
 const eventData = ({ chatId, msgId, at }: EventView): Html =>
@@ -54,7 +54,7 @@ export function calDayBodyHtml(): Html {
 const MAX_LISTED = 80;
 
 export function calListBodyHtml(): Html {
-  const events = calEventsFrom(view.calListFrom ?? view.calSelected, MAX_LISTED);
+  const events = calEventsFrom(listStart(), MAX_LISTED);
   const start = startOf(view.calSelected).getTime();
   if (!events.length) {
     const wanted = allEventsCache.filter(({ at }) => view.calQuery.trim() || at >= start);

@@ -5,14 +5,16 @@ import { t } from '../ui/texts.ts';
 import { type Day, weekOf } from './days.ts';
 import { areDetailsOpen } from './details.ts';
 import { monthLabel, weekdayName } from './labels.ts';
-import { CAL_MODES, view } from './view.ts';
+import { CAL_MODES, listStart, view } from './view.ts';
 
 const shortDate = ({ d, m, y }: Day) => [d, m, y].join('/');
 
 export function calTitle(): string {
-  const { calMode, calSelected } = view;
+  const { calMode, calSelected, calQuery } = view;
   if (calMode === 'day') return `${weekdayName(calSelected)}, ${shortDate(calSelected)}`;
-  if (calMode !== 'week') return monthLabel(calSelected);
+  if (calMode === 'list')
+    return calQuery.trim() ? t('cal.allDays') : t('cal.listFrom', { day: shortDate(listStart()) });
+  if (calMode === 'month') return monthLabel(calSelected);
   const week = weekOf(calSelected);
   return `${week[0]!.d}/${week[0]!.m} – ${shortDate(week[6]!)}`;
 }

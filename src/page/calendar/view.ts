@@ -37,6 +37,8 @@ function read() {
   };
 }
 
+export const listStart = (): Day => view.calListFrom ?? view.calSelected;
+
 export function changeView(change: Partial<typeof view>) {
   if (change.calSelected || change.calMode) view.calListFrom = null;
   if (change.calSelected) view.calChosenOn = dayOf(Date.now());

@@ -113,3 +113,37 @@ test('why a document is refused stands in view, however long the form is', {
   const [told, body] = [await reason.boundingBox(), await page.locator('.dialog-body').boundingBox()];
   assert.ok(told!.y + told!.height <= body!.y + body!.height, JSON.stringify({ told, body }));
 });
+
+test('a template that was put into the folder meanwhile can be chosen', { skip: withoutBrowser }, async t => {
+  const { page } = await openScripted(t);
+  await page.evaluate(() => {
+    const { tplList } = talvero.fm;
+    talvero.fm.put = (name: string) => {
+      talvero.fm.tplList = async () => {
+        const listed = await tplList();
+        return {
+          ...listed,
+          templates: [{ ...listed.templates[0], id: `${name}.docx`, name }, ...listed.templates],
+        };
+      };
+    };
+  });
+  const comeBackTo = async (name: string) => {
+    await page.evaluate(name => {
+      talvero.fm.put(name);
+      dispatchEvent(new Event('focus'));
+    }, name);
+  };
+  await page.click('#railFiles');
+  await page.getByRole('button', { name: 'Create from template' }).click();
+  await page.locator('[data-template]:focus').waitFor();
+  const chosen = await page.locator('[data-template]:focus').innerText();
+  await comeBackTo('Hợp đồng');
+  const added = page.getByRole('option', { name: 'Hợp đồng' });
+  await added.waitFor();
+  assert.equal(await page.locator('[data-template]:focus').innerText(), chosen);
+  await page.getByRole('option', { name: 'Đơn xin nghỉ phép' }).click();
+  await comeBackTo('Báo giá 2027');
+  await page.getByRole('button', { name: 'Back' }).click();
+  await page.getByRole('option', { name: 'Báo giá 2027' }).waitFor();
+});

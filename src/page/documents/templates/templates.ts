@@ -11,7 +11,7 @@ import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
-import { walkRows } from '../../ui/rows.ts';
+import { keepFocus, walkRows } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
 import { refusalText } from '../../viewer/refusals.ts';
 import { loadRoots } from '../roots.ts';
@@ -22,8 +22,7 @@ import './templates.css';
 /** An example of a variable; the braces would be taken for a placeholder of the text. */
 const EXAMPLE = { ex: '{{ten_bien}}' };
 
-/** `known` are the templates as they were listed before, when the user comes back from the form. */
-export async function openTemplates(known?: readonly FmTemplate[]) {
+export async function openTemplates() {
   const dialog = openDialog({
     title: t('fm.tpl.title'),
     width: 480,
@@ -31,26 +30,30 @@ export async function openTemplates(known?: readonly FmTemplate[]) {
     body: html`<div class="templates"></div><p class="error" role="alert"></p>`,
     foot: html`<button class="button text" id="templatesFolder">${icon('folder-open', 16)}${t('fm.tpl.openFolder')}</button>`,
     actions: [{ text: t('modal.cancel') }],
+    closed: () => removeEventListener('focus', load),
   });
   holdDialog(dialog);
-  const list = dialog.body.querySelector('.templates')!;
+  const list = dialog.body.querySelector<HTMLElement>('.templates')!;
   const tell = (text: string) => tellIn(dialog, text);
-  let templates = known;
+  let templates: readonly FmTemplate[] = [];
 
   on(dialog.element, 'click', {
     '#templatesFolder': async () => (await API.fm.tplReveal()) || tell(t('app.failed')),
-    '[data-template]': card => choose(templates!.find(({ id }) => id === card.dataset.template)!),
+    '[data-template]': card => choose(templates.find(({ id }) => id === card.dataset.template)!),
   });
   walkRows(dialog.element, '[data-template]');
 
-  if (!templates) {
-    render(list, html`<p class="dialog-text"><span class="spinner"></span> ${t('fm.tpl.loading')}</p>`);
-    const answer = await answered(API.fm.tplList());
-    if (!answer.ok) tell(refusalText(answer));
-    templates = answer.ok ? answer.templates : [];
-  }
-  render(list, templates.length ? cards(templates) : nothing());
+  render(list, html`<p class="dialog-text"><span class="spinner"></span> ${t('fm.tpl.loading')}</p>`);
+  addEventListener('focus', load); // the user may come from the folder
+  await load();
   list.querySelector('button')?.focus();
+
+  async function load() {
+    const answer = await answered(API.fm.tplList());
+    if (answer.ok) templates = answer.templates;
+    else tell(refusalText(answer));
+    keepFocus(list, () => render(list, templates.length ? cards(templates) : nothing()), 'button');
+  }
 
   async function choose(template: FmTemplate) {
     tell('');
@@ -61,7 +64,7 @@ export async function openTemplates(known?: readonly FmTemplate[]) {
       const scan = await busyWith(dialog, scanZip(content.data));
       if (!dialog.element.isConnected) return;
       dialog.close();
-      openForm({ template, bytes: content.data, scan, back: () => openTemplates(templates) });
+      openForm({ template, bytes: content.data, scan, back: openTemplates });
     } catch (error) {
       tell(templateFault(error));
     }
@@ -73,7 +76,7 @@ const cards = (templates: readonly FmTemplate[]): Html => html`
   <div role="listbox" aria-label="${t('fm.tpl.title')}">
     ${templates.map(
       ({ id, name, ext, size }) => html`
-        <button class="row template" role="option" data-template="${id}">
+        <button class="row template" role="option" data-key="${id}" data-template="${id}">
           ${fileBadge(categoryOf(id)!)}
           <span class="file-facts"><span class="ellipsis" title="${name}">${name}</span><span class="meta">.${ext} · ${fmtBytes(size)}</span></span>
         </button>`,

@@ -28,9 +28,10 @@ export function recalledText(message: StoredMessage): string {
   if (message.kind !== 'event' || message.out) return t('preview.recalled');
   const { myStatus } = answersTo(message);
   if (myStatus === 'no' || !(myStatus || message.wasSeen)) return t('preview.recalled');
-  const { title, at } = message.event;
-  return t('notify.eventCalledOff', { title: cardText(title), time: stampOf(at) });
+  return calledOffText(message);
 }
+export const calledOffText = ({ event: { title, at } }: Message<'event'>): string =>
+  t('notify.eventCalledOff', { title: cardText(title), time: stampOf(at) });
 
 /** A leaf of a tear-off calendar. */
 function leaf(ts: number): Html {

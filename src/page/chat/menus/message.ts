@@ -11,6 +11,7 @@ import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { assistance, textGone } from '../assistance.ts';
+import { calledOffText } from '../cards/event.ts';
 import { field, leaveMessage, setReply, startEdit } from '../composer/writing.ts';
 import { openRemindModal } from '../dialogs/remind.ts';
 import { shelf } from '../files/documents.ts';
@@ -136,9 +137,21 @@ const deleteText = (chat: ChatRecord): string => t(isLocalChat(chat.id) ? 'notes
 
 /** Takes an own message back from everyone who has it. This page learns of it the way the others do. */
 async function recall(chat: ChatRecord, message: StoredMessage) {
-  const names = hasColleagues(chat) && holdersOf(chat, fileOf(message));
+  const left = hasColleagues(chat) && leftWithOthers(chat, message);
   if (!(await quietly(API.recall(message.id)))) appToast(t('ctx.recallFailed'));
-  else if (names) await tellModal({ title: t('ctx.fileStays'), desc: t('ctx.fileStaysDesc', { names }) });
+  else if (left) await tellModal(left);
+}
+
+/** What can't be taken back: somebody has the file, or would come to an event for which nobody else does. */
+function leftWithOthers(chat: ChatRecord, message: StoredMessage) {
+  if (message.kind === 'event') {
+    // Of a group nobody hears who has seen it.
+    const isSeen = message.state === 'read' || (chat.kind === 'group' && message.state === 'delivered');
+    const text = calledOffText(message);
+    return isSeen && { title: t('ctx.eventStays'), desc: t('ctx.eventStaysDesc', { text }) };
+  }
+  const names = holdersOf(chat, fileOf(message));
+  return names && { title: t('ctx.fileStays'), desc: t('ctx.fileStaysDesc', { names }) };
 }
 
 /** Who has downloaded an own file. Older versions didn't note who of a group it was. */

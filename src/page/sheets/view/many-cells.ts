@@ -150,6 +150,8 @@ export class ManyCells {
     else if (left.length) view.info.flash(t('fm.xr.leftBehind', { x: this.namesOf(left) }));
     else if (places.some(({ cell: { origin } }) => origin?.formula && !editor.knows(origin)))
       view.info.flash(t('fm.xr.pastedResults'));
+    else if (places.some(({ r, c, cell }) => !cell.origin && /^'[-+=]/.test(editor.editValue(r, c))))
+      view.info.flash(t('fm.xr.pastedFormulas'));
     else
       places.some(({ r, c, cell }) => {
         const edit = cell.number === undefined ? editor.at(r, c) : undefined;

@@ -11,6 +11,8 @@ export interface CopiedCell extends Notation {
   /** Its program takes the text for a number, but doesn't say for which one. */
   isNumber?: boolean;
   origin?: CellOrigin | undefined;
+  /** A line that means what it would if it were typed. */
+  isTyped?: boolean;
 }
 /** What only the workbook understands that a cell comes from. */
 export interface CellOrigin {
@@ -32,9 +34,13 @@ export function setCopy(data: DataTransfer, copy: Partial<Record<keyof typeof CO
   last = { text: plainOf(data), markup: copy['text/html'] ?? '' };
 }
 
+/** From a message or a web page, nobody sees that such a formula fetches something, or sends cells away. */
+const READS_OUTSIDE =
+  /^[-+=].*(?:\][^[\]'"]*'?!|\|.*!|\b(?:WEBSERVICE|HYPERLINK|IMAGE|RTD|CALL|REGISTER\.ID)\s*\()/i;
+
 /**
- * Copied cells, row by row; null for a text of one line. Spreadsheet programs put a line end behind each row, and mostly
- * add a table that also tells the numbers. Lines from anywhere else are rows, too.
+ * Copied cells, row by row; null for none. Spreadsheet programs put a line end behind each row, and mostly add a table that
+ * also tells the numbers. Lines from anywhere else are rows, too.
  */
 export function copiedCells(data: DataTransfer | null): CopiedCell[][] | null {
   const text = plainOf(data);
@@ -43,7 +49,10 @@ export function copiedCells(data: DataTransfer | null): CopiedCell[][] | null {
   const areValues = !brought && !!text && text === last.text;
   const markup = areValues ? last.markup : brought;
   const table = tableIn(markup);
-  if (!table && !/[\t\n]/.test(text)) return null;
+  const line = text.replace(/\n$/, '');
+  // A formula is often copied with the end of its line.
+  if (!table && !/[\t\n]/.test(line) && (line === text || line.startsWith('=')))
+    return line ? [[{ text: line, isTyped: !READS_OUTSIDE.test(line) }]] : null;
   const texts = table ? textsIn(table, text) : rowsIn(text);
   const cells = texts.map(row => row.map((text): CopiedCell => ({ text })));
   const notation = notationOf(texts, markup);

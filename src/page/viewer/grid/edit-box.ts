@@ -144,15 +144,15 @@ export class EditBox {
   /** What is copied goes into cells. While one of them is being typed into, a single one becomes part of its text. */
   private onPaste(event: ClipboardEvent) {
     const cells = copiedCells(event.clipboardData);
-    const text = event.clipboardData?.getData('text/plain');
-    if (!this.host.cells() || !(cells ?? text)) return;
+    if (!this.host.cells() || !cells) return;
+    const [one, ...others] = cells.flat();
     if (!this.edit) {
       event.preventDefault();
-      if (cells) this.host.paste(cells);
-      else if (this.start(text)) this.leave();
-    } else if (cells?.length === 1 && cells[0]!.length === 1) {
+      if (!one?.isTyped) this.host.paste(cells);
+      else if (this.start(one.text)) this.leave();
+    } else if (one && !others.length && one.text !== event.clipboardData!.getData('text/plain')) {
       event.preventDefault();
-      this.write(cells[0]![0]!.text);
+      this.write(one.text);
     }
   }
   /** Puts a text in the place of another one, as if it were typed. */

@@ -99,6 +99,9 @@ export function formatBdayDisplay(text: string | null | undefined): string {
 /** The members of a group without this device. */
 export const othersIn = (chat: Pick<ChatRecord, 'members'> | undefined): GroupMember[] =>
   (chat?.members ?? []).filter(({ deviceId }) => deviceId !== state.me?.deviceId);
+/** Nobody waits for what is sent there, though whoever is added later gets it. */
+export const isEmptyGroup = (chat: ChatRecord | undefined): boolean =>
+  !!chat?.members?.length && !othersIn(chat).length;
 export const onlineMembersCount = (chat: ChatRecord): number =>
   othersIn(chat).filter(({ deviceId }) => findChat(deviceId)?.online).length;
 

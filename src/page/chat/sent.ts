@@ -1,6 +1,6 @@
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import type { TextKey } from '../../shared/texts.ts';
-import { codesOfNamesakes, hasColleagues, onlineMembersCount } from '../people.ts';
+import { codesOfNamesakes, hasColleagues, isEmptyGroup, onlineMembersCount } from '../people.ts';
 import { type ChatRecord, findChat, quietly } from '../state.ts';
 import { firstNames } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
@@ -15,17 +15,23 @@ export function pushSentMessages(messages: readonly (StoredMessage | null | unde
 /** For chats that the user doesn't see. Files stay here until they are fetched. */
 export function tellSentTo(chatIds: readonly string[], hasFiles = false) {
   const codes = codesOfNamesakes();
-  const isThere = (chat: ChatRecord) => chat.kind === 'note' || chat.online || onlineMembersCount(chat) > 0;
-  const tell = (text: TextKey, isForThose: boolean) => {
-    const chats = chatIds.flatMap(id => findChat(id) ?? []).filter(chat => isThere(chat) === isForThose);
+  const isFetched = hasFiles && chatIds.some(id => hasColleagues(findChat(id)));
+  const toldOf = (chat: ChatRecord) => {
+    if (isEmptyGroup(chat)) return 'msg.nobodyElse';
+    if (chat.kind !== 'note' && !chat.online && !onlineMembersCount(chat)) return 'forward.waiting';
+    return isFetched ? 'forward.filesSent' : 'forward.sent';
+  };
+  const tell = (text: TextKey) => {
+    const chats = chatIds.flatMap(id => findChat(id) ?? []).filter(chat => toldOf(chat) === text);
     const named = chats.map(({ id, name, kind }) => {
       const about = kind === 'note' ? t('header.savedNote') : codes.get(id);
       return { name: about ? `${name} (${about})` : name };
     });
     return chats.length > 0 && t(text, { names: firstNames(named, ', ') });
   };
-  const isFetched = hasFiles && chatIds.some(id => hasColleagues(findChat(id)));
-  const told = [tell(isFetched ? 'forward.filesSent' : 'forward.sent', true), tell('forward.waiting', false)];
+  const told = (['forward.filesSent', 'forward.sent', 'forward.waiting', 'msg.nobodyElse'] as const).map(
+    tell,
+  );
   appToast(told.filter(Boolean).join(' · '));
 }
 

@@ -293,6 +293,8 @@ test("what only some of a group have isn't called delivered", () => {
     ].map(mark),
     ['Received by 1 of 2 ', 'Received by everyone', 'Received by 1 of 3 '],
   );
+  state.chats[0]!.members = members.slice(0, 1);
+  assert.equal(mark({ state: 'queued', delivery: {} }), 'Nobody else is in “Nhóm” yet');
   state.me = null;
 });
 

@@ -6,7 +6,7 @@ import { excerptOf } from '../../../shared/messages/excerpt.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { placeTs } from '../../../shared/messages/log.ts';
 import { reactionsOf } from '../../../shared/messages/tallies.ts';
-import { othersIn, senderColor, senderOf, writerOf } from '../../people.ts';
+import { isEmptyGroup, othersIn, senderColor, senderOf, writerOf } from '../../people.ts';
 import { findChat } from '../../state.ts';
 import { fmtReadAt, fmtTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
@@ -30,6 +30,11 @@ function receivedText({ peerId, delivery }: StoredMessage): string {
   return n < readers.length ? t('msg.someReceived', { n, m: readers.length }) : t('msg.allReceived');
 }
 
+function waitingText({ peerId }: StoredMessage): string {
+  const chat = findChat(peerId);
+  return isEmptyGroup(chat) ? t('msg.nobodyElse', { names: chat!.name }) : t('msg.waiting');
+}
+
 /** Blue stands for "read" alone. */
 export const tickLook = ({ state, delivery }: StoredMessage): string =>
   state === 'read' && !delivery ? 'tick read' : 'tick';
@@ -42,7 +47,7 @@ export function stateIcon(message: StoredMessage): Html {
       ? (['check-check', arrivedText(message)] as const)
       : message.state === 'delivered'
         ? (['check', receivedText(message)] as const)
-        : (['clock', t('msg.waiting')] as const);
+        : (['clock', waitingText(message)] as const);
   const look = tickLook(message);
   // An announcement's card has a button for those who haven't seen it.
   return message.delivery && message.kind !== 'announce'

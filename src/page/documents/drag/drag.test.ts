@@ -38,6 +38,10 @@ test('dragging documents out of the library', { skip: withoutBrowser }, async t 
   await page.click('#railFiles');
 
   await t.test('the chat button asks who gets them, and tells what was not sent', async () => {
+    await page.evaluate(async () => {
+      const members = [await talvero.getMe()];
+      tell('onGroupUpdated', { groupId: 'outing', name: 'Outing', createdTs: 1, members });
+    });
     for (const i of [0, 1, 2]) await rows.nth(i).click({ modifiers: ['Control'] });
     for (const [chats, expected, told] of [
       [['4'], [['4', 3]], 'Could not send the files'],
@@ -58,6 +62,7 @@ test('dragging documents out of the library', { skip: withoutBrowser }, async t 
         ],
         'Bảo — files can be downloaded as long as this computer is on · Waiting to be delivered to: Công',
       ],
+      [['outing'], [['outing', 1]], 'Nobody else is in “Outing” yet'],
     ] as const) {
       await dragTo(page.locator('#railChat'));
       await page.mouse.up();

@@ -4,6 +4,7 @@ import type { CellOrigin, CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import type { Place } from '../formula/moved.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import { asWritten, shiftFormula } from '../formula/texts.ts';
+import { withoutBlanks } from '../numbers/typed.ts';
 import { cellAt, cellKey, decodeCell, inRange, refOf } from '../reader/references.ts';
 import { partsOfStyle } from '../reader/styles.ts';
 import type { CellRef, CellSource, Range } from '../types.ts';
@@ -150,8 +151,12 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const base = this.base(r, c);
     // Who has begun a formula and looks elsewhere for its cells hasn't replaced anything yet.
     if (typed === '=' && this.held(r, c).t !== 'clear') return;
-    if (typed === base.raw) this.hold(r, c, base);
-    else this.enter(r, c, typed, readerOf(typed, before, this, r, c));
+    if (typed === base.raw) return this.hold(r, c, base);
+    const text = this.joined(r, c, typed);
+    this.enter(r, c, text, readerOf(text, before, this, r, c));
+  }
+  private joined(r: number, c: number, text: string): string {
+    return this.format(r, c) === '@' ? text : withoutBlanks(text);
   }
   private enter(r: number, c: number, text: string, read: Read) {
     // A share stays one after a slip like 1250: where the file has a number format, what a text brought goes with it.
@@ -183,12 +188,13 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const origin = copied.origin && this.knows(copied.origin) ? copied.origin : undefined;
     const { formula, from = '' } = origin ?? {};
     const v = formula && (moved?.(formula) ?? shiftFormula(formula, decodeCell(from), { r, c }));
+    const text = this.joined(r, c, copied.text);
     const read = (format: string): CellEdit =>
-      v ? { t: 'f', v, raw: `=${asWritten(v)}` } : pasted(copied, format, this.env);
+      v ? { t: 'f', v, raw: `=${asWritten(v)}` } : pasted({ ...copied, text }, format, this.env);
     const style = origin?.style ?? 0;
     if (moved || (style && !this.styleAt(r, c)))
       this.hold(r, c, { ...read(this.source!.format(r, c, style)), style });
-    else this.enter(r, c, copied.text, read);
+    else this.enter(r, c, text, read);
   }
   /** Goes on with the formula of another cell; false when that has none. */
   fillFrom(from: CellRef, { r, c }: CellRef): boolean {

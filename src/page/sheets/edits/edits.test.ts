@@ -681,6 +681,18 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [3, 24, '36:00', '36:00:00'],
     [0, 4, '8:30', '8:30'],
     [1, 4, '20/1/2027', '20/01/2027'],
+    // On paper, blanks part thousands. Nine digits alone may be a phone number.
+    [0, 85, '2\u00a0500,00 €', '€2,500'],
+    [0, 86, '1 250,50', '1,250.50'],
+    [0, 87, '12\u202f000\u202f000 đ', '12000000'], // no room
+    [0, 88, '(12 500)', '-12500'],
+    [0, 90, '1 250 500.5', '1250500.5'],
+    [0, 91, '912 345 678', false],
+    [0, 92, '+84 903 456 789', false],
+    [0, 93, 'Phòng 12 500', false],
+    [0, 94, '8%', '8%'],
+    [1, 94, '10%', '10%'],
+    [2, 94, '12 000', '12000'],
   ] as const) {
     cells.commit(r, c, text);
     assert.equal(shown(r, c), expected, text);
@@ -698,6 +710,8 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
   assert.equal(cells.held(0, 1).style, withFormat(1, 3), 'all else looks as before');
   cells.commit(0, 1, '0912 345 678');
   assert.equal(cells.editValue(0, 1), '0912 345 678', 'what is no amount there stays as it was typed');
+  cells.paste(0, 95, { text: '2 500,00' });
+  assert.equal(shown(0, 95), '2,500');
   cells.paste(0, 3, { text: '9,000,000', number: 9_000_000, format: '#,##0' });
   assert.equal(shown(0, 3), '9,000,000');
   for (const [r, text] of ['1.500.000', '10%', '(150.000)', '1.350.000', '$1,300'].entries())

@@ -91,6 +91,25 @@ const homeMoney = (text: string, { locale }: Env) =>
 export const isHomeMoney = (text: string, env: Env): boolean => !!homeMoney(text, env)?.test(text);
 const OTHER_MONEY = beside('\\p{Sc}|usd|eur');
 
+/** On paper and in bank statements, blanks part thousands: ordinary ones, and those where no line ends. */
+const WITH_BLANKS = /^[-+(]?([1-9]\d{0,2}(?:[ \u00a0\u2009\u202f]\d{3})+)([.,]\d+|%)?\)?$/;
+const LONG_AS_PHONE = 9;
+
+/** An amount such as 2 500,00 € with signs that cells know. 912 345 678 alone may be somebody's phone. */
+export function withoutBlanks(text: string): string {
+  const amount = [...MONEY.values(), OTHER_MONEY].reduce(
+    (rest, money) => rest.replace(money, ''),
+    text.trim(),
+  );
+  const [, whole, behind = ''] = WITH_BLANKS.exec(amount) ?? [];
+  const groups = whole?.split(/\s/) ?? [];
+  const isSure = behind || amount !== text.trim() || groups.at(-1) === '000';
+  if (!whole || (!isSure && groups.join('').length >= LONG_AS_PHONE)) return text;
+  // 12.500 may be twelve and a half.
+  const isClear = groups.length > 2 || /^[.,]/.test(behind);
+  return text.replace(whole, groups.join(isClear ? (behind[0] === '.' ? ',' : '.') : ''));
+}
+
 /** Accountants write negative amounts so. Elsewhere they are numbers in a list. */
 const ITEM = /^\(\d\d?(?:\.\d)?\)$/;
 

@@ -1,4 +1,4 @@
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import { fileOf, type StoredMessage } from '../../shared/messages/kinds.ts';
 import { takesFiles } from '../people.ts';
 import { API, findChat, quietly } from '../state.ts';
 import { fmtReadAt } from '../ui/format.ts';
@@ -41,7 +41,7 @@ export async function openForwardModal(message: StoredMessage) {
   if (!chatIds?.length) return;
   const copies = await quietly(API.forwardMessage(message.id, chatIds, title));
   pushSentMessages(copies ?? []);
-  const isFile = 'file' in message && copies?.length === 0;
+  const isFile = fileOf(message) && copies?.length === 0;
   if ((copies?.length ?? 0) < chatIds.length) appToast(t(isFile ? 'forward.fileFailed' : 'forward.failed'));
   else tellSentTo(chatIds, message.kind === 'file');
 }

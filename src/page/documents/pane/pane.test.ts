@@ -120,7 +120,7 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     await toast(page, 'Saved');
     await toast(page, 'The others still have the earlier version');
     await page
-      .locator('.head-origin', { hasText: 'Sent to Đạt' })
+      .locator('.head-origin', { hasText: /Sent to .*Đạt/ })
       .filter({ hasText: 'Changed since' })
       .waitFor();
     assert.equal(await page.locator('.fv-banner:visible').count(), 0);
@@ -384,13 +384,14 @@ test('whoever wants to change what was sent is asked whether they mean their own
 }, async t => {
   const { page } = await openScripted(t, prepare);
   await page.evaluate(() => {
+    const minute = 1_000_000_020_000;
     const places: [dir: string, name: string, mtimeMs: number, direction?: string][] = [
-      ['/d/Talvero/Đạt', 'Kho (1).txt', 1e12 - 1, 'out'],
+      ['/d/Talvero/Đạt', 'Kho (1).txt', minute - 1, 'out'],
       ['/d/Talvero/Đạt', 'Kho.txt', 3e12, 'in'],
       ['/d/Talvero/Đạt', 'Giá.txt', 1e12, 'out'],
       ['/d/Talvero/Notes', 'Kho.txt', 1e12 - 1],
       ['/d/2026', 'Kho.txt', 2e12],
-      ['/d/2027', 'Kho.txt', 1e12],
+      ['/d/2027', 'Kho.txt', minute],
       ['/d/Talvero/Đạt', 'Tồn (1).txt', 1e12, 'out'],
       ['/d/2027', 'Tồn.txt', 3e12],
       ['/d/2027', 'Tồn (1).txt', 2e12],
@@ -430,6 +431,8 @@ test('whoever wants to change what was sent is asked whether they mean their own
   ] as const) {
     await edit('/d/Talvero/Đạt/Kho (1).txt');
     await question.getByText('Your own file: Kho.txt · 2027').waitFor();
+    const [own, copy] = (await question.innerText()).match(/\d\d:\d\d/g)!;
+    assert.equal(own, copy);
     await question.getByRole('button', { name: answer }).click();
     await field.waitFor();
     assert.equal(await field.inputValue(), path);

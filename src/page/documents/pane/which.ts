@@ -19,8 +19,10 @@ export async function askWhich(file: FmFile, target: string | null | undefined):
 export async function askForOriginal(copy: FmFile): Promise<FmFile | null> {
   const original = originalOf(copy);
   if (!original) return copy;
+  // The copy's time is a moment less, which may be the minute before.
+  const date = (file: FmFile) => fmtReadAt(file.mtimeMs + 1);
   const about = (file: FmFile) =>
-    [file.name, placeText(file), t('fm.meta.modified', { date: fmtReadAt(file.mtimeMs) })].join(' · ');
+    [file.name, placeText(file), t('fm.meta.modified', { date: date(file) })].join(' · ');
   const desc = t('fm.edit.whichDesc', { own: about(original), copy: about(copy) });
   return decideModal<FmFile>({ title: t('fm.edit.which'), desc }, [
     { text: t('modal.cancel') },

@@ -19,10 +19,11 @@ test('a colleague asks, looks into a folder, and gets a document whatever comes 
   const remote = () => binh.talvero.fm.remote;
 
   const folder = join(an.home, 'Hợp đồng');
-  mkdirSync(join(folder, 'Cũ'), { recursive: true });
+  const old = join(folder, 'Cũ: 2025'); // Windows couldn't call it so
+  mkdirSync(old, { recursive: true });
   const plan = randomBytes(10 * 1_048_576);
   writeFileSync(join(folder, 'Kế hoạch.pdf'), plan);
-  writeFileSync(join(folder, 'Cũ', 'Ghi chú.txt'), 'Đã ký');
+  writeFileSync(join(old, 'Ghi chú?.txt'), 'Đã ký');
   writeFileSync(join(folder, 'setup.exe'), 'MZ');
   an.pickNext(folder);
   const added = await share.addFolder({ kind: 'folder' });
@@ -44,13 +45,13 @@ test('a colleague asks, looks into a folder, and gets a document whatever comes 
   const found = await remote().shares(anId);
   assert.deepEqual(found, { ok: true, shares: [{ id, label: 'Hợp đồng', kind: 'folder' }], hidden: 0 });
   const page = await remote().list(anId, id);
-  assert.deepEqual(page.ok && page.entries.map(entry => entry.name), ['Cũ', 'Kế hoạch.pdf']);
-  const preview = await remote().preview(anId, id, 'Cũ/Ghi chú.txt');
+  assert.deepEqual(page.ok && page.entries.map(entry => entry.name), ['Cũ_ 2025', 'Kế hoạch.pdf']);
+  const preview = await remote().preview(anId, id, 'Cũ_ 2025/Ghi chú_.txt');
   assert(preview.ok);
-  const old = await remote().list(anId, id, 'Cũ');
-  assert(old.ok);
-  const { size, mtimeMs } = old.entries[0]!;
-  const now = await remote().stat(anId, id, 'Cũ/Ghi chú.txt');
+  const notes = await remote().list(anId, id, 'Cũ_ 2025');
+  assert(notes.ok);
+  const { size, mtimeMs } = notes.entries[0]!;
+  const now = await remote().stat(anId, id, 'Cũ_ 2025/Ghi chú_.txt');
   assert(now.ok);
   for (const told of [preview, now])
     assert.deepEqual([told.size, told.mtimeMs], [size, mtimeMs], 'the same version');

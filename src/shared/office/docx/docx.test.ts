@@ -116,10 +116,19 @@ test('malformed text is refused to its very end', async () => {
     await assert.rejects(analyzeDocument(text), { code: 'xml' });
 });
 
-/** The body after the edits; a text stands for a paragraph with this one text. */
-async function edit(body: string, ...items: (string | string[] | EditItem)[]) {
+/** A file with this body, and its paragraphs as the editor begins with them. */
+async function begin(body: string) {
   const source = doc(body);
   const analysis = await analyzeDocument(source);
+  const texts = analysis.paragraphs.map(para => storedText(flatText(para.parts), para, 0));
+  return { source, analysis, texts };
+}
+/** The body after the edits; a text stands for a paragraph with this one text. */
+async function edit(
+  file: string | Awaited<ReturnType<typeof begin>>,
+  ...items: (string | string[] | EditItem)[]
+) {
+  const { source, analysis } = typeof file === 'string' ? await begin(file) : file;
   let src = 0;
   const edits = items.map((item): EditItem => {
     if (typeof item === 'object' && !Array.isArray(item)) {
@@ -200,7 +209,6 @@ const looksOf = (xml: string) =>
     const sign = LOOKS.find(([, rPr]) => rPr === look)?.[0] ?? '';
     return `${sign}${content!.replace('<w:br/>', '\n').replace(/<.*?>/g, '')}${sign}`;
   }).join('');
-const plain = (text: string) => text.replace(/[*•]/g, '');
 /** Changes words one after the other, key by key, as somebody does who selects them or stands at their end. */
 function type(text: EditedText, ...words: [old: string, now: string][]): EditedText {
   let edited = text;
@@ -279,32 +287,35 @@ for (const [before, words, after] of [
   ],
 ] as [string, [string, string][], string][])
   test(`${before} becomes ${after}`, async () => {
-    const text = type(storedText(plain(before), 0, 0), ...words);
-    assert.equal(looksOf(await edit(p(marked(before)), { src: 0, texts: [text] })), after);
+    const file = await begin(p(marked(before)));
+    const text = type(file.texts[0]!, ...words);
+    assert.equal(looksOf(await edit(file, { src: 0, texts: [text] })), after);
   });
 
 test('a comment stays around its words when those beside it are corrected', async () => {
   const range = (edge: string) => `<w:commentRange${edge} w:id="1"/>`;
   const body = (before: string, behind: string) =>
     p(spaced(before) + range('Start') + r('12', B) + range('End') + spaced(behind));
-  const text = type(storedText('kamar 12 lantai 3', 0, 0), ['kamar', 'ruang'], ['3', '5']);
-  assert.equal(
-    await edit(body('kamar ', ' lantai 3'), { src: 0, texts: [text] }),
-    body('ruang ', ' lantai 5'),
-  );
+  const file = await begin(body('kamar ', ' lantai 3'));
+  const text = type(file.texts[0]!, ['kamar', 'ruang'], ['3', '5']);
+  assert.equal(await edit(file, { src: 0, texts: [text] }), body('ruang ', ' lantai 5'));
+  // The file was saved without its last words, and these come back.
+  const shorter = body('kamar ', '');
+  assert.equal(await edit(shorter, { src: 0, texts: [file.texts[0]!] }), body('kamar ', ' lantai 3'));
 });
 
 test('text keeps its look in another paragraph', async () => {
   const body = p(marked('*Bên A: *Công ty') + r('An', '<w:i/>')) + p(r('Bình', B)) + END;
-  const text = storedText('Bên A: Công tyAn', 0, 0);
+  const file = await begin(body);
+  const [text, next] = file.texts as [EditedText, EditedText];
   const moved = (text: EditedText): EditItem => ({ src: null, ref: 0, text });
   // Enter, also with what is typed there afterwards; Backspace takes another paragraph along.
   assert.equal(
     await edit(
-      body,
+      file,
       { src: 0, texts: [type(headOf(text, 3), ['Bên', 'Bên nhận'])] },
       moved(type(headOf(tailOf(text, 3), 11), ['Công ty', 'Công-ty'])),
-      moved(joined(tailOf(text, 14), storedText('Bình', 1, 0))),
+      moved(joined(tailOf(text, 14), next)),
       moved(type(tailOf(text, 16), ['', 'Mới'])),
       { src: 1, deleted: true },
       'end',

@@ -1,9 +1,16 @@
-/** Texts of a document while somebody edits them. They know which of their letters are still those of the document. */
+/**
+ * Texts of a document while somebody edits them. They know which of their letters are still those of the document, also
+ * when it has been saved since: then these look as they did before.
+ */
+import type { ReadPart } from './paragraph.ts';
 
+export interface ReadPara {
+  readonly parts: readonly ReadPart[];
+}
 /** Letters that stand side by side: from `at` on in a paragraph's flat text, or new ones. */
 interface Stretch {
   length: number;
-  para: number | null;
+  para: ReadPara | null;
   at: number;
 }
 /**
@@ -19,7 +26,7 @@ export const newText = (text: string): EditedText => ({
   text,
   stretches: text ? [{ length: text.length, para: null, at: 0 }] : [],
 });
-export const storedText = (text: string, para: number, at: number): EditedText => ({
+export const storedText = (text: string, para: ReadPara, at: number): EditedText => ({
   text,
   stretches: [{ length: text.length, para, at }],
 });

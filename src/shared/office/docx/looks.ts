@@ -1,6 +1,5 @@
 /** How the letters of an edited text look: those of the document as before, and new ones as their neighbours. */
-import type { DocxPara } from './analysis.ts';
-import { commonEnds, type EditedText } from './edited-text.ts';
+import { commonEnds, type EditedText, type ReadPara } from './edited-text.ts';
 import { flatText, type RunTemplate } from './paragraph.ts';
 
 type Runs = (RunTemplate | undefined)[];
@@ -16,19 +15,19 @@ const isBlank = (letter: string | undefined) => !letter?.trim();
 const SPECIAL = /vertAlign\s[^>]*"su[bp]|vanish\s*\/>/;
 
 /** The runs of the letters in a paragraph's flat text. Kept elements have none. */
-const runsIn = ({ parts }: DocxPara): Runs =>
+const runsIn = ({ parts }: ReadPara): Runs =>
   parts.flatMap(part =>
     part.type === 'atom'
       ? [undefined]
-      : part.seg.runs.flatMap(run => Array<RunTemplate>(run.text.length).fill(run)),
+      : part.seg!.runs.flatMap(run => Array<RunTemplate>(run.text.length).fill(run)),
   );
 
-export function createLooks(paragraphs: readonly DocxPara[]) {
-  const known = new Map<number, { runs: Runs; flat: string }>();
-  function lettersOf(para: number) {
+export function createLooks() {
+  const known = new Map<ReadPara, { runs: Runs; flat: string }>();
+  function lettersOf(para: ReadPara) {
     let letters = known.get(para);
     if (!letters) {
-      letters = { runs: runsIn(paragraphs[para]!), flat: flatText(paragraphs[para]!.parts) };
+      letters = { runs: runsIn(para), flat: flatText(para.parts) };
       known.set(para, letters);
     }
     return letters;

@@ -45,12 +45,13 @@ export interface TextSegment {
   runs: TextRun[];
   markers: Marker[];
 }
-export type ParaPart =
-  | { type: 'text'; text: string; link: boolean; seg: TextSegment }
-  | { type: 'atom'; kind: AtomKind; text: string };
+type TextPart = { type: 'text'; text: string; link: boolean; seg: TextSegment };
+export type ParaPart = TextPart | { type: 'atom'; kind: AtomKind; text: string };
+/** Also of a file of which nothing but the text is known. */
+export type ReadPart = Exclude<ParaPart, { type: 'text' }> | (Omit<TextPart, 'seg'> & { seg?: TextSegment });
 
 /** The text with `OBJ` for each kept element. */
-export const flatText = (parts: readonly ParaPart[]): string =>
+export const flatText = (parts: readonly ReadPart[]): string =>
   parts.map(part => (part.type === 'text' ? part.text : OBJ)).join('');
 
 /** What somebody typed, as it can be stored. */

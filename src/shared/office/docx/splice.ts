@@ -2,7 +2,7 @@
 import { Splicer } from '../splicer.ts';
 import type { DocxAnalysis, DocxPara } from './analysis.ts';
 import { type EditedText, newText, retyped, storedText } from './edited-text.ts';
-import { createLooks, type Letters } from './looks.ts';
+import { createLooks } from './looks.ts';
 import {
   cleanTyped,
   flatText,
@@ -36,7 +36,7 @@ export function applyEdits(
   if (readOnly) throw new Error(`read-only: ${readOnly}`);
   /** What comes in place of a paragraph, in the order of the source. */
   const changed = new Map<DocxPara, string>();
-  const lettersOf = createLooks(paragraphs);
+  const lettersOf = createLooks();
   const expected: string[] = [];
   const left = new Map(paragraphs.map(para => [para.container, 0]));
   const stays = (text: string, { container }: DocxPara) => {
@@ -85,8 +85,8 @@ function cleaned(typed: EditedText): EditedText {
   return text === typed.text ? typed : retyped(typed, text);
 }
 
-/** The text of a changed part has its letters' places in the paragraph's flat text, where it began at `at`. */
-type EditedPart = ParaPart & { edited?: EditedText; at?: number };
+/** A changed part began at `at` in the paragraph's flat text. `placed` tells where its letters stood there. */
+type EditedPart = ParaPart & { edited?: EditedText; placed?: EditedText; at?: number };
 
 /** The parts with other texts; the same list when none differs. */
 function withTexts(para: DocxPara, texts: readonly Typed[]): EditedPart[] {
@@ -99,11 +99,14 @@ function withTexts(para: DocxPara, texts: readonly Typed[]): EditedPart[] {
     if (part.type === 'atom') return part;
     const typed = texts[nth++] ?? '';
     if ((typeof typed === 'string' ? typed : typed.text) === part.text) return part;
-    const stored = storedText(part.text, para.idx, at);
+    const stored = storedText(part.text, para, at);
     const edited = cleaned(typeof typed === 'string' ? retyped(stored, typed) : typed);
     if (edited.text === part.text) return part;
     isChanged = true;
-    return { ...part, text: edited.text, edited, at };
+    // A text that came back after a save knows its places in the file before.
+    const isPlaced = edited.stretches.some(stretch => stretch.para === para);
+    const placed = isPlaced ? edited : retyped(stored, edited.text);
+    return { ...part, text: edited.text, edited, placed, at };
   });
   if (nth !== texts.length) throw new Error(`parts mismatch ${para.idx}`);
   return isChanged ? parts : para.parts;
@@ -132,8 +135,9 @@ function rebuildParagraph(
   let at = para.start;
   for (const part of parts) {
     if (part.type === 'atom' || !part.edited) continue;
-    const letters = lettersOf(part.edited, para.tplRun);
-    const segment = rebuildSegment(part.seg, part.text, letters, part.at!, prefix);
+    const { runs } = lettersOf(part.edited, para.tplRun);
+    const places = lettersOf(part.placed!, para.tplRun).places.map(place => place - part.at!);
+    const segment = rebuildSegment(part.seg, part.text, runs, places, prefix);
     if (para.selfClosing) return `${para.openTag}${segment}</${prefix}p>`;
     xml += source.slice(at, part.seg.start) + segment;
     at = part.seg.end;
@@ -145,11 +149,11 @@ function rebuildParagraph(
 function rebuildSegment(
   segment: TextSegment,
   text: string,
-  { runs, places }: Letters,
-  start: number,
+  runs: readonly RunTemplate[],
+  places: readonly number[],
   prefix: string,
 ): string {
-  const now = new Map(segment.markers.length ? places.map((place, at) => [place - start, at]) : []);
+  const now = new Map(places.map((place, at) => [place, at]));
   const place = (off: number) => {
     if (!off) return 0;
     const before = now.get(off - 1);

@@ -179,6 +179,12 @@ test('corrections leave what stands between them as it looks, also when undone',
   await atWords(page, 'Total:', 'ArrowRight', 'Enter');
   await atWords(page, 'Total:', 'ArrowRight', 'Backspace', '.');
   assert.deepEqual(await saveStarred(page), ['Harga teh *5.000,50* per kilo', '*Total.*', ' 7']);
+
+  // What was deleted when it was saved comes back as it looked.
+  await atWords(page, ' teh 5.000,50', 'Delete');
+  assert.deepEqual(await saveStarred(page), ['Harga per kilo', '*Total.*', ' 7']);
+  await page.keyboard.press('Control+z');
+  assert.deepEqual(await saveStarred(page), ['Harga teh *5.000,50* per kilo', '*Total.*', ' 7']);
 });
 
 test('Backspace joins paragraphs of the file as it joins new ones', options, async t => {

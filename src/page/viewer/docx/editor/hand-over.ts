@@ -7,7 +7,7 @@ export function loaded(para: EditedPara): ParaEntry {
   const texts: EditedText[] = [];
   let at = 0;
   for (const part of para.parts) {
-    if (part.type === 'text') texts.push(storedText(part.text, para.idx, at));
+    if (part.type === 'text') texts.push(storedText(part.text, para, at));
     at += part.type === 'text' ? part.text.length : 1;
   }
   return { src: para.idx, ref: para.idx, para, texts, orig: texts.map(({ text }) => text), deleted: false };

@@ -1,7 +1,7 @@
 import { shorten } from '../../../../shared/cut.ts';
 import type { Para } from '../../../../shared/office/docx/analysis.ts';
 import type { EditedText } from '../../../../shared/office/docx/edited-text.ts';
-import type { AtomKind, ParaPart } from '../../../../shared/office/docx/paragraph.ts';
+import type { AtomKind, ReadPart } from '../../../../shared/office/docx/paragraph.ts';
 import { type Html, html } from '../../../ui/html.ts';
 import { type IconName, icon } from '../../../ui/icons.ts';
 import { t } from '../../../ui/texts.ts';
@@ -9,7 +9,7 @@ import { displayed } from './span-text.ts';
 
 /** What the editor needs of a paragraph, whatever file it is from. */
 export interface EditedPara extends Omit<Para, 'parts'> {
-  parts: readonly (Exclude<ParaPart, { type: 'text' }> | { type: 'text'; text: string; link: boolean })[];
+  parts: readonly ReadPart[];
 }
 
 /** Of a paragraph that holds nothing but text. */

@@ -1,5 +1,5 @@
 /** The paragraphs that are being edited, with their rows on the page, and the changes that can be made to them. */
-import { commonEnds, type EditedText, newText, retyped } from '../../../../shared/office/docx/edited-text.ts';
+import { commonEnds, type EditedText, retyped } from '../../../../shared/office/docx/edited-text.ts';
 import { replace } from '../../../ui/render.ts';
 import { enter } from './caret-way.ts';
 import { createWrites, editItems, loaded, remaining, renew } from './hand-over.ts';
@@ -17,8 +17,6 @@ export function createParagraphs(
   const byRow = new WeakMap<Element, ParaEntry>();
   const entryAt = (element: Element) => byRow.get(element.closest('.fv-dx-p')!)!;
   const writes = createWrites();
-  /** The letters of a text know their places only until the next save. */
-  let saves = 0;
   const isEdited = ({ texts, orig }: ParaEntry) => texts.some(({ text }, i) => text !== orig[i]);
   const isRemovable = ({ src, para }: ParaEntry) => src === null || para.deletable;
   const tell = () => {
@@ -45,30 +43,28 @@ export function createParagraphs(
   }
 
   /** Writes a text where it's shown; the caret stands behind what changed, unless its place is given. */
-  const write = (entry: ParaEntry, part: number, edited: EditedText, caret?: number): Step => {
-    const since = saves;
-    const { text } = edited;
-    return () => {
+  const write =
+    (entry: ParaEntry, part: number, edited: EditedText, caret?: number): Step =>
+    () => {
+      const { text } = edited;
       const old = entry.texts[part]!;
       const span = entry.row!.querySelector<HTMLElement>(`[data-part="${part}"]`)!;
       const before = caretOffset(span) ?? undefined;
       span.textContent = displayed(text);
-      setText(entry, part, since === saves ? edited : retyped(old, text));
+      setText(entry, part, edited);
       span.focus();
       const at = caret ?? text.length - commonEnds(old.text, text)[1];
       getSelection()!.collapse(span.firstChild ?? span, span.firstChild ? at : 0);
       return write(entry, part, old, before);
     };
-  };
 
   /** A new entry comes behind another one into the list; a paragraph of the document has never left it. */
-  const put = (entry: ParaEntry, behind: ParaEntry | undefined): Step => {
-    const since = saves;
-    return () => {
+  const put =
+    (entry: ParaEntry, behind: ParaEntry | undefined): Step =>
+    () => {
       if (entry.deleted) entry.deleted = false;
       else {
         entry.ref = behind!.ref; // a save may have numbered the paragraphs anew
-        if (since !== saves) entry.texts = entry.texts.map(({ text }) => newText(text));
         entries.splice(entries.indexOf(behind!) + 1, 0, entry);
       }
       const at = entries.indexOf(entry);
@@ -83,7 +79,6 @@ export function createParagraphs(
       enter(entry.row, false);
       return drop(entry);
     };
-  };
   const drop =
     (entry: ParaEntry): Step =>
     () => {
@@ -139,11 +134,12 @@ export function createParagraphs(
      */
     endWrite(saved: readonly EditedPara[]): boolean {
       if (!writes.end()) return false;
-      saves++;
       const shown = entries.filter(entry => !entry.deleted);
       if (shown.length < entries.length) history.clear(); // a paragraph that is gone from the file can't come back
       entries = shown;
       for (const [i, entry] of entries.entries()) {
+        // Undoing needs to know how it looked, but not the whole file, whose text the strings are cut from.
+        if (isEdited(entry)) Object.assign(entry.para, structuredClone(entry.para));
         const isShown = renew(entry, saved[i]!);
         const { row } = entry;
         row?.classList.remove('fv-dx-edited', 'fv-dx-new');

@@ -27,13 +27,14 @@ import { setUpMomentFields } from './ui/moment-field.ts';
 import { setUpResizers } from './ui/resizers.ts';
 import { setUpTabKeys } from './ui/tabs.ts';
 import { currentLocale } from './ui/texts.ts';
-import { setUpUndoKeys } from './ui/typed.ts';
+import { setUpCommandKeys, setUpUndoKeys } from './ui/typed.ts';
 import { FileViewer } from './viewer/viewer.ts';
 
 document.documentElement.lang = currentLocale;
 setUpFailures();
 setUpTheme();
 drawFrame();
+setUpCommandKeys(); // before all that hears a key
 setUpDoubleClicks();
 setUpResizers();
 setUpTabKeys();

@@ -8,6 +8,19 @@ export const typed = (field: { value: string }): string => field.value.normalize
 export const isWritten = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean =>
   (key.length === 1 || key === 'Backspace') && !ctrlKey && !metaKey && !altKey;
 
+/** While Thai is typed, Control and S say "ห". What they command goes by the Latin letter on that key, as in every program. */
+export function setUpCommandKeys() {
+  addEventListener(
+    'keydown',
+    event => {
+      const { key, code, ctrlKey, metaKey } = event;
+      if ((ctrlKey || metaKey) && key > '~' && code.startsWith('Key'))
+        Object.defineProperty(event, 'key', { value: code.at(-1)!.toLowerCase() });
+    },
+    { capture: true },
+  );
+}
+
 /** While the focus is elsewhere, the browser would take letters out of the field that was written in last, even unseen. */
 export function setUpUndoKeys() {
   document.addEventListener('keydown', event => {

@@ -20,7 +20,8 @@ const ATTEMPT_PAUSE_MS = 250;
 const FRAME_SCRIPT = `if (self !== top) {
   const handOver = event => {
     const { type, key, code, ctrlKey, metaKey, altKey, shiftKey } = event;
-    const isCommand = (ctrlKey || metaKey) && /^[^ac]$/i.test(key);
+    const isCopying = [key, code].some(name => /^(Key)?[ac]$/i.test(name)); // on a Thai keyboard, too
+    const isCommand = (ctrlKey || metaKey) && key.length === 1 && !isCopying;
     if (!isCommand && !/^(Control|Escape|F\\d)$/.test(key)) return; // F11 fills the screen
     event.preventDefault();
     parent.postMessage({ type, key, code, ctrlKey, metaKey, altKey, shiftKey }, '*');

@@ -203,6 +203,13 @@ test('a document without scripts leaves to the program what it has no use for', 
     ]),
   );
   assert.equal(await page.evaluate('navigator.clipboard.readText()'), 'An');
+  const thai = { key: 'แ', code: 'KeyC', ctrlKey: true, bubbles: true, cancelable: true };
+  const text = page.frameLocator('iframe').locator('p');
+  const isLeft = await text.evaluate(
+    (text, key) => text.dispatchEvent(new KeyboardEvent('keydown', key)),
+    thai,
+  );
+  assert.ok(isLeft, 'a Thai keyboard copies, too');
   await page.evaluate("document.querySelector('input').focus(); document.querySelector('iframe').remove()");
 });
 

@@ -155,7 +155,7 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
 
     // Newer text may be saved as well by then.
     await field.fill('three');
-    await field.press('Control+s');
+    await field.dispatchEvent('keydown', { key: 'ห', code: 'KeyS', ctrlKey: true }); // while Thai is typed
     await other.click();
     await field.fill('four');
     await field.press('Control+s');

@@ -96,7 +96,7 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
     const hadFocus = document.activeElement === document.body || veil.contains(document.activeElement);
     veil.remove();
     arrange();
-    if (hadFocus && before instanceof HTMLElement) before.focus();
+    if (hadFocus && before instanceof HTMLElement) before.focus({ preventScroll: true });
     options.closed?.();
   }
 

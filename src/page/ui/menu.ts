@@ -83,7 +83,7 @@ export function openPopup(content: Html, at: Place, className = ''): Popup | nul
       const hadFocus = element.contains(document.activeElement);
       element.remove();
       if (at instanceof HTMLElement) at.removeAttribute('aria-expanded');
-      if (hadFocus && before instanceof HTMLElement) before.focus();
+      if (hadFocus && before instanceof HTMLElement) before.focus({ preventScroll: true });
       listening.abort();
     },
   };

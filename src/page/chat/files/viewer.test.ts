@@ -1,11 +1,13 @@
-import { test } from 'node:test';
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
 import { openScripted } from '../../../../test/kit/demo.ts';
 import { fileMessage } from '../../../../test/kit/file-message.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
 
 declare const talvero: any;
 
-test('a picture shows what was drawn on it in another program', { skip: withoutBrowser }, async t => {
+/** The chat has a picture that is downloaded, and can be scrolled. */
+async function openWithPicture(t: TestContext) {
   const { page, tell } = await openScripted(t, () => {
     talvero.openFile = async () => {};
   });
@@ -20,6 +22,13 @@ test('a picture shows what was drawn on it in another program', { skip: withoutB
   });
   await page.click('#chatList [data-chat="4"]');
   await tell('onMessageNew', fileMessage('plan', { name: 'Sơ đồ.png' }, { kind: 'image' }));
+  await tell('onMessageNew', fileMessage('long', { name: '' }, { kind: 'text', text: 'a\n'.repeat(50) }));
+  await page.locator('[data-id="long"]').waitFor();
+  return page;
+}
+
+test('a picture shows what was drawn on it in another program', { skip: withoutBrowser }, async t => {
+  const page = await openWithPicture(t);
   await page.click('[data-id="plan"] .photo-open');
   await page.locator('#lightbox img[src$="/plan"]').waitFor();
   await page.click('#lightboxOpenExternal');
@@ -28,4 +37,22 @@ test('a picture shows what was drawn on it in another program', { skip: withoutB
     for (const place of ['#lightbox', '[data-id="plan"]'])
       await page.locator(`${place} img[src$="/plan?${time}"]`).waitFor();
   }
+});
+
+test('the chat stays where it was when a picture is closed', { skip: withoutBrowser }, async t => {
+  const page = await openWithPicture(t);
+  const picture = page.locator('[data-id="plan"] .photo-open');
+  const topNow = async () => (await picture.boundingBox())!.y;
+  // Only its lower edge is seen.
+  await picture.evaluate(element => {
+    const list = document.getElementById('messages')!;
+    list.scrollTop += element.getBoundingClientRect().bottom - list.getBoundingClientRect().top - 40;
+  });
+  const { x, y, height } = (await picture.boundingBox())!;
+  await page.mouse.click(x + 20, y + height - 20);
+  await page.locator('#lightbox img').waitFor();
+  assert.equal(await topNow(), y);
+  await page.keyboard.press('Escape');
+  await page.locator('#lightbox').waitFor({ state: 'detached' });
+  assert.equal(await topNow(), y);
 });

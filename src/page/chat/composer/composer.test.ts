@@ -454,6 +454,20 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
     assert.deepEqual(await page.evaluate(() => calls), []);
   });
 
+  await t.test('what is said while the button is held is recorded, too', async () => {
+    await open(page, TRANG!);
+    await page.hover('#sendBtn');
+    await page.mouse.down();
+    const stream = await microphone();
+    await page.locator('#voiceRecTime', { hasText: /0:0[1-9]/ }).waitFor();
+    await page.mouse.up(); // over the button that sends
+    assert.equal(await state(stream), 'live');
+    assert.deepEqual(await page.evaluate(() => calls), []);
+    await page.keyboard.press('Enter');
+    await page.waitForFunction(() => calls.length);
+    assert.deepEqual(await page.evaluate(() => calls.splice(0)), [[TRANG, true, true]]);
+  });
+
   await t.test('the microphone is let go when another chat was opened before it was there', async () => {
     await open(page, DAT!);
     await page.click('#sendBtn');

@@ -67,10 +67,9 @@ export function setUpComposer() {
     '#emojiBtn': thenWrite(toggleEmojiPanel),
     '#taskBtn': thenWrite(() => openTaskModal()),
     '#composeAiBtn': button => assistance.compose?.open(button),
-    '#sendBtn': thenWrite(() => {
-      if (performance.now() - sentAt < SAME_PRESS_MS) return;
-      if (composerText().trim()) return send();
-      if (!writing.edit && takesFiles(activeChat())) return isDemo ? tellDemo() : startVoiceRecording();
+    '#sendBtn': thenWrite((_, { detail: clicks }) => {
+      if (composerText().trim()) return isSamePress() || send();
+      if (!clicks) record(); // by a key
     }),
     '[data-mention]': ({ dataset }) => {
       insertAtEnd(`@${dataset.mention} `, unfinishedMention(field().value).length);
@@ -79,6 +78,8 @@ export function setUpComposer() {
     '#voiceCancelBtn': () => stopVoiceRecording(true),
     '#voiceSendBtn': () => stopVoiceRecording(false),
   });
+  // Many hold the button while they speak: nothing of that may be lost.
+  on(root, 'mousedown', { '#sendBtn': (_, { button }) => button === 0 && record() });
   field().addEventListener('input', () => {
     textChanged();
     signalTyping();
@@ -130,10 +131,18 @@ function writeOn({ key, code, ctrlKey, metaKey }: KeyboardEvent) {
 const SAME_PRESS_MS = 1500;
 /** As long as nothing was written since. */
 let sentAt = Number.NEGATIVE_INFINITY;
+const isSamePress = () => performance.now() - sentAt < SAME_PRESS_MS;
 
 function send() {
   void sendMessage();
   sentAt = performance.now();
+}
+
+/** What the button is for while nothing is written. */
+function record() {
+  if (isSamePress() || composerText().trim() || writing.edit || !takesFiles(activeChat())) return;
+  if (isDemo) tellDemo();
+  else void startVoiceRecording();
 }
 
 /** Escape closes what was opened last: the list of names, else the reply or the edit. A new text isn't thrown away. */

@@ -36,10 +36,12 @@ export function insertAtEnd(text: string, replaced = 0) {
 }
 export const focusComposer = () => field().focus({ preventScroll: true });
 /** Whoever writes on after a click would press the same button again with the next blank. */
-export const thenWrite = (press: (button: HTMLElement) => unknown) => (button: HTMLElement) => {
-  focusComposer();
-  void press(button);
-};
+export const thenWrite =
+  (press: (button: HTMLElement, event: MouseEvent) => unknown) =>
+  (button: HTMLElement, event: MouseEvent) => {
+    focusComposer();
+    void press(button, event);
+  };
 
 export function textChanged() {
   writingChanged();

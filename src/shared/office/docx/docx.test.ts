@@ -292,6 +292,12 @@ for (const [before, words, after] of [
     assert.equal(looksOf(await edit(file, { src: 0, texts: [text] })), after);
   });
 
+test('an input method may keep the caret before what it writes', async () => {
+  const file = await begin(p(marked('A*B* C')));
+  const text = retyped(file.texts[0]!, 'ABx y C', 2);
+  assert.equal(looksOf(await edit(file, { src: 0, texts: [text] })), 'A*Bx y* C');
+});
+
 test('a comment stays around its words when those beside it are corrected', async () => {
   const range = (edge: string) => `<w:commentRange${edge} w:id="1"/>`;
   const body = (before: string, behind: string) =>

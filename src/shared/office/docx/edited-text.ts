@@ -79,12 +79,12 @@ export function commonEnds(
   caret?: number | null,
 ): [prefix: number, suffix: number] {
   const shorter = Math.min(old.length, text.length);
-  const mostBefore = Math.min(shorter, caret ?? shorter, (caret ?? text.length) + old.length - text.length);
   let prefix = 0;
-  while (prefix < mostBefore && old[prefix] === text[prefix]) prefix++;
-  const mostBehind = Math.min(shorter - prefix, text.length - (caret ?? 0));
+  while (prefix < shorter && old[prefix] === text[prefix]) prefix++;
   let suffix = 0;
-  while (suffix < mostBehind && old.at(-1 - suffix) === text.at(-1 - suffix)) suffix++;
+  while (suffix < shorter && old.at(-1 - suffix) === text.at(-1 - suffix)) suffix++;
+  suffix = Math.min(suffix, Math.max(shorter - prefix, text.length - (caret ?? text.length)));
+  prefix = Math.min(prefix, shorter - suffix);
   if (prefix && isHigh(text, prefix - 1)) prefix--;
   if (suffix && isLow(text, text.length - suffix)) suffix--;
   return [prefix, suffix];

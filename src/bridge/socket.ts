@@ -3,6 +3,7 @@ import type { LocaleData } from '../shared/bridge/index.ts';
 import { lookUp, type TextKey } from '../shared/texts.ts';
 import { createChannel, GONE, type ToBackEnd } from './channel.ts';
 import { createFiles } from './files.ts';
+import { pressAgain } from './frame-keys.ts';
 import { bridgeObject } from './object.ts';
 import { BLOCK, BYTES_AT_ONCE, createFrameReader, FRAME_MAX, REPLACED, toFrames } from './wire.ts';
 
@@ -175,11 +176,9 @@ function hideBrowser() {
     const isCommand = (ctrlKey || metaKey) && !altKey && /^[dghjnoprstuw]$/i.test(key);
     if (isCommand || /^F[1357]$/.test(key)) event.preventDefault();
   });
-  // Those that a document's frame hands over are for whatever stands around it.
   addEventListener('message', ({ data, source }) => {
     const focused = document.activeElement;
-    if (focused instanceof HTMLIFrameElement && focused.contentWindow === source)
-      focused.dispatchEvent(new KeyboardEvent(data.type, { ...data, bubbles: true, cancelable: true }));
+    if (focused instanceof HTMLIFrameElement && focused.contentWindow === source) pressAgain(data);
   });
   // Fields and chosen text keep theirs, which copies and pastes.
   addEventListener('contextmenu', event => {

@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import { isForProgram } from '../frame-keys.ts';
 import { Chrome } from './chrome.ts';
 
 const PERMISSIONS = [
@@ -13,16 +14,12 @@ const PERMISSIONS = [
 const ATTEMPTS = 20;
 const ATTEMPT_PAUSE_MS = 250;
 
-/**
- * A displayed document lies in a frame without scripts, where the browser would have each key and its own menu. This runs beside
- * it: keys that scroll, mark and copy stay there, the commands go to the program.
- */
+/** Runs beside each frame's document; the browser would have the keys that this hands over, and a menu of its own. */
 const FRAME_SCRIPT = `if (self !== top) {
+  const isForProgram = ${isForProgram};
   const handOver = event => {
     const { type, key, code, ctrlKey, metaKey, altKey, shiftKey } = event;
-    const isCopying = [key, code].some(name => /^(Key)?[ac]$/i.test(name)); // on a Thai keyboard, too
-    const isCommand = (ctrlKey || metaKey) && key.length === 1 && !isCopying;
-    if (!isCommand && !/^(Control|Escape|F\\d)$/.test(key)) return; // F11 fills the screen
+    if (!isForProgram(event)) return;
     event.preventDefault();
     parent.postMessage({ type, key, code, ctrlKey, metaKey, altKey, shiftKey }, '*');
   };

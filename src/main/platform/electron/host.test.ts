@@ -37,6 +37,7 @@ const Menu = {
 class Contents extends EventEmitter {
   setWindowOpenHandler() {}
   isDestroyed = () => false;
+  focusedFrame: { parent: object | null } = { parent: null };
   setZoomFactor = (factor: number) => note(`zoom ${factor}`);
   /** What the page knows of its window. */
   isShown: boolean | undefined;
@@ -400,6 +401,22 @@ test('text has the menu that the system offers for it', async () => {
   ])
     shown.webContents.emit('context-menu', {}, place);
   assert.deepEqual(menus, [['(Cắt)', '(Sao chép)', 'Dán', '-', 'Chọn tất cả'], ['Sao chép']]);
+});
+
+test('a displayed document leaves the commands to the program, and keeps what copies and scrolls', async () => {
+  const { shown } = await open();
+  const page = shown.webContents;
+  const press = (key: string, control: boolean, type = 'keyDown') => {
+    const input = { type, key, code: '', control, meta: false, alt: false, shift: false };
+    page.emit('before-input-event', { preventDefault: () => note(`${type} ${key}`) }, input);
+  };
+  press('f', true);
+  page.focusedFrame = { parent: {} };
+  press('c', true);
+  press('PageDown', false);
+  const modifiers = { code: '', ctrlKey: true, metaKey: false, altKey: false, shiftKey: false };
+  press('f', true, 'keyUp');
+  assert.deepEqual(took(), ['keyUp f', `send ${JSON.stringify({ type: 'keyup', key: 'f', ...modifiers })}`]);
 });
 
 const skip = exceptOnWine('two servers may listen on one pipe');

@@ -14,6 +14,7 @@ import {
 } from 'electron';
 import { answerCall } from '../answer.ts';
 import { type Answer, readAsset, readMedia } from '../assets.ts';
+import { isForProgram } from '../frame-keys.ts';
 import { createListening } from '../listening.ts';
 import type { AppWindow, EditTexts, Handlers, WindowColors, WindowOptions } from '../types.ts';
 
@@ -84,6 +85,13 @@ export function openElectronWindow(
   window.webContents.on('context-menu', (_event, place) => {
     const items = textMenu(options.editTexts(), place);
     if (items.length) Menu.buildFromTemplate(items).popup({ window });
+  });
+  window.webContents.on('before-input-event', (event, input) => {
+    const { type, key, code, control: ctrlKey, meta: metaKey, alt: altKey, shift: shiftKey } = input;
+    const pressed = { key, code, ctrlKey, metaKey, altKey, shiftKey };
+    if (!window.webContents.focusedFrame?.parent || !isForProgram(pressed)) return;
+    event.preventDefault();
+    window.webContents.send('key', { type: type.toLowerCase(), ...pressed });
   });
   window.webContents.setWindowOpenHandler(() => ({ action: 'deny' }));
   window.webContents.on('will-navigate', event => {

@@ -1,0 +1,16 @@
+interface Key {
+  key: string;
+  code: string;
+  ctrlKey: boolean;
+  metaKey: boolean;
+}
+
+/**
+ * A displayed document lies in a frame without scripts, which has each key after a click into it. Those that scroll,
+ * mark and copy stay there; the program gets the commands, and learns that Control is held. The browser runs this as
+ * text, so it stands alone.
+ */
+export const isForProgram = ({ key, code, ctrlKey, metaKey }: Key): boolean =>
+  /^(Control|Escape|F\d)$/.test(key) || // F11 fills the screen
+  // On a Thai keyboard only the code is the same.
+  ((ctrlKey || metaKey) && key.length === 1 && ![key, code].some(name => /^(Key)?[ac]$/i.test(name)));

@@ -208,6 +208,18 @@ test('Backspace joins paragraphs of the file as it joins new ones', options, asy
   assert.deepEqual(await texts(), ['Một', 'xHai:! 2'], 'also with a new one before it');
 });
 
+test('Backspace takes no words into a link, and none out of it', options, async t => {
+  const link = '<w:p><w:hyperlink w:anchor="a"><w:r><w:t>kopi.example</w:t></w:r></w:hyperlink></w:p>';
+  const page = await openFile(t, await docx(p('Web:') + link + p('Total') + p('')));
+  await page.evaluate(() => handle.setEditing(true));
+  await atWords(page, 'kopi', 'ArrowLeft', 'Backspace');
+  await atWords(page, 'Total', 'ArrowLeft', 'Backspace');
+  const texts = () => page.locator('.fv-dx-t').allTextContents();
+  assert.deepEqual(await texts(), ['Web:', 'kopi.example', 'Total', '']);
+  await atWords(page, 'example', 'ArrowRight', 'Enter', 'x', 'ArrowLeft', 'Backspace');
+  assert.deepEqual(await texts(), ['Web:', 'kopi.examplex', 'Total', ''], 'but takes an Enter back');
+});
+
 test('the caret stays in a paragraph whose last words were deleted and saved', options, async t => {
   const words = `<w:p><w:r><w:t>a</w:t></w:r><w:r><w:sym w:font="Wingdings" w:char="F04A"/></w:r><w:r><w:t>b</w:t></w:r></w:p>`;
   const page = await openFile(t, await docx(words + p('c')));

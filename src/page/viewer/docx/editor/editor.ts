@@ -57,6 +57,8 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
     if (entry.src !== null && before.texts.every(({ text }) => !text) && mayRemove(before))
       history.make(drop(before), write(entry, 0, own, 0));
     else if (!text || !para.canSplit || !before.para.canSplit) return false;
+    // The address would be lost, or reach over the other's words.
+    else if (entry.src !== null && [...para.parts, ...before.para.parts].some(isLink)) return false;
     else if (mayRemove(entry))
       history.make(drop(entry), write(before, 0, joined(text, own), text.text.length));
     // The last one has to stay.
@@ -205,5 +207,6 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
   };
 }
 
+const isLink = (part: EditedPara['parts'][number]) => part.type === 'text' && part.link;
 const KEYS = html`aria-keyshortcuts="Shift+F6"`;
 const SMALL = { look: 'small', size: 16 as const };

@@ -4,8 +4,9 @@ import { SELF_CHAT_ID } from '../../shared/messages/chats.ts';
 import type { EventView, TaskView } from '../../shared/messages/views.ts';
 import { answerButtons } from '../chat/cards/event.ts';
 import { statusLabel } from '../chat/cards/task.ts';
-import { avatar, chatNameOf, codesOfNamesakes, hasColleagues, nameApart, nameWithCode } from '../people.ts';
+import { avatar, codesOfNamesakes, hasColleagues, nameApart, nameWithCode } from '../people.ts';
 import { findChat, state } from '../state.ts';
+import { chatFact, doerFact } from '../tasks/rows.ts';
 import { figure } from '../ui/controls.ts';
 import { fmtTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
@@ -98,14 +99,17 @@ function eventItem(event: EventView): Html {
     </article>`;
 }
 
-const taskRow = ({ taskId, chatId, msgId, title, status, deadline }: TaskView): Html => html`
+function taskRow(task: TaskView): Html {
+  const { taskId, chatId, msgId, title, status, deadline } = task;
+  return html`
   <button class="row cal-task" data-key="${taskId}" data-task data-chat="${chatId}" data-msg="${msgId}" title="${t('cal.context.openChat')}" ${!findChat(chatId) && 'disabled'}>
     ${icon(status === 'done' ? 'check' : 'list-todo', 18)}
     <span class="row-text">
       <span class="ellipsis" title="${title}">${title}</span>
-      <span class="meta ellipsis">${[fmtTime(deadline!), statusLabel(status), chatNameOf(chatId)].join(' · ')}</span>
+      <span class="task-facts meta">${fmtTime(deadline!)}<span class="unseen">${statusLabel(status)}</span>${doerFact(task)}${chatFact(task)}</span>
     </span>
   </button>`;
+}
 
 /** A line to write in; what else can be said about it comes with the first letter. */
 function planForm(): Html {

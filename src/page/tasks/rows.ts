@@ -2,14 +2,14 @@
 import type { JiraIssue, JiraStatusCat, JiraSubtask } from '../../shared/jira.ts';
 import type { TaskPriority } from '../../shared/messages/kinds.ts';
 import { isOverdue } from '../../shared/messages/tasks.ts';
-import { statusChip } from '../chat/cards/task.ts';
+import { doerOf, statusChip } from '../chat/cards/task.ts';
 import { avatar, chatNameOf, colorOf, goneAssignee } from '../people.ts';
 import { findChat, state } from '../state.ts';
 import { fmtDateTime, fmtShort, needsYear } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
-import { icon } from '../ui/icons.ts';
+import { type IconName, icon } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
-import { type HubTask, isJiraTask, prioOf, taskAssigneeName } from './hub-task.ts';
+import { type ChatTask, type HubTask, isJiraTask, prioOf, taskAssigneeName } from './hub-task.ts';
 import { taskDateText, taskRelTime } from './times.ts';
 import './rows.css';
 
@@ -51,11 +51,15 @@ function jiraOrigin({ key, parent, project, type }: JiraIssue): Html {
   return html`<span class="chip">${key}</span><span class="ellipsis" title="${parent?.summary ?? place}">${place}</span>`;
 }
 
-const originHtml = (task: HubTask): Html => {
-  if (isJiraTask(task)) return jiraOrigin(task.jira);
-  const name = chatNameOf(task.chatId);
-  return html`${icon('message-square', 14)}<span class="ellipsis" title="${name}">${name}</span>`;
-};
+const fact = (sign: IconName, text: string, look?: string): Html =>
+  html`${icon(sign, 14)}<span class="ellipsis ${look}" title="${text}">${text}</span>`;
+/** In words: a chat between two is called like one of them, whoever has the task. Jira lists only the user's. */
+export function doerFact(task: HubTask): Html | false {
+  const name = !isJiraTask(task) && doerOf(task, task.chatId);
+  return !!name && fact('user', name, 'task-doer');
+}
+export const chatFact = ({ chatId }: ChatTask): Html => fact('message-square', chatNameOf(chatId));
+const originHtml = (task: HubTask): Html => (isJiraTask(task) ? jiraOrigin(task.jira) : chatFact(task));
 
 export function assigneeAvatar(task: HubTask): Html {
   const name = taskAssigneeName(task);
@@ -110,7 +114,7 @@ export const taskHubRow = (task: HubTask, look: RowLook, top: number): Html => h
     ${checkHtml(task, look.isChosen)}
     <span class="row-text">
       <span class="task-title ellipsis" title="${task.title}">${task.title}</span>
-      <span class="task-facts meta">${originHtml(task)}${prioChip(task)}${checklistChip(task)}</span>
+      <span class="task-facts meta">${doerFact(task)}${originHtml(task)}${prioChip(task)}${checklistChip(task)}</span>
     </span>
     <span class="task-status">${isJiraTask(task) ? jiraStatusChip(task.jira) : statusChip(task.status)}</span>
     ${assigneeAvatar(task)}
@@ -119,7 +123,7 @@ export const taskHubRow = (task: HubTask, look: RowLook, top: number): Html => h
 
 /** The same on the board. */
 export function taskCard(task: HubTask, look: RowLook): Html {
-  const chips = html`${prioChip(task)}${checklistChip(task)}`;
+  const chips = html`${doerFact(task)}${prioChip(task)}${checklistChip(task)}`;
   return html`
     <div class="card task-card ${task.status}" ${rowAttributes(task, look)} ${!isJiraTask(task) && html`draggable="true"`}>
       ${checkHtml(task, null)}

@@ -28,6 +28,12 @@ export const statusLabel = (status: string): string =>
 export const statusChip = (status: TaskState['status']): Html =>
   html`<span class="chip ${STATUSES[status]?.[1]}">${statusLabel(status)}</span>`;
 
+const assigneeText = (task: TaskState, chatId: string): string | undefined =>
+  (isOpenTask(task) && goneAssignee(task, chatId)) || nameNow(task.assignee, task.assigneeName);
+/** The same for lists, where the user looks for the own tasks among those of colleagues. */
+export const doerOf = (task: TaskState, chatId: string): string | undefined =>
+  task.assignee && task.assignee === state.me?.deviceId ? t('task.meDefault') : assigneeText(task, chatId);
+
 export function taskCardHtml(message: Message<'task'>, meta: Html): Html {
   const task = taskStateOf(message);
   const isOpen = isOpenTask(task);
@@ -36,8 +42,7 @@ export function taskCardHtml(message: Message<'task'>, meta: Html): Html {
   const act = (to: 'doing' | 'done', text: string, look: string) =>
     html`<button class="button small ${look} task-act" data-task="${task.taskId}" data-act="${to}" ${isClosed(message) && 'disabled'}>${text}</button>`;
   const tile = html`<span class="slip-icon">${icon(task.status === 'done' ? 'square-check-big' : 'square-check')}</span>`;
-  const assignee =
-    (isOpen && goneAssignee(task, message.peerId)) || nameNow(task.assignee, task.assigneeName);
+  const assignee = assigneeText(task, message.peerId);
   const facts = html`${assignee && html`<span>${icon('user', 14)}${assignee}</span>`}${
     task.deadline &&
     html`<span class="${isOverdue(task) && 'overdue'}">${icon('clock', 14)}${fmtDateTime(task.deadline)}</span>`

@@ -10,7 +10,7 @@ import { mediaUrl } from '../../ui/media.ts';
 import { t } from '../../ui/texts.ts';
 import { previewUrl } from '../cards/file.ts';
 import { cardText } from '../cards/parts.ts';
-import { statusLabel, taskStateOf } from '../cards/task.ts';
+import { doerOf, statusLabel, taskStateOf } from '../cards/task.ts';
 import { isViewable } from '../files/documents.ts';
 import {
   eventsOf,
@@ -111,7 +111,7 @@ export function tasksTab(chat: ChatRecord): Html {
       toMessage(message.id),
       task.status === 'done' ? 'square-check-big' : 'square-check',
       line(task.title),
-      statusLabel(task.status),
+      [statusLabel(task.status), doerOf(task, chat.id)].filter(Boolean).join(' · '),
     ),
   )}`;
 }

@@ -50,6 +50,10 @@ test('a new user says what to be called, instead of staying the account', {
   await question.waitFor({ state: 'detached' });
   await page.reload(); // as at the next start
   await question.waitFor();
+  const field = question.getByRole('textbox');
+  await field.fill(' ');
+  await page.keyboard.press('Enter');
+  await eventually(async () => assert.equal(await field.inputValue(), 'nvan02'));
   await page.keyboard.type('Nguyễn Văn An');
   await page.keyboard.press('Enter');
   await question.waitFor({ state: 'detached' });

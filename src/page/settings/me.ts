@@ -27,12 +27,16 @@ export async function rename() {
 export async function askFirstName() {
   const { me } = state;
   if (!me?.unnamed) return;
-  const name = await askModal({
+  const question = {
     title: t('rename.firstTitle'),
     desc: t('rename.firstDesc'),
     value: me.name,
     act: t('modal.save'),
-  });
+    mayBeEmpty: true,
+  };
+  let name: string | null;
+  do name = await askModal(question);
+  while (name === ''); // it stands there again, as the others would go on seeing it
   if (name) await changeMe(API.setName(name));
 }
 

@@ -41,11 +41,13 @@ export function changeRow(page: Element, text: HTMLElement, isForward: boolean) 
 
 /** Where an arrow key has no further place for the caret in this text, the next one in `page` gets it. */
 export function moveOn(page: Element, text: HTMLElement, key: string) {
+  const isSideways = /Left|Right/.test(key);
+  if (isSideways && !getSelection()!.isCollapsed) return; // to the end of what is selected
   const isForward =
     key === 'ArrowDown' || key === (getComputedStyle(text).direction === 'rtl' ? 'ArrowLeft' : 'ArrowRight');
   const place = () => {
     const selection = getSelection()!;
-    return /Left|Right/.test(key)
+    return isSideways
       ? [selection.focusNode, selection.focusOffset]
       : [selection.getRangeAt(0).getClientRects()[0]?.top];
   };

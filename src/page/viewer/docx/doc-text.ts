@@ -8,6 +8,8 @@ import {
   MAX_EXTRA_LINES,
   MAX_PARAS,
 } from '../../../shared/bridge/library.ts';
+import { keptAt } from '../../../shared/maps.ts';
+import type { TableCell, TableRow } from '../../../shared/office/docx/analysis.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { render } from '../../ui/render.ts';
@@ -59,15 +61,28 @@ function blocksOf(items: readonly TextItem[]): DocBlock[] {
   return blocks;
 }
 
-const parasOf = (items: readonly TextItem[]) =>
-  items.map(({ text, h, cell }, idx) => ({
+function parasOf(items: readonly TextItem[]) {
+  const table = { columns: [], isRightToLeft: false };
+  const rows = new Map<string, TableRow>();
+  const cells = new Map<string, TableCell[]>();
+  const cellsAt = ([number, row, column]: [number, number, number]) =>
+    keptAt(cells, `${number}:${row}:${column}`, () => [
+      {
+        row: keptAt(rows, `${number}:${row}`, () => ({ table, taken: 0 })),
+        column,
+        span: 1,
+        isCovered: false,
+      },
+    ]);
+  return items.map(({ text, h, cell }, idx) => ({
     ...onlyText(text),
     idx,
     container: String(cell),
-    inTable: !!cell,
+    cells: cell ? cellsAt(cell) : [],
     style: h ? `Heading${h}` : '',
     tplPPr: '',
   }));
+}
 
 const MOST_SHOWN_LINES = 2000;
 
@@ -103,7 +118,7 @@ export function buildDocText(ctx: FormatCtx, doc: DocText, api: ViewerApi): Form
       at += count;
       return page.isConnected ? rows.slice(at - count, at) : [];
     };
-    void addRows(paper, next, draw => draw());
+    void addRows(paper, next, draws => draws.map(draw => draw()));
     scrollBack(page, place?.scrolled);
   }
   /** What the editor began with, and what is left of it. */

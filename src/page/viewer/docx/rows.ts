@@ -6,21 +6,19 @@ import { append } from '../../ui/render.ts';
 const AT_ONCE = 50;
 
 /**
- * Fills `root` row by row, so that the user already works with the first ones of a long document. `next` answers up to
- * `count` that are still missing; `added` hears of each with its element.
+ * Fills `root` part by part, so that the user already works with the first rows of a long document. `next` answers about
+ * `count` that are still missing; `added` hears of each part with its element.
  */
 export async function addRows<T>(
   root: HTMLElement,
   next: (count: number) => readonly T[],
-  draw: (item: T) => Html,
-  added?: (item: T, row: HTMLElement) => void,
+  draw: (items: readonly T[]) => Html[],
+  added?: (items: readonly T[], part: Element) => void,
 ) {
   const rest = takeRests();
   for (let items = next(AT_ONCE); items.length; items = next(AT_ONCE)) {
-    append(root, html`<div class="fv-rows" role="presentation">${items.map(draw)}</div>`);
-    if (added)
-      for (const [i, row] of [...root.lastElementChild!.children].entries())
-        added(items[i]!, row as HTMLElement);
+    append(root, html`<div class="fv-rows" role="presentation">${draw(items)}</div>`);
+    added?.(items, root.lastElementChild!);
     if (rest.isDue()) await rest();
   }
 }

@@ -11,6 +11,26 @@ import { ContentReader, isMark, type ParaPart, type RunTemplate } from './paragr
 export type ReadOnlyReason = 'track' | 'protected' | 'tooMany' | 'unsupported';
 type LockReason = 'sdt' | 'xml' | 'field';
 
+/** Where a cell stands, as far as the editor shows it. */
+export interface TableCell {
+  row: TableRow;
+  /** Its first column, and how many it takes. */
+  column: number;
+  span: number;
+  /** It continues the one above, which hides what stands in it. */
+  isCovered: boolean;
+}
+export interface TableRow {
+  table: Table;
+  /** How many columns were taken or left out so far. */
+  taken: number;
+}
+export interface Table {
+  /** Their widths, which only tell how wide they are beside each other. Empty when they are equal. */
+  columns: readonly number[];
+  isRightToLeft: boolean;
+}
+
 /** What the editor needs to know of a paragraph. */
 export interface Para {
   idx: number;
@@ -21,7 +41,8 @@ export interface Para {
   canInsertAfter: boolean;
   /** The body, or the table cell or other block that holds it; only compared. */
   container: number | string;
-  inTable: boolean;
+  /** The cells it stands in, the outermost first. */
+  cells: readonly TableCell[];
   /** The style's id, or empty. */
   style: string;
   /** Its properties without those of a section that ends here, for paragraphs made after it. */
@@ -107,7 +128,7 @@ class BlockWalk {
     for (const { node, name } of this.children(root)) {
       if (name !== 'body' || hasBody) continue;
       hasBody = true;
-      await this.blocks(node, null, false);
+      await this.blocks(node, null, []);
     }
     while (this.reader.nextChild(this.reader.root)); // what follows must be well-formed too
     return hasBody;
@@ -118,28 +139,57 @@ class BlockWalk {
       yield { node, name: this.content.local(node) };
   }
 
-  private async blocks(parent: XmlNode, lock: BlockLock, inTable: boolean) {
+  private async blocks(parent: XmlNode, lock: BlockLock, cells: readonly TableCell[]) {
     const container = ++this.containers;
     let last: DocxPara | undefined;
     for (const { node, name } of this.children(parent)) {
-      if (name === 'p') last = this.paragraph(this.reader.readContent(node), container, lock, inTable);
-      else if (name === 'tbl') await this.table(node, lock);
-      else await this.wrapped(node, name, inside => this.blocks(inside, 'sdt', inTable));
+      if (name === 'p') last = this.paragraph(this.reader.readContent(node), container, lock, cells);
+      else if (name === 'tbl') await this.table(node, lock, cells, { columns: [], isRightToLeft: false });
+      else if (name === 'tcPr') this.cellProperties(node, cells.at(-1));
+      else await this.wrapped(node, name, inside => this.blocks(inside, 'sdt', cells));
       if (this.rest.isDue()) await this.rest();
     }
     if (last) last.deletable = false;
   }
 
-  private async table(parent: XmlNode, lock: BlockLock) {
+  private async table(parent: XmlNode, lock: BlockLock, outer: readonly TableCell[], table: Table) {
     for (const { node, name } of this.children(parent))
-      if (name === 'tr') await this.row(node, lock);
-      else await this.wrapped(node, name, inside => this.table(inside, 'sdt'));
+      if (name === 'tr') await this.row(node, lock, outer, { table, taken: 0 });
+      else if (name === 'tblPr')
+        table.isRightToLeft = !/^(0|false|off)$/.test(this.valuesIn(node).get('bidiVisual') ?? 'off');
+      else if (name === 'tblGrid')
+        table.columns = elems(this.reader.readContent(node)).map(
+          column => Number(this.content.attr(column, 'w')) || 0,
+        );
+      else await this.wrapped(node, name, inside => this.table(inside, 'sdt', outer, table));
   }
 
-  private async row(parent: XmlNode, lock: BlockLock) {
+  private async row(parent: XmlNode, lock: BlockLock, outer: readonly TableCell[], row: TableRow) {
     for (const { node, name } of this.children(parent))
-      if (name === 'tc') await this.blocks(node, lock, true);
-      else await this.wrapped(node, name, inside => this.row(inside, 'sdt'));
+      if (name === 'tc') {
+        const cell = { row, column: row.taken, span: 1, isCovered: false };
+        await this.blocks(node, lock, [...outer, cell]);
+        row.taken += cell.span;
+      } else if (name === 'trPr') row.taken = Number(this.valuesIn(node).get('gridBefore')) || 0;
+      else await this.wrapped(node, name, inside => this.row(inside, 'sdt', outer, row));
+  }
+
+  private cellProperties(node: XmlNode, cell: TableCell | undefined) {
+    const values = this.valuesIn(node);
+    if (!cell) return;
+    cell.span = Number(values.get('gridSpan')) || 1;
+    cell.isCovered = values.has('vMerge') && values.get('vMerge') !== 'restart';
+  }
+
+  /** The properties by their names; one that only stands there is on. */
+  private valuesIn(node: XmlNode): Map<string, string> {
+    const { content } = this;
+    return new Map(
+      elems(this.reader.readContent(node)).map(child => [
+        content.local(child),
+        content.attr(child, 'val') ?? 'on',
+      ]),
+    );
   }
 
   /** A content control or custom XML around blocks, rows or cells. */
@@ -154,7 +204,12 @@ class BlockWalk {
     }
   }
 
-  private paragraph(node: XmlNode, container: number, lock: BlockLock, inTable: boolean): DocxPara {
+  private paragraph(
+    node: XmlNode,
+    container: number,
+    lock: BlockLock,
+    cells: readonly TableCell[],
+  ): DocxPara {
     const { content } = this;
     const depthBefore = content.fieldDepth;
     const first = node.children.find(isElement);
@@ -179,7 +234,7 @@ class BlockWalk {
       start: node.start,
       end: node.end,
       container,
-      inTable,
+      cells,
       style: props.style,
       locked,
       selfClosing: node.self,

@@ -89,7 +89,7 @@ test('the last paragraph of a cell stays, and cells are containers of their own'
     doc(`<w:tbl><w:tr>${cell('a')}${cell('b')}</w:tr></w:tbl>${END}`),
   );
   assert.deepEqual(
-    paragraphs.map(para => [para.inTable, para.deletable]),
+    paragraphs.map(para => [para.cells.length > 0, para.deletable]),
     [
       [true, false],
       [true, false],

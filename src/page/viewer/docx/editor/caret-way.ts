@@ -29,14 +29,27 @@ function textBeside(page: Element, text: HTMLElement, isForward: boolean): HTMLE
   return (isForward ? walker.nextNode() : walker.previousNode()) as HTMLElement | null;
 }
 
-/** Leads to the next paragraph, or the one before. What is typed there replaces a cell's text, as in Word. */
-export function changeRow(page: Element, text: HTMLElement, isForward: boolean) {
-  const row = text.closest('.fv-dx-p')!;
+const cellOf = (text: Element) => text.closest('.fv-dx-td');
+
+/** Leads to the next cell, or the one before. What is typed there replaces its text, as in Word. */
+export function changeCell(page: Element, text: HTMLElement, isForward: boolean) {
   let next = textBeside(page, text, isForward);
-  while (next && row.contains(next)) next = textBeside(page, next, isForward);
+  while (next && cellOf(next) === cellOf(text)) next = textBeside(page, next, isForward);
   if (!next) return;
   enter(next.closest('.fv-dx-p')!, true);
   if (next.matches('.fv-dx-cell .fv-dx-t:only-child')) getSelection()!.selectAllChildren(next);
+}
+
+/** The next text above or below the caret, in a table that of the same column. */
+function textInLine(page: Element, text: HTMLElement, isForward: boolean): HTMLElement | null {
+  const caret = getSelection()!.getRangeAt(0).getClientRects()[0] ?? text.getBoundingClientRect();
+  const isInLine = (other: Element) => {
+    const { left, right } = (cellOf(other) ?? other.closest('.fv-dx-p')!).getBoundingClientRect();
+    return left <= caret.left && caret.left <= right;
+  };
+  let next = textBeside(page, text, isForward);
+  while (next && !isInLine(next)) next = textBeside(page, next, isForward);
+  return next;
 }
 
 /** Where an arrow key has no further place for the caret in this text, the next one in `page` gets it. */
@@ -54,7 +67,7 @@ export function moveOn(page: Element, text: HTMLElement, key: string) {
   const before = place();
   setTimeout(() => {
     if (!text.isConnected || place().some((value, i) => value !== before[i])) return;
-    const next = textBeside(page, text, isForward);
+    const next = (isSideways ? textBeside : textInLine)(page, text, isForward);
     if (next) placeCaret(next, !isForward);
   });
 }

@@ -293,6 +293,111 @@ test('the Tab key leads from cell to cell, and past the buttons beside them', op
   assert.deepEqual(await type('Shift+F6', 'Enter', 'x'), ['Ngày', '8', 'x', '7', '18500000', 'Hết So 12']);
 });
 
+/** A table whose cells hold one paragraph for each line. */
+function table(columns: number[], rows: (string | { text?: string; props: string })[][], props = '') {
+  const cells = rows.map(row => {
+    const all = row.map(cell => {
+      const { text = '', props } = typeof cell === 'string' ? { text: cell, props: '' } : cell;
+      const content = text.startsWith('<') ? text : text.split('\n').map(line => p(line));
+      return `<w:tc><w:tcPr>${props}</w:tcPr>${[content].flat().join('')}</w:tc>`;
+    });
+    return `<w:tr>${all.join('')}</w:tr>`;
+  });
+  const grid = columns.map(width => `<w:gridCol w:w="${width}"/>`).join('');
+  return `<w:tbl><w:tblPr>${props}</w:tblPr><w:tblGrid>${grid}</w:tblGrid>${cells.join('')}</w:tbl>`;
+}
+
+test('one sees which column of a table a cell belongs to', options, async t => {
+  const covers = '<w:vMerge w:val="restart"/>';
+  const inner = table([1, 1], [['trong 1', 'trong 2']]) + p('dưới');
+  const page = await openFile(
+    t,
+    await docx(
+      p('Đầu') +
+        table(
+          [1000, 2000, 3000],
+          [
+            [{ text: 'cả hai', props: '<w:gridSpan w:val="2"/>' }, 'NLĐ'],
+            [{ text: 'Địa chỉ', props: covers }, 'a\nb', 'c'],
+            [{ props: '<w:vMerge/>' }, 'd', { text: inner, props: '' }],
+            ...Array.from({ length: 30 }, (_, i) => [`x${i}`, `y${i}`, `z${i}`]),
+          ],
+        ) +
+        table([1, 1], [['phải', 'trái']], '<w:bidiVisual/>') +
+        p('Cuối'),
+    ),
+  );
+  await page.evaluate(() => handle.setEditing(true));
+  await page.getByText('Cuối').waitFor();
+  const boxes = await page.locator('.fv-dx-c').evaluateAll(boxes =>
+    boxes.map(box => {
+      const { x, y, width } = box.getBoundingClientRect();
+      return [box.textContent!, { x: Math.round(x), y: Math.round(y), width }] as const;
+    }),
+  );
+  const at = new Map(boxes);
+  const [first, second, third] = ['x0', 'y0', 'z0'].map(text => at.get(text)!);
+  assert.ok(first!.x < second!.x && second!.x < third!.x);
+  assert.ok(Math.abs(third!.width - 3 * first!.width) < 12, 'as wide beside each other as in the document');
+  // The rows come to the page in several parts.
+  for (let i = 0; i < 30; i++) {
+    const cells = ['x', 'y', 'z'].map(column => at.get(column + i)!);
+    assert.deepEqual(
+      cells.map(({ x, y }) => [x, y]),
+      [first, second, third].map(above => [above!.x, cells[0]!.y]),
+    );
+  }
+  const stands = (text: string, column: { x: number } | undefined, row: string) =>
+    assert.deepEqual([at.get(text)!.x, at.get(text)!.y], [column!.x, at.get(row)!.y], text);
+  stands('NLĐ', third, 'cả hai');
+  stands('a', second, 'Địa chỉ');
+  stands('c', third, 'Địa chỉ');
+  stands('d', second, 'trong 1');
+  stands('trong 1', third, 'trong 2');
+  assert.ok(at.get('b')!.x === second!.x && at.get('b')!.y > at.get('a')!.y);
+  assert.ok(at.get('trái')!.x < at.get('phải')!.x, 'also where tables begin at the right');
+  assert.ok(!at.has(''), 'what is written into a covered cell would be lost');
+});
+
+test('the caret stays in the column, and what is deleted comes back to its cell', options, async t => {
+  const rows = [
+    ['Địa chỉ', 'một\nhai', 'ba'],
+    ['Email', 'bốn', 'năm'],
+  ];
+  const page = await openFile(t, await docx(p('Đầu') + table([1, 1, 1], rows) + p('Cuối')));
+  await page.evaluate(() => handle.setEditing(true));
+  const click = (text: string) => page.locator('.fv-dx-t', { hasText: text }).click();
+  const press = async (...keys: string[]) => {
+    for (const key of keys) {
+      await page.keyboard.press(key);
+      await page.waitForTimeout(20);
+    }
+    return page.evaluate(() => document.activeElement!.textContent);
+  };
+  await click('một');
+  const down = [await press('ArrowDown'), await press('ArrowDown'), await press('ArrowDown')];
+  assert.deepEqual(down, ['hai', 'bốn', 'Cuối']);
+  await click('năm');
+  assert.deepEqual([await press('ArrowUp'), await press('ArrowUp')], ['ba', 'Đầu']);
+  await click('một');
+  assert.deepEqual([await press('Tab'), await press('Shift+Tab', 'Shift+Tab')], ['ba', 'Địa chỉ']);
+
+  const cells = () =>
+    page
+      .locator('.fv-dx-td')
+      .evaluateAll(cells => cells.map(cell => cell.textContent!.trim().replace(/\s+/g, ' ')));
+  const before = await cells();
+  await click('một');
+  assert.equal(
+    await press('Control+a', 'Delete', 'Backspace'),
+    'hai',
+    'the next words are for the same cell',
+  );
+  assert.deepEqual(await cells(), before.with(1, 'hai'));
+  await press('Control+z', 'Control+z');
+  assert.deepEqual(await cells(), before);
+});
+
 test('in a paragraph the Tab key writes its sign, and takes no words away', options, async t => {
   const page = await openFile(t, await docx(p('Một') + p('Hai')));
   await page.evaluate(() => handle.setEditing(true));

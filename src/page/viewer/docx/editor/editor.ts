@@ -6,11 +6,12 @@ import { everyFrame, on } from '../../../ui/on.ts';
 import { render } from '../../../ui/render.ts';
 import { t } from '../../../ui/texts.ts';
 import { addRows } from '../rows.ts';
-import { changeRow, enter, enterAt, moveOn } from './caret-way.ts';
-import { type EditedPara, rowOf } from './paragraph-row.ts';
+import { changeCell, enter, enterAt, moveOn } from './caret-way.ts';
+import type { EditedPara } from './paragraph-row.ts';
 import { createParagraphs } from './paragraphs.ts';
 import { caretOffset, readSpan } from './span-text.ts';
 import { createSteps } from './steps.ts';
+import { rowsOf } from './table-rows.ts';
 
 export type ParaEditor = ReturnType<typeof createParaEditor>;
 
@@ -115,7 +116,7 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
       if (event.key.startsWith('Arrow') && !event.shiftKey) moveOn(page, span, event.key);
       if (event.key === 'Tab') {
         event.preventDefault();
-        if (span.closest('.fv-dx-cell')) changeRow(page, span, !event.shiftKey);
+        if (span.closest('.fv-dx-cell')) changeCell(page, span, !event.shiftKey);
         else if (!event.shiftKey) writeTab();
       }
       if (event.key === 'F6' && event.shiftKey) {
@@ -174,12 +175,15 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
   void addRows(
     page,
     count => (destroyed ? [] : paragraphs.waiting(count)),
-    rowOf,
-    (entry, row) => {
-      paragraphs.bind(entry, row);
-      // The first rows are there before the page is.
-      if (entry.src === first)
-        queueMicrotask(() => !el.scrollTop && !paragraphs.isDirty() && enter(row, false));
+    rowsOf,
+    (entries, part) => {
+      for (const [i, row] of part.querySelectorAll<HTMLElement>('.fv-dx-p').entries()) {
+        const entry = entries[i]!;
+        paragraphs.bind(entry, row);
+        // The first rows are there before the page is.
+        if (entry.src === first)
+          queueMicrotask(() => !el.scrollTop && !paragraphs.isDirty() && enter(row, false));
+      }
     },
   );
 

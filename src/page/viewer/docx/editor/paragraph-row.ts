@@ -49,9 +49,14 @@ const LONGEST_CHIP = 60;
 
 const isHeading = (style: string) => /heading|title|^u?\d$/i.test(style);
 
+/** Whatever is written into such a cell, nobody would see it in the document. */
+const isHidden = ({ cells, parts }: EditedPara) =>
+  cells.at(-1)?.isCovered && parts.every(part => part.type === 'text' && !part.text);
+
 /** A paragraph as the editor shows it: its texts, and a chip for everything else in it. */
 export function rowOf({ para, texts, src }: ParaEntry): Html {
-  const { parts, locked, inTable, style } = para;
+  const { parts, locked, cells, style } = para;
+  if (isHidden(para)) return html`<div class="fv-dx-p" hidden></div>`;
   const reason =
     locked &&
     t(
@@ -62,14 +67,14 @@ export function rowOf({ para, texts, src }: ParaEntry): Html {
           : 'fm.edit.lockedOther',
     );
   const marks = [
-    inTable && 'fv-dx-cell',
+    cells.length > 0 && 'fv-dx-cell',
     isHeading(style) && 'fv-dx-h',
     src === null && 'fv-dx-new',
     locked && 'fv-dx-locked',
   ];
   let text = 0;
   return html`
-    <div class="fv-dx-p ${marks.filter(Boolean).join(' ')}" role="listitem" ${inTable && html`title="${t('fm.edit.tableCell')}"`}><div class="fv-dx-c" dir="auto">${parts.map(
+    <div class="fv-dx-p ${marks.filter(Boolean).join(' ')}" role="listitem" ${cells.length > 0 && html`title="${t('fm.edit.tableCell')}"`}><div class="fv-dx-c" dir="auto">${parts.map(
       part =>
         part.type === 'atom'
           ? chipOf(part.kind, part.text)

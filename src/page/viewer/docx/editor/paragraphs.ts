@@ -6,6 +6,7 @@ import { createWrites, editItems, loaded, remaining, renew } from './hand-over.t
 import { type EditedPara, onlyText, type ParaEntry, rowOf } from './paragraph-row.ts';
 import { caretOffset, displayed, readSpan } from './span-text.ts';
 import type { createSteps, Step } from './steps.ts';
+import { wholeRows } from './table-rows.ts';
 
 /** `changed` hears of each change. */
 export function createParagraphs(
@@ -58,20 +59,21 @@ export function createParagraphs(
       return write(entry, part, old, before);
     };
 
-  /** A new entry comes behind another one into the list; a paragraph of the document has never left it. */
+  /**
+   * A new entry comes behind another one into the list; a paragraph of the document has never left it. `mark` holds the
+   * place on the page of one that was there before.
+   */
   const put =
-    (entry: ParaEntry, behind: ParaEntry | undefined): Step =>
+    (entry: ParaEntry, behind: ParaEntry | undefined, mark?: Comment): Step =>
     () => {
       if (entry.deleted) entry.deleted = false;
       else {
         entry.ref = behind!.ref; // a save may have numbered the paragraphs anew
         entries.splice(entries.indexOf(behind!) + 1, 0, entry);
       }
-      const at = entries.indexOf(entry);
       const row = document.createElement('div');
-      const before = entries.slice(0, at).findLast(other => other.row);
-      if (before) before.row!.after(row);
-      else entries.find(other => other.row)!.row!.before(row);
+      if (mark) mark.replaceWith(row);
+      else behind!.row!.after(row);
       bind(entry, replace(row, rowOf(entry)) as HTMLElement);
       tell();
       // The focus alone would scroll further, and bring the buttons of a distant paragraph below the pointer.
@@ -84,15 +86,18 @@ export function createParagraphs(
     () => {
       if (!isRemovable(entry)) return null; // a new one became the last of its text when it was saved
       const at = entries.indexOf(entry);
-      const near =
-        entries.slice(0, at).findLast(other => other.row) ?? entries.slice(at + 1).find(other => other.row);
+      const before = entries.slice(0, at).findLast(other => other.row);
+      const after = entries.slice(at + 1).find(other => other.row);
+      // Whoever types on means the same cell.
+      const isAfter = !before || (after && before.para.cells.at(-1) !== entry.para.cells.at(-1));
       if (entry.src === null) entries.splice(at, 1);
       else entry.deleted = true;
-      entry.row!.remove();
+      const mark = document.createComment('');
+      entry.row!.replaceWith(mark);
       entry.row = undefined;
       tell();
-      enter(near?.row, true);
-      return put(entry, entries[at - 1]);
+      enter((isAfter ? after : before)?.row, !isAfter);
+      return put(entry, entries[at - 1], mark);
     };
 
   return {
@@ -102,7 +107,11 @@ export function createParagraphs(
     drop,
     before: (entry: ParaEntry) => entries.slice(0, entries.indexOf(entry)).findLast(other => !other.deleted),
     /** Those that have no row yet. */
-    waiting: (count: number) => entries.filter(entry => !entry.row && !entry.deleted).slice(0, count),
+    waiting: (count: number) =>
+      wholeRows(
+        entries.filter(entry => !entry.row && !entry.deleted),
+        count,
+      ),
     textIn,
     read: (span: HTMLElement) => setText(entryAt(span), Number(span.dataset.part), textIn(span)),
     isDirty: () =>

@@ -154,7 +154,7 @@ test('notes', { skip: withoutBrowser }, async t => {
     await open.and(page.getByText(String(Number(before) + 1), { exact: true })).waitFor();
     await rows.filter({ hasText: 'Dọn kho' }).click({ button: 'right' });
     await page.getByRole('menuitem', { name: 'Delete' }).click();
-    await page.getByText('This also removes 1 open task.').waitFor();
+    await page.getByText('This also removes 1 open task from this device.').waitFor();
     await page.getByRole('button', { name: 'Delete' }).last().click();
     await open.and(page.getByText(before!, { exact: true })).waitFor();
   });

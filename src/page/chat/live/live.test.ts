@@ -657,7 +657,9 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
       const row = timeline.locator('[data-id="job"]');
       await row.locator('.bubble').click({ button: 'right' });
       await page.getByRole('menuitem', { name: act, exact: true }).click();
-      const question = page.getByRole('dialog').filter({ hasText: 'This also removes 1 open task.' });
+      const question = page
+        .getByRole('dialog')
+        .filter({ hasText: 'This also removes 1 open task from this device.' });
       await question.getByRole('button', { name: act, exact: true }).click();
       await row.waitFor({ state: 'detached' });
     }

@@ -268,6 +268,8 @@ test(
       }, text);
     await paste(' từ Word\r\n');
     assert.equal(await page.locator('.fv-dx-t').nth(1).innerText(), '1Hai3 từ Word');
+    await paste(', tầng 2\vnhà B');
+    assert.equal(await page.locator('.fv-dx-t').nth(1).innerText(), '1Hai3 từ Word, tầng 2\nnhà B');
   },
 );
 

@@ -1,5 +1,6 @@
 import './editor.css';
 import { headOf, joined, newText, tailOf } from '../../../../shared/office/docx/edited-text.ts';
+import { cleanTyped } from '../../../../shared/office/docx/paragraph.ts';
 import { html } from '../../../ui/html.ts';
 import { iconButton } from '../../../ui/icons.ts';
 import { everyFrame, on } from '../../../ui/on.ts';
@@ -94,12 +95,14 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
   });
   on(page, 'paste', {
     '.fv-dx-t': (span, event) => {
-      const text = event.clipboardData?.getData('text/plain').replace(/\r\n?/g, '\n') ?? '';
+      const pasted = event.clipboardData?.getData('text/plain').replace(/\r\n?/g, '\n') ?? '';
+      let text = cleanTyped(pasted);
       // Word ends each paragraph that is copied, also a single one. Before other text that may be meant.
       const isMeant = text.trimEnd().includes('\n') && caretOffset(span) !== readSpan(span).length;
-      if (!text.endsWith('\n') || isMeant) return;
+      if (text.endsWith('\n') && !isMeant) text = text.slice(0, -1);
+      if (text === pasted) return;
       event.preventDefault();
-      document.execCommand('insertText', false, text.slice(0, -1));
+      document.execCommand('insertText', false, text);
     },
   });
   on(page, 'keydown', {

@@ -256,8 +256,12 @@ test(
     assert.deepEqual(await texts.allTextContents(), ['Một5', '1Hai3', '42Ba'], 'a line for each press');
     for (const key of ['Control+End', '6', 'Control+Home', '7']) await press(key);
     assert.deepEqual(await texts.allTextContents(), ['7Một5', '1Hai3', '42Ba6']);
-    await press('ArrowDown');
-    await press('End');
+    // From what is selected, an arrow leads to its end only.
+    await press('ArrowDown', 'Control+a', 'ArrowRight');
+    await press('8', 'Control+a', 'ArrowLeft');
+    await press('Delete', '1');
+    assert.deepEqual(await texts.allTextContents(), ['7Một5', '1Hai38', '42Ba6']);
+    await press('End', 'Backspace');
 
     const paste = (text: string) =>
       page.evaluate(text => {

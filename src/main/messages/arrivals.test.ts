@@ -111,27 +111,37 @@ test('the newest message that waits is named, and whether one calls the user, un
   assert.deepEqual(takeBack('question'), [0, undefined]);
 });
 
-test('what the user is to look at again is unread, and something new counts beside it', t => {
+test('what the user is to look at again is unread until they were led there, one after the other', t => {
   const desk = openStore(t);
   const parts = shellParts();
   const files = { acceptFile: async () => {} };
-  const { arrived, bringUp, seen } = createArrivals({ ...parts, chat, store: desk.store, files });
+  const { arrived, bringUp, seen, takenBack } = createArrivals({ ...parts, chat, store: desk.store, files });
   desk.add({ id: 'old', ts: 1 }, { id: 'new', ts: 2 }, { id: 'noted', peerId: 'note:1' });
-  const after = (step: () => void) => {
+  const add = (id: string, ts: number) => desk.add({ id, ts })[0]!;
+  const newer = add('newer', 3);
+  const slip = add('slip', 4);
+  const steps: [step: () => void, unread: number, again?: string, seenTs?: number][] = [
+    [() => bringUp('old'), 1, 'old'],
+    [() => bringUp('new'), 2, 'old'],
+    [() => bringUp('old'), 2, 'old'],
+    [() => arrived(slip), 3, undefined, 3],
+    [() => takenBack(Object.assign(slip, { deleted: true })), 2, 'old'],
+    [() => arrived(newer), 3, undefined, 4],
+    [() => seen('binh'), 2, 'old'],
+    [() => seen('binh', 'old'), 1, 'new'],
+    [() => seen('binh'), 1, 'new'],
+    [() => seen('binh', 'new'), 0],
+    [() => ['noted', 'gone'].forEach(bringUp), 0],
+  ];
+  for (const [i, [step, ...expected]] of steps.entries()) {
     step();
-    const { unread, late, seenTs, again } = desk.store.getSummary()[0]!;
-    return [unread, late?.id, seenTs, again];
-  };
-  assert.deepEqual(
-    after(() => bringUp('old')),
-    [1, undefined, 2, 'old'],
-  );
-  const [newer] = desk.add({ id: 'newer', ts: 3 });
-  for (const step of [() => arrived(newer!), () => bringUp('new')])
-    assert.deepEqual(after(step), [2, undefined, 2, undefined]);
-  seen('binh');
-  for (const id of ['noted', 'gone']) bringUp(id);
-  assert.equal(after(() => {})[0], 0);
+    const { unread, again, seenTs } = desk.store.getSummary()[0]!;
+    assert.deepEqual(
+      [unread, again?.id, seenTs],
+      [...expected, undefined, undefined].slice(0, 3),
+      `step ${i}`,
+    );
+  }
 });
 
 test('steps are counted only where the task is an own one, and its changes once until they are seen', t => {

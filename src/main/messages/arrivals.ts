@@ -123,16 +123,16 @@ export function createArrivals(deps: {
       const unread = message && store.unread.takeBack(message, isMention);
       if (unread) toPage.onUnread({ peerId, ...unread });
     },
-    /** The user is to look at a message again: its chat is unread until then, and leads there unless something new waits. */
+    /** The user is to look at a message again: its chat is unread until then, and leads there once nothing new waits. */
     bringUp(id: string): void {
       const message = store.getById(id);
       if (!message || isLocalChat(message.peerId)) return;
       const { peerId } = message;
       toPage.onUnread({ peerId, ...store.unread.bringUp(peerId, id) });
     },
-    /** The user has the chat on the screen. */
-    seen(peerId: string): void {
-      if (store.unread.seen(peerId)) toPage.onUnread({ peerId, unread: 0 });
+    /** The user has the chat on the screen, and was led to what they were to look at again. */
+    seen(peerId: string, againId?: string): void {
+      if (store.unread.seen(peerId, againId)) toPage.onUnread({ peerId, ...store.unread.of(peerId) });
     },
   };
 }

@@ -211,7 +211,7 @@ test('who has seen an event is told that it is called off, and nobody else which
     const { wasSeen } = binh.events.findLast(([name]) => name === 'onMessageDeleted')![1] as StoredMessage;
     assert.equal(binh.store.getById(id)!.wasSeen, wasSeen, 'also after a restart');
     const { again } = binh.store.getSummary()[0]!;
-    return [/Cancelled: (.*?)(,| at) /.exec(binh.notices.at(-1)!.body)?.[1], wasSeen, again === id];
+    return [/Cancelled: (.*?)(,| at) /.exec(binh.notices.at(-1)!.body)?.[1], wasSeen, again?.id === id];
   };
   const seen = [await make('Họp'), await make('Ăn trưa')];
   await binh.operations.markRead(an.id);

@@ -103,8 +103,8 @@ function conversationOperations(deps: MessageDeps): Handlers<typeof contract.con
       return true;
     },
     searchMessages: (query, chatId) => store.searchMessages(asText(query), asText(chatId ?? '')),
-    markRead(chatId) {
-      deps.arrivals.seen(asText(chatId));
+    markRead(chatId, againId) {
+      deps.arrivals.seen(asText(chatId), asText(againId ?? ''));
       if (!isLocalChat(chatId) && !store.getGroup(asText(chatId))) chat.sendRead(asText(chatId));
     },
     sendTyping(id) {

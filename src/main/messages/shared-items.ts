@@ -164,8 +164,8 @@ export function sharedItemOperations(
       return text ? chat.sendAnnounce(text) : null;
     },
 
-    markAnnounceRead() {
-      deps.arrivals.seen(ANNOUNCE_CHAT_ID);
+    markAnnounceRead(againId) {
+      deps.arrivals.seen(ANNOUNCE_CHAT_ID, asText(againId ?? ''));
       const readTs = deps.now();
       for (const { id, out, state, from } of store.getOfKind(ANNOUNCE_CHAT_ID, 'announce')) {
         if (out || state === 'read' || !from) continue;

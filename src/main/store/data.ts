@@ -25,9 +25,11 @@ export interface UnsentFile {
   isSecondTry?: boolean;
 }
 
-export interface KeptUnread extends Omit<Unread, 'late' | 'newest'> {
+export interface KeptUnread extends Omit<Unread, 'late' | 'newest' | 'again'> {
   /** The id of the message. */
   late?: string;
+  /** The ids of what the user is to look at again; they count as unread, too. An older version kept a single one. */
+  again?: string[] | string;
   /** The ids of the events among what has arrived. */
   events?: string[];
   /** The ids of the tasks that have changed. */

@@ -246,7 +246,7 @@ export class Store {
   deleteGroup(groupId: string): void {
     for (const { id } of this.#messages.removeChat(groupId)) this.embeddings.delete(id);
     this.#save('messages', groupId, []);
-    this.unread.seen(groupId);
+    this.unread.forget(groupId);
     this.#put('groups', groupId, undefined);
   }
   setPeerAvatar(deviceId: string, hash: string, data: string): void {
@@ -402,7 +402,7 @@ export class Store {
     this.#save('messages', chatId, []);
     if (authors.length) this.#keepDeleted(chatId, authors);
     for (const message of notebook) this.addMessage(message);
-    this.unread.seen(chatId);
+    this.unread.forget(chatId);
   }
   /** History sync would bring back whatever is newer than the newest message held here. */
   #keepDeleted(chatId: string, upTo: [author: string, ts: number][]): void {

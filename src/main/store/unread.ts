@@ -17,10 +17,17 @@ export class UnreadChats {
   }
 
   of(chatId: string): Unread {
-    const { late: lateId, events: _, tasks: _tasks, ...unread } = this.#kept(chatId);
+    const {
+      late: lateId,
+      again: [againId],
+      events: _,
+      tasks: _tasks,
+      ...unread
+    } = this.#kept(chatId);
     const late = lateId ? this.#data.messages.get(lateId) : undefined;
     const newest = unread.unread ? this.#newestAfter(chatId, unread.seenTs) : undefined;
-    return { ...unread, ...(late && { late }), ...(newest && { newest }) };
+    const again = againId && !this.#isNew(chatId) ? this.#data.messages.get(againId) : undefined;
+    return { ...unread, ...(late && { late }), ...(newest && { newest }), ...(again && { again }) };
   }
   #newestAfter(
     chatId: string,
@@ -34,8 +41,12 @@ export class UnreadChats {
     return last && placeTs(last) > seenTs ? last : undefined;
   }
   has(chatId: string): boolean {
-    const { unread, changed } = this.#kept(chatId);
-    return unread > 0 || !!changed;
+    return this.#isNew(chatId) || !!this.#kept(chatId).changed;
+  }
+  /** Whether messages wait, and not only what the user is to look at again. */
+  #isNew(chatId: string): boolean {
+    const { unread, again } = this.#kept(chatId);
+    return unread > again.length;
   }
   /** Whether the user has seen the chat since an event came there. */
   isEventSeen({ id, peerId }: StoredMessage): boolean {
@@ -45,10 +56,9 @@ export class UnreadChats {
   /** Counts a message that arrived, until its chat was seen. Of the changes of one task only the first counts. */
   add(message: StoredMessage, { isMention = false, isHistory = false } = {}): Unread {
     const { id, peerId: chatId, kind, lateTs } = message;
-    const { again, ...kept } = this.#kept(chatId);
+    const before = this.#kept(chatId);
     const taskId = kind === 'task-update' && message.taskUpdate.taskId;
-    if (taskId && kept.tasks?.includes(taskId)) return this.of(chatId);
-    const before = again ? { ...kept, seenTs: undefined } : kept;
+    if (taskId && before.tasks?.includes(taskId)) return this.of(chatId);
     // Nobody is led to history that comes back, nor to a line about a change.
     const leads = !isHistory && traitsOf(message).notifies;
     const seenTs = before.seenTs ?? (leads ? this.#lastTs(chatId, id) : undefined);
@@ -70,12 +80,11 @@ export class UnreadChats {
     const last = this.#data.messages.chat(chatId).last(({ id }) => id !== besidesId);
     return last ? placeTs(last) : 0;
   }
-  /** A message is to be looked at again, until the chat was seen or something new comes. */
+  /** A message is to be looked at again, until the user was led to it. */
   bringUp(chatId: string, id: string): Unread {
-    const before = this.#kept(chatId);
-    if (before.unread && !before.again) return this.of(chatId);
-    const seenTs = this.#lastTs(chatId);
-    return this.#set(chatId, { ...before, unread: 1, seenTs, again: id });
+    const { unread, again, ...before } = this.#kept(chatId);
+    if (again.includes(id) || again.length >= MAX_NOTED) return this.of(chatId);
+    return this.#set(chatId, { ...before, unread: unread + 1, again: [...again, id] });
   }
   /** A message was changed in a chat, until the chat was seen. */
   addChange(chatId: string): Unread {
@@ -84,30 +93,36 @@ export class UnreadChats {
   /** An unread message was taken back, and nobody needs to come for it. Answers nothing for any other. */
   takeBack(message: StoredMessage, isMention: (other: StoredMessage) => boolean): Unread | undefined {
     const { peerId: chatId } = message;
-    const { unread, seenTs, changed, mention, ...before } = this.#kept(chatId);
+    const { unread, seenTs, changed, mention, again, ...before } = this.#kept(chatId);
     const isLate = message.id === before.late;
     const wasWaiting = seenTs !== undefined && isWaiting({ ...message, deleted: false }, seenTs);
     // Other changes of the same task may wait behind one mark.
-    if (!unread || before.again || !(isLate || wasWaiting) || message.kind === 'task-update') return;
-    if (unread === 1) return this.#set(chatId, { unread: 0, changed });
+    if (!this.#isNew(chatId) || !(isLate || wasWaiting) || message.kind === 'task-update') return;
+    if (unread - 1 === again.length) return this.#set(chatId, { unread: again.length, again, changed });
     const late = isLate ? undefined : before.late;
     // Of what came late only the first is known.
     const calls = late || this.#newestAfter(chatId, seenTs, isMention);
-    const left = { ...before, unread: unread - 1, seenTs, changed, late };
+    const left = { ...before, unread: unread - 1, seenTs, changed, late, again };
     return this.#set(chatId, calls ? { ...left, mention } : left);
   }
-  /** Answers whether there was anything new. */
-  seen(chatId: string): boolean {
+  /** All that is new was seen, and of what is to be looked at again this one. Answers whether there was anything. */
+  seen(chatId: string, againId?: string): boolean {
     if (!this.#data.unread.get(chatId)) return false;
-    this.#put(chatId, undefined);
+    const again = this.#kept(chatId).again.filter(id => id !== againId);
+    this.#put(chatId, again.length ? { unread: again.length, again } : undefined);
     return true;
   }
-
-  #kept(chatId: string): KeptUnread {
-    return this.#data.unread.get(chatId) ?? { unread: 0 };
+  /** Its messages are gone. */
+  forget(chatId: string): void {
+    if (this.#data.unread.get(chatId)) this.#put(chatId, undefined);
   }
-  #set(chatId: string, now: KeptUnread): Unread {
-    this.#put(chatId, now);
+
+  #kept(chatId: string): KeptUnread & { again: string[] } {
+    const kept = this.#data.unread.get(chatId) ?? { unread: 0 };
+    return { ...kept, again: [kept.again ?? []].flat() };
+  }
+  #set(chatId: string, { again, ...now }: KeptUnread): Unread {
+    this.#put(chatId, { ...now, ...(again?.length && { again }) });
     return this.of(chatId);
   }
 }

@@ -83,7 +83,7 @@ export async function openChat(
     if (!(await loadNewest(chat)) || chat !== activeChat()) return;
   }
   renderMessages(chat);
-  const wanted = messageId ?? lateIn(chat)?.id ?? chat.again;
+  const wanted = messageId ?? lateIn(chat)?.id ?? chat.again?.id;
   if (wanted) {
     await findMessage(chat, wanted);
     if (chat !== activeChat()) return;
@@ -91,7 +91,7 @@ export async function openChat(
   } else await goToNew(chat, place);
   if (chat !== activeChat()) return;
   opening.chat = null;
-  markSeen(chat);
+  markSeen(chat, wanted);
   stateChanged();
   await Promise.all([readDetails(chat), fillTimeline(chat)]);
 }
@@ -168,7 +168,7 @@ export const seeChat = everyFrame(() => {
 
 /**
  * A reminder rings at its hour, whoever is away from a chat that is on the screen: its mark stays until they do something
- * here. Only in the next frame, for a click on the mark leads to the message.
+ * here and have its message before them. Only in the next frame, for a click on the mark leads there.
  */
 export const hearReminder = everyFrame(() => {
   const chat = activeChat();

@@ -37,7 +37,7 @@ export const lateIn = ({ late }: ChatRecord): StoredMessage | undefined =>
 /** Whether the newest message is among the unread ones; they may also have come late, or be a reminder. */
 function endsUnread(chat: ChatRecord): boolean {
   const last = lastOf(chat);
-  return chat.unread > 0 && !!last && placeTs(last) > (chat.seenTs ?? 0);
+  return chat.unread > 0 && !chat.again && !!last && placeTs(last) > (chat.seenTs ?? 0);
 }
 
 /** Where the new messages at the end begin, if that is loaded. */
@@ -49,13 +49,16 @@ export const opening: { chat: ChatRecord | null } = { chat: null };
 
 /**
  * Nothing waits any more in a chat whose new messages are in the view, and their author hears of it, but for a group.
- * Whoever has come to an old one may not know of those at the end, nor at the end of what came late, far above it.
+ * Whoever has come to an old one may not know of those at the end, nor at the end of what came late, far above it. The
+ * user may have been led to a message that is gone.
  */
-export function markSeen(chat: ChatRecord) {
+export function markSeen(chat: ChatRecord, ledTo?: string) {
   if (chat === opening.chat || !areMessagesSeen()) return;
   if (chat.late && isInView(chat.late)) lookedAt = chat.late.id;
   if (lateIn(chat) || (endsUnread(chat) && !isEndReached())) return;
+  const { again } = chat;
+  if (again && again.id !== ledTo && !isInView(again)) return;
   Object.assign(chat, waitingIn({ unread: 0 }));
-  if (chat.kind === 'announce') void quietly(API.markAnnounceRead());
-  else if (hasColleagues(chat)) void quietly(API.markRead(chat.id));
+  if (chat.kind === 'announce') void quietly(API.markAnnounceRead(again?.id));
+  else if (hasColleagues(chat)) void quietly(API.markRead(chat.id, again?.id));
 }

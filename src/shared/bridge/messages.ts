@@ -82,7 +82,8 @@ export const conversations = {
   /** In one chat, or in all. */
   searchMessages: op<(query: string, chatId?: string) => StoredMessage[]>(),
   getDailyActivity: op<(start: number, end: number) => DailyActivity>(),
-  markRead: op<(chatId: string) => void>(),
+  /** What is new there, and which one the user was led to that they were to look at again. */
+  markRead: op<(chatId: string, againId?: string) => void>(),
   sendTyping: op<(chatId: string) => void>(),
   setMute: op<(chatId: string, muted: boolean) => void>(),
   getMutes: op<() => Record<string, true>>(),
@@ -176,7 +177,7 @@ export const sharedItems = {
   rsvpEvent: op<(chatId: string, eventId: string, status: string) => StoredMessage | null>(),
   getEvents: op<() => EventView[]>(),
   postAnnouncement: op<(text: string) => StoredMessage | null>(),
-  markAnnounceRead: op<() => void>(),
+  markAnnounceRead: op<(againId?: string) => void>(),
   getNote: op<(chatId: string) => NotebookView>(),
   lockNote: op<(chatId: string, on: boolean) => StoredMessage | null>(),
   updateNote: op<(chatId: string, text: string) => StoredMessage | null>(),

@@ -78,8 +78,8 @@ export interface Unread {
   newest?: StoredMessage;
   /** Where the last message stood that was seen. */
   seenTs?: number;
-  /** The id of what the user is to look at again, while nothing new waits. */
-  again?: string;
+  /** What the user is to look at again, once nothing new waits; of several the first. */
+  again?: StoredMessage;
 }
 
 export interface ChatSummary extends Unread {

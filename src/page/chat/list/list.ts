@@ -71,8 +71,8 @@ export function saidLine(chat: ChatRecord, message: StoredMessage): Html {
   return html`${who}<bdi>${previewText(message)}</bdi>`;
 }
 
-/** What waits isn't covered by a vote that came after it, nor by what was read. */
-const namedOf = (chat: ChatRecord) => chat.newest ?? chat.late ?? lastOf(chat);
+/** What waits isn't covered by a vote that came after it, nor by what was read, nor a reminder by what followed it. */
+const namedOf = (chat: ChatRecord) => chat.newest ?? chat.late ?? chat.again ?? lastOf(chat);
 
 export function lastLine(chat: ChatRecord): Html {
   const last = namedOf(chat);

@@ -436,7 +436,8 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await arrive('seen', 7);
     await isCalled('markRead 5');
     // Whoever has gone away from the open chat doesn't hear a reminder of what stands there.
-    const remind = () => tell('onUnread', { peerId: '5', unread: 1, seenTs: begin + 59, again: 'read 3' });
+    const remind = (id = 'read 3') =>
+      tell('onUnread', { peerId: '5', unread: 1, again: message('5', id, { text: id }) });
     const mark = row('5').locator('.badge');
     await remind();
     await mark.waitFor();
@@ -450,6 +451,15 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await mark.waitFor();
     await page.keyboard.press('Shift');
     await isCalled('markRead 5');
+    // Nor is it heard by whoever writes on far below it.
+    await remind('read 50');
+    await row('5').getByText('read 50').waitFor();
+    await page.keyboard.press('Shift');
+    await page.waitForTimeout(100);
+    assert.deepEqual([await mark.count(), await calls()], [1, []]);
+    await row('5').click();
+    await isCalled('markRead 5');
+    await eventually(async () => assert.ok(await isInView('read 50')));
 
     // Whoever is led to what came late has yet to come to what is new below.
     await row('4').click();
@@ -794,7 +804,7 @@ test('a chat that takes a moment to load opens at what waits there', { skip: wit
     };
   });
   for (const [peerId, unread, wanted] of [
-    ['5', { unread: 1, seenTs: 400, again: 'm303' }, 'm303'],
+    ['5', { unread: 1, seenTs: 400, again: message('5', 'm303') }, 'm303'],
     ['6', { unread: 50, seenTs: 350 }, 'm350'],
     ['7', { unread: 350, seenTs: 50 }, 'm50'],
   ] as const) {

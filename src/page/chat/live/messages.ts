@@ -88,7 +88,7 @@ function changeMessage(chatId: string, id: string, change: object): StoredMessag
   const chat = findChat(chatId);
   const message = messageById(chat, id);
   if (message) Object.assign(message, change);
-  for (const named of [chat?.preview, chat?.late, chat?.newest])
+  for (const named of [chat?.preview, chat?.late, chat?.newest, chat?.again])
     if (named?.id === id) Object.assign(named, change);
   stateChanged();
   return message;

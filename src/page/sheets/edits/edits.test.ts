@@ -681,6 +681,13 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [3, 24, '36:00', '36:00:00'],
     [0, 4, '8:30', '8:30'],
     [1, 4, '20/1/2027', '20/01/2027'],
+    // Alone it may be a number of something.
+    [0, 96, '31-12-26', false],
+    [0, 97, '31/12/2026', '31/12/2026'],
+    [1, 97, '30-12-26', '30/12/2026'],
+    [2, 97, '1.2.27', '01/02/2027'],
+    [3, 97, '0912-345-678', false],
+    [4, 97, '1.5', '1.5'],
     // On paper, blanks part thousands. Nine digits alone may be a phone number.
     [0, 85, '2\u00a0500,00 €', '€2,500'],
     [0, 86, '1 250,50', '1,250.50'],

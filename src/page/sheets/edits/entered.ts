@@ -64,7 +64,8 @@ function goesOn(
   if (edit.t !== 'n') return isLong;
   if (cell.source.fits && !isLegible(edit.v, { ...cell, style: edit.style! })) return false;
   const sign = shownSign(format, cell.env);
-  if (sign === AMOUNT || !plain) return true;
-  // That is no day. Below a single share mostly stands its amount, and below $1,300 the rate.
+  // Below days, 31-12-26 is one.
+  if (sign === AMOUNT || !plain || (!sign && plain.t === 's')) return true;
+  // A number is none. Below a single share mostly stands its amount, and below $1,300 the rate.
   return isLong && !!sign && !(sign === SHARE && plain.t === 'n' && Math.abs(plain.v) >= 1000);
 }

@@ -49,8 +49,9 @@ export function setUpPaneHead() {
     '[data-do="copy"]': onFile(copyPath),
     '[data-do="more"]': openFileActions,
   });
-  // Whoever saves with the mouse writes on where they were; the button couldn't keep the focus either.
-  on(head, 'mousedown', { '[data-do="save"]': (_, event) => event.preventDefault() });
+  // Whoever does this with the mouse writes on where they were. The button that saves couldn't keep the focus either.
+  const isAside = ['save', 'star', 'copy'].map(what => `[data-do="${what}"]`).join();
+  on(head, 'mousedown', { [isAside]: (_, event) => event.preventDefault() });
   openedChanged.on(() => panels.assistant?.fileChanged(opened.file));
   const all = [openedChanged, openedEdited, marksChanged, historyChanged, panelsChanged];
   drawWith(draw, ...all, selectionChanged, arrangedChanged);

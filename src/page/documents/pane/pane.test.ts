@@ -571,6 +571,8 @@ test('a look into the chat leaves the document where it is read', { skip: withou
   await page.locator('#filesBody textarea:focus').waitFor(); // they write on
   await page.locator('#filesHead').click({ position: { x: 5, y: 5 } }); // beside everything
   await page.locator('#filesBody textarea:focus').waitFor();
+  await page.click('#filesHead [data-do="star"]');
+  await page.locator('#filesBody textarea:focus').waitFor();
   await field.fill('not to be kept');
   await page.click('#railChat');
   await page.getByRole('button', { name: 'Discard' }).last().click();

@@ -51,9 +51,10 @@ export function setUpPane() {
   element('filesBody').addEventListener('focusin', ({ target }) => {
     if ((target as HTMLElement).matches(`${WRITTEN_IN}, [role="grid"]`)) lastField = target as HTMLElement;
   });
-  // Beside the document there is nothing that could take the next keys, such as Ctrl+Z. A marked name may be copied.
-  element('filesView').addEventListener('click', () => {
-    if (document.activeElement === document.body && getSelection()!.isCollapsed) writeOn();
+  // Around the document nothing else could take the next keys, such as Ctrl+Z. A marked name may be copied.
+  element('filesView').addEventListener('click', ({ target }) => {
+    const isReading = (target as Element).closest('#filesAssistant, #filesHistory');
+    if (document.activeElement === document.body && !isReading && getSelection()!.isCollapsed) writeOn();
   });
 }
 

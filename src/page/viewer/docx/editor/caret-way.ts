@@ -52,6 +52,10 @@ function textInLine(page: Element, text: HTMLElement, isForward: boolean): HTMLE
   return next;
 }
 
+let leave: (() => void) | null = null;
+/** The next key is meant for where the last one leads. */
+export const endMove = () => leave?.();
+
 /** Where an arrow key has no further place for the caret in this text, the next one in `page` gets it. */
 export function moveOn(page: Element, text: HTMLElement, key: string) {
   const isSideways = /Left|Right/.test(key);
@@ -65,9 +69,11 @@ export function moveOn(page: Element, text: HTMLElement, key: string) {
       : [selection.getRangeAt(0).getClientRects()[0]?.top];
   };
   const before = place();
-  setTimeout(() => {
+  leave = () => {
+    leave = null;
     if (!text.isConnected || place().some((value, i) => value !== before[i])) return;
     const next = (isSideways ? textBeside : textInLine)(page, text, isForward);
     if (next) placeCaret(next, !isForward);
-  });
+  };
+  setTimeout(endMove); // the browser moves the caret first
 }

@@ -388,6 +388,17 @@ test('the caret stays in the column, and what is deleted comes back to its cell'
   await click('một');
   assert.deepEqual([await press('Tab'), await press('Shift+Tab', 'Shift+Tab')], ['ba', 'Địa chỉ']);
 
+  // However busy the computer is, the next keys are for the place below.
+  await click('Email');
+  await page.evaluate(() => {
+    const { setTimeout } = globalThis;
+    Object.assign(globalThis, { setTimeout: (run: () => void) => setTimeout(run, 300) });
+    addEventListener('keyup', () => Object.assign(globalThis, { setTimeout }), { once: true });
+  });
+  for (const key of ['ArrowDown', '!']) await page.keyboard.press(key);
+  assert.equal(await page.locator('.fv-dx-t').last().textContent(), '!Cuối');
+  await press('Control+z');
+
   const cells = () =>
     page
       .locator('.fv-dx-td')

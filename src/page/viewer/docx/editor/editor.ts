@@ -7,7 +7,7 @@ import { everyFrame, on } from '../../../ui/on.ts';
 import { render } from '../../../ui/render.ts';
 import { t } from '../../../ui/texts.ts';
 import { addRows } from '../rows.ts';
-import { changeCell, enter, enterAt, moveOn } from './caret-way.ts';
+import { changeCell, endMove, enter, enterAt, moveOn } from './caret-way.ts';
 import type { EditedPara } from './paragraph-row.ts';
 import { createParagraphs } from './paragraphs.ts';
 import { caretOffset, readSpan } from './span-text.ts';
@@ -106,7 +106,9 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
     },
   });
   on(page, 'keydown', {
-    '.fv-dx-t': (span, event) => {
+    '.fv-dx-t': (_, event) => {
+      endMove();
+      const span = document.activeElement as HTMLElement;
       if (event.isComposing || event.altKey) return;
       if (event.ctrlKey || event.metaKey) {
         const key = event.key.toLowerCase();

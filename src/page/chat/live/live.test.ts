@@ -618,14 +618,14 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
 
   await t.test('an own message that others keep is not removed here by a slip', async () => {
     const row = (id: string) => timeline.locator(`[data-id="${id}"]`);
-    const deleteForMe = async (id: string) => {
+    const deleteForMe = async (id: string, name = 'Delete for me') => {
       await row(id).locator('.bubble').click({ button: 'right' });
-      await page.getByRole('menuitem', { name: 'Delete for me' }).click();
+      await page.getByRole('menuitem', { name }).click();
     };
     const own = { text: 'Giá 1.020.000', out: true };
     await tell('onMessageNew', message('4', 'wrong', { ...own, state: 'delivered' }));
     await tell('onMessageNew', message('4', 'waiting', { ...own, state: 'queued' }));
-    await deleteForMe('waiting');
+    await deleteForMe('waiting', 'Delete without sending'); // nobody ever gets it
     await row('waiting').waitFor({ state: 'detached' });
     await page.evaluate(() => {
       talvero.recall = async (id: string) => Object.assign(globalThis, { recalled: id });

@@ -1,6 +1,6 @@
 /** The menu of a message in the timeline. */
 import { isLocalChat } from '../../../shared/messages/chats.ts';
-import { fileOf, type StoredFile, type StoredMessage } from '../../../shared/messages/kinds.ts';
+import { fileOf, type StoredFile, type StoredMessage, traitsOf } from '../../../shared/messages/kinds.ts';
 import { hasColleagues, nameApart, nameNow } from '../../people.ts';
 import { aiCloudBadge, aiNeeded, aiState, aiUsable, aiVisionUsable } from '../../shell/ai-readiness.ts';
 import { API, activeChat, type ChatRecord, messageChanged, quietly, stateChanged } from '../../state.ts';
@@ -114,7 +114,7 @@ export function openMessageMenu(
     },
     deleteForMe: {
       icon: 'trash-2',
-      text: ofOne(deleteText(chat)),
+      text: ofOne(deleteText(chat, message)),
       danger: true,
       run: () => deleteForMe(chat, message),
     },
@@ -132,8 +132,15 @@ export function openMessageMenu(
   );
 }
 
-/** Of what only the user has nothing stays elsewhere. */
-const deleteText = (chat: ChatRecord): string => t(isLocalChat(chat.id) ? 'notes.delete' : 'ctx.deleteForMe');
+/** Somebody has it. */
+const isElsewhere = ({ state }: StoredMessage): boolean => state === 'delivered' || state === 'read';
+
+/** Of what only the user has nothing stays elsewhere, and what still waits to be sent never is. */
+function deleteText(chat: ChatRecord, message: StoredMessage): string {
+  if (isLocalChat(chat.id)) return t('notes.delete');
+  const isUnsent = message.out && !isElsewhere(message) && traitsOf(message).notifies;
+  return t(isUnsent ? 'ctx.deleteUnsent' : 'ctx.deleteForMe');
+}
 
 /** Takes an own message back from everyone who has it. This page learns of it the way the others do. */
 async function recall(chat: ChatRecord, message: StoredMessage) {
@@ -163,16 +170,16 @@ const holdersOf = (chat: ChatRecord, file: StoredFile | undefined): string =>
  * gone, too.
  */
 async function askWhere(chat: ChatRecord, message: StoredMessage): Promise<'here' | 'everywhere' | null> {
-  const isElsewhere = hasColleagues(chat) && ['delivered', 'read'].includes(message.state);
-  const isRecallable = isElsewhere && MESSAGE_MENU.recall({ chat, message });
+  const isRecallable = hasColleagues(chat) && isElsewhere(message) && MESSAGE_MENU.recall({ chat, message });
   const isShared = message.kind === 'task' || message.kind === 'event';
   const desc =
     (isRecallable ? t('ctx.deleteForMeDesc') : '') + (isShared ? await lostWith(chat, message) : '');
   if (!desc) return 'here';
-  const title = isLocalChat(chat.id) ? deleteText(chat) : t('ctx.deleteForMeTitle');
+  const text = deleteText(chat, message);
+  const title = isLocalChat(chat.id) || !isElsewhere(message) ? text : t('ctx.deleteForMeTitle');
   return decideModal<'here' | 'everywhere'>({ title, desc: desc.trim() }, [
     { text: t('modal.cancel') },
-    { text: deleteText(chat), look: 'danger', answer: () => 'here' },
+    { text, look: 'danger', answer: () => 'here' },
     ...(isRecallable
       ? [{ text: t('ctx.recall'), look: 'solid' as const, answer: () => 'everywhere' as const }]
       : []),

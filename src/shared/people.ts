@@ -16,6 +16,11 @@ export interface PeerInfo {
 
 /** Letters of a name that somebody else sends: twice what a device lets its user enter. */
 export const MAX_NAME = 200;
+/** Signs that aren't seen; only emoji are made of some. */
+const HIDDEN = /(?<!\p{ExtPict}|\p{EMod})[\p{DI}\p{Cc}]/gu;
+/** Names that look alike are the same text, or a stranger could pass for a colleague. Keyboards write "ễ" in two ways, too. */
+export const nameAsSeen = (name: string): string =>
+  name.slice(0, MAX_NAME).normalize().replace(HIDDEN, '').replace(/\s+/g, ' ').trim();
 
 /** A peer with its picture, as the page sees it. */
 export interface PeerEntry extends PeerInfo {

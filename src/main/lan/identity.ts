@@ -2,7 +2,7 @@ import { hash, randomUUID } from 'node:crypto';
 import { hostname, userInfo } from 'node:os';
 import { join } from 'node:path';
 import { isText } from '../../shared/fields.ts';
-import type { PublicIdentity } from '../../shared/people.ts';
+import { nameAsSeen, type PublicIdentity } from '../../shared/people.ts';
 import { createKeptFile } from '../disk/kept-file.ts';
 import type { SaveWatch } from '../disk/saved-file.ts';
 import { generateTlsMaterial, type TlsMaterial } from './certificate.ts';
@@ -58,7 +58,7 @@ export class IdentityStore {
 
   /** Blanks alone change nothing. */
   setName(name: string): DeviceIdentity {
-    const trimmed = name.trim().slice(0, MAX_NAME).trim();
+    const trimmed = nameAsSeen(name).slice(0, MAX_NAME).trim();
     if (!trimmed) return this.identity;
     this.identity.name = trimmed;
     delete this.identity.unnamed;

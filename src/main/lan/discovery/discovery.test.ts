@@ -208,6 +208,20 @@ test('made-up devices fill a bounded list, and one address brings few of them', 
   );
 });
 
+test('whoever looks like a colleague is called like them', t => {
+  const { hear } = listen(t);
+  const heard = (name: string) => hear({ ...HELLO, deviceId: name, name })[0]?.name;
+  const name = 'Nguyễn Văn Minh';
+  for (const other of [
+    name.normalize('NFD'),
+    `${name} `,
+    'Nguyễn  Văn\u00a0Minh',
+    'Nguyễn Văn\u2060 Mi\u200b\u00adnh',
+  ])
+    assert.equal(heard(other), name);
+  assert.equal(heard('Lan 👩🏽‍💻'), 'Lan 👩🏽‍💻');
+});
+
 test('a computer with a copy of this identity is told from the own echo', t => {
   const twins: unknown[] = [];
   const onTwin = (address: object) => twins.push(address);

@@ -4,7 +4,7 @@ import { EventEmitter } from 'node:events';
 import { networkInterfaces } from 'node:os';
 import { debuglog } from 'node:util';
 import { type Fields, fields, isId, parsedJson } from '../../../shared/fields.ts';
-import { MAX_NAME, type PeerInfo, type PublicIdentity } from '../../../shared/people.ts';
+import { nameAsSeen, type PeerInfo, type PublicIdentity } from '../../../shared/people.ts';
 import { DAY_MS, MINUTE_MS } from '../../../shared/units.ts';
 import { type Address, ownAddresses } from '../connection/addresses.ts';
 import { isForeignDevice } from '../ids.ts';
@@ -343,7 +343,7 @@ export class Discovery extends EventEmitter<{ peer: [peer: PeerInfo] }> {
     if (typeof chatPort !== 'number' || typeof name !== 'string') return null;
     return {
       deviceId,
-      name: name.slice(0, MAX_NAME),
+      name: nameAsSeen(name),
       ip,
       chatPort,
       filePort: typeof filePort === 'number' ? filePort : undefined,

@@ -257,7 +257,8 @@ test(
     for (const key of ['Control+End', '6', 'Control+Home', '7']) await press(key);
     assert.deepEqual(await texts.allTextContents(), ['7Một5', '1Hai3', '42Ba6']);
     // From what is selected, an arrow leads to its end only.
-    await press('ArrowDown', 'Control+a', 'ArrowRight');
+    await press('ArrowDown');
+    await press('Control+a', 'ArrowRight');
     await press('8', 'Control+a', 'ArrowLeft');
     await press('Delete', '1');
     assert.deepEqual(await texts.allTextContents(), ['7Một5', '1Hai38', '42Ba6']);

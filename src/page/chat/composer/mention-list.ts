@@ -36,7 +36,7 @@ export function updateMentions(text: string) {
 
 /** A text field has one colour, so the names lie over it, each exactly on its own letters. */
 function drawMarks(text: string) {
-  const tags = mentionsOf(activeChat()).map(mention => mention.tag);
+  const tags = mentionsOf(activeChat(), text).map(mention => mention.tag);
   const parts = splitMentions(text, tags);
   const marks = document.getElementById('mentionMarks')!;
   render(

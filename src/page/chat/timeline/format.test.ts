@@ -10,7 +10,6 @@ const { state } = await import('../../state.ts');
 const { setKnownIssues } = await import('./issue-keys.ts');
 
 const members = ['An', 'Anh Thư', 'Tí <b>'].map(name => ({ deviceId: name, name }));
-const mentions = mentionsOf({ kind: 'group', members });
 const link = (url: string) => `<a href="${url}" data-ext rel="noreferrer">${url}</a>`;
 const at = (name: string) => `<span class="mention ">@${name}</span>`;
 
@@ -35,7 +34,10 @@ for (const [text, markup] of [
   ['mở ``` *x*', 'mở ``` <i>x</i>'],
   ['UTF-8', 'UTF-8'],
 ] as const)
-  test(`formats ${JSON.stringify(text)}`, () => assert.equal(mdFormat(text, mentions).text, markup));
+  test(`formats ${JSON.stringify(text)}`, () => {
+    const mentions = mentionsOf({ kind: 'group', members }, text);
+    assert.equal(mdFormat(text, mentions).text, markup);
+  });
 
 test('all are called in the language of whoever does it', () => {
   state.chats = [chatRecord('g', { id: 'g', kind: 'group', members })];
@@ -70,9 +72,7 @@ test('pasted cells stand in columns, and indented lines as they are', () => {
 
 test('a fenced piece is code, named by its first line', () => {
   const parts = (text: string) =>
-    /code-head">([^<]*)<.*<code>(.*)<\/code><\/pre><\/div>(.*)/s
-      .exec(mdFormat(text, mentions).text)!
-      .slice(1);
+    /code-head">([^<]*)<.*<code>(.*)<\/code><\/pre><\/div>(.*)/s.exec(mdFormat(text, []).text)!.slice(1);
   assert.deepEqual(parts('```js\n**a** @An\n\n```\n*rồi*'), ['js', '**a** @An\n', '<i>rồi</i>']);
   assert.deepEqual(parts('```<i>```'), ['', '&lt;i&gt;', '']);
 });
@@ -100,15 +100,32 @@ test('a text of marks alone is drawn at once', () => {
   for (const sign of ['`', '`a`', '**a** ', '>\n', '```a```', 'a\tb\n', '\ta\n']) {
     let markup = '';
     const took = effort(() => {
-      markup = mdFormat(sign.repeat(200_000 / sign.length), mentions).text;
+      markup = mdFormat(sign.repeat(200_000 / sign.length), []).text;
     });
     assert.ok((markup.match(/<(code|b|span)[ >]/g) ?? []).length <= 500, sign);
     assert.ok(took < 2000, `${sign}: ${took} ms`);
   }
 });
 
+test('who is named in a group of the whole office is found at once', t => {
+  t.after(() => {
+    state.chats = [];
+  });
+  const people = Array.from({ length: 3000 }, (_, i) =>
+    chatRecord(`${i}`, { name: `Lan ${i}`, code: 'A1B2-0' }),
+  );
+  const members = people.map(({ id, name }) => ({ deviceId: id, name }));
+  state.chats = [chatRecord('g', { kind: 'group', members }), ...people];
+  const text = 'Chào @Lan 2999';
+  const took = effort(() => {
+    for (let i = 0; i < 20; i++)
+      assert.match(renderText({ id: '', peerId: 'g', text } as StoredMessage).text, /span/);
+  });
+  assert.ok(took < 300, `${took} ms`);
+});
+
 test('names are plain text in a chat between two', () => {
-  assert.equal(mdFormat('@An', mentionsOf({ kind: 'person', members })).text, '@An');
+  assert.equal(mdFormat('@An', mentionsOf({ kind: 'person', members }, '@An')).text, '@An');
 });
 
 test('only keys of known projects become chips', () => {

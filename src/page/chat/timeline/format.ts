@@ -16,23 +16,24 @@ interface Mention {
 }
 
 /** In a message that has called somebody, all may be called in its author's language; who writes one uses their own. */
-export const mentionsOf = (
+export function mentionsOf(
   chat: Pick<ChatRecord, 'kind' | 'members'> | undefined,
+  text: string,
   called: readonly string[] = [],
-): Mention[] =>
-  chat?.kind === 'group' && chat.members?.length
-    ? [
-        ...(called.length ? inAllLanguages('mention.allLabel') : [t('mention.allLabel')]).map(word => ({
-          tag: `@${word}`,
-          everyone: true,
-        })),
-        // A name that two share is the beginning of both.
-        ...[
-          ...chat.members.map(({ deviceId, name }) => nameApart({ id: deviceId, name })),
-          ...chat.members.map(({ name }) => name),
-        ].map(name => ({ tag: `@${name}`, everyone: false })),
-      ]
-    : [];
+): Mention[] {
+  if (chat?.kind !== 'group' || !chat.members?.length || !text.includes('@')) return [];
+  const everyone = called.length ? inAllLanguages('mention.allLabel') : [t('mention.allLabel')];
+  // Whether others are called alike takes a while to find out for each of hundreds.
+  const named = chat.members.filter(({ name }) => text.includes(`@${name}`));
+  return [
+    ...everyone.map(word => ({ tag: `@${word}`, everyone: true })),
+    // A name that two share is the beginning of both.
+    ...[
+      ...named.map(({ deviceId: id, name }) => nameApart({ id, name })),
+      ...named.map(({ name }) => name),
+    ].map(name => ({ tag: `@${name}`, everyone: false })),
+  ];
+}
 
 /** Texts that are shown whole although they are long. */
 const unfolded = new Set<string>();
@@ -50,7 +51,7 @@ export const isFoldedAway = ({ id, text }: StoredMessage, words: RegExp): boolea
 /** The text of a message. A pasted log shows its beginning, and a button for the rest; answers are always whole. */
 export function renderText({ id, text, peerId, out, mentions: called }: StoredMessage): Html {
   const chat = findChat(peerId);
-  const mentions = text.includes('@') ? mentionsOf(chat, called) : [];
+  const mentions = mentionsOf(chat, text, called);
   const start = unfolded.has(id) || (chat?.kind === 'assistant' && !out) ? text : startOf(text);
   if (start === text) return mdFormat(text, mentions);
   const isCode = endsInCode(text, start);

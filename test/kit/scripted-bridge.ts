@@ -5,6 +5,7 @@
 import { createDemo } from '../../src/page/demo/bridge.ts';
 import { entriesOf, Stream } from '../../src/shared/bridge/entry.ts';
 import { contract } from '../../src/shared/bridge/index.ts';
+import { LOCALES } from '../../src/shared/texts.ts';
 
 const talvero = createDemo() as any;
 const listeners = new Map<string, ((payload: unknown) => void)[]>();
@@ -13,10 +14,14 @@ for (const [name, entry] of entriesOf(contract))
     talvero[name] = (listener: (payload: unknown) => void) =>
       void listeners.set(name, [...(listeners.get(name) ?? []), listener]);
 
-const dictionary = new XMLHttpRequest();
-dictionary.open('GET', '/locales/en.json', false);
-dictionary.send();
-talvero.getLocaleData = () => ({ locale: 'en', dicts: { en: JSON.parse(dictionary.responseText) } });
+function textsOf(locale: string) {
+  const request = new XMLHttpRequest();
+  request.open('GET', `/locales/${locale}.json`, false);
+  request.send();
+  return JSON.parse(request.responseText);
+}
+const dicts = Object.fromEntries(LOCALES.map(locale => [locale, textsOf(locale)]));
+talvero.getLocaleData = () => ({ locale: 'en', dicts });
 
 Object.assign(globalThis, {
   talvero,

@@ -3,7 +3,7 @@ import { takesFiles } from '../people.ts';
 import { API, findChat, quietly } from '../state.ts';
 import { fmtReadAt } from '../ui/format.ts';
 import { inTime } from '../ui/in-time.ts';
-import { t } from '../ui/texts.ts';
+import { inAllLanguages, t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 import { pickChats } from './list/choose.ts';
 import { albumPhotos } from './log.ts';
@@ -16,7 +16,7 @@ const editedTs = (id: string) => inTime(PATIENCE_MS, quietly(API.fm.recv.editedT
 /** Whoever gets a text from a note wants to know what it is about. */
 function titleOf({ peerId, kind }: StoredMessage): string | undefined {
   const chat = findChat(peerId);
-  const isNamed = chat?.kind === 'note' && chat.name !== t('notes.quickCapture');
+  const isNamed = chat?.kind === 'note' && !inAllLanguages('notes.quickCapture').includes(chat.name);
   return isNamed && kind === 'text' ? chat.name : undefined;
 }
 

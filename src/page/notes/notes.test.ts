@@ -178,13 +178,19 @@ test('notes', { skip: withoutBrowser }, async t => {
     await page.click('#railSaved');
     await rows.filter({ hasText: 'Quick notes' }).click();
     assert.equal(await forward('Mua pin'), 'Select a conversation', 'this name tells nothing');
-    await page.click('#newChatBtn');
-    await page.keyboard.type('Họp công trường');
-    await page.keyboard.press('Enter');
-    await page.locator('#chatInfo', { hasText: 'Họp công trường' }).waitFor();
-    await page.fill('#msgInput', 'Thép về thứ hai');
-    await page.press('#msgInput', 'Control+Enter');
-    assert.equal(await forward('Thép về thứ hai'), "The note's name is sent along");
+    for (const [name, text, told] of [
+      // The same name, from before the language was changed.
+      ['Ghi chú nhanh', 'Gọi thợ điện', 'Select a conversation'],
+      ['Họp công trường', 'Thép về thứ hai', "The note's name is sent along"],
+    ] as const) {
+      await page.click('#newChatBtn');
+      await page.keyboard.type(name);
+      await page.keyboard.press('Enter');
+      await page.locator('#chatInfo', { hasText: name }).waitFor();
+      await page.fill('#msgInput', text);
+      await page.press('#msgInput', 'Control+Enter');
+      assert.equal(await forward(text), told);
+    }
     await page.click('#railChat');
     await page.locator('#chatInfo', { hasText: 'Trần Quốc Đạt' }).waitFor();
     for (const text of [/^Mua pin/, /^Họp công trường\sThép về thứ hai/])

@@ -208,6 +208,15 @@ test('Backspace joins paragraphs of the file as it joins new ones', options, asy
   assert.deepEqual(await texts(), ['Một', 'xHai:! 2'], 'also with a new one before it');
 });
 
+test('whoever deletes an empty line below a picture writes on', options, async t => {
+  const sign = '<w:p><w:r><w:sym w:font="Wingdings" w:char="F04A"/></w:r></w:p>';
+  const page = await openFile(t, await docx(`${p('Một')}${sign}<w:p/>${p('Hai')}`));
+  await page.evaluate(() => handle.setEditing(true));
+  await page.locator('.fv-dx-t').nth(1).click();
+  for (const key of ['Backspace', 'x']) await page.keyboard.press(key);
+  assert.deepEqual(await page.locator('.fv-dx-t').allTextContents(), ['Một', 'xHai']);
+});
+
 test('Backspace takes no words into a link, and none out of it', options, async t => {
   const link = '<w:p><w:hyperlink w:anchor="a"><w:r><w:t>kopi.example</w:t></w:r></w:hyperlink></w:p>';
   const page = await openFile(t, await docx(p('Web:') + link + p('Total') + p('')));

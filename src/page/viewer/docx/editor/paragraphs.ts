@@ -19,6 +19,7 @@ export function createParagraphs(
   const entryAt = (element: Element) => byRow.get(element.closest('.fv-dx-p')!)!;
   const writes = createWrites();
   const isEdited = ({ texts, orig }: ParaEntry) => texts.some(({ text }, i) => text !== orig[i]);
+  const hasText = ({ row, para, texts }: ParaEntry) => row && !para.locked && texts.length > 0;
   const isRemovable = ({ src, para }: ParaEntry) => src === null || para.deletable;
   const tell = () => {
     writes.changed();
@@ -87,9 +88,10 @@ export function createParagraphs(
       if (!isRemovable(entry)) return null; // a new one became the last of its text when it was saved
       const at = entries.indexOf(entry);
       const before = entries.slice(0, at).findLast(other => other.row);
-      const after = entries.slice(at + 1).find(other => other.row);
+      const after = entries.slice(at + 1).find(hasText);
       // Whoever types on means the same cell.
-      const isAfter = !before || (after && before.para.cells.at(-1) !== entry.para.cells.at(-1));
+      const isSameCell = before?.para.cells.at(-1) === entry.para.cells.at(-1);
+      const isAfter = !before || (after && !(isSameCell && hasText(before)));
       if (entry.src === null) entries.splice(at, 1);
       else entry.deleted = true;
       const mark = document.createComment('');

@@ -3,10 +3,10 @@ import type { FmResult, FmScan, library } from '../../shared/bridge/library.ts';
 import { fields } from '../../shared/fields.ts';
 import type { Files } from '../messages/files.ts';
 import { unlessLate } from '../patience.ts';
+import { documentOf } from '../store/left-files.ts';
 import type { Store } from '../store/store.ts';
 import { toPageList } from './list/document-list.ts';
 import type { FilesManager } from './manager.ts';
-import { documentPath } from './origins.ts';
 
 /** Whoever opens a document that isn't there waits no longer for the library to find it. */
 const SEARCH_MS = 5_000;
@@ -23,7 +23,7 @@ export function libraryOperations(deps: {
   const { library: files, store } = deps;
   const { recv } = files;
   const pathOf = (messageId: unknown) =>
-    typeof messageId === 'string' ? documentPath(store.getById(messageId)) : undefined;
+    typeof messageId === 'string' ? documentOf(store.getById(messageId))?.path : undefined;
   /** Without a path the gate refuses, and nothing touches the disk. */
   const read =
     <T>(reader: (path: unknown) => Promise<FmResult<T>>) =>

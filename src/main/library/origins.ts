@@ -1,36 +1,41 @@
-import { fileOf, type StoredMessage } from '../../shared/messages/kinds.ts';
-import { placeTs } from '../../shared/messages/log.ts';
 import type { Names } from '../messages/names.ts';
+import { documentOf } from '../store/left-files.ts';
 import type { Store } from '../store/store.ts';
 import type { FileOrigin } from './deps.ts';
-
-/** The path of a file that was sent or has arrived whole; nothing for pictures, voice clips and what is on its way. */
-export function documentPath(message: StoredMessage | undefined): string | undefined {
-  const file = fileOf(message);
-  if (message?.kind !== 'file' || message.deleted || !file?.path) return;
-  return message.out || file.fstate === 'done' ? file.path : undefined;
-}
+import { fileId } from './paths.ts';
 
 /** Which chat each file came from or went to, told from the files' own lists and not the whole log. */
 export function* fileOrigins({
   store,
   names,
 }: {
-  store: Pick<Store, 'getPeers' | 'getGroups' | 'getOfKind'>;
+  store: Pick<Store, 'getPeers' | 'getGroups' | 'getOfKind' | 'leftFiles'>;
   names: Pick<Names, 'peerName'>;
 }): Generator<FileOrigin> {
-  const peers = store.getPeers().map(({ deviceId, name }) => ({ chatId: deviceId, chatName: name }));
-  const groups = store.getGroups().map(({ groupId, name }) => ({ chatId: groupId, chatName: name }));
-  for (const chat of [...peers, ...groups])
-    for (const message of store.getOfKind(chat.chatId, 'file')) {
-      const { id: msgId, out, from, senderName, leftAt } = message;
-      const path = documentPath(message) ?? leftAt;
-      if (!path) continue;
-      const peerId = out ? '' : (from ?? message.peerId);
-      const isDirect = peerId === chat.chatId;
-      const peerName = out ? '' : isDirect ? chat.chatName : names.peerName(peerId, senderName);
-      const direction = out ? 'out' : 'in';
-      const recalled = leftAt !== undefined && { isRecalled: true as const };
-      yield { path, peerId, peerName, ...chat, ts: placeTs(message), direction, msgId, ...recalled };
-    }
+  const chats = new Map([
+    ...store.getPeers().map(({ deviceId, name }) => [deviceId, name] as const),
+    ...store.getGroups().map(({ groupId, name }) => [groupId, name] as const),
+  ]);
+  const messages = [...chats.keys()].flatMap(chatId => store.getOfKind(chatId, 'file'));
+  const documents = messages.flatMap(message => documentOf(message) ?? []);
+  for (const document of [...store.leftFiles.all(), ...documents]) {
+    const { id: msgId, peerId: chatId, out, from, senderName, ts, path, original, isRecalled } = document;
+    const chatName = chats.get(chatId);
+    if (chatName === undefined) continue;
+    const peerId = out ? '' : (from ?? chatId);
+    const peerName = out ? '' : peerId === chatId ? chatName : names.peerName(peerId, senderName);
+    const direction = out ? 'out' : 'in';
+    yield {
+      path,
+      peerId,
+      peerName,
+      chatId,
+      chatName,
+      ts,
+      direction,
+      msgId,
+      ...(original && { originalId: fileId(original) }),
+      ...(isRecalled && { isRecalled }),
+    };
+  }
 }

@@ -20,7 +20,7 @@ const isReserved = (name: string) =>
 
 /** One folder for each chat inside the download folder. It bears the chat's name and follows it. */
 export function createChatFolders(deps: {
-  store: Pick<Store, 'getFileFolder' | 'setFileFolder' | 'getFileMessages' | 'updateFile' | 'moveLeftFiles'>;
+  store: Pick<Store, 'getFileFolder' | 'setFileFolder' | 'getFileMessages' | 'updateFile' | 'leftFiles'>;
   offers: Pick<Offers, 'register'>;
   chatName: Names['chatName'];
   downloadDir: () => string;
@@ -100,13 +100,14 @@ export function createChatFolders(deps: {
   /** Folders or single files have other names. Answers whether a message had one of them. */
   function follow(moved: readonly FmMove[]): boolean {
     const place = pathsAfter(moved);
-    let isAny = store.moveLeftFiles(place);
+    let isAny = store.leftFiles.move(place);
     for (const { id, out, file } of store.getFileMessages()) {
       const path = file.path && place(file.path);
-      if (!path || path === file.path) continue;
+      const original = file.original && place(file.original);
+      if (path === file.path && original === file.original) continue;
       isAny = true;
-      store.updateFile(id, { path });
-      if (out) deps.offers.register({ ...file, path });
+      store.updateFile(id, { path, original });
+      if (out && path !== file.path) deps.offers.register({ ...file, path });
     }
     return isAny;
   }

@@ -30,6 +30,7 @@ import { fileOf, type StoredMessage } from '../../shared/messages/kinds.ts';
 import { createFreeFile } from '../disk/place.ts';
 import { fpOfPem } from '../lan/connection/fingerprint.ts';
 import { fileOrigins } from '../library/origins.ts';
+import { fileId } from '../library/paths.ts';
 import { pictureSize } from '../picture-size.ts';
 import { Store } from '../store/store.ts';
 
@@ -363,30 +364,53 @@ test('a file that was taken back is given to nobody any more, unless another mes
   await until(() => !existsSync(offer!));
 });
 
-test('a document whose message was taken back still belongs to its chat', async t => {
+test('a document whose message is gone still belongs to its chat, whatever it is called by now', async t => {
   const { an, binh } = await openChatDesks(t, 'an', 'binh');
-  const sent = (await an.files.sendFile(binh.id, an.file('Báo giá.xlsx', '185000')))!;
-  await until(() => binh.store.getById(sent.id));
-  await binh.files.acceptFile(sent.id);
-  const origins = () =>
-    [an, binh].map(({ store }) => {
-      const found = [...fileOrigins({ store, names: { peerName: id => id } })];
-      return found.map(({ path, direction, isRecalled }) => [basename(path), direction, isRecalled]);
-    });
-  const before = origins();
-  assert.deepEqual(before.flat(), [
-    ['Báo giá.xlsx', 'out', undefined],
-    ['Báo giá.xlsx', 'in', undefined],
-  ]);
-  await an.operations.recall(sent.id);
-  await until(() => binh.store.getById(sent.id)!.deleted);
-  assert.deepEqual(
-    origins(),
-    before.map(found => found.map(([name, direction]) => [name, direction, true])),
-  );
-  const from = binh.store.getById(sent.id)!.leftAt!;
-  binh.files.moved([{ from, to: join(dirname(from), 'Cũ.xlsx') }]);
-  assert.deepEqual(origins()[1], [['Cũ.xlsx', 'in', true]]);
+  const ways: [isRecalled: true | undefined, remove: (id: string) => unknown][] = [
+    [true, id => an.operations.recall(id)],
+    [undefined, id => [an.operations.deleteForMe(id), binh.operations.deleteForMe(id)]],
+    [undefined, () => [an.store.clearLocal(binh.id), binh.store.clearLocal(an.id)]],
+  ];
+  for (const [i, [isRecalled, remove]] of ways.entries()) {
+    const own = an.file(`Báo giá ${i}.xlsx`, '185000');
+    const { id } = (await an.files.sendFile(binh.id, own))!;
+    await until(() => binh.store.getById(id));
+    await binh.files.acceptFile(id);
+    await until(() => an.store.getById(id)!.state === 'delivered');
+    const origins = () =>
+      [an, binh].map(({ store }) =>
+        [...fileOrigins({ store, names: { peerName: id => id } })].find(({ msgId }) => msgId === id),
+      );
+    const [copy, received] = origins();
+    assert.deepEqual([copy!.direction, copy!.originalId], ['out', fileId(own)]);
+    assert.deepEqual([received!.direction, received!.originalId], ['in', undefined]);
+    await remove(id);
+    await until(() => [an, binh].every(({ store }) => !store.getById(id) || store.getById(id)!.deleted));
+    const recalled = isRecalled && { isRecalled };
+    assert.deepEqual(origins(), [
+      { ...copy, ...recalled },
+      { ...received, ...recalled },
+    ]);
+    const to = join(dirname(own), `QT00${i}.xlsx`);
+    an.files.moved([{ from: own, to }]);
+    assert.equal(origins()[0]!.originalId, fileId(to));
+    const { path } = received!;
+    binh.files.moved([{ from: path, to: join(dirname(path), `Cũ ${i}.xlsx`) }]);
+    assert.equal(basename(origins()[1]!.path), `Cũ ${i}.xlsx`);
+  }
+});
+
+test('a new file has nothing to do with the one that had its name before', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const own = an.file('Báo giá.xlsx', '185000');
+  const before = (await an.files.sendFile(binh.id, own))!;
+  const { path } = held(an, before);
+  an.operations.deleteForMe(before.id);
+  rmSync(path!);
+  const again = (await an.files.sendFile(binh.id, own))!;
+  const found = [...fileOrigins({ store: an.store, names: { peerName: id => id } })];
+  const places = found.map(({ msgId, path }) => [msgId, path]);
+  assert.deepEqual(places, [[again.id, path]]);
 });
 
 test('what is taken back or deleted while somebody fetches it doesn’t arrive, and leaves no part', async t => {

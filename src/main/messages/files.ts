@@ -92,6 +92,7 @@ export function createFiles(deps: FilesDeps) {
    */
   function onNewFile(path: string): void {
     const key = norm(path);
+    store.leftFiles.forget(path);
     for (const message of store.getFileMessages()) {
       if (message.file.fstate !== 'done' || norm(message.file.path ?? '') !== key) continue;
       if (message.out) forgetPlace(message);

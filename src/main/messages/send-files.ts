@@ -93,7 +93,9 @@ export function createFileSender(
       // It may have grown while it was copied.
       const { size } = await stat(path).catch(() => found);
       if (!isPicture(path))
-        return deps.send(chatId, 'file', '', { file: await offer(chatId, path, size, { sha256 }) });
+        return deps.send(chatId, 'file', '', {
+          file: await offer(chatId, path, size, { sha256, ...(path !== original && { original }) }),
+        });
       const thumb = (await makeThumbnail(path)) ?? undefined;
       const file = await offer(chatId, path, size, { sha256, thumb });
       return deps.send(chatId, 'image', '', { file, albumId });

@@ -7,6 +7,7 @@ import { codeOf } from '../disk/errors.ts';
 import { JsonReader } from '../disk/json-reader.ts';
 import { retryHeldSync, setAside } from '../disk/replace-file.ts';
 import { Journal } from './journal.ts';
+import type { ChatDocument } from './left-files.ts';
 import { MessageLog } from './message-log.ts';
 import { List, objectOf, type Section, Table, Unknown } from './sections.ts';
 
@@ -61,6 +62,8 @@ const newSections = () => ({
   historyUpTo: new Table<number>(),
   /** Own messages that the user has removed here, as long as somebody still waits for them. */
   outbox: new MessageLog(),
+  /** By the ids of their messages, which are gone. */
+  leftFiles: new Table<ChatDocument>(),
   /** By what there is to tell, who has yet to hear it. */
   untold: new Table<string[]>(),
   /** Files that the user has given to be sent, until they are messages: a large one is copied for a while. */

@@ -8,7 +8,7 @@ import { message, openStore } from '../../../test/kit/store.ts';
 import { fileOf, type StoredFile } from '../../shared/messages/kinds.ts';
 
 const KEYS =
-  'peers messages groups mutes pinnedChats avatars reminders flags fingerprints notes aiChats fileFolders unread deleted deletedUpTo historyUpTo outbox untold unsent remembered';
+  'peers messages groups mutes pinnedChats avatars reminders flags fingerprints notes aiChats fileFolders unread deleted deletedUpTo historyUpTo outbox leftFiles untold unsent remembered';
 const ids = (messages: { id: string }[]) => messages.map(({ id }) => id).join(' ');
 const saved = (folder: string) => JSON.parse(readFileSync(join(folder, 'data.json'), 'utf8'));
 

@@ -34,6 +34,7 @@ import { isReceived } from './chat-log.ts';
 import { type Data, openData, type PeerAvatar, pieces, type UnsentFile } from './data.ts';
 import { Embeddings } from './embeddings.ts';
 import type { Journal } from './journal.ts';
+import { LeftFiles } from './left-files.ts';
 import { moveSavedTexts, summarizeNotes } from './notes.ts';
 import { newestOf } from './search.ts';
 import type { List, Table } from './sections.ts';
@@ -78,6 +79,7 @@ export class Store {
   readonly embeddings: Embeddings;
   /** What has arrived in each chat since it was last seen. */
   readonly unread: UnreadChats;
+  readonly leftFiles: LeftFiles;
   readonly #data: Data;
   readonly #journal: Journal;
   readonly #file: SavedFile;
@@ -99,6 +101,7 @@ export class Store {
     this.#thumbs = new Thumbs(this.thumbsDir, message => this.#messages.changed(message));
     this.embeddings = new Embeddings(join(folder, 'embeddings.json'), this.#messages);
     this.unread = new UnreadChats(this.#data, (chatId, now) => this.#put('unread', chatId, now));
+    this.leftFiles = new LeftFiles(this.#data.leftFiles, (id, now) => this.#put('leftFiles', id, now));
     this.#waiting = new Waiting(this.#data, this.#now, (...change) => this.#save(...change));
     this.#onError = error => {
       console.error('[store] lỗi ghi file:', error);
@@ -378,6 +381,7 @@ export class Store {
   deleteLocalMessage(id: string): boolean {
     const message = this.getById(id);
     if (!message) return false;
+    this.leftFiles.add([message]);
     this.#messages.remove(id);
     this.embeddings.delete(id);
     this.#waiting.keep(message); // first: the program may end between the two
@@ -396,6 +400,7 @@ export class Store {
       latest(this.getOfKind(chatId, 'note-lock')) ?? [],
     ].flat();
     const authors = this.#messages.chat(chatId).newest();
+    this.leftFiles.add(this.getOfKind(chatId, 'file'));
     const removed = this.#messages.removeChat(chatId);
     for (const { id } of removed) this.embeddings.delete(id);
     for (const message of removed) if (!notebook.includes(message)) this.#waiting.keep(message);
@@ -535,14 +540,6 @@ export class Store {
     return [...this.#messages.ofKind('file', 'image', 'voice')].filter(
       (message): message is typeof message & FileMessage => !!fileOf(message),
     );
-  }
-  /** For documents that stay here though their messages were taken back. Answers whether one has another place now. */
-  moveLeftFiles(placeOf: (path: string) => string): boolean {
-    const moved = [...this.#messages.chats.values()]
-      .flatMap(chat => chat.ofKind('file'))
-      .filter(({ leftAt }) => leftAt && placeOf(leftAt) !== leftAt);
-    for (const message of moved) this.touch(Object.assign(message, { leftAt: placeOf(message.leftAt!) }));
-    return moved.length > 0;
   }
   /** Own files on this computer that colleagues may fetch, also of messages that the user removed here. */
   getSentFiles(): FileMessage[] {

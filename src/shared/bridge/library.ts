@@ -20,6 +20,8 @@ export interface FmSource {
   ts: number;
   direction: 'in' | 'out';
   msgId: string;
+  /** Of a copy that was sent: the user's own document. */
+  originalId?: string;
   /** Its message was taken back since. */
   isRecalled?: true;
   /** The other chats that an own file went to. */

@@ -88,6 +88,8 @@ export interface StoredFile extends FileMeta {
   /** Bytes held here. */
   received: number;
   path?: string;
+  /** Of a copy that was sent: the user's own document, wherever it is by now. */
+  original?: string;
   /** Of an own file: what the others fetch, until they have it. */
   offer?: string;
   /** The recipient confirmed a complete download; in a group, somebody did. */
@@ -300,8 +302,6 @@ interface MessageBase {
   deleted?: boolean;
   /** Of an own recalled message: who has it, and hasn't heard of that yet. */
   stillWith?: string[];
-  /** Of a recalled document: where it stays on this computer. */
-  leftAt?: string;
   /** Of a recalled event: the user had seen it, and still reads which one it was. */
   wasSeen?: true;
   pinned?: boolean;

@@ -96,11 +96,10 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
   /** The message keeps its place without its text and file; a downloaded file stays on disk. */
   function erase(message: StoredMessage): void {
     unpin(message);
+    store.leftFiles.add([message], true);
     message.deleted = true;
     message.text = '';
     const file = fileOf(message);
-    if (message.kind === 'file' && file?.path && (message.out || file.fstate === 'done'))
-      message.leftAt = file.path;
     if ('file' in message) delete message.file;
     const wasSeen = message.kind === 'event' && !message.out && store.unread.isEventSeen(message);
     if (wasSeen) message.wasSeen = true;

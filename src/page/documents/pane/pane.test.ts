@@ -385,7 +385,7 @@ test('whoever wants to change what was sent is asked whether they mean their own
   const { page } = await openScripted(t, prepare);
   await page.evaluate(() => {
     const minute = 1_000_000_020_000;
-    const places: [dir: string, name: string, mtimeMs: number, direction?: string][] = [
+    const places: [dir: string, name: string, mtimeMs: number, direction?: string, originalId?: string][] = [
       ['/d/Talvero/Đạt', 'Kho (1).txt', minute - 1, 'out'],
       ['/d/Talvero/Đạt', 'Kho.txt', 3e12, 'in'],
       ['/d/Talvero/Đạt', 'Giá.txt', 1e12, 'out'],
@@ -395,10 +395,20 @@ test('whoever wants to change what was sent is asked whether they mean their own
       ['/d/Talvero/Đạt', 'Tồn (1).txt', 1e12, 'out'],
       ['/d/2027', 'Tồn.txt', 3e12],
       ['/d/2027', 'Tồn (1).txt', 2e12],
+      ['/d/Talvero/Đạt', 'Sổ.txt', 1e12, 'out', '/d/2027/QT001.txt'],
+      ['/d/2027', 'QT001.txt', 2e12],
+      ['/d/2026', 'Sổ.txt', 1e12],
     ];
-    const files = places.map(([dir, name, mtimeMs, direction]) => {
+    const files = places.map(([dir, name, mtimeMs, direction, originalId]) => {
       const facts = { name, dir, mtimeMs, ext: 'txt', cat: 'text', rootId: 'r', size: 1 };
-      const source = direction && { chatId: '4', chatName: 'Đạt', msgId: 'm', peerId: '4', direction };
+      const source = direction && {
+        chatId: '4',
+        chatName: 'Đạt',
+        msgId: 'm',
+        peerId: '4',
+        direction,
+        originalId,
+      };
       return { id: `${dir}/${name}`, path: `${dir}/${name}`, ...facts, ...(source && { source }) };
     });
     talvero.fm.scan = async () => ({ files, scannedAt: 1, truncated: false });
@@ -425,6 +435,9 @@ test('whoever wants to change what was sent is asked whether they mean their own
     await field.waitFor();
     assert.equal(await question.count(), 0, 'it is the only one, or somebody else’s');
   }
+  await edit('/d/Talvero/Đạt/Sổ.txt');
+  await question.getByText('Your own file: QT001.txt · 2027').waitFor(); // it was renamed since
+  await question.getByRole('button', { name: 'Cancel' }).click();
   for (const [answer, path] of [
     ['My own file', '/d/2027/Kho.txt'],
     ['The sent copy', '/d/Talvero/Đạt/Kho (1).txt'],

@@ -51,9 +51,14 @@ function editedCopy({ dir, name }: FmFile, ext: string): FmFile | undefined {
   return [...library.files.values()].filter(isCopy).sort((a, b) => b.mtimeMs - a.mtimeMs)[0];
 }
 
-/** The user's own document that this copy in a chat's folder was made from; of several of that name, the likeliest. */
+/**
+ * The user's own document that this copy in a chat's folder was made from. Of what an older version has sent only the name
+ * tells; of several, the likeliest.
+ */
 function originalOf({ source, dir, name, mtimeMs }: FmFile): FmFile | undefined {
   if (source?.direction !== 'out') return;
+  const known = library.files.get(source.originalId ?? '');
+  if (known && !known.source) return known;
   const chats = dir.replace(/[^\\/]+$/, '');
   const { base, extension } = splitExtension(name);
   const names = [name, base.replace(/ \(\d+\)$/, '') + extension];

@@ -123,7 +123,8 @@ test('what the user is to look at again is unread until they were led there, one
   const steps: [step: () => void, unread: number, again?: string, seenTs?: number][] = [
     [() => bringUp('old'), 1, 'old'],
     [() => bringUp('new'), 2, 'old'],
-    [() => bringUp('old'), 2, 'old'],
+    [() => bringUp('new', true), 2, 'new'],
+    [() => bringUp('old', true), 2, 'old'],
     [() => arrived(slip), 3, undefined, 3],
     [() => takenBack(Object.assign(slip, { deleted: true })), 2, 'old'],
     [() => arrived(newer), 3, undefined, 4],
@@ -131,7 +132,8 @@ test('what the user is to look at again is unread until they were led there, one
     [() => seen('binh', 'old'), 1, 'new'],
     [() => seen('binh'), 1, 'new'],
     [() => seen('binh', 'new'), 0],
-    [() => ['noted', 'gone'].forEach(bringUp), 0],
+    [() => bringUp('noted'), 0],
+    [() => bringUp('gone'), 0],
   ];
   for (const [i, [step, ...expected]] of steps.entries()) {
     step();

@@ -124,11 +124,11 @@ export function createArrivals(deps: {
       if (unread) toPage.onUnread({ peerId, ...unread });
     },
     /** The user is to look at a message again: its chat is unread until then, and leads there once nothing new waits. */
-    bringUp(id: string): void {
+    bringUp(id: string, isFirst = false): void {
       const message = store.getById(id);
       if (!message || isLocalChat(message.peerId)) return;
       const { peerId } = message;
-      toPage.onUnread({ peerId, ...store.unread.bringUp(peerId, id) });
+      toPage.onUnread({ peerId, ...store.unread.bringUp(peerId, id, isFirst) });
     },
     /** The user has the chat on the screen, and was led to what they were to look at again. */
     seen(peerId: string, againId?: string): void {

@@ -80,11 +80,13 @@ export class UnreadChats {
     const last = this.#data.messages.chat(chatId).last(({ id }) => id !== besidesId);
     return last ? placeTs(last) : 0;
   }
-  /** A message is to be looked at again, until the user was led to it. */
-  bringUp(chatId: string, id: string): Unread {
+  /** A message is to be looked at again, until the user was led to it. They may want to see it before all others. */
+  bringUp(chatId: string, id: string, isFirst = false): Unread {
     const { unread, again, ...before } = this.#kept(chatId);
-    if (again.includes(id) || again.length >= MAX_NOTED) return this.of(chatId);
-    return this.#set(chatId, { ...before, unread: unread + 1, again: [...again, id] });
+    const others = again.filter(other => other !== id);
+    if (others.length >= MAX_NOTED) return this.of(chatId);
+    const now = isFirst ? [id, ...others] : [...others, id];
+    return this.#set(chatId, { ...before, unread: unread - again.length + now.length, again: now });
   }
   /** A message was changed in a chat, until the chat was seen. */
   addChange(chatId: string): Unread {

@@ -40,7 +40,7 @@ function reminders(t: TestContext, stored: Reminder[] = []) {
       getEvents: () => EVENTS as EventView[],
     },
     names: { chatName: id => id },
-    arrivals: { bringUp: id => void parts.events.push(['brought up', id]) },
+    arrivals: { bringUp: (id, isFirst) => void parts.events.push(['brought up', id, isFirst]) },
   });
   return { ...parts, ...component, bodies: () => parts.shown.map(({ body }) => body) };
 }
@@ -106,7 +106,12 @@ test('a reminder opens its chat, and one without a real time or text is refused'
 
   add({ at: NOW + 3, text: 'Trả lời', chatId: 'binh', msgId: 'question' });
   t.mock.timers.tick(1);
-  assert.deepEqual(events.at(-1), ['brought up', 'question'], 'for whoever is away');
+  assert.deepEqual(events.at(-1), ['brought up', 'question', false], 'for whoever is away');
+  await shown[2]?.click?.();
+  assert.deepEqual(events.slice(-2), [
+    ['brought up', 'question', true],
+    ['onOpenChat', 'binh'],
+  ]);
 });
 
 test('a changed message says what it says now, and whose word it is', t => {

@@ -62,11 +62,22 @@ export function createReminders(
     if (about.length) arm();
   }
 
-  /** The personal calendar has no conversation; there the event stands on its day. */
-  function open({ chatId, msgId = '' }: Reminder) {
+  /** Whoever is away may never see the notice. An event still stands in the calendar. */
+  function bringUp({ msgId = '' }: Reminder, isFirst: boolean) {
+    if (store.getById(msgId)?.kind !== 'event') deps.arrivals.bringUp(msgId, isFirst);
+  }
+
+  /**
+   * Of several in one chat the notice leads to its own message. The personal calendar has no conversation; there the event
+   * stands on its day.
+   */
+  function open(reminder: Reminder) {
+    const { chatId, msgId = '' } = reminder;
     const about = store.getById(msgId);
-    if (chatId !== SELF_CHAT_ID) return void (chatId && toPage.onOpenChat(chatId));
-    if (about?.kind === 'event') toPage.onOpenDay(about.event.at);
+    if (chatId !== SELF_CHAT_ID) {
+      bringUp(reminder, true);
+      if (chatId) toPage.onOpenChat(chatId);
+    } else if (about?.kind === 'event') toPage.onOpenDay(about.event.at);
   }
 
   function fire(reminder: Reminder) {
@@ -82,9 +93,7 @@ export function createReminders(
       isOutdated: () => !isWanted(reminder),
     });
     toPage.onReminderFired(reminder);
-    // Whoever is away may never see the notice. An event still stands in the calendar.
-    const { msgId = '' } = reminder;
-    if (store.getById(msgId)?.kind !== 'event') deps.arrivals.bringUp(msgId);
+    bringUp(reminder, false);
   }
 
   /** Answers the whole list, unchanged when the reminder has no real time or no text. */

@@ -9,7 +9,7 @@ import {
   MAX_PARAS,
 } from '../../../shared/bridge/library.ts';
 import { keptAt } from '../../../shared/maps.ts';
-import type { TableCell, TableRow } from '../../../shared/office/docx/analysis.ts';
+import type { Table, TableCell, TableRow } from '../../../shared/office/docx/analysis.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { render } from '../../ui/render.ts';
@@ -62,18 +62,16 @@ function blocksOf(items: readonly TextItem[]): DocBlock[] {
 }
 
 function parasOf(items: readonly TextItem[]) {
-  const table = { columns: [], isRightToLeft: false };
+  const tables = new Map<number, Table>();
   const rows = new Map<string, TableRow>();
   const cells = new Map<string, TableCell[]>();
-  const cellsAt = ([number, row, column]: [number, number, number]) =>
-    keptAt(cells, `${number}:${row}:${column}`, () => [
-      {
-        row: keptAt(rows, `${number}:${row}`, () => ({ table, taken: 0 })),
-        column,
-        span: 1,
-        isCovered: false,
-      },
-    ]);
+  const cellsAt = ([number, nth, column]: [number, number, number]) =>
+    keptAt(cells, `${number}:${nth}:${column}`, () => {
+      const table = keptAt(tables, number, () => ({ columns: [], cells: 0, isRightToLeft: false }));
+      table.cells = Math.max(table.cells, column + 1);
+      const row = keptAt(rows, `${number}:${nth}`, () => ({ table }));
+      return [{ row, column, span: 1, isCovered: false }];
+    });
   return items.map(({ text, h, cell }, idx) => ({
     ...onlyText(text),
     idx,

@@ -1041,6 +1041,9 @@ test('old Word texts are shown with their tables, and saved as a new file', opti
   });
   await page.locator('.fv-doc h4', { hasText: 'Đề mục' }).waitFor();
   await page.evaluate(() => handle.setEditing(true));
+  const boxes = page.locator('.fv-dx-c');
+  const tops = await boxes.evaluateAll(boxes => boxes.map(box => box.getBoundingClientRect().top));
+  assert.equal(tops[1], tops[3], 'cells stand side by side');
   await page.locator('.fv-dx-t').nth(2).click();
   await page.keyboard.press('End');
   await page.keyboard.type('!');

@@ -22,12 +22,12 @@ export interface TableCell {
 }
 export interface TableRow {
   table: Table;
-  /** How many columns were taken or left out so far. */
-  taken: number;
 }
 export interface Table {
   /** Their widths, which only tell how wide they are beside each other. Empty when they are equal. */
   columns: readonly number[];
+  /** How many cells its fullest row has. */
+  cells: number;
   isRightToLeft: boolean;
 }
 
@@ -107,6 +107,12 @@ function isRedeclared(text: string, prefix: string): boolean {
 
 type BlockLock = 'sdt' | null;
 
+interface OpenRow extends TableRow {
+  /** How many columns were taken or left out so far, and by how many cells. */
+  taken: number;
+  cells: number;
+}
+
 /** Goes through the blocks of a document in order and collects the paragraphs. */
 class BlockWalk {
   readonly paragraphs: DocxPara[] = [];
@@ -144,7 +150,8 @@ class BlockWalk {
     let last: DocxPara | undefined;
     for (const { node, name } of this.children(parent)) {
       if (name === 'p') last = this.paragraph(this.reader.readContent(node), container, lock, cells);
-      else if (name === 'tbl') await this.table(node, lock, cells, { columns: [], isRightToLeft: false });
+      else if (name === 'tbl')
+        await this.table(node, lock, cells, { columns: [], cells: 0, isRightToLeft: false });
       else if (name === 'tcPr') this.cellProperties(node, cells.at(-1));
       else await this.wrapped(node, name, inside => this.blocks(inside, 'sdt', cells));
       if (this.rest.isDue()) await this.rest();
@@ -154,7 +161,7 @@ class BlockWalk {
 
   private async table(parent: XmlNode, lock: BlockLock, outer: readonly TableCell[], table: Table) {
     for (const { node, name } of this.children(parent))
-      if (name === 'tr') await this.row(node, lock, outer, { table, taken: 0 });
+      if (name === 'tr') await this.row(node, lock, outer, { table, taken: 0, cells: 0 });
       else if (name === 'tblPr')
         table.isRightToLeft = !/^(0|false|off)$/.test(this.valuesIn(node).get('bidiVisual') ?? 'off');
       else if (name === 'tblGrid')
@@ -164,12 +171,13 @@ class BlockWalk {
       else await this.wrapped(node, name, inside => this.table(inside, 'sdt', outer, table));
   }
 
-  private async row(parent: XmlNode, lock: BlockLock, outer: readonly TableCell[], row: TableRow) {
+  private async row(parent: XmlNode, lock: BlockLock, outer: readonly TableCell[], row: OpenRow) {
     for (const { node, name } of this.children(parent))
       if (name === 'tc') {
         const cell = { row, column: row.taken, span: 1, isCovered: false };
         await this.blocks(node, lock, [...outer, cell]);
         row.taken += cell.span;
+        row.table.cells = Math.max(row.table.cells, ++row.cells);
       } else if (name === 'trPr') row.taken = Number(this.valuesIn(node).get('gridBefore')) || 0;
       else await this.wrapped(node, name, inside => this.row(inside, 'sdt', outer, row));
   }

@@ -20,7 +20,7 @@ export const rowsOf = (entries: readonly ParaEntry[], depth = 0): Html[] =>
     const row = inRow[0]!.para.cells[depth]?.row;
     if (!row) return inRow.map(rowOf);
     const cells = together(inRow, ({ para }) => para.cells[depth]);
-    return html`<div class="fv-dx-tr" role="presentation" ${row.table.isRightToLeft && html`dir="rtl"`}>${cells.map(
+    return html`<div class="fv-dx-tr" role="presentation" style="--cells:${row.table.cells}" ${row.table.isRightToLeft && html`dir="rtl"`}>${cells.map(
       (inCell, i) => html`
         <div class="fv-dx-td" role="presentation" style="${placeOf(inCell[0]!.para.cells[depth]!, !i)}">${rowsOf(inCell, depth + 1)}</div>`,
     )}</div>`;

@@ -617,6 +617,7 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     // Other money keeps its sign, and gives it only to what follows a list of such.
     [0, 60, '$1,300', '$1,300'],
     [1, 60, '26.000', '26,000'],
+    [0, 100, '1.250,500', '1,250.50'],
     [0, 61, '-$12.5', '-$12.50'],
     [1, 61, '500.50 USD', '$500.50'],
     [2, 61, '450', '$450.00'],
@@ -724,6 +725,8 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
   for (const [r, text] of ['1.500.000', '10%', '(150.000)', '1.350.000', '$1,300'].entries())
     cells.paste(r, 25, { text, decimal: ',' });
   assert.deepEqual(
+  cells.paste(0, 98, { text: '1,251', number: 1250.5, format: '#,##0' });
+  assert.equal(shown(0, 98), '1,251', 'as where it comes from');
     [0, 1, 2, 3, 4].map(r => shown(r, 25)),
     ['1,500,000', '10%', '-150,000', '1,350,000', '$1,300'],
   );

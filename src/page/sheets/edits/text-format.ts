@@ -85,8 +85,9 @@ export function readInto(read: Read, typed: string, cell: StyledCell): CellEdit 
   const hasGroups = Math.abs(edit.v) >= 1000 && !isUnsure && /(?<!\d)\d{1,3}[.,]\d{3}(?!\d)/.test(text);
   if (format === 'General' && whole === AMOUNT && !hasGroups) return edit;
   const shown = whole === SHARE ? asKept(edit.v * 100) : edit.v;
-  const decimals = Math.abs(shown) < 1000 ? /[.,]\d/ : /[.,]\d\d?\D*$/;
-  const hasDecimals = !Number.isInteger(shown) && decimals.test(text);
+  // A copied text may show fewer digits than its number has.
+  const isRounded = Math.round(Math.abs(shown)) === Number(text.replace(/\D/g, ''));
+  const hasDecimals = !Number.isInteger(shown) && !isRounded;
   const id = hasDecimals || format === builtinFmt(whole + 1) ? whole + 1 : whole;
   // Money without its sign would be another country's, so only amounts lose their groups where they have no room for them.
   const hasRoom = whole !== AMOUNT || source.fits(r, c, edit.v, withFormat(style, id));

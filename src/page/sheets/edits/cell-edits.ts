@@ -155,8 +155,8 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const text = this.joined(r, c, typed);
     this.enter(r, c, text, readerOf(text, before, this, r, c));
   }
-  private joined(r: number, c: number, text: string): string {
-    return this.format(r, c) === '@' ? text : withoutBlanks(text);
+  private joined(r: number, c: number, text: string, own?: string): string {
+    return [own, this.format(r, c)].includes('@') ? text : withoutBlanks(text);
   }
   private enter(r: number, c: number, text: string, read: Read) {
     // A share stays one after a slip like 1250: where the file has a number format, what a text brought goes with it.
@@ -188,7 +188,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const origin = copied.origin && this.knows(copied.origin) ? copied.origin : undefined;
     const { formula, from = '' } = origin ?? {};
     const v = formula && (moved?.(formula) ?? shiftFormula(formula, decodeCell(from), { r, c }));
-    const text = this.joined(r, c, copied.text);
+    const text = this.joined(r, c, copied.text, copied.format);
     const read = (format: string): CellEdit =>
       v ? { t: 'f', v, raw: `=${asWritten(v)}` } : pasted({ ...copied, text }, format, this.env);
     const style = origin?.style ?? 0;

@@ -697,6 +697,7 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [0, 90, '1 250 500.5', '1250500.5'],
     [0, 91, '912 345 678', false],
     [0, 92, '+84 903 456 789', false],
+    [0, 92, '+84 903 456 000', false],
     [0, 93, 'Phòng 12 500', false],
     [0, 94, '8%', '8%'],
     [1, 94, '10%', '10%'],
@@ -720,6 +721,8 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
   assert.equal(cells.editValue(0, 1), '0912 345 678', 'what is no amount there stays as it was typed');
   cells.paste(0, 95, { text: '2 500,00' });
   assert.equal(shown(0, 95), '2,500');
+  cells.paste(0, 95, { text: '12 500', format: '@' });
+  assert.equal(cells.editValue(0, 95), '12 500', 'the number of a room stays one');
   cells.paste(0, 3, { text: '9,000,000', number: 9_000_000, format: '#,##0' });
   assert.equal(shown(0, 3), '9,000,000');
   for (const [r, text] of ['1.500.000', '10%', '(150.000)', '1.350.000', '$1,300'].entries())

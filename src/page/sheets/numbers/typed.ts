@@ -95,7 +95,7 @@ const OTHER_MONEY = beside('\\p{Sc}|usd|eur');
 const WITH_BLANKS = /^[-+(]?([1-9]\d{0,2}(?:[ \u00a0\u2009\u202f]\d{3})+)([.,]\d+|%)?\)?$/;
 const LONG_AS_PHONE = 9;
 
-/** An amount such as 2 500,00 € with signs that cells know. 912 345 678 alone may be somebody's phone. */
+/** An amount such as 2 500,00 € with signs that cells know. 912 345 678 may be somebody's phone, and +84 903 456 000 is. */
 export function withoutBlanks(text: string): string {
   const amount = [...MONEY.values(), OTHER_MONEY].reduce(
     (rest, money) => rest.replace(money, ''),
@@ -103,7 +103,7 @@ export function withoutBlanks(text: string): string {
   );
   const [, whole, behind = ''] = WITH_BLANKS.exec(amount) ?? [];
   const groups = whole?.split(/\s/) ?? [];
-  const isSure = behind || amount !== text.trim() || groups.at(-1) === '000';
+  const isSure = behind || amount !== text.trim() || (groups.at(-1) === '000' && amount[0] !== '+');
   if (!whole || (!isSure && groups.join('').length >= LONG_AS_PHONE)) return text;
   // 12.500 may be twelve and a half.
   const isClear = groups.length > 2 || /^[.,]/.test(behind);

@@ -200,7 +200,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
   fillFrom(from: CellRef, { r, c }: CellRef): boolean {
     const origin = this.originOf(from.r, from.c);
     if (!origin?.formula) return false;
-    this.paste(r, c, { text: '', origin });
+    this.paste(r, c, { text: '', origin: { ...origin, style: 0 } });
     return true;
   }
   hold(r: number, c: number, edit: CellEdit) {

@@ -725,11 +725,11 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
   assert.equal(cells.editValue(0, 95), '12 500', 'the number of a room stays one');
   cells.paste(0, 3, { text: '9,000,000', number: 9_000_000, format: '#,##0' });
   assert.equal(shown(0, 3), '9,000,000');
+  cells.paste(0, 98, { text: '1,251', number: 1250.5, format: '#,##0' });
+  assert.equal(shown(0, 98), '1,251', 'as where it comes from');
   for (const [r, text] of ['1.500.000', '10%', '(150.000)', '1.350.000', '$1,300'].entries())
     cells.paste(r, 25, { text, decimal: ',' });
   assert.deepEqual(
-  cells.paste(0, 98, { text: '1,251', number: 1250.5, format: '#,##0' });
-  assert.equal(shown(0, 98), '1,251', 'as where it comes from');
     [0, 1, 2, 3, 4].map(r => shown(r, 25)),
     ['1,500,000', '10%', '-150,000', '1,350,000', '$1,300'],
   );
@@ -748,6 +748,13 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     cells.commit(r, c, formula);
     assert.equal(cells.held(r, c).style, style, formula);
   }
+  cells.commit(0, 1, '=5+1');
+  cells.fillFrom({ r: 0, c: 1 }, { r: 0, c: 99 });
+  assert.deepEqual(
+    [cells.editValue(0, 99), cells.styleAt(0, 99)],
+    ['=5+1', 0],
+    'not in the look of the other',
+  );
   cells.hold(0, 27, { t: 'f', v: 'A1/2', raw: '=A1/2', style: withFormat(0, 9) });
   cells.commit(1, 27, '=A2/2');
   assert.equal(cells.held(1, 27).style, withFormat(0, 9), 'goes on with the formula above');

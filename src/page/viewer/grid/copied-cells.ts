@@ -34,9 +34,12 @@ export function setCopy(data: DataTransfer, copy: Partial<Record<keyof typeof CO
   last = { text: plainOf(data), markup: copy['text/html'] ?? '' };
 }
 
-/** From a message or a web page, nobody sees that such a formula fetches something, or sends cells away. */
+/**
+ * From a message or a web page, nobody sees that such a formula fetches something, or sends cells away. The names of sheets have
+ * no slash or bracket; those of other files do.
+ */
 const READS_OUTSIDE =
-  /^[-+=].*(?:\][^[\]'"]*'?!|\|.*!|\b(?:WEBSERVICE|HYPERLINK|IMAGE|RTD|CALL|REGISTER\.ID)\s*\()/is;
+  /^[-+=].*(?:[\]/\\](?:[^']|''){0,300}'!|\][^\s"'()[\]*/&<>=,;^+-]*!|\|[^|]*!|\b(?:WEBSERVICE|HYPERLINK|IMAGE|RTD|CALL|REGISTER\.ID)\s*\()/is;
 
 /**
  * Copied cells, row by row; null for none. Spreadsheet programs put a line end behind each row, and mostly add a table that

@@ -44,8 +44,8 @@ export function changeCell(page: Element, text: HTMLElement, isForward: boolean)
 function textInLine(page: Element, text: HTMLElement, isForward: boolean): HTMLElement | null {
   const caret = getSelection()!.getRangeAt(0).getClientRects()[0] ?? text.getBoundingClientRect();
   const isInLine = (other: Element) => {
-    const { left, right } = (cellOf(other) ?? other.closest('.fv-dx-p')!).getBoundingClientRect();
-    return left <= caret.left && caret.left <= right;
+    const cell = cellOf(other)?.getBoundingClientRect();
+    return !cell || (cell.left <= caret.left && caret.left <= cell.right);
   };
   let next = textBeside(page, text, isForward);
   while (next && !isInLine(next)) next = textBeside(page, next, isForward);

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { withoutBrowser } from '../../../../../test/kit/browser.ts';
-import { docx, openFile, p } from '../../../../../test/kit/docx.ts';
+import { docx, openFile, p, show } from '../../../../../test/kit/docx.ts';
 import { openDocx } from '../../../../shared/office/docx/package.ts';
 import { flatText } from '../../../../shared/office/docx/paragraph.ts';
 
@@ -380,7 +380,8 @@ test('the caret stays in the column, and what is deleted comes back to its cell'
     ['Địa chỉ', 'một\nhai', 'ba'],
     ['Email', 'bốn', 'năm'],
   ];
-  const page = await openFile(t, await docx(p('Đầu') + table([1, 1, 1], rows) + p('Cuối')));
+  const file = await docx(p('Đầu') + table([1, 1, 1], rows) + p('Cuối'));
+  const page = await openFile(t, file);
   await page.evaluate(() => handle.setEditing(true));
   const click = (text: string) => page.locator('.fv-dx-t', { hasText: text }).click();
   const press = async (...keys: string[]) => {
@@ -398,6 +399,15 @@ test('the caret stays in the column, and what is deleted comes back to its cell'
   await click('một');
   assert.deepEqual([await press('Tab'), await press('Shift+Tab', 'Shift+Tab')], ['ba', 'Địa chỉ']);
 
+  // A table with many columns reaches further than the text around it.
+  const wide = Array.from({ length: 20 }, (_, i) => `cột ${i}.`);
+  await show(page, await docx(p('Đầu') + table([], [wide]) + p('Cuối')));
+  await page.evaluate(() => handle.setEditing(true));
+  await click('cột 19.');
+  assert.equal(await press('ArrowDown'), 'Cuối');
+
+  await show(page, file);
+  await page.evaluate(() => handle.setEditing(true));
   // However busy the computer is, the next keys are for the place below.
   await click('Email');
   await page.evaluate(() => {

@@ -6,7 +6,7 @@ import { isUnknown, type Scalar } from '../formula/values.ts';
 import { builtinFmt, isDateFmt, isTimeFmt } from '../numbers/codes.ts';
 import { partsOfStyle, withFormat } from '../reader/styles.ts';
 import type { SheetEdits } from './cell-edits.ts';
-import type { List } from './entered.ts';
+import type { List } from './list-above.ts';
 import { AMOUNT, DAY, DURATION, GENERAL, isLegible, type StyledCell, wholeFmt } from './text-format.ts';
 import type { CellEdit } from './typed.ts';
 

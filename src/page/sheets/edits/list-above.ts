@@ -1,0 +1,57 @@
+/** The list that a cell without a look of its own goes on with. */
+import { withFormat } from '../reader/styles.ts';
+import type { SheetEdits } from './cell-edits.ts';
+import { AMOUNT, isLegible, type Read, readInto, SHARE, type StyledCell, shownSign } from './text-format.ts';
+import type { CellEdit } from './typed.ts';
+
+/** A row of a list has something in one of these columns, counted from any of its own. */
+const NEAR = [-1, 1, -2, 2, -3, 3];
+/** So many rows of a list may leave a column blank, and it still goes on. */
+const MOST_BLANK = 100;
+
+/** The list above a cell: several rows that look alike, or one with a number format. */
+export function listAbove(cells: SheetEdits, { r, c, source }: StyledCell) {
+  const isBlank = (r: number, c: number) => c < 0 || cells.held(r, c).t === 'clear';
+  const isRow = (r: number) => NEAR.some(step => !isBlank(r, c + step));
+  let up = r - 1;
+  while (up >= Math.max(0, r - MOST_BLANK) && !cells.styleAt(up, c) && isBlank(up, c) && isRow(up)) up--;
+  const own = up < 0 ? 0 : cells.styleAt(up, c);
+  const format = source.format(r, c, own);
+  const isLong = up > 0 && cells.styleAt(up - 1, c) === own;
+  const isHead = source.isHead?.(own);
+  if (!own || (format === 'General' && (isHead || !isLong))) return;
+  // What stands below a total isn't in bold.
+  const style = isHead && !isLong ? withFormat(0, source.formatId!(up, c, own)) : own;
+  return { r: up, last: cells.held(up, c), style, format, isLong };
+}
+export type List = NonNullable<ReturnType<typeof listAbove>>;
+
+/** What a text becomes in a list; undefined where that doesn't go on with it. `alone` is what it would be elsewhere. */
+export function asNextOf(
+  list: List,
+  text: string,
+  read: Read,
+  alone: CellEdit,
+  cell: StyledCell,
+): CellEdit | undefined {
+  const { style } = list;
+  const edit = { style, ...readInto(read, text, { ...cell, style }) };
+  const plain = /^[-+(\d.,)]+$/.test(text.trim()) ? alone : undefined;
+  return goesOn(list, edit, plain, cell) ? edit : undefined;
+}
+/** Whether a list goes on with an edit. `plain` is what a number without any sign would be elsewhere. */
+function goesOn(
+  { last, format, isLong }: List,
+  edit: CellEdit,
+  plain: CellEdit | undefined,
+  cell: StyledCell,
+) {
+  if (last.t !== 'clear' && (last.t === 's') !== (edit.t === 's')) return false;
+  if (edit.t !== 'n') return isLong;
+  if (cell.source.fits && !isLegible(edit.v, { ...cell, style: edit.style! })) return false;
+  const sign = shownSign(format, cell.env);
+  // Below days, 31-12-26 is one.
+  if (sign === AMOUNT || !plain || (!sign && plain.t === 's')) return true;
+  // A number is none. Below a single share mostly stands its amount, and below $1,300 the rate.
+  return isLong && !!sign && !(sign === SHARE && plain.t === 'n' && Math.abs(plain.v) >= 1000);
+}

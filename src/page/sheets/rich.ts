@@ -149,7 +149,7 @@ class Workbook implements FormatHandle {
     if (!this.ctx.stale()) this.ctx.body.replaceChildren(this.host);
     this.host.append(view.el);
     try {
-      await view.selectSheet(place?.sheet ?? first, place);
+      await view.tabs.select(place?.sheet ?? first, place);
       await yieldNow(); // laying it out takes as long again
     } catch (error) {
       this.destroy();
@@ -170,11 +170,11 @@ class Workbook implements FormatHandle {
     if (totals.prepare()) view.info.flash(t('fm.xr.preparingEdit'));
   }
   place(): Place {
-    return { sheet: placeOf(this.current.book, this.current.view.state()) };
+    return { sheet: placeOf(this.current.book, this.current.view.tabs.state()) };
   }
   goTo({ n }: DocLoc) {
     const { book, view } = this.current;
-    if (book.sheets[n - 1]?.state === 'visible') void view.selectSheet(n - 1);
+    if (book.sheets[n - 1]?.state === 'visible') void view.tabs.select(n - 1);
   }
   settle() {
     this.current.view.box.settle();
@@ -219,11 +219,11 @@ class Workbook implements FormatHandle {
     this.host.append(next.view.el);
     try {
       for (let times = 0; times < MOST_CATCHING_UP; times++) {
-        const state = view.state();
+        const state = view.tabs.state();
         await next.prepareAll(view.changes.owners()); // else nothing could be taken back there
-        await next.view.selectSheet(state.sheet, state);
+        await next.view.tabs.select(state.sheet, state);
         await yieldNow();
-        if (JSON.stringify(view.state()) === JSON.stringify(state)) break;
+        if (JSON.stringify(view.tabs.state()) === JSON.stringify(state)) break;
       }
     } catch (error) {
       next.destroy();
@@ -240,7 +240,7 @@ class Workbook implements FormatHandle {
     next.view.el.classList.remove('xr-next');
     next.view.setEditing(this.ctx.isEditing());
     next.view.changes = last.view.changes;
-    next.view.places = last.view.places;
+    next.view.tabs.places = last.view.tabs.places;
     if (hasFocus) next.view.focus();
     if (this.edits.isDirty()) next.takeOver();
     else if (this.ctx.isEditing()) next.totals.prepare();

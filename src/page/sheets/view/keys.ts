@@ -1,9 +1,10 @@
+import { fmtCount } from '../../ui/format.ts';
 import { t } from '../../ui/texts.ts';
 import { setCopy } from '../../viewer/grid/copied-cells.ts';
 import { FilledRow, nextInBlock, type Step } from '../../viewer/grid/filled-row.ts';
 import { cellCount, inRange, isSame } from '../reader/references.ts';
-import type { CellRef } from '../types.ts';
-import { COPIED_AT_ONCE, copyOf, longCopyOf } from './copying.ts';
+import type { CellRef, Range } from '../types.ts';
+import { COPIED_AT_ONCE, copiedCount, copiedRange, copyOf, longCopyOf, MOST_COPIED } from './copying.ts';
 import { nextVisible } from './plan.ts';
 import { arrowGoal } from './selection.ts';
 import type { SheetView } from './sheet-view.ts';
@@ -98,7 +99,7 @@ export class Keys {
   /** Keys with Ctrl. Answers whether the browser must not do anything of its own. */
   private onCommand(key: string, shiftKey: boolean): boolean {
     const { view } = this;
-    if (key === 'PageUp' || key === 'PageDown') view.stepSheet(key === 'PageUp' ? -1 : 1);
+    if (key === 'PageUp' || key === 'PageDown') view.tabs.step(key === 'PageUp' ? -1 : 1);
     else if (key.toLowerCase() === 'a') view.selectRows({ r0: 0, r1: view.shown!.plan.R - 1 });
     else if (key === '=' || key === '+') view.stepZoom(1);
     else if (key === '-') view.stepZoom(-1);
@@ -135,6 +136,19 @@ export class Keys {
     return true;
   }
 
+  /** The range that copying takes now; null when it's too large. */
+  private takeCopy(): Range | null {
+    const { info, selection, shown } = this.view;
+    const range = copiedRange(shown!, selection.range);
+    if (cellCount(range) > MOST_COPIED) {
+      info.flash(t('fm.xr.copyTooBig'));
+      return null;
+    }
+    this.view.copied = range;
+    this.view.drawMarks();
+    info.flash(t('fm.xr.copied', { n: fmtCount(copiedCount(shown!, range)) }));
+    return range;
+  }
   /** Where no copy event follows the keys, the text takes another way to the clipboard. */
   private expectCopy() {
     this.isCopyPending = true;
@@ -147,12 +161,12 @@ export class Keys {
     if (view.box.cell || !view.shown) return; // the text of the box is copied
     this.isCopyPending = false;
     event?.preventDefault();
-    const range = view.takeCopy();
+    const range = this.takeCopy();
     if (!range) return;
     const { shown } = view;
     if (event?.clipboardData && cellCount(range) <= COPIED_AT_ONCE) {
       setCopy(event.clipboardData, copyOf(shown, range, isCut));
-      view.cells.beginCut(isCut ? { sheet: view.current, area: range } : undefined);
+      view.cells.beginCut(isCut ? { sheet: view.tabs.current, area: range } : undefined);
       return;
     }
     if (isCut) return view.info.flash(t('fm.xr.copyTooBig'));

@@ -1,12 +1,15 @@
 import { firstNames } from '../../ui/format.ts';
 import { t } from '../../ui/texts.ts';
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
-import { emptied, followersOf } from '../edits/cut.ts';
+import { emptied, type Follower, followersOf } from '../edits/cut.ts';
+import { calculatedCells } from '../edits/table-rows.ts';
+import { reachTo, type TotalBelow, totalsBelow } from '../edits/totals-below.ts';
 import type { CellPlace } from '../formula/calculator.ts';
 import { afterMove, type Place, shifted } from '../formula/moved.ts';
 import { cellCount, isSame, refOf } from '../reader/references.ts';
 import type { CellRef, Range } from '../types.ts';
 import { copiedRange, isLeftOut } from './copying.ts';
+import { tellReading, tellTyped } from './readings.ts';
 import { extendTo, selectOne } from './selection.ts';
 import type { SheetView } from './sheet-view.ts';
 import { isFirst, wholeCell } from './shown.ts';
@@ -14,7 +17,10 @@ import { isFirst, wholeCell } from './shown.ts';
 /** Whole price lists are pasted. */
 const MOST_CHANGED = 200_000;
 
-/** Edits of several cells at once. As with copying, those in rows that a filter hides are none of them, but other hidden ones are. */
+/**
+ * All edits, mostly of several cells at once. As with copying, those in rows that a filter hides are none of them, but other
+ * hidden ones are.
+ */
 export class ManyCells {
   constructor(private readonly view: SheetView) {}
 
@@ -26,9 +32,31 @@ export class ManyCells {
     if (!cells) return;
     const own = cells.find(({ owner }) => owner === editor);
     // Nobody takes back what isn't seen.
-    if (!own) return void view.goTo(cells[0]!.owner.sheet, cells[0]);
+    if (!own) return void view.tabs.goTo(cells[0]!.owner.sheet, cells[0]);
     view.select(own);
     view.cellsChanged(0, shown!.plan.R - 1);
+  }
+
+  /** Changes cells so that it can be taken back, together with formulas elsewhere. */
+  private change<P extends CellRef>(places: P[], change: (place: P) => void, followers: Follower[] = []) {
+    const { cells, changes, editor, shown } = this.view;
+    if (!editor) return;
+    const calculated = calculatedCells(shown!.sheet, places);
+    const totals = totalsBelow(places, editor);
+    const all: (P | (typeof calculated)[0] | Follower | TotalBelow)[] = [
+      ...places,
+      ...calculated,
+      ...followers,
+      ...totals,
+    ];
+    const make = (place: (typeof all)[0]) => {
+      if ('owner' in place) place.owner.hold(place.r, place.c, place.edit);
+      else if ('last' in place) reachTo(place, editor);
+      else if (!('table' in place)) change(place);
+      else if (place.r <= place.table.g.r1) editor.fillFrom({ ...place, r: place.r - 1 }, place);
+    };
+    cells.beginCut(undefined);
+    changes.make(editor, all, make);
   }
 
   clear() {
@@ -51,7 +79,7 @@ export class ManyCells {
   }
   private changeFree(cells: CellRef[], change: (cell: CellRef) => void) {
     const free = cells.filter(({ r, c }) => this.view.editor!.canEdit(r, c));
-    this.view.change(free, change);
+    this.change(free, change);
     if (free.length < cells.length) this.view.info.flash(t('fm.xr.readOnlyCell'));
   }
 
@@ -71,6 +99,7 @@ export class ManyCells {
       if (cell === first || !editor.fillFrom(first, cell)) commit(cell);
     });
     if (cells.length > 1) this.view.cellsChanged(selection.range.r0, selection.range.r1);
+    tellTyped(this.view, first);
   }
 
   /** Copied cells, as often as the chosen ones have room for them: one may fill a whole column. */
@@ -90,12 +119,13 @@ export class ManyCells {
 
   paste(copied: CopiedCell[][]) {
     const { view } = this;
-    const { cells, current, selection } = view;
+    const { cells, selection } = view;
+    const { current } = view.tabs;
     const origin = copied[0]?.[0]?.origin;
     const { cut } = cells;
     if (!cut || !origin?.isCut || !view.editor?.knows(origin)) return this.put(copied);
     void cut.readers.then(readers => {
-      if (view.current !== current) return;
+      if (view.tabs.current !== current) return;
       view.selection = selection;
       this.put(copied, { ...cut, readers });
     });
@@ -103,7 +133,8 @@ export class ManyCells {
   /** From the first of the chosen cells on. What was cut takes along the formulas that read it. */
   private put(copied: CopiedCell[][], cut?: Place & { readers: CellPlace[] }) {
     const { view } = this;
-    const { editor, shown, selection, current } = view;
+    const { editor, shown, selection } = view;
+    const { current } = view.tabs;
     if (!editor) return;
     const cells = cut ? copied : this.repeated(copied);
     const isFilling = copied.flat().length === 1;
@@ -142,7 +173,7 @@ export class ManyCells {
     isRefused ||= gone.some(({ r, c, owner }) => owner.editValue(r, c) && !owner.canEdit(r, c));
     const moved = move && ((formula: string) => afterMove(formula, move, book, cut.sheet, current));
     const change = ({ r, c, cell }: (typeof places)[0]) => editor.paste(r, c, cell, moved);
-    view.change(places, change, [...followers, ...gone]);
+    this.change(places, change, [...followers, ...gone]);
     if (move) view.copied = null;
     view.selection = extendTo(sheet, selectOne(sheet, first), last);
     view.cellsChanged(move ? 0 : first.r, move ? plan.R - 1 : last.r);
@@ -155,13 +186,13 @@ export class ManyCells {
     else
       places.some(({ r, c, cell }) => {
         const edit = cell.number === undefined ? editor.at(r, c) : undefined;
-        return edit?.t === 'n' && view.tellReading(cell.text.trim(), edit.v);
+        return edit?.t === 'n' && tellReading(view, cell.text.trim(), edit.v);
       });
   }
   private namesOf(places: CellPlace[]): string {
-    const { book, current } = this.view;
+    const { book, tabs } = this.view;
     const named = places.map(({ sheet, r, c }) => ({
-      name: (sheet === current ? '' : `${book.sheets[sheet]!.name}!`) + refOf(r, c),
+      name: (sheet === tabs.current ? '' : `${book.sheets[sheet]!.name}!`) + refOf(r, c),
     }));
     return firstNames(named, ', ');
   }

@@ -104,7 +104,7 @@ export class Pointer {
     const { sheet, plan } = shown;
     const far = !isPick && (event.ctrlKey || event.metaKey);
     const link = isCell(hit) && far && sheet.links.get(cellKey(hit.r, hit.c))?.location;
-    if (link) return void view.followLink(link);
+    if (link) return void view.tabs.followLink(link);
     if (isCorner) {
       const first = { r: 0, c: 0 };
       const end = { r: plan.R - 1, c: plan.C - 1 };

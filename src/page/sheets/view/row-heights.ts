@@ -14,6 +14,9 @@ const MOST_MEASURED = 20_000;
 const LINE = 1.36;
 const HIGHEST = 409;
 
+/** They follow from a sheet alone, so they are found once. */
+export const heightsOf = new WeakMap<Sheet, RowHeights>();
+
 /** Of rows without a height of their own: what large letters and wrapped texts need, in points. */
 export function rowHeights(sheet: Sheet, book: Book, tick: Tick): Promise<RowHeights> {
   const { cells, merges } = sheet;

@@ -9,35 +9,26 @@ import { chartPicture } from '../../viewer/chart-picture.ts';
 import { Changes } from '../../viewer/grid/changes.ts';
 import { EditBox } from '../../viewer/grid/edit-box.ts';
 import type { SheetEdits } from '../edits/cell-edits.ts';
-import type { Follower } from '../edits/cut.ts';
-import { calculatedCells } from '../edits/table-rows.ts';
-import { reachTo, type TotalBelow, totalsBelow } from '../edits/totals-below.ts';
-import { hasDecimalsAbove, mayMeanThousands, unusualReading } from '../edits/typed.ts';
 import { lacksSheet } from '../formula/names.ts';
-import { typedText } from '../numbers/typed.ts';
-import { makeCtl } from '../reader/pace.ts';
-import { COLS, cellCount, inRange, ROWS } from '../reader/references.ts';
-import { sheetTabs } from '../tabs.ts';
+import { COLS, inRange, ROWS } from '../reader/references.ts';
 import type { Book, CellRef, Range, Sheet } from '../types.ts';
 import type { CellEditor } from './cell-editor.ts';
 import { ChartValues } from './chart-values.ts';
-import { copiedCount, copiedRange, MOST_COPIED } from './copying.ts';
 import { figuresOf } from './figures.ts';
 import { createFrame } from './frame.ts';
-import type { RowHeights } from './geometry.ts';
 import { InfoBar } from './info-bar.ts';
 import { Keys } from './keys.ts';
 import { Looks } from './looks.ts';
 import { ManyCells } from './many-cells.ts';
 import { Paper } from './paper.ts';
 import { Picks } from './picks.ts';
-import { linkTarget } from './places.ts';
 import { type Plan, planOf } from './plan.ts';
 import { Pointer } from './pointer.ts';
 import { Popups } from './popups.ts';
-import { rowHeights } from './row-heights.ts';
+import { heightsOf } from './row-heights.ts';
 import { expandMerges, extendTo, type Selection, selectOne } from './selection.ts';
 import { oneCell, type Shown, seenFrom } from './shown.ts';
+import { Tabs } from './tabs.ts';
 
 /** What a view looks like, so that another one can go on from there. */
 export interface ViewState {
@@ -56,9 +47,6 @@ const ZOOMS = [25, 33, 50, 67, 75, 80, 90, 100, 110, 125, 150, 175, 200, 250, 30
 const NEAR_END = 5;
 const MOST_STORED_ROWS = 100_000;
 
-/** Row heights follow from a sheet alone, so they are found once. */
-const heightsOf = new WeakMap<Sheet, RowHeights>();
-
 /** A workbook as spreadsheet programs show it. Only what is in view has elements. */
 export class SheetView {
   readonly frame = createFrame();
@@ -66,18 +54,13 @@ export class SheetView {
   readonly paper = new Paper(this.frame);
   selection: Selection = { active: A1, anchor: A1, end: A1, range: oneCell(A1) };
   copied: Range | null = null;
-  /** The selected tab. */
-  current = -1;
-  /** The sheet that an open formula belongs to, once it has gone on to the cells of others. */
-  private home: number | null = null;
   readonly box: EditBox;
   readonly picks: Picks;
+  readonly tabs: Tabs;
   readonly popups: Popups;
   readonly manyCells = new ManyCells(this);
   /** Also those of the views before this one. */
   changes = new Changes<SheetEdits>();
-  /** Where each sheet was left, also in those views. */
-  places = new Map<number, ViewState>();
   private readonly charts: ChartValues;
   readonly info: InfoBar;
   private readonly pointer: Pointer;
@@ -85,36 +68,31 @@ export class SheetView {
   private readonly drawRest = everyFrame(() => void this.goOn());
   private isGoingOn = false;
   private isEditing = false;
-  private isDestroyed = false;
-  /** The number of the newest choice of a sheet, and of the newest figures. */
-  private newest = 0;
+  isDestroyed = false;
   private newestFigures = 0;
 
   constructor(
     readonly book: Book,
     readonly cells: CellEditor,
     /** A sheet was read and is about to be shown. */
-    private readonly onSheet: (sheet: Sheet) => Promise<void>,
+    onSheet: (sheet: Sheet) => Promise<void>,
   ) {
     this.charts = new ChartValues(book, sheet => cells.changed(sheet));
     this.info = new InfoBar(this.frame, () => this.drawBar());
     this.popups = new Popups(this);
     this.box = new EditBox(this.frame.box, {
       cells: () => this.editor,
-      change: (places, change) => {
-        this.manyCells.fill(places, change);
-        this.tellTyped(places[0]!);
-      },
+      change: (places, change) => this.manyCells.fill(places, change),
       active: () => this.selection.active,
       others: () => this.manyCells.others(),
-      show: cell => this.isAway || this.paper.show(cell),
+      show: cell => this.tabs.isAway || this.paper.show(cell),
       place: () => this.placeBox(),
       typing: text => {
         this.info.showValue(text);
         this.drawMarks();
       },
       paste: cells => this.manyCells.paste(cells),
-      comeBack: () => this.comeBack(),
+      comeBack: () => this.tabs.comeBack(),
       ended: r => this.cellsChanged(r, r),
       faultOf: ({ r, c }, text) => {
         const isAstray = /^[=+]/.test(text) && lacksSheet(text, book);
@@ -126,12 +104,14 @@ export class SheetView {
       refusal: t('fm.xr.readOnlyCell'),
     });
     this.box.writesFor(this.frame.value);
-    const sheetAway = () => (this.isAway ? book.sheets[this.shown!.sheet.index]!.name : '');
+    const sheetAway = () => (this.tabs.isAway ? book.sheets[this.shown!.sheet.index]!.name : '');
     this.picks = new Picks(this.box, sheetAway, book.env);
     this.pointer = new Pointer(this);
     new Keys(this);
-    this.drawTabs();
+    this.tabs = new Tabs(this, onSheet);
     const { vp, tabs, zoom } = this.frame;
+    // The cells keep the keyboard, and an open formula goes on.
+    for (const part of [tabs, zoom]) part.addEventListener('mousedown', event => event.preventDefault());
     vp.addEventListener(
       'scroll',
       () => {
@@ -141,17 +121,6 @@ export class SheetView {
     );
     vp.addEventListener('focus', () => this.focus());
     this.resized.observe(vp);
-    // The cells keep the keyboard, and an open formula goes on.
-    for (const part of [tabs, zoom]) part.addEventListener('mousedown', event => event.preventDefault());
-    on(tabs, 'click', {
-      '[data-sheet]': tab => {
-        const index = Number(tab.dataset.sheet);
-        if (!this.mayPickIn(index) && !this.box.leave()) return this.focus();
-        // A sheet in view stays as it is; one that couldn't be read is tried again.
-        if (index !== this.current || !this.shown) void this.selectSheet(index);
-        this.focus(); // the next keys are meant for the cells
-      },
-    });
     on(zoom, 'click', {
       '[data-zoom]': ({ dataset }) =>
         dataset.zoom === '0' ? this.setZoom(100) : this.stepZoom(Number(dataset.zoom)),
@@ -165,111 +134,29 @@ export class SheetView {
 
   /** Null while nothing can be edited. While another sheet is being read, that is so for both. */
   get editor(): SheetEdits | null {
-    const isReady = this.isEditing && this.shown?.sheet.index === this.current;
-    return isReady ? this.cells.cellsOf(this.current) : null;
+    const isReady = this.isEditing && this.shown?.sheet.index === this.tabs.current;
+    return isReady ? this.cells.cellsOf(this.tabs.current) : null;
   }
 
-  // --- Sheets
-
-  private drawTabs() {
-    const { tabs } = this.frame;
-    const visible = this.book.sheets
-      .map(({ name, state }, index) => ({ name, state, index }))
-      .filter(({ state }) => state === 'visible');
-    render(tabs, sheetTabs(visible, this.current));
-    const chosen = tabs.querySelector<HTMLElement>('[aria-selected="true"]');
-    if (!chosen) return;
-    // Not by `scrollIntoView`: in a small window that would move the whole document, too.
-    const left = chosen.offsetLeft - tabs.offsetLeft;
-    const right = left + chosen.offsetWidth;
-    tabs.scrollLeft = Math.min(left, Math.max(tabs.scrollLeft, right - tabs.clientWidth));
-  }
-
-  /** Whether the cells of a sheet may be picked for the formula that is being typed. */
-  private mayPickIn(index: number): boolean {
-    return this.book.sheets[index]!.type === 'sheet' && this.picks.isPossible();
-  }
-  /** Whether the sheet in view isn't that of the open formula. */
-  private get isAway(): boolean {
-    return this.home !== null && this.home !== this.shown?.sheet.index;
-  }
-  /** Shows the sheet of the open formula again. That doesn't wait for anything: the next keys are meant for it. */
-  private comeBack() {
-    const { home, isAway } = this;
-    this.home = null;
-    if (home === null || (!isAway && home === this.current)) return;
-    this.turnTo(home);
-    const [sheet, state] = [this.book.loaded(home)!, this.places.get(home)!];
-    this.mount(sheet, this.planAt(sheet, state.zoom / 100, state.active), state);
-  }
-
-  /** Answers whether the sheet is still the one to show. */
-  private turnTo(index: number): () => boolean {
-    this.popups.close();
-    const own = ++this.newest;
-    if (this.shown?.sheet.index === this.current) this.places.set(this.current, this.stateInView());
-    this.current = index;
-    this.drawTabs();
-    return () => own === this.newest && !this.isDestroyed;
-  }
-  /** Settles when the sheet is shown, or another one was chosen. Only the first sheet may fail. */
-  async selectSheet(index: number, kept?: ViewState): Promise<void> {
-    if (this.isDestroyed || !this.book.sheets[index]) return;
-    if (this.mayPickIn(index)) this.home ??= this.current;
-    else this.box.commit();
-    const isFirst = this.current < 0;
-    const isCurrent = this.turnTo(index);
-    if (this.shown) this.placeBox();
-    if (!this.book.loaded(index)) this.showMessage(t('fm.xr.loadingSheet'), true);
-    try {
-      const sheet = await this.book.loadSheet(index);
-      if (sheet.type === 'sheet' && !heightsOf.has(sheet))
-        heightsOf.set(sheet, await rowHeights(sheet, this.book, makeCtl()));
-      await this.onSheet(sheet);
-      if (!isCurrent()) return;
-      void this.readForCharts(sheet);
-      const state = kept ?? this.places.get(index);
-      if (sheet.type !== 'sheet') return this.mountChart(sheet);
-      const plan = this.planAt(sheet, (state?.zoom ?? Math.max(25, sheet.view.zoom)) / 100, state?.active);
-      await yieldNow(); // drawing takes as long again
-      if (!isCurrent()) return;
-      this.mount(sheet, plan, state);
-    } catch (error) {
-      if (!isCurrent()) return;
-      if (isFirst) throw error;
-      const text = t('fm.xr.sheetError', { msg: (error as Error).message });
-      if (this.home !== null) {
-        this.comeBack();
-        return this.info.flash(text);
-      }
-      this.paper.shown = null;
-      this.showMessage(text);
-    }
-  }
+  // --- A sheet
 
   /** Charts may show cells of other sheets. */
-  private async readForCharts(sheet: Sheet) {
+  async readForCharts(sheet: Sheet) {
     const isNew = await this.charts.read(sheet);
-    if (!isNew || this.isDestroyed || this.current !== sheet.index) return;
+    if (!isNew || this.isDestroyed || this.tabs.current !== sheet.index) return;
     if (sheet.type !== 'sheet') return this.mountChart(sheet);
     this.paper.forgetCharts();
     this.draw();
   }
 
-  stepSheet(step: number) {
-    const visible = this.book.sheets.flatMap(({ state }, i) => (state === 'visible' ? i : []));
-    const next = visible[visible.indexOf(this.current) + step];
-    if (next !== undefined) void this.selectSheet(next);
-  }
-
-  private showMessage(text: string, isBusy = false) {
+  showMessage(text: string, isBusy = false) {
     const { message } = this.frame;
     message.hidden = !text;
     message.classList.remove('xr-paper');
     render(message, html`${isBusy && html`<span class="spinner"></span>`}${text}`);
   }
 
-  private mount(sheet: Sheet, plan: Plan, kept: ViewState | undefined) {
+  mount(sheet: Sheet, plan: Plan, kept: ViewState | undefined) {
     this.copied = null;
     this.showMessage('');
     this.clear();
@@ -292,7 +179,7 @@ export class SheetView {
     if (sheet.truncated) this.info.flash(t('fm.xr.truncated', { n: fmtCount(sheet.cells.count) }));
   }
 
-  private mountChart(sheet: Sheet) {
+  mountChart(sheet: Sheet) {
     this.clear();
     this.paper.shown = null;
     this.info.clear();
@@ -352,9 +239,9 @@ export class SheetView {
     if (!isDone) this.drawRest();
   }
   /** A formula that picks cells of another sheet is only seen in the bar. */
-  private placeBox() {
+  placeBox() {
     const { cell } = this.box;
-    const open = this.isAway ? null : cell;
+    const open = this.tabs.isAway ? null : cell;
     const { r, c } = open ?? this.selection.active;
     this.paper.placeField({ r, c }, !!open);
     if (!cell) this.frame.box.readOnly = !this.editor?.canEdit(r, c);
@@ -385,28 +272,6 @@ export class SheetView {
     this.paper.forgetRows(r0, r1);
     this.draw();
     this.drawBar();
-  }
-
-  private tellTyped(cell: CellRef) {
-    const { editor, shown } = this;
-    const edit = editor?.at(cell.r, cell.c);
-    if (edit?.t !== 'n') return;
-    const typed = edit.raw.trim();
-    if (mayMeanThousands(typed, edit.v, shown!.looks.style(cell.r, cell.c).fmt))
-      this.tellReading(typed, edit.v, 'decimals');
-    else if (hasDecimalsAbove(editor!, cell) === undefined) this.tellReading(typed, edit.v);
-  }
-  /** Tells how a number was read that somebody may mean otherwise; false for any other. */
-  tellReading(typed: string, read: number, as = unusualReading(typed, read, this.editor!.env)): boolean {
-    if (!as) return false;
-    const whole = typed.replace(/[.,]/, '');
-    const decimals = typedText(read / 1000, 'General', { ...this.editor!.env, isBelowAmount: true });
-    const text =
-      as === 'decimals'
-        ? t('fm.xr.decimals', { typed, read, whole })
-        : t('fm.xr.thousands', { typed, read, decimals });
-    this.info.flash(text);
-    return true;
   }
 
   /** Formulas have other results: conditional formats and charts follow them. */
@@ -482,17 +347,6 @@ export class SheetView {
     this.drawBar();
   }
 
-  async followLink(location: string) {
-    const target = linkTarget(this.book, this.current, location);
-    if (!target || this.book.sheets[target.index]?.state !== 'visible') return;
-    const { index, range } = target;
-    await this.goTo(index, range && { r: range.r0, c: range.c0 });
-  }
-  async goTo(sheet: number, cell?: CellRef | null) {
-    if (sheet !== this.current) await this.selectSheet(sheet);
-    if (cell && this.current === sheet) this.select(cell);
-  }
-
   // --- Zoom
 
   setZoom(percent: number) {
@@ -528,51 +382,12 @@ export class SheetView {
     this.draw();
   }
 
-  /** Changes cells so that it can be taken back, together with formulas elsewhere. */
-  change<P extends CellRef>(places: P[], change: (place: P) => void, followers: Follower[] = []) {
-    const { editor, shown } = this;
-    if (!editor) return;
-    const calculated = calculatedCells(shown!.sheet, places);
-    const totals = totalsBelow(places, editor);
-    const all: (P | (typeof calculated)[0] | Follower | TotalBelow)[] = [
-      ...places,
-      ...calculated,
-      ...followers,
-      ...totals,
-    ];
-    const make = (place: (typeof all)[0]) => {
-      if ('owner' in place) place.owner.hold(place.r, place.c, place.edit);
-      else if ('last' in place) reachTo(place, editor);
-      else if (!('table' in place)) change(place);
-      else if (place.r <= place.table.g.r1) editor.fillFrom({ ...place, r: place.r - 1 }, place);
-    };
-    this.cells.beginCut(undefined);
-    this.changes.make(editor, all, make);
-  }
-
-  /** The range that copying takes now; null when it's too large. */
-  takeCopy(): Range | null {
-    const range = copiedRange(this.shown!, this.selection.range);
-    if (cellCount(range) > MOST_COPIED) {
-      this.info.flash(t('fm.xr.copyTooBig'));
-      return null;
-    }
-    this.copied = range;
-    this.drawMarks();
-    this.info.flash(t('fm.xr.copied', { n: fmtCount(copiedCount(this.shown!, range)) }));
-    return range;
-  }
-
   // --- For its owner
 
-  /** An open formula goes on where it belongs. */
   state(): ViewState {
-    return (this.home !== null && this.places.get(this.home)) || this.stateInView();
-  }
-  private stateInView(): ViewState {
     const { active, range } = this.selection;
     return {
-      sheet: this.current,
+      sheet: this.tabs.current,
       zoom: this.zoom,
       ...this.paper.bars,
       active: { ...active },

@@ -1118,6 +1118,10 @@ test('cells that are clicked on while a formula is typed become part of it', ski
   await cell('11').click(); // that one was meant
   await press(')', 'F2', 'Home', 'ArrowRight', 'F4', 'End', 'ArrowLeft', 'F4', 'Enter', 'ArrowUp');
   assert.equal(await active(), 'A4: =SUM(B1:B3,$A$1)');
+  // What was typed by hand stays, even if it was picked for the formula before.
+  await page.keyboard.type('=SUM(B1:B3,$A$1');
+  await cell('21').click();
+  assert.equal(await active(), 'A2: 21');
 });
 
 test('a formula goes on with the cells of another sheet, and ends on its own', skip, async t => {

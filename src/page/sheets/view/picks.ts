@@ -19,7 +19,14 @@ const isSameCell = (a: CellRef, b: CellRef) => a.r === b.r && a.c === b.c;
 
 /** Cells that are clicked on while a formula is typed: their name becomes part of it. */
 export class Picks {
-  private last: { from: number; name: string; selection: Selection; sheetName: string } | null = null;
+  private last: {
+    /** What is being typed: the same name in the next cell wasn't picked. */
+    edit: Readonly<CellRef> | null;
+    from: number;
+    name: string;
+    selection: Selection;
+    sheetName: string;
+  } | null = null;
   constructor(
     private readonly box: EditBox,
     /** The name of the sheet in view, where the formula belongs to another one. */
@@ -33,9 +40,10 @@ export class Picks {
     return last && this.isReplaceable() && last.sheetName === this.sheetName() ? last.selection : null;
   }
   private isReplaceable(): boolean {
-    const { from = 0, name = '' } = this.last ?? {};
-    const { text, field } = this.box;
-    return !!name && !!text?.startsWith(name, from) && field.selectionEnd === from + name.length;
+    const { last } = this;
+    const { cell, text, field } = this.box;
+    if (!last || last.edit !== cell) return false;
+    return !!text?.startsWith(last.name, last.from) && field.selectionEnd === last.from + last.name.length;
   }
 
   /** Whether the name of a cell may stand at the caret. */
@@ -82,7 +90,7 @@ export class Picks {
     const name = sheetName ? stringifyA1Ref({ ...parseA1Ref(place)!, sheetName }) : place;
     const { selectionStart, selectionEnd } = this.box.field;
     const from = this.isReplaceable() ? this.last!.from : selectionStart;
-    this.last = { from, name, selection, sheetName };
+    this.last = { edit: this.box.cell, from, name, selection, sheetName };
     this.box.write(name, from, selectionEnd);
   }
 

@@ -1,5 +1,6 @@
 /** Cards that are dragged from one lane of a board to another. */
 import { on } from '../ui/on.ts';
+import { pageZoom } from '../ui/zoom.ts';
 import './lanes.css';
 
 /**
@@ -49,7 +50,7 @@ function drag(card: HTMLElement, event: DragEvent, type: string) {
   const { left, top, width } = card.getBoundingClientRect();
   const image = document.createElement('div');
   image.className = 'task-carried';
-  image.style.width = `${width}px`;
+  image.style.width = `${width / pageZoom()}px`;
   image.append(card.cloneNode(true));
   document.getElementById('overlays')!.append(image);
   event.dataTransfer.setDragImage(image, event.clientX - left + 12, event.clientY - top + 12);

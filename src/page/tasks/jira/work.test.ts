@@ -199,8 +199,22 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
     await lane('Done').locator('.sprint-card', { hasText: 'HCN-27' }).waitFor();
     await summary.getByText('18/39 points').waitFor();
 
-    // A colleague has finished another one, which this board doesn't know yet.
+    // What is carried is as wide as the card, with letters of any size.
     const card = lane('To Do').locator('.sprint-card').first();
+    const [carried, own] = await card.evaluate(card => {
+      document.documentElement.style.zoom = '1.5';
+      const dataTransfer = new DataTransfer();
+      card.dispatchEvent(new DragEvent('dragstart', { bubbles: true, dataTransfer }));
+      const widths = [document.querySelector<HTMLElement>('.task-carried')!, card as HTMLElement].map(
+        one => one.offsetWidth,
+      );
+      document.documentElement.style.zoom = '';
+      card.dispatchEvent(new DragEvent('dragend', { bubbles: true }));
+      return widths;
+    });
+    assert.equal(carried, own);
+
+    // A colleague has finished another one, which this board doesn't know yet.
     const key = (await card.getAttribute('data-key'))!.slice('jira:'.length);
     await page.evaluate(async key => {
       const { transitions } = await talvero.jiraTransitions(key);

@@ -1,5 +1,5 @@
 import { firstWhere } from '../../shared/sorted.ts';
-import { pageZoom } from '../ui/zoom.ts';
+import { fromTop } from '../ui/zoom.ts';
 
 const GROWS_MS = 20_000;
 const STEADY_FRAMES = 3;
@@ -19,9 +19,6 @@ export function scrolled(view: HTMLElement): Scrolled {
   const first = parts[part];
   return first ? { part, top: -fromTop(view, first, 'top') } : { top: view.scrollTop };
 }
-
-const fromTop = (view: Element, part: Element, side: 'top' | 'bottom') =>
-  (part.getBoundingClientRect()[side] - view.getBoundingClientRect().top) / pageZoom();
 
 const underWay = new WeakMap<HTMLElement, AbortController>();
 

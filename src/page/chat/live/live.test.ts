@@ -482,10 +482,10 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
 
   await t.test('a chat opens where its new messages begin, and is read at their end', async () => {
     let ts = Date.now() + 50 * 60_000;
-    const say = async (count: number) => {
+    const say = async (count: number, name = String(count)) => {
       const seenTs = ts;
       for (let unread = 1; unread <= count; unread++) {
-        const newest = message('6', `${count}, ${unread}`, { ts: ++ts });
+        const newest = message('6', `${name}, ${unread}`, { ts: ++ts });
         await tell('onMessageNew', newest);
         await tell('onUnread', { peerId: '6', unread, seenTs, newest });
       }
@@ -518,12 +518,22 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await isCalled('markRead 6');
     assert.ok(await isSeen('3, 3'));
 
+    // With letters of any size, too.
+    for (const zoom of ['1.1', '1.2', '1.25', '1.3', '1.5', '1']) {
+      await leave();
+      await page.evaluate(zoom => document.documentElement.style.setProperty('zoom', zoom), zoom);
+      await say(1, zoom);
+      await row('6').click();
+      await isCalled('markRead 6');
+      assert.ok(await isSeen(`${zoom}, 1`));
+    }
+
     await leave();
     await say(60);
     await row('6').click();
     await beginsAt('60, 1');
     // Nobody is taken past what they are reading.
-    await say(1);
+    await say(1, 'more');
     await beginsAt('60, 1');
     await row('6').locator('.badge').waitFor();
     await readOn();

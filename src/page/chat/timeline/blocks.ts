@@ -8,6 +8,7 @@ import { activeChat, type ChatRecord } from '../../state.ts';
 import { dayLabel } from '../../ui/format.ts';
 import { html } from '../../ui/html.ts';
 import { append, render } from '../../ui/render.ts';
+import { pageZoom } from '../../ui/zoom.ts';
 import { messageById } from '../log.ts';
 import { buildRenderUnits, isShown, unitsHtml } from './units.ts';
 
@@ -41,7 +42,8 @@ export function watchBlocks(timeline: Element) {
         }
         // Behind another screen nothing has a height, and whoever comes back finds the place where they were.
         const { height } = boundingClientRect;
-        if (height && target.nextElementSibling && !isInUse(target)) clear(target as HTMLElement, height);
+        if (height && target.nextElementSibling && !isInUse(target))
+          clear(target as HTMLElement, height / pageZoom());
       }
     },
     { root: timeline, rootMargin: `${DRAWN_AHEAD}px 0px` },

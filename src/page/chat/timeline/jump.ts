@@ -4,6 +4,7 @@ import { activeChat, type ChatRecord } from '../../state.ts';
 import { ringAround } from '../../ui/ring.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
+import { fromTop } from '../../ui/zoom.ts';
 import { messageById } from '../log.ts';
 import { DRAWN_AHEAD, drawBlocksAround, list, rowWith } from './blocks.ts';
 import { addOlder, fetchOlder, hasUndrawn } from './history.ts';
@@ -24,8 +25,7 @@ function reveal(chat: ChatRecord, message: StoredMessage): HTMLElement | null {
   const row = rowWith(message);
   if (!row) return null;
   // Drawing older messages on the way would stop a smooth scroll, so they come first.
-  const height = () => row.getBoundingClientRect().top - list().getBoundingClientRect().top;
-  while (hasUndrawn() && height() < DRAWN_AHEAD + root().clientHeight) addOlder(chat);
+  while (hasUndrawn() && fromTop(list(), row) < DRAWN_AHEAD + root().clientHeight) addOlder(chat);
   return row;
 }
 

@@ -4,6 +4,7 @@
  */
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { activeChat } from '../../state.ts';
+import { fromTop } from '../../ui/zoom.ts';
 import { drawnRows, list, rowOf, rowWith } from './blocks.ts';
 
 /** While the end is in sight, it stays so: when a picture arrives, a card grows or the composer needs room. */
@@ -54,8 +55,7 @@ export function watchScrolling(timeline: HTMLElement, scrolled: (top: number) =>
 }
 
 const distanceToEnd = () => root().scrollHeight - root().scrollTop - root().clientHeight;
-const belowEdge = (row: HTMLElement | Range) =>
-  row.getBoundingClientRect().top - root().getBoundingClientRect().top;
+const belowEdge = (row: HTMLElement | Range) => fromTop(root(), row);
 
 /** Whether a message can be read from its beginning. */
 export function isInView(message: StoredMessage): boolean {

@@ -107,6 +107,22 @@ test('the whole history can be reached, and what is seen stays in place', {
   );
   assert.equal(await page.evaluate(() => (globalThis as any).asked), 3);
 
+  // With larger letters, too, what goes out of sight leaves as much room as it took.
+  await page.evaluate(() => document.documentElement.style.setProperty('zoom', '1.5'));
+  const rooms = await timeline.evaluate(async root => {
+    const drawn = new Map<Element, number>();
+    const left = new Map<Element, number>();
+    for (; root.scrollTop + root.clientHeight < root.scrollHeight - 4; root.scrollTop += 1500) {
+      for (let i = 0; i < 2; i++) await new Promise(done => requestAnimationFrame(done));
+      for (const block of root.querySelectorAll<HTMLElement>('.msg-block'))
+        if (block.hasChildNodes()) drawn.set(block, block.offsetHeight);
+        else if (drawn.has(block)) left.set(block, block.offsetHeight);
+    }
+    return [...left].map(([block, height]) => height - drawn.get(block)!);
+  });
+  assert.ok(rooms.length > 5 && rooms.every(room => Math.abs(room) <= 1), `${rooms}`);
+  await page.evaluate(() => document.documentElement.style.setProperty('zoom', '1'));
+
   // Receipts fill whole pages, and still the announcement is found.
   await page.click('#chatList [data-chat="announce"]');
   await page.locator('#messages >> text=Seen 650/0').waitFor();

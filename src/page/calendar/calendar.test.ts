@@ -160,6 +160,26 @@ test('with larger letters the weekend is seen beside its details', { skip: witho
   assert.ok(day!.x + day!.width <= panel!.x + 1, `${day!.x + day!.width} > ${panel!.x}`);
 });
 
+test('where the details of a day lie over others, they are soon put away', {
+  skip: withoutBrowser,
+}, async t => {
+  const page = await openDemo(t, [], { viewport: { width: 1280, height: 800 } });
+  await page.evaluate(() => {
+    document.documentElement.style.zoom = '1.3';
+  });
+  await page.click('#railCalendar');
+  const details = page.locator('#calSide');
+  for (const leave of [
+    () => page.keyboard.press('Escape'),
+    () => details.getByRole('button', { name: 'Ẩn chi tiết ngày' }).click(),
+  ]) {
+    await page.locator('.cal-week').first().locator('.cal-day').nth(1).click();
+    await details.waitFor();
+    await leave();
+    await details.waitFor({ state: 'hidden' });
+  }
+});
+
 test('an event is proposed for an hour to come', { skip: withoutBrowser }, async t => {
   const page = await openDemo(t);
   for (const [now, proposed] of [

@@ -15,6 +15,14 @@ export function showDetails(isOpen = true) {
   calendarChanged();
 }
 
+/** Shows the days below the panel again. */
+export function uncoverDays() {
+  if (!isWantedAbove || !liesAbove()) return;
+  const hadFocus = document.getElementById('calSide')!.contains(document.activeElement);
+  showDetails(false);
+  if (hadFocus) document.querySelector<HTMLElement>('#calBar [data-do="details"]')!.focus();
+}
+
 /** The days come first again when the user is back. */
 export const leaveDetails = () => {
   isWantedAbove = false;

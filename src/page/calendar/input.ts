@@ -7,7 +7,7 @@ import { walkRows } from '../ui/rows.ts';
 import { typed } from '../ui/typed.ts';
 import { calOpenContextMenu, calOpenCreate, calShift, editPlan, removeEvent, showDay } from './actions.ts';
 import { type Day, dayAfter, dayOf, dayOfKey, weekdayOf } from './days.ts';
-import { areDetailsOpen, showDetails } from './details.ts';
+import { areDetailsOpen, showDetails, uncoverDays } from './details.ts';
 import { eventsOnDay } from './events.ts';
 import { addPlan, type PlanType, removePlan, tickPlan } from './plan.ts';
 import { openSources } from './sources.ts';
@@ -21,6 +21,7 @@ const DEEDS: Record<string, (button: HTMLElement) => unknown> = {
   next: () => calShift(1),
   sources: openSources,
   details: () => showDetails(!areDetailsOpen()),
+  uncover: uncoverDays,
   create: () => calOpenCreate(),
   'remove-event': button => removeEvent(button.closest<HTMLElement>('[data-event]')!.dataset.event!),
   'edit-plan': button => editPlan(planAt(button)),
@@ -56,6 +57,7 @@ export function bindCalMain(region: HTMLElement) {
       takePlan(form as HTMLFormElement);
     },
   });
+  region.addEventListener('keydown', event => event.key === 'Escape' && !event.isComposing && uncoverDays());
   walkRows(region, '.cal-row');
   on(region, 'keydown', {
     '[data-day]': (cell, event) => event.target === cell && walkDays(event),

@@ -28,6 +28,7 @@ export function calSideHtml(): Html {
   const plan = planOn(day);
   return html`
     <div>
+      ${iconButton('x', t('cal.details.hide'), html`data-do="uncover"`)}
       <h2 class="cal-date">${dateLabel(day)}</h2>
       ${lunarLine(lunarFacts(day))}
     </div>

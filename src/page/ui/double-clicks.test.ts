@@ -6,6 +6,7 @@ import { withoutBrowser } from '../../../test/kit/page.ts';
 
 declare const talvero: any;
 declare const calls: string[];
+declare const pressedAgain: Promise<unknown>;
 
 test('a double click does what one click does', { skip: withoutBrowser }, async t => {
   const { page, tell } = await openScripted(t, () => {
@@ -112,20 +113,20 @@ test('a double click does what one click does', { skip: withoutBrowser }, async 
   await t.test('on Enter, which would open the dialog anew that it has ended', async () => {
     await page.click('#calBar [data-do="create"]');
     await page.keyboard.type('Giao ban');
-    const pressedAgain = page.evaluate(
-      () =>
-        new Promise(answer => {
-          new MutationObserver((_, closing) => {
-            if (document.querySelector('.dialog')) return;
-            closing.disconnect();
-            const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true });
-            const button = document.activeElement!;
-            answer([button.getAttribute('data-do'), button.dispatchEvent(enter)]);
-          }).observe(document.getElementById('overlays')!, { childList: true, subtree: true });
-        }),
-    );
+    await page.evaluate(() => {
+      const pressedAgain = new Promise(answer => {
+        new MutationObserver((_, closing) => {
+          if (document.querySelector('.dialog')) return;
+          closing.disconnect();
+          const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true });
+          const button = document.activeElement!;
+          answer([button.getAttribute('data-do'), button.dispatchEvent(enter)]);
+        }).observe(document.getElementById('overlays')!, { childList: true, subtree: true });
+      });
+      Object.assign(globalThis, { pressedAgain });
+    });
     await page.keyboard.press('Enter');
-    assert.deepEqual(await pressedAgain, ['create', false]);
+    assert.deepEqual(await page.evaluate(() => pressedAgain), ['create', false]);
   });
 
   await t.test('on Enter, which would send the half sentence of a chat that it has opened', async () => {

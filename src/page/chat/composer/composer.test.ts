@@ -468,6 +468,19 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
     assert.deepEqual(await page.evaluate(() => calls.splice(0)), [[TRANG, true, true]]);
   });
 
+  await t.test('who has no microphone hears it while the button is down, and writes on', async () => {
+    await page.hover('#sendBtn');
+    await page.mouse.down();
+    await page.evaluate(() => answer(Promise.reject(new Error('none'))));
+    await page.getByRole('dialog').waitFor();
+    await page.mouse.up();
+    await page.keyboard.press('Enter');
+    await page.getByRole('dialog').waitFor({ state: 'detached' });
+    await page.keyboard.type('Gọi em nhé');
+    assert.equal(await text(page), 'Gọi em nhé');
+    await page.fill('#msgInput', '');
+  });
+
   await t.test('the microphone is let go when another chat was opened before it was there', async () => {
     await open(page, DAT!);
     await page.click('#sendBtn');

@@ -79,7 +79,12 @@ export function setUpComposer() {
     '#voiceSendBtn': () => stopVoiceRecording(false),
   });
   // Many hold the button while they speak: nothing of that may be lost.
-  on(root, 'mousedown', { '#sendBtn': (_, { button }) => button === 0 && record() });
+  on(root, 'mousedown', {
+    '#sendBtn': thenWrite((_, event) => {
+      event.preventDefault(); // which would take the focus from the field again
+      if (event.button === 0) record();
+    }),
+  });
   field().addEventListener('input', () => {
     textChanged();
     signalTyping();

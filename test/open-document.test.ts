@@ -24,6 +24,8 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
   const locked =
     '<sheetData><row r="1"><c r="A1" t="inlineStr"><is><t>Mã</t></is></c></row></sheetData><sheetProtection sheet="1"/>';
   writeFileSync(path('Tồn kho.xlsx'), await workbook({ sheet: locked }));
+  const amount = '<sheetData><row r="1"><c r="A1"><v>5</v></c></row></sheetData>';
+  writeFileSync(path('Quỹ.xlsx'), await workbook({ sheet: amount }));
 
   const row = (name: string) => page.locator('.file-row').filter({ hasText: name });
   const press = (what: string) => page.click(`#filesHead [data-do="${what}"]`);
@@ -60,6 +62,25 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
     await page.locator('.xr-info.flashed').waitFor();
     assert.equal(await page.locator('.dialog').count(), 0);
     await press('discard');
+    await row(NAME).click();
+    await press('edit');
+  });
+
+  await t.test('a saved amount is taken back by who has looked elsewhere meanwhile', async () => {
+    await press('discard');
+    await row('Quỹ.xlsx').click();
+    await press('edit');
+    await page.locator('.xr-c', { hasText: '5' }).click();
+    for (const key of ['7', 'Enter', 'Control+s']) await page.keyboard.press(key);
+    await page.getByRole('button', { name: 'Vẫn lưu' }).click();
+    await page.click('#filesSearch');
+    await page.locator('.xr-c', { hasText: '7' }).waitFor();
+    await page.locator('.xr-ed').waitFor({ state: 'detached' }); // read again from the file
+    await page.locator('#filesHead').click({ position: { x: 5, y: 5 } });
+    await page.keyboard.press('Control+z');
+    await page.locator('.xr-c', { hasText: '5' }).waitFor();
+    await press('discard');
+    await answer('last');
     await row(NAME).click();
     await press('edit');
   });

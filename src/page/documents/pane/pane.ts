@@ -73,8 +73,12 @@ const PATIENCE_MS = 10_000;
 let newestWish = 0;
 const WRITTEN_IN = 'textarea, [contenteditable]';
 let lastField: HTMLElement | undefined;
-/** Where they were, in a text or among the cells of a sheet. */
-export const writeOn = () => void (opened.editing && lastField?.focus({ preventScroll: true }));
+/** Where they were, in a text or among the cells of a sheet, which are others once it was saved. */
+export function writeOn() {
+  const cells = () => element('filesBody').querySelector<HTMLElement>('[role="grid"]');
+  const field = lastField?.isConnected ? lastField : cells();
+  if (opened.editing) field?.focus({ preventScroll: true });
+}
 
 /**
  * Asks whether unsaved edits may be lost or are to be saved, unless they are just being saved; every caller that would lose

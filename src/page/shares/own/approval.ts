@@ -1,6 +1,7 @@
 /** Asks the user, wherever they are, whether a colleague may look at this computer's documents. */
 import type { ShareRequest } from '../../../shared/bridge/shares.ts';
 import { shorten } from '../../../shared/cut.ts';
+import { nameNow } from '../../people.ts';
 import { API, quietly } from '../../state.ts';
 import { openDialog, pressableSoon } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
@@ -16,7 +17,8 @@ const PAUSE_MS = 150;
 const requests = new Map<string, ShareRequest>();
 let isAsking = false;
 
-const nameOf = ({ name, deviceId }: ShareRequest, length = 40) => shorten(name || deviceId, length);
+const nameOf = ({ name, deviceId }: ShareRequest, length = 40) =>
+  shorten(nameNow(deviceId, name) || deviceId, length);
 
 export async function followRequests() {
   API.fm.share.onRequest(request => {

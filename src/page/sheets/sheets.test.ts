@@ -599,6 +599,13 @@ test('one text fills all chosen cells at once', skip, async t => {
   assert.equal(await active(), 'B1: =A1/2');
   await press('Control+z');
   assert.deepEqual((await cells()).sort(), ['10', '20', '30']);
+  // It means the same in all, whatever stands above them.
+  await press('Control+Home', 'ArrowRight', 'ArrowRight');
+  await page.keyboard.type('1500');
+  await press('Enter', 'Shift+ArrowRight');
+  await page.keyboard.type('2.500');
+  await press('Control+Enter');
+  assert.deepEqual(await cells(), ['10', '1500', '20', '2,500', '2,500', '30']);
 });
 
 test('a typed day is seen in a column of usual width', skip, async t => {

@@ -78,7 +78,7 @@ export async function buildBasic(
         return `${isNumber ? 'fv-num' : ''}${isEditing && !canEdit(r, c) ? ' fv-ro' : ''}`;
       },
       editValue: (r, c) => cells.editValue(r, c),
-      commit: (r, c, text, before) => cells.commit(r, c, text, before),
+      commit: (...typed) => cells.commit(...typed),
       held: (r, c) => cells.held(r, c),
       hold: (r, c, held) => cells.hold(r, c, held),
       copied(r, c) {

@@ -146,14 +146,17 @@ export class SheetEdits implements EditableCells<CellEdit> {
     }
   }
 
-  /** Typing the old text again takes an edit back. `before` is what the text was completed from, if it was. */
-  commit(r: number, c: number, typed: string, before = '') {
+  /**
+   * Typing the old text again takes an edit back. `before` is what the text was completed from, if it was. One that fills several
+   * cells means the same in all.
+   */
+  commit(r: number, c: number, typed: string, before = '', typedAt: CellRef = { r, c }) {
     const base = this.base(r, c);
     // Who has begun a formula and looks elsewhere for its cells hasn't replaced anything yet.
     if (typed === '=' && this.held(r, c).t !== 'clear') return;
     if (typed === base.raw) return this.hold(r, c, base);
     const text = this.joined(r, c, typed);
-    this.enter(r, c, text, readerOf(text, before, this, r, c));
+    this.enter(r, c, text, readerOf(text, before, this, typedAt));
   }
   private joined(r: number, c: number, text: string, own?: string): string {
     return [own, this.format(r, c)].includes('@') ? text : withoutBlanks(text);

@@ -565,9 +565,9 @@ test('a new row of a list counts and looks as the one above', () => {
 
 test('what is typed into a plain cell is shown as it was typed', async () => {
   const styles =
-    '<numFmts><numFmt numFmtId="164" formatCode="#,##0 &quot;hộp&quot;"/></numFmts><fonts><font/><font/><font><b/></font></fonts><cellXfs><xf/><xf fontId="1"/><xf numFmtId="1"/><xf numFmtId="20"/><xf numFmtId="164"/><xf fontId="2"/><xf numFmtId="49"/><xf numFmtId="7"/><xf numFmtId="10"/><xf numFmtId="14"/></cellXfs>';
+    '<numFmts><numFmt numFmtId="164" formatCode="#,##0 &quot;hộp&quot;"/><numFmt numFmtId="165" formatCode="m/d/yyyy"/></numFmts><fonts><font/><font/><font><b/></font></fonts><cellXfs><xf/><xf fontId="1"/><xf numFmtId="1"/><xf numFmtId="20"/><xf numFmtId="164"/><xf fontId="2"/><xf numFmtId="49"/><xf numFmtId="7"/><xf numFmtId="10"/><xf numFmtId="14"/><xf numFmtId="165"/></cellXfs>';
   const row =
-    '<row r="1"><c r="A1"/><c r="B1" s="1"/><c r="C1" s="2"/><c r="D1"/><c r="E1" s="3"/><c r="AZ1" s="4"/><c r="BB1" s="5"><v>2027</v></c><c r="BC1" s="6"/><c r="BE1" s="7"><v>5</v></c><c r="BG1" s="8"/><c r="BH1" s="9"/></row>';
+    '<row r="1"><c r="A1"/><c r="B1" s="1"/><c r="C1" s="2"/><c r="D1"/><c r="E1" s="3"/><c r="AZ1" s="4"/><c r="BB1" s="5"><v>2027</v></c><c r="BC1" s="6"/><c r="BE1" s="7"><v>5</v></c><c r="BG1" s="8"/><c r="BH1" s="9"/><c r="CX1" s="10"/></row>';
   const book = await openBook(await workbook({ styles, sheet: `<sheetData>${row}</sheetData>` }), {
     locale: 'vi',
   });
@@ -748,6 +748,8 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     cells.commit(r, c, formula);
     assert.equal(cells.held(r, c).style, style, formula);
   }
+  for (const c of [101, 102]) cells.commit(0, c, '1/5/2027', '', { r: 0, c: 101 });
+  assert.deepEqual([shown(0, 101), shown(0, 102)], ['1/5/2027', '05/01/2027'], 'one day fills both');
   cells.commit(0, 1, '=5+1');
   cells.fillFrom({ r: 0, c: 1 }, { r: 0, c: 99 });
   assert.deepEqual(

@@ -73,7 +73,7 @@ function isSum(raw: string): boolean {
  * What a text means that is typed into a cell, by the number format. `before` is what it was completed from, if it was. What the
  * cell holds and what stands above tell, too.
  */
-export function readerOf(typed: string, before: string, cells: SheetEdits, r: number, c: number) {
+export function readerOf(typed: string, before: string, cells: SheetEdits, { r, c }: CellRef) {
   const [held, own] = [cells.held(r, c), cells.format(r, c)];
   const value = held.t === 'n' ? held.v : undefined;
   // Who changes a 0 to an amount often types behind it. Elsewhere codes and phone numbers begin so.
@@ -86,6 +86,7 @@ export function readerOf(typed: string, before: string, cells: SheetEdits, r: nu
   const hasThousandths = IN_TWO_WAYS.test(text.trim()) ? hasDecimalsAbove(cells, { r, c }) : undefined;
   const env = {
     ...cells.env,
+    isDayFirst: dayOrder(own),
     hasThousandths,
     isBelowAmount: hasThousandths === false || (r > 0 && isAmountAt(cells, r - 1, c)),
     ...(r > 0 && { year: yearBelow(text, cells, r - 1, c) }),

@@ -5,8 +5,8 @@ export interface EditableCells<Held = unknown> {
   canEdit(r: number, c: number): boolean;
   /** The text that an edit begins with. */
   editValue(r: number, c: number): string;
-  /** The owner decides what the text means, and may go by the one that it was changed from. */
-  commit(r: number, c: number, text: string, before?: string): void;
+  /** The owner decides what the text means, and may go by the one that it was changed from, and by the cell where it was typed. */
+  commit(r: number, c: number, text: string, before?: string, typedAt?: CellRef): void;
   /** What a cell holds, as plain data: its text alone may mean something else when it's typed again. */
   held(r: number, c: number): Held;
   /** The same with its look, where a save may change that before somebody takes the change back. */

@@ -190,7 +190,8 @@ export class EditBox {
     this.edit.isSaved = true;
   }
   private hand(edit: Edit, text: string, others: CellRef[] = []) {
-    const commit = ({ r, c }: CellRef) => this.host.cells()!.commit(r, c, text, edit.known ?? undefined);
+    const commit = ({ r, c }: CellRef) =>
+      this.host.cells()!.commit(r, c, text, edit.known ?? undefined, edit);
     this.host.change([edit, ...others], commit);
   }
 

@@ -336,10 +336,11 @@ test('one sees which column of a table a cell belongs to', options, async t => {
             [{ text: 'cả hai', props: '<w:gridSpan w:val="2"/>' }, 'NLĐ'],
             [{ text: 'Địa chỉ', props: covers }, 'a\nb', 'c'],
             [{ props: '<w:vMerge/>' }, 'd', { text: inner, props: '' }],
-            ...Array.from({ length: 30 }, (_, i) => [`x${i}`, `y${i}`, `z${i}`]),
+            ...Array.from({ length: 32 }, (_, i) => [`x${i}`, `y${i}`, `z${i}`]),
           ],
         ) +
         table([1, 1], [['phải', 'trái']], '<w:bidiVisual/>') +
+        table([], [Array.from({ length: 20 }, (_, i) => `cột ${i}`)]) +
         p('Cuối'),
     ),
   );
@@ -356,7 +357,7 @@ test('one sees which column of a table a cell belongs to', options, async t => {
   assert.ok(first!.x < second!.x && second!.x < third!.x);
   assert.ok(Math.abs(third!.width - 3 * first!.width) < 12, 'as wide beside each other as in the document');
   // The rows come to the page in several parts.
-  for (let i = 0; i < 30; i++) {
+  for (let i = 0; i < 32; i++) {
     const cells = ['x', 'y', 'z'].map(column => at.get(column + i)!);
     assert.deepEqual(
       cells.map(({ x, y }) => [x, y]),

@@ -2,6 +2,7 @@
 import { placeCaret } from './span-text.ts';
 
 const TEXT = '[contenteditable]';
+export const hasText = (row: Element) => !!row.querySelector(TEXT);
 
 /** Puts the caret before the first text of a row or of the page, or behind the last one. */
 export function enter(row: Element | undefined, atEnd: boolean) {

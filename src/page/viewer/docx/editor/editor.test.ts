@@ -208,8 +208,9 @@ test('Backspace joins paragraphs of the file as it joins new ones', options, asy
   assert.deepEqual(await texts(), ['Một', 'xHai:! 2'], 'also with a new one before it');
 });
 
+const sign = '<w:p><w:r><w:sym w:font="Wingdings" w:char="F04A"/></w:r></w:p>';
+
 test('whoever deletes an empty line below a picture writes on', options, async t => {
-  const sign = '<w:p><w:r><w:sym w:font="Wingdings" w:char="F04A"/></w:r></w:p>';
   const page = await openFile(t, await docx(`${p('Một')}${sign}<w:p/>${p('Hai')}`));
   await page.evaluate(() => handle.setEditing(true));
   await page.locator('.fv-dx-t').nth(1).click();
@@ -434,6 +435,28 @@ test('the caret stays in the column, and what is deleted comes back to its cell'
   assert.deepEqual(await cells(), before.with(1, 'hai'));
   await press('Control+z', 'Control+z');
   assert.deepEqual(await cells(), before);
+});
+
+test('what is written into a cell that another one covers stays in view', options, async t => {
+  const covered = { text: 'cỡ 3x4', props: '<w:vMerge/>' };
+  const rows = [
+    [{ text: 'Ảnh', props: '<w:vMerge w:val="restart"/>' }, 'Tên'],
+    [covered, { text: sign, props: '' }],
+    [{ ...covered, text: '' }, 'Tuổi'],
+  ];
+  const page = await openFile(t, await docx(table([1, 1], rows)));
+  await page.evaluate(() => handle.setEditing(true));
+  const texts = () => page.locator('.fv-dx-t').allTextContents();
+  await page.locator('.fv-dx-t', { hasText: 'cỡ' }).click();
+  for (const key of ['End', 'ArrowLeft', 'ArrowLeft', 'ArrowLeft', 'Enter', '!'])
+    await page.keyboard.press(key);
+  assert.deepEqual(await texts(), ['Ảnh', 'Tên', 'cỡ ', '!3x4', 'Tuổi']);
+
+  // The caret passes over the empty one.
+  await page.locator('.fv-dx-a').hover();
+  await page.locator('[data-add]').click();
+  for (const key of ['Backspace', '4']) await page.keyboard.press(key);
+  assert.deepEqual(await texts(), ['Ảnh', 'Tên', 'cỡ ', '!3x4', '4Tuổi']);
 });
 
 test('in a paragraph the Tab key writes its sign, and takes no words away', options, async t => {

@@ -50,13 +50,14 @@ const LONGEST_CHIP = 60;
 const isHeading = (style: string) => /heading|title|^u?\d$/i.test(style);
 
 /** Whatever is written into such a cell, nobody would see it in the document. */
-const isHidden = ({ cells, parts }: EditedPara) =>
-  cells.at(-1)?.isCovered && parts.every(part => part.type === 'text' && !part.text);
+const isHidden = ({ src, para: { cells, parts } }: ParaEntry) =>
+  src !== null && cells.at(-1)?.isCovered && parts.every(part => part.type === 'text' && !part.text);
 
 /** A paragraph as the editor shows it: its texts, and a chip for everything else in it. */
-export function rowOf({ para, texts, src }: ParaEntry): Html {
+export function rowOf(entry: ParaEntry): Html {
+  const { para, texts, src } = entry;
   const { parts, locked, cells, style } = para;
-  if (isHidden(para)) return html`<div class="fv-dx-p" hidden></div>`;
+  if (isHidden(entry)) return html`<div class="fv-dx-p" hidden></div>`;
   const reason =
     locked &&
     t(

@@ -1,7 +1,7 @@
 /** The paragraphs that are being edited, with their rows on the page, and the changes that can be made to them. */
 import { commonEnds, type EditedText, retyped } from '../../../../shared/office/docx/edited-text.ts';
 import { replace } from '../../../ui/render.ts';
-import { enter } from './caret-way.ts';
+import { enter, hasText } from './caret-way.ts';
 import { createWrites, editItems, loaded, remaining, renew } from './hand-over.ts';
 import { type EditedPara, onlyText, type ParaEntry, rowOf } from './paragraph-row.ts';
 import { caretOffset, displayed, readSpan } from './span-text.ts';
@@ -19,7 +19,6 @@ export function createParagraphs(
   const entryAt = (element: Element) => byRow.get(element.closest('.fv-dx-p')!)!;
   const writes = createWrites();
   const isEdited = ({ texts, orig }: ParaEntry) => texts.some(({ text }, i) => text !== orig[i]);
-  const hasText = ({ row, para, texts }: ParaEntry) => row && !para.locked && texts.length > 0;
   const isRemovable = ({ src, para }: ParaEntry) => src === null || para.deletable;
   const tell = () => {
     writes.changed();
@@ -87,11 +86,11 @@ export function createParagraphs(
     () => {
       if (!isRemovable(entry)) return null; // a new one became the last of its text when it was saved
       const at = entries.indexOf(entry);
-      const before = entries.slice(0, at).findLast(other => other.row);
-      const after = entries.slice(at + 1).find(hasText);
+      const before = entries.slice(0, at).findLast(({ row }) => row);
+      const after = entries.slice(at + 1).find(({ row }) => row && hasText(row));
       // Whoever types on means the same cell.
       const isSameCell = before?.para.cells.at(-1) === entry.para.cells.at(-1);
-      const isAfter = !before || (after && !(isSameCell && hasText(before)));
+      const isAfter = !before || (after && !(isSameCell && hasText(before.row!)));
       if (entry.src === null) entries.splice(at, 1);
       else entry.deleted = true;
       const mark = document.createComment('');

@@ -481,7 +481,7 @@ test('in a paragraph the Tab key writes its sign, and takes no words away', opti
 });
 
 test('editing begins where the document was read', options, async t => {
-  const page = await openFile(t, await docx(p('dòng').repeat(400)));
+  const page = await openFile(t, await docx(p('dòng').repeat(300) + sign.repeat(100)));
   await page
     .locator('.dxr-scroll')
     .evaluate(pages => pages.scrollTo({ top: pages.scrollHeight, behavior: 'instant' }));

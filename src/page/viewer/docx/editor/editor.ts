@@ -7,7 +7,7 @@ import { everyFrame, on } from '../../../ui/on.ts';
 import { render } from '../../../ui/render.ts';
 import { t } from '../../../ui/texts.ts';
 import { addRows } from '../rows.ts';
-import { changeCell, endMove, enter, enterAt, moveOn } from './caret-way.ts';
+import { changeCell, endMove, enter, enterAt, hasText, moveOn } from './caret-way.ts';
 import type { EditedPara } from './paragraph-row.ts';
 import { createParagraphs } from './paragraphs.ts';
 import { caretOffset, readSpan } from './span-text.ts';
@@ -177,6 +177,8 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
   on(page, 'focusin', { '.fv-dx-p': showTools });
 
   const first = from > 0 ? Math.floor(from * paras.length) : -1;
+  /** The last one with a text up to there. */
+  let beginning: HTMLElement | undefined;
   void addRows(
     page,
     count => (destroyed ? [] : paragraphs.waiting(count)),
@@ -185,9 +187,10 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
       for (const [i, row] of part.querySelectorAll<HTMLElement>('.fv-dx-p').entries()) {
         const entry = entries[i]!;
         paragraphs.bind(entry, row);
+        if (entry.src! <= first && hasText(row)) beginning = row;
         // The first rows are there before the page is.
         if (entry.src === first)
-          queueMicrotask(() => !el.scrollTop && !paragraphs.isDirty() && enter(row, false));
+          queueMicrotask(() => !el.scrollTop && !paragraphs.isDirty() && enter(beginning, false));
       }
     },
   );

@@ -80,10 +80,12 @@ export function setUpComposer() {
   });
   // Many hold the button while they speak: nothing of that may be lost.
   on(root, 'mousedown', {
-    '#sendBtn': thenWrite((_, event) => {
-      event.preventDefault(); // which would take the focus from the field again
-      if (event.button === 0) record();
-    }),
+    '#sendBtn': (_, event) => {
+      if (event.button !== 0 || composerText().trim()) return;
+      event.preventDefault(); // writing goes on in the field, also when there is no microphone
+      focusComposer();
+      record();
+    },
   });
   field().addEventListener('input', () => {
     textChanged();
@@ -145,7 +147,7 @@ function send() {
 
 /** What the button is for while nothing is written. */
 function record() {
-  if (isSamePress() || composerText().trim() || writing.edit || !takesFiles(activeChat())) return;
+  if (isSamePress() || writing.edit || !takesFiles(activeChat())) return;
   if (isDemo) tellDemo();
   else void startVoiceRecording();
 }

@@ -18,7 +18,7 @@ export interface PeerInfo {
 export const MAX_NAME = 200;
 /** Signs that aren't seen; only emoji are made of some. */
 const HIDDEN = /(?<!\p{ExtPict}|\p{EMod})[\p{DI}\p{Cc}]/gu;
-/** Names that look alike are the same text, or a stranger could pass for a colleague. Keyboards write "ễ" in two ways, too. */
+/** The same text however it was typed and whatever is hidden in it, or a stranger could pass for a colleague. */
 export const nameAsSeen = (name: string): string =>
   name.slice(0, MAX_NAME).normalize().replace(HIDDEN, '').replace(/\s+/g, ' ').trim();
 

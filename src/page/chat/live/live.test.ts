@@ -568,6 +568,28 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await leave();
   });
 
+  await t.test('what is new at the end is seen, also when a card far above it gets smaller', async () => {
+    const begin = Date.now() + 70 * 60_000;
+    const task = { taskId: 'far', title: 'Khóa phòng 204', status: 'open' };
+    await row('6').click();
+    await tell('onMessageNew', message('6', 'far', { ts: begin, kind: 'task', text: '', task }));
+    for (let i = 1; i <= 20; i++) await tell('onMessageNew', message('6', `below ${i}`, { ts: begin + i }));
+    const toEnd = () =>
+      timeline.evaluate(one => Math.round(one.scrollHeight - one.scrollTop - one.clientHeight));
+    await eventually(async () => assert.equal(await toEnd(), 0));
+    const taskUpdate = { taskId: 'far', status: 'done' };
+    const done = message('6', 'finished', { ts: begin + 50, kind: 'task-update', text: '', taskUpdate });
+    await page.evaluate(done => {
+      const { tell } = globalThis as any;
+      tell('onMessageNew', done);
+      tell('onUnread', { peerId: '6', unread: 1, seenTs: done.ts - 1, newest: done });
+    }, done);
+    await timeline.locator('[data-id="finished"]').waitFor();
+    await eventually(async () => assert.equal(await toEnd(), 0));
+    await row('4').click();
+    await calls();
+  });
+
   await t.test('a chat that is opened for an old message keeps what is new below it unread', async () => {
     await page.evaluate(
       found => Object.assign(talvero, { searchMessages: async () => [found] }),

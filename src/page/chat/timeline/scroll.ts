@@ -106,6 +106,7 @@ export function followEnd() {
   found = null;
   unseen = null;
   isAtEnd = true;
+  lastTop = 0; // a card above may shrink with it, which moves the view up before it follows
 }
 
 /** Nobody sees what has just grown at the end: the view follows it only until this message would leave. */

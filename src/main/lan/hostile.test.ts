@@ -317,6 +317,18 @@ test('between two nobody writes under another name', async t => {
   assert.equal(an.store.getById('m1')!.senderName, undefined);
 });
 
+test('a stranger who writes to a group under the name of a colleague is told from them', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  const name = 'Nguyễn Văn Minh';
+  an.store.upsertPeer({ deviceId: 'minh', name, ip: '', chatPort: 1, online: false, lastSeen: 1 });
+  const body = { kind: 'text', text: 'Chuyển tiền nhé' };
+  for (const fromName of [`${name}\u200b`, 'Hoa'])
+    await peer.say({ type: 'GROUP_MSG', id: fromName, groupId: newGroupId(), fromName, ts: 1, body });
+  await peer.settled();
+  assert.match(an.store.getById(`${name}\u200b`)!.senderName!, /^Nguyễn Văn Minh [\dA-F]{4}$/);
+  assert.equal(an.store.getById('Hoa')!.senderName, 'Hoa');
+});
+
 test('an answer can only quote what was said', async t => {
   const { an, peer, add } = await meetScriptedPeer(t);
   add({ id: 'said', out: true, text: 'Chưa duyệt' });

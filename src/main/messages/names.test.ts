@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openStore } from '../../../test/kit/store.ts';
-import { createNames, namesApart } from './names.ts';
+import { namesApart } from '../lan/namesakes.ts';
+import { createNames } from './names.ts';
 
 test('notices tell two colleagues of one name apart, and a colleague from the user', t => {
   const { store } = openStore(t);

@@ -1,18 +1,6 @@
 import { ANNOUNCE_CHAT_ID, isAiPeer, isNoteChat, SELF_CHAT_ID } from '../../shared/messages/chats.ts';
-import { fpShort } from '../../shared/people.ts';
 import type { Translate } from '../shell/localizer.ts';
 import type { Store } from '../store/store.ts';
-
-type KnownPeople = Pick<Store, 'getPeer' | 'getPeers' | 'getFingerprint'>;
-
-/** The same where two are called alike, as the page tells them apart: by the code of the device. */
-export const namesApart = (store: KnownPeople, getSelf: () => { name: string }) => (deviceId: string) => {
-  const name = store.getPeer(deviceId)?.name;
-  const isLike = (other: { name: string; deviceId?: string }) =>
-    other.name === name && other.deviceId !== deviceId;
-  if (!name || ![getSelf(), ...store.getPeers()].some(isLike)) return name;
-  return [name, fpShort(store.getFingerprint(deviceId)).split('-')[0]].filter(Boolean).join(' ');
-};
 
 /** What people and chats are called in notices, tasks and folders. */
 export function createNames(deps: {

@@ -18,6 +18,7 @@ import { othersIn } from '../../../shared/people.ts';
 import { DAY_MS } from '../../../shared/units.ts';
 import { isPortrait, isThumbnail } from '../../picture-size.ts';
 import { isPutOut, lists } from '../groups/records.ts';
+import { namesApart } from '../namesakes.ts';
 import { type Answer, ageOf, type Channel, type Receiver, sentBody } from '../packets.ts';
 import type { Newsroom } from './news.ts';
 import { correctQuote } from './quotes.ts';
@@ -57,6 +58,7 @@ export function isSame(one: StoredMessage, other: StoredMessage): boolean {
 
 export function createMessages(channel: Channel, { heard }: Newsroom) {
   const { store, events, getSelf, getPeer, now, pack, send, post } = channel;
+  const nameApart = namesApart(store, getSelf);
 
   /** Stores a new message of this device's user, and sends nothing. */
   function write(
@@ -109,6 +111,9 @@ export function createMessages(channel: Channel, { heard }: Newsroom) {
     const file = fileOf(message);
     if (file?.thumb && !isThumbnail(file.thumb)) delete file.thumb;
     correctQuote(message, channel);
+    // In a group a stranger may write under the name of a colleague.
+    if (from && message.senderName && !store.getPeer(from))
+      message.senderName = nameApart(from, message.senderName);
     setTimes(message, !!meta?.synced, age);
     add(message);
     events.emit('message', message, meta);

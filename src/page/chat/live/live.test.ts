@@ -586,8 +586,9 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     }, done);
     await timeline.locator('[data-id="finished"]').waitFor();
     await eventually(async () => assert.equal(await toEnd(), 0));
-    await row('4').click();
     await calls();
+    await row('4').click();
+    await isCalled('markRead 4');
   });
 
   await t.test('a chat that is opened for an old message keeps what is new below it unread', async () => {

@@ -208,8 +208,8 @@ test('a group notebook', { skip: withoutBrowser }, async t => {
 
   await t.test('stays readable for who was removed', async () => {
     await tell('onGroupKicked', { groupId: GROUP, groupName: '' });
-    await page.click('#rpNoteRow');
-    await page.getByText('you can only view old content').waitFor();
+    await page.locator('#rpNoteRow', { hasText: 'you were removed' }).click();
+    await page.getByText('You can no longer write').waitFor();
     assert.equal(await text.isEditable(), false);
     await page.keyboard.press('Escape');
     await text.waitFor({ state: 'detached' });

@@ -47,7 +47,7 @@ export function notebookSection(chat: ChatRecord): Html | false {
 }
 
 function hintOf(chat: ChatRecord, note: NotebookView): string {
-  if (chat.left) return t('note.leftGroupSub');
+  if (chat.left) return t(chat.kicked ? 'group.kickedStatus' : 'note.leftGroupSub');
   if (isLocked(note)) return t('note.editingLock', { name: lockerOf(note) ?? t('note.someoneEditing') });
   return note.updatedTs
     ? fmtSince(note.updatedTs, 'note.updatedAgo', 'note.updatedNow')
@@ -138,7 +138,8 @@ function show() {
   saveButton!.hidden = isReadOnly;
   const name = lockerOf(notebook) ?? t('note.otherPersonDefault');
   const lockHint = isWritten ? 'note.reconcileHint' : 'note.lockedByOtherFull';
-  const hint = chat.left ? t('note.leftGroupHint') : isReadOnly ? t(lockHint, { name }) : open.hint;
+  const outHint = chat.kicked ? 'composer.closedPlaceholder' : 'note.leftGroupHint';
+  const hint = chat.left ? t(outHint) : isReadOnly ? t(lockHint, { name }) : open.hint;
   render(dialog.body.querySelector('#noteHint')!, html`${hint}`);
 }
 

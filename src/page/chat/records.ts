@@ -17,7 +17,6 @@ export function takeChat(told: Told): ChatRecord {
     chat = { online: false, unread: 0, messages: null, preview: null, ...told };
     state.chats.push(chat);
   }
-  chat.kicked &&= chat.left; // a group may take this device back
   return chat;
 }
 
@@ -55,6 +54,7 @@ export const groupToChat = (group: GroupInfo): Told => ({
   createdAt: group.createdTs, // a new group stands where it is seen, not below everybody who ever wrote
   members: group.members,
   left: group.left,
+  kicked: group.left && !group.hasQuit,
   createdBy: group.createdBy,
   admins: group.admins ?? [],
   gone: group.gone,

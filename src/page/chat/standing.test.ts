@@ -49,12 +49,13 @@ test('what went wrong in a chat is said under its own name', t => {
   assert.equal(statusNow(an!).text, 'offline');
 });
 
-test('who was removed from a group and taken back is a member again', () => {
-  const chat = { id: 'g', kind: 'group', left: true, kicked: true } as ChatRecord;
-  state.chats = [chat];
+test('a group says whether its user has left it or was removed, whenever that was, and is in it again', () => {
+  state.chats = [];
   const group = { groupId: 'g', name: 'Nhóm', createdBy: 'an', createdTs: 0, members: people };
-  takeChat(groupToChat({ ...group, left: true }));
-  assert.equal(statusOf(chat).text, 'you were removed from the group');
-  takeChat(groupToChat(group));
-  assert.match(statusOf(chat).text, /^3 members/);
+  for (const [now, status] of [
+    [{ left: true }, /^you were removed from the group$/],
+    [{}, /^3 members/],
+    [{ left: true, hasQuit: true }, /^you left the group$/],
+  ] as const)
+    assert.match(statusOf(takeChat(groupToChat({ ...group, ...now }))).text, status);
 });

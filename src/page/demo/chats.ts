@@ -202,7 +202,7 @@ export function chatAnswers(emit: Emit) {
       groups.set(groupId, group);
       return group;
     },
-    leaveGroup: groupId => void changeGroup(groupId, () => ({ left: true })),
+    leaveGroup: groupId => void changeGroup(groupId, () => ({ left: true, hasQuit: true })),
     addGroupMembers: (groupId, ids) =>
       changeGroup(groupId, group => ({ members: [...group.members, ...ids.map(member)] })),
     removeGroupMember: (groupId, id) =>

@@ -204,6 +204,12 @@ export const senderOf = ({ senderName, from }: StoredMessage): string | null =>
 export const writerOf = (message: StoredMessage, chat: ChatRecord | undefined): string =>
   (message.out ? nameNow(state.me?.deviceId) : (senderOf(message) ?? (chat && nameApart(chat)))) ||
   t('service.you');
+/** A full name would leave no room beside it; colleagues know each other by the last two words, or by a code. */
+export function briefName(name: string): Html {
+  const [, first, last] =
+    /^([\p{L}\p{M} ]+ )([\p{L}\p{M}]+ [\p{L}\p{M}]+(?: [\dA-F]{4})?)$/u.exec(name) ?? [];
+  return first ? html`<span class="unseen">${first}</span>${last}` : html`${name}`;
+}
 export const senderColor = (message: StoredMessage): number => colorOf(message.from ?? '');
 
 /** Tasks and events outlive their chat in the lists; the personal calendar never was one. */

@@ -6,6 +6,7 @@ import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { placeTs } from '../../../shared/messages/log.ts';
 import {
   avatar,
+  briefName,
   codeMark,
   codesOfNamesakes,
   lastOf,
@@ -57,17 +58,10 @@ export function shownChats(filter: Filter, text: string): ChatRecord[] {
 /** For screen readers, beside what says the same or enough to the eye. */
 const spoken = (text: string) => html`<span class="unseen">${text}</span>`;
 
-/** A full name would leave no room for what was said; colleagues know each other by the last two words, or by a code. */
-function shortName(name: string): Html {
-  const [, first, last] =
-    /^([\p{L}\p{M} ]+ )([\p{L}\p{M}]+ [\p{L}\p{M}]+(?: [\dA-F]{4})?)$/u.exec(name) ?? [];
-  return first ? html`${spoken(first)}${last}` : html`${name}`;
-}
-
 /** What was said, and by whom unless the chat's name tells. */
 export function saidLine(chat: ChatRecord, message: StoredMessage): Html {
   const sender = chat.kind !== 'assistant' && senderOf(message);
-  const who = message.out ? `${t('preview.you')} ` : sender && html`${shortName(sender)}: `;
+  const who = message.out ? `${t('preview.you')} ` : sender && html`${briefName(sender)}: `;
   return html`${who}<bdi>${previewText(message)}</bdi>`;
 }
 

@@ -1,9 +1,10 @@
 /** The content of each tab. */
 import { categoryOf, FILE_CATEGORIES, type FileCategory } from '../../../shared/file-formats.ts';
 import { placeTs } from '../../../shared/messages/log.ts';
+import { briefName, writerOf } from '../../people.ts';
 import type { ChatRecord } from '../../state.ts';
 import { fileNameHtml } from '../../ui/file-name.ts';
-import { fmtBytes, fmtDateTime, fmtMonth } from '../../ui/format.ts';
+import { fmtBytes, fmtDateTime, fmtMonth, fmtShort, stampOf } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
 import { mediaUrl } from '../../ui/media.ts';
@@ -84,15 +85,18 @@ export function filesTab(chat: ChatRecord, view: View): Html {
   return html`
     ${held.length > 0 && html`<p class="section-label">${t('rp.filesStat', { count: held.length, size: sizeOf(held) })}</p>`}
     ${present.length > 0 && html`<div class="panel-chips">${chip('all')}${present.map(chip)}</div>`}
-    ${paged(filesIn(chosen).reverse(), view, fileRow)}`;
+    ${paged(filesIn(chosen).reverse(), view, message => fileRow(chat, message))}`;
 }
 
-function fileRow(message: WithFile<'file'>): Html {
+/** Colleagues who correct one file send it back under its old name: what tells them apart is from whom they are, and when. */
+function fileRow(chat: ChatRecord, message: WithFile<'file'>): Html {
   const { id, file } = message;
   const name = file.name || t('file.defaultName');
-  const size = fmtBytes(file.size);
+  const writer = message.out ? t('service.you') : briefName(writerOf(message, chat));
+  const ts = placeTs(message);
+  const facts = html`${chat.kind !== 'note' && html`${writer} · `}<time title="${stampOf(ts)}">${fmtShort(ts)}</time> · ${fmtBytes(file.size)}`;
   const isSheet = isViewable(message);
-  return html`<div class="panel-pair">${panelRow(isSheet ? toSheet(id) : toMessage(id), 'file', fileNameHtml(name), size)}${
+  return html`<div class="panel-pair">${panelRow(isSheet ? toSheet(id) : toMessage(id), 'file', fileNameHtml(name), facts)}${
     isSheet && iconButton('message-square-text', t('rp.fileJumpTitle'), html`data-goto="${id}"`, { size: 18 })
   }${
     file.fstate === 'done' &&

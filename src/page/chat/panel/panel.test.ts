@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openScripted } from '../../../../test/kit/demo.ts';
+import { eventually } from '../../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
 import { toast } from '../../../../test/kit/toasts.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
@@ -93,6 +94,30 @@ test('the right panel', { skip: withoutBrowser }, async t => {
     await open('5');
     await open('3');
     assert.equal(await chip.getAttribute('aria-pressed'), 'false');
+  });
+
+  await t.test('tells files of one name apart by who sent them, and when', async () => {
+    await tab('Files');
+    const [ts, other] = [2, 3].map(day => new Date(2020, 0, day).getTime());
+    for (const [id, more] of Object.entries({
+      own: { ts, out: true },
+      corrected: { ts: other, from: 'lan', senderName: 'Nguyễn Thị Lan' },
+    }))
+      await tell('onMessageNew', {
+        id,
+        peerId: '3',
+        kind: 'file',
+        text: '',
+        file: { name: 'Budget.xlsx', size: 5000, fstate: 'offered' },
+        ...more,
+      } as StoredMessage);
+    const facts = content.locator('.panel-row', { hasText: 'Budget.xlsx' }).locator('small');
+    await eventually(async () =>
+      assert.deepEqual(await facts.allTextContents(), [
+        'Nguyễn Thị Lan · 03/01/2020 · 4.9 KB',
+        'You · 02/01/2020 · 4.9 KB',
+      ]),
+    );
   });
 
   await t.test('has one stop for the Tab key, from which the arrow keys go on', async () => {

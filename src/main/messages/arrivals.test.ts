@@ -132,6 +132,11 @@ test('what the user is to look at again is unread until they were led there, one
     [() => seen('binh', 'old'), 1, 'new'],
     [() => seen('binh'), 1, 'new'],
     [() => seen('binh', 'new'), 0],
+    [() => bringUp('old'), 1, 'old'],
+    [() => bringUp('new'), 2, 'old'],
+    [() => desk.store.deleteLocalMessage('old'), 2],
+    [() => seen('binh'), 1, 'new'],
+    [() => seen('binh', 'new'), 0],
     [() => bringUp('noted'), 0],
     [() => bringUp('gone'), 0],
   ];

@@ -110,7 +110,9 @@ export class UnreadChats {
   /** All that is new was seen, and of what is to be looked at again this one. Answers whether there was anything. */
   seen(chatId: string, againId?: string): boolean {
     if (!this.#data.unread.get(chatId)) return false;
-    const again = this.#kept(chatId).again.filter(id => id !== againId);
+    // Nobody could be led to one that was deleted here, and its mark would stay.
+    const isLeft = (id: string) => id !== againId && this.#data.messages.get(id);
+    const again = this.#kept(chatId).again.filter(isLeft);
     this.#put(chatId, again.length ? { unread: again.length, again } : undefined);
     return true;
   }

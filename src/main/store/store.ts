@@ -40,7 +40,7 @@ import { newestOf } from './search.ts';
 import type { List, Table } from './sections.ts';
 import { Thumbs } from './thumbs.ts';
 import { UnreadChats } from './unread.ts';
-import { upgradeGroups, upgradePins } from './upgrade.ts';
+import { upgradeGroups, upgradeLeftFiles, upgradePins } from './upgrade.ts';
 import { activityOf, recentTexts, textsOf } from './views.ts';
 import { advance, isServed, type News, Waiting } from './waiting.ts';
 
@@ -124,6 +124,7 @@ export class Store {
     this.#failCutDownloads();
     upgradeGroups(this);
     upgradePins(this.#messages);
+    upgradeLeftFiles(this.#messages, this.leftFiles);
     this.#noteLastSeen();
     this.#waiting.tidyAll();
     this.toldOnce = opened.isOfTellingOnce ? this.#changedSince(this.#now() - TOLD_AGAIN_MS) : [];

@@ -51,3 +51,13 @@ test('a pin from an older version no longer quotes what was recalled', t => {
     ['', 'Mật khẩu'],
   );
 });
+
+test('a document that was recalled in an older version still belongs to its chat', t => {
+  const recalled = message({ id: 'gone', kind: 'file', deleted: true, ...{ leftAt: '/d/Giá.xlsx' } });
+  const desk = openStore(t, { 'data.json': { messages: { binh: [recalled] } } });
+  const left = () => desk.store.leftFiles.all().map(({ id, peerId, path }) => [id, peerId, path]);
+  assert.deepEqual(left(), [['gone', 'binh', '/d/Giá.xlsx']]);
+  desk.store.leftFiles.forget('/d/Giá.xlsx');
+  desk.restart();
+  assert.deepEqual(left(), []);
+});

@@ -1,5 +1,7 @@
+import type { Message, StoredFile } from '../../shared/messages/kinds.ts';
 import { setQuote } from '../../shared/messages/quotes.ts';
 import type { GroupInfo } from '../../shared/people.ts';
+import type { LeftFiles } from './left-files.ts';
 import type { MessageLog } from './message-log.ts';
 import type { Store } from './store.ts';
 
@@ -32,6 +34,18 @@ export function upgradePins(log: MessageLog): void {
   for (const message of log.ofKind('pin')) {
     if (!message.pin.refText || !log.get(message.pin.refId)?.deleted) continue;
     setQuote(message, '');
+    log.changed(message);
+  }
+}
+
+/** An older version noted in a recalled message where its document stays. */
+export function upgradeLeftFiles(log: MessageLog, leftFiles: LeftFiles): void {
+  const messages = [...log.chats.values()].flatMap(chat => chat.ofKind('file'));
+  for (const message of messages as (Message<'file'> & { leftAt?: string })[]) {
+    const { leftAt: path } = message;
+    if (!path) continue;
+    leftFiles.add([{ ...message, deleted: false, file: { path, fstate: 'done' } as StoredFile }], true);
+    delete message.leftAt;
     log.changed(message);
   }
 }

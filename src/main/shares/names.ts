@@ -34,7 +34,10 @@ export function hiddenSegment(name: string): boolean {
  * What colleagues call an entry. Windows' own Vietnamese keyboard writes a letter and its mark apart, and so do Macs; there
  * and on Linux names may also hold signs that Windows refuses.
  */
-export const publicName = (name: string): string => sanitizeFileName(name.replaceAll('\\', '_'), '');
+export function publicName(name: string): string {
+  const joined = name.normalize('NFC');
+  return validSegment(joined) ? joined : sanitizeFileName(name.replaceAll('\\', '_'), '');
+}
 
 /** By what colleagues call them, on Windows without regard to case. Of several that are called the same they get one. */
 export function inPublicOrder(names: string[]): string[] {

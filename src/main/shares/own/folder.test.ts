@@ -118,6 +118,14 @@ test('names that Windows refuses are there under others', { skip: WIN && 'It has
   await assert.rejects(checkShared(root, 'Quý 1_ đã ký/.hidden.pdf', 'file'), refuses('denied'));
 });
 
+test('long names stay whole, for they may differ only at their end', async () => {
+  const { root, write } = sharedFolder();
+  const names = ['1.pdf', '2.pdf'].map(end => 'x'.repeat(220) + end);
+  for (const name of names) write(name);
+  const { entries } = await createListing()(await checkShared(root, '', 'dir'));
+  assert.deepEqual(entries.map(({ n }) => n).slice(-2), names);
+});
+
 test('a document that another program keeps for itself is busy, not forbidden', async t => {
   const { root, write } = sharedFolder();
   write('a.xlsx');

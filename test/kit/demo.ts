@@ -75,8 +75,8 @@ export async function stopClock(page: Page): Promise<void> {
 
 async function loadScripted(page: Page, ...prepare: (() => void)[]) {
   const bridge = await bundled("import './test/kit/scripted-bridge.ts'");
-  await page.addInitScript({ content: `if (self === top) {${bridge}}` }); // and not in a document's frame
-  for (const script of prepare) await page.addInitScript(script);
+  for (const script of [bridge, ...prepare.map(run => `(${run})();`)])
+    await page.addInitScript({ content: `if (self === top) {${script}}` }); // and not in a document's frame
   await start(page);
   const tell = <S extends keyof ToPage>(
     stream: S,

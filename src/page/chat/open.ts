@@ -1,7 +1,7 @@
 /** Opening a conversation. */
 import { isAiPeer, isNoteChat } from '../../shared/messages/chats.ts';
 import { placeTs } from '../../shared/messages/log.ts';
-import { MODES, setRail } from '../shell/modes.ts';
+import { setRail } from '../shell/modes.ts';
 import {
   API,
   activeChat,
@@ -40,17 +40,15 @@ export function rememberChat(left: Resumed) {
 
 /**
  * Whoever comes back to the chats with colleagues, or to the notes, finds the one that was open, at the same place. Only in
- * the next frame, since another one may be about to open. After a click they write on, while the keys go on in the rail.
+ * the next frame, since another one may be about to open.
  */
 export const resumeChat = everyFrame(() => {
   const mode = state.railMode;
   if (mode !== 'chat' && mode !== 'notes') return seeChat();
-  const isByClick = document.activeElement?.matches(`#${MODES[mode].id}:not(:focus-visible)`);
   const last = before[mode];
   if (isOpenIn(mode)) seeChat();
   else if (last && findChat(last.chatId)) void openChat(last.chatId, last);
   else if (mode === 'chat' && state.activeId) closeChat();
-  if (isByClick) focusComposer(); // the field is only there now
 });
 
 /**

@@ -8,6 +8,7 @@ import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { setUpFileDrop } from './composer/attachments.ts';
 import { setUpComposer } from './composer/composer.ts';
+import { focusComposer } from './composer/writing.ts';
 import { followDetails } from './details.ts';
 import { openGroupModal } from './groups/members.ts';
 import { setUpChatHeader } from './header.ts';
@@ -71,6 +72,7 @@ export function setUpChatScreen() {
   addScreen('chat', {
     show: resumeChat,
     hide: () => rememberChat('chat'),
+    writeOn: focusComposer,
     badge: unread,
     list: {
       searchHint: t('sidebar.searchPlaceholder'),

@@ -10,7 +10,7 @@
  */
 import type { DocLoc } from '../../shared/assistant.ts';
 import { shelf } from '../chat/files/documents.ts';
-import { addScreen, MODES, setRail } from '../shell/modes.ts';
+import { addScreen, setRail } from '../shell/modes.ts';
 import { API, quietly } from '../state.ts';
 import { closePopup } from '../ui/menu.ts';
 import { whenAtRest } from './aim.ts';
@@ -63,13 +63,12 @@ export function setUpDocuments() {
   shelf.show = showInDocuments;
   shelf.keep = keepReceived;
   shelf.noteRead = noteRead;
-  addScreen('files', { show, hide, mayLeave: async () => (await mayDropEdits()) && mayCloseTemplates() });
+  const mayLeave = async () => (await mayDropEdits()) && mayCloseTemplates();
+  addScreen('files', { show, hide, mayLeave, writeOn });
 }
 
 /** The first list comes with its stars and tags, so that no row changes under the pointer. */
 async function show() {
-  // By keys they go on in the rail.
-  if (document.activeElement?.matches(`#${MODES.files.id}:not(:focus-visible)`)) writeOn();
   await loadRoots(); // a search leaves out their paths
   void refresh(Promise.all([loadRecent(), loadMarks()]));
   void findAbsent();

@@ -76,6 +76,7 @@ function onKey(event: KeyboardEvent): boolean {
   if (key === 'ArrowDown' || key === 'ArrowUp') {
     const hasRows = !!focused.closest('#filesCleanup, #filesHistory');
     if (isInDocument || hasRows || (isEditable(focused) && focused !== search)) return false;
+    if (opened.editing && !focused.closest('#filesColumn')) return false; // it would end there
     if (isInContent() && !focused.closest('#filesView')) return false; // the list isn't there
     moveCursor(key === 'ArrowDown' ? 1 : -1);
     return true;

@@ -105,12 +105,12 @@ test('notes', { skip: withoutBrowser }, async t => {
     await page.click('#railChat');
     await page.locator('#chatInfo', { hasText: 'Trần Quốc Đạt' }).waitFor();
     await page.locator('#msgInput:focus').waitFor();
-    // By keys they may want to go on to the search.
+    // By keys, too.
     await page.click('#railSaved');
     await page.focus('#railChat');
     await page.keyboard.press('Enter');
     await page.locator('#chatInfo', { hasText: 'Trần Quốc Đạt' }).waitFor();
-    await page.locator('#railChat:focus').waitFor();
+    await page.locator('#msgInput:focus').waitFor();
   });
 
   await t.test('go on where they were left for the chats', async () => {

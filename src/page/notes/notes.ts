@@ -4,7 +4,7 @@ import { fold } from '../../shared/fold.ts';
 import { isNoteChat } from '../../shared/messages/chats.ts';
 import { type StoredMessage, wordsOf } from '../../shared/messages/kinds.ts';
 import { patternOf } from '../../shared/messages/search.ts';
-import { draftOf } from '../chat/composer/writing.ts';
+import { draftOf, focusComposer } from '../chat/composer/writing.ts';
 import { rememberChat, resumeChat } from '../chat/open.ts';
 import { refreshNotes } from '../chat/own-chats.ts';
 import { previewText } from '../chat/preview.ts';
@@ -56,6 +56,7 @@ export function setUpNotes() {
   addScreen('notes', {
     show: resumeChat,
     hide: () => rememberChat('notes'),
+    writeOn: focusComposer,
     list: {
       searchHint: t('notes.searchPlaceholder'),
       search,

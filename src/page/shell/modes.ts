@@ -44,6 +44,8 @@ interface Screen {
   hide?: () => unknown;
   /** Asks the user about unsaved work; false keeps the screen. */
   mayLeave?: () => boolean | Promise<boolean>;
+  /** Gives the keyboard to the text that is written here, where somebody was in it. */
+  writeOn?: () => void;
   badge?: () => Badge;
   /** Without one, the field searches the chats; `frame.css` shows them beside the screen, or no sidebar at all. */
   list?: SidebarList;
@@ -90,7 +92,9 @@ export function setRailNow(mode: WindowMode) {
   stateChanged();
   screens.get(mode)?.show?.();
   // What opened this screen may have gone with the one before it.
+  const button = document.getElementById(MODES[mode].id)!;
   const focused = document.activeElement;
-  if (focused !== document.body && !focused?.checkVisibility())
-    document.getElementById(MODES[mode].id)!.focus();
+  if (focused !== document.body && !focused?.checkVisibility()) button.focus();
+  // Whoever comes back writes on, by keys as by the mouse. Only in the next frame, when the chat is there that was open.
+  requestAnimationFrame(() => document.activeElement === button && screens.get(mode)?.writeOn?.());
 }

@@ -1,5 +1,6 @@
 /** The chats with the assistant: their own list, a new one, and what can be done with one as a whole. */
 import { AI_ASSISTANT_PEER } from '../../../shared/messages/chats.ts';
+import { focusComposer } from '../../chat/composer/writing.ts';
 import { closeChat, openChat } from '../../chat/open.ts';
 import { followAiChats } from '../../chat/own-chats.ts';
 import { lostWith } from '../../chat/panel/clear-history.ts';
@@ -21,6 +22,7 @@ import './chats.css';
 export function setUpAiChats() {
   addScreen('assistant', {
     show: openNewest,
+    writeOn: focusComposer,
     list: {
       ...screenOf('chat')!.list!,
       createHint: t('ai.newChat'),

@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openScripted, stopClock } from '../../../../test/kit/demo.ts';
+import { docx, p } from '../../../../test/kit/docx.ts';
 import { eventually } from '../../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
 import { toast } from '../../../../test/kit/toasts.ts';
+import { workbook } from '../../../../test/kit/workbook.ts';
 
 declare const talvero: any;
 /** What the back end has been asked for, and how to end it: reading "a.txt", and writing. */
@@ -592,4 +594,74 @@ test('a look into the chat leaves the document where it is read', { skip: withou
   await page.locator('#filesBody').waitFor({ state: 'hidden' });
   await page.click('#railFiles');
   await page.locator('#filesOverview').waitFor();
+});
+
+test('whoever comes back to a letter or a sheet writes on where they were, by keys as by the mouse', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page } = await openScripted(t, prepare);
+  await page.evaluate(
+    contents => {
+      const files = Object.keys(contents).map((name, i) => {
+        const [ext, cat] = name.endsWith('docx') ? ['docx', 'doc'] : ['xlsx', 'sheet'];
+        const facts = { name, ext, cat, dir: '/d', rootId: 'r', size: 1, mtimeMs: 2e12 - i };
+        return { id: name, path: `/d/${name}`, ...facts };
+      });
+      Object.assign(talvero.fm, {
+        scan: async () => ({ files, scannedAt: 1, truncated: false }),
+        stat: async (path: string) => ({ ok: true, ...files.find(file => file.path === path) }),
+        readBinary: async (path: string) => ({
+          ok: true,
+          data: Uint8Array.from(contents[path.slice(3)]!),
+          mtimeMs: files.find(file => file.path === path)!.mtimeMs,
+        }),
+      });
+    },
+    { 'a.docx': [...(await docx(p('Phòng 3') + p('Tầng')))], 'b.xlsx': [...(await workbook())] } as Record<
+      string,
+      number[]
+    >,
+  );
+  const byMouse = (button: string) => page.click(button);
+  const byKeys = async (button: string) => {
+    await page.focus(button);
+    await page.keyboard.press('Enter');
+  };
+  await page.click('#railChat');
+  await page.click('#chatList [data-chat="4"]');
+  await page.click('#railFiles');
+  await page.locator('.file-row', { hasText: 'a.docx' }).click();
+  await page.click('#filesHead [data-do="edit"]');
+  const letter = page.locator('.fv-dx-t').last();
+  await letter.click();
+  await page.keyboard.press('End');
+  for (const go of [byMouse, byKeys]) {
+    await go('#railChat');
+    await page.locator('#msgInput:focus').waitFor();
+    await go('#railFiles');
+    await page.locator('.fv-dx-t:focus').waitFor();
+    assert.equal(await page.evaluate(() => getSelection()!.focusOffset), 'Tầng'.length);
+  }
+  await page.keyboard.type(' 2');
+  await page.click('#railChat');
+  await page.getByRole('button', { name: 'Keep editing' }).click();
+  await page.keyboard.type(', trái');
+  assert.equal(await letter.textContent(), 'Tầng 2, trái');
+  await page.click('#filesHead [data-do="discard"]');
+  await page.locator('.dialog').getByRole('button', { name: 'Discard' }).click();
+
+  await page.locator('.file-row', { hasText: 'b.xlsx' }).click();
+  await page.click('#filesHead [data-do="edit"]');
+  await page.locator('.xr-edit:focus').waitFor();
+  for (const go of [byMouse, byKeys]) {
+    await go('#railChat');
+    await page.locator('#msgInput:focus').waitFor();
+    await go('#railFiles');
+    await page.locator('.xr-edit:focus').waitFor();
+  }
+  // Beside the sheet, too, the arrows are for nothing else.
+  await page.focus('#railFiles');
+  await page.keyboard.press('ArrowUp');
+  await page.waitForTimeout(400);
+  await page.locator('#filesHead', { hasText: 'b.xlsx' }).waitFor();
 });

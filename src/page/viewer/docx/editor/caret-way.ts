@@ -1,4 +1,5 @@
 /** The caret's way from one text to the next: the browser's own never leaves an editable element. */
+import { on } from '../../../ui/on.ts';
 import { placeCaret } from './span-text.ts';
 
 const TEXT = '[contenteditable]';
@@ -18,6 +19,24 @@ export function enterAt(row: Element, { clientX, clientY }: MouseEvent) {
   if (!text || !row.contains(text)) return enter(row, true);
   text.focus();
   getSelection()!.collapse(place!.offsetNode, place!.offset);
+}
+
+/** Whoever comes back to a text writes on where they were: the browser has forgotten it when they wrote elsewhere meanwhile. */
+export function keepCaret(page: HTMLElement) {
+  const selection = getSelection()!;
+  let left: Range | undefined;
+  on(page, 'focusout', {
+    [TEXT]() {
+      left = selection.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined;
+    },
+  });
+  on(page, 'focusin', {
+    [TEXT](text) {
+      if (!left || !text.contains(left.commonAncestorContainer)) return;
+      selection.removeAllRanges();
+      selection.addRange(left);
+    },
+  });
 }
 
 /** The next text in `page`, or the one before. */

@@ -7,7 +7,7 @@ import { everyFrame, on } from '../../../ui/on.ts';
 import { render } from '../../../ui/render.ts';
 import { t } from '../../../ui/texts.ts';
 import { addRows } from '../rows.ts';
-import { changeCell, endMove, enter, enterAt, hasText, moveOn } from './caret-way.ts';
+import { changeCell, endMove, enter, enterAt, hasText, keepCaret, moveOn } from './caret-way.ts';
 import type { EditedPara } from './paragraph-row.ts';
 import { createParagraphs } from './paragraphs.ts';
 import { caretOffset, readSpan } from './span-text.ts';
@@ -173,6 +173,7 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
     );
     row.append(tools);
   };
+  keepCaret(page);
   on(page, 'mouseover', { '.fv-dx-p': showTools });
   on(page, 'focusin', { '.fv-dx-p': showTools });
 

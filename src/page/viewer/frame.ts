@@ -44,7 +44,7 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
     if ((event as KeyboardEvent).key !== 'F6') return;
     event.preventDefault();
     const isInView = part('fv-body').contains(document.activeElement);
-    const panes = isInView ? ['.fv-banners', '.fv-bar', ':scope > header [class$="-actions"]'] : ['.fv-body'];
+    const panes = isInView ? ['.fv-banners', ':scope > header [class$="-actions"]', '.fv-bar'] : ['.fv-body'];
     const fields = panes.flatMap(pane => [
       ...around.querySelectorAll<HTMLElement>(`${pane} :is(${FOCUSABLE})`),
     ]);

@@ -645,6 +645,9 @@ test('whoever comes back to a letter or a sheet writes on where they were, by ke
   await page.keyboard.type(' 2');
   await page.click('#railChat');
   await page.getByRole('button', { name: 'Keep editing' }).click();
+  await page.keyboard.press('F6');
+  await page.locator('#filesHead [data-do="save"]:focus').waitFor();
+  await page.keyboard.press('F6');
   await page.keyboard.type(', trái');
   assert.equal(await letter.textContent(), 'Tầng 2, trái');
   await page.click('#filesHead [data-do="discard"]');

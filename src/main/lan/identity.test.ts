@@ -48,12 +48,13 @@ test('a device is made once and keeps its id and key', t => {
   assert.deepEqual(readdirSync(dir), ['identity.json']);
 });
 
-test('an older file gains a key and keeps the rest', t => {
-  const { dir, read } = identityFile(t, '{"deviceId":"an","name":"An","bday":"1-2"}');
+test('an older file gains a key and keeps the rest, with the name as others see it', t => {
+  const typed = 'Ân '.normalize('NFD');
+  const { dir, read } = identityFile(t, `{"deviceId":"an","name":"${typed}","bday":"1-2"}`);
   const { tlsCert } = new IdentityStore(dir).identity;
   assert.ok(new X509Certificate(tlsCert));
   const { deviceId, name, bday } = read();
-  assert.deepEqual([deviceId, name, bday], ['an', 'An', '1-2']);
+  assert.deepEqual([deviceId, name, bday], ['an', 'Ân', '1-2']);
 });
 
 test('a damaged file is set aside', t => {

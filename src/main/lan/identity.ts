@@ -34,6 +34,8 @@ export class IdentityStore {
       name: firstName(),
       unnamed: true,
     };
+    // An older version kept it as it was typed; a colleague who is called alike has the same text.
+    known.name = nameAsSeen(known.name) || known.name;
     this.identity = known as DeviceIdentity;
     if (known.tlsKey && known.tlsCert) return;
     console.log('[identity] sinh cặp khóa TLS cho thiết bị...');

@@ -40,7 +40,7 @@ import { newestOf } from './search.ts';
 import type { List, Table } from './sections.ts';
 import { Thumbs } from './thumbs.ts';
 import { UnreadChats } from './unread.ts';
-import { upgradeGroups, upgradeLeftFiles, upgradePins } from './upgrade.ts';
+import { upgradeGroups, upgradeLeftFiles, upgradeNames, upgradePins } from './upgrade.ts';
 import { activityOf, recentTexts, textsOf } from './views.ts';
 import { advance, isServed, type News, Waiting } from './waiting.ts';
 
@@ -122,6 +122,7 @@ export class Store {
     });
     this.#thumbs.addKnown(this.#messages.ofKind('image'));
     this.#failCutDownloads();
+    upgradeNames(this);
     upgradeGroups(this);
     upgradePins(this.#messages);
     upgradeLeftFiles(this.#messages, this.leftFiles);

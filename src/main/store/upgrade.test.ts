@@ -61,3 +61,10 @@ test('a document that was recalled in an older version still belongs to its chat
   desk.restart();
   assert.deepEqual(left(), []);
 });
+
+test('a colleague whose name an older version kept as it was typed is called as it is seen', t => {
+  const [seen, typed] = ['Nguyễn Văn Minh', 'Nguyễn  Văn Minh'.normalize('NFD')];
+  const peers = { minh: { deviceId: 'minh', name: typed, lastSeen: 5 }, lan: { deviceId: 'lan' } };
+  const { store } = openStore(t, { 'data.json': { peers } });
+  assert.deepEqual(store.getPeers(), [{ ...peers.minh, name: seen }, peers.lan]);
+});

@@ -1,6 +1,7 @@
+import { plainText } from '../../shared/fields.ts';
 import type { Message, StoredFile } from '../../shared/messages/kinds.ts';
 import { setQuote } from '../../shared/messages/quotes.ts';
-import type { GroupInfo } from '../../shared/people.ts';
+import { type GroupInfo, nameAsSeen } from '../../shared/people.ts';
 import type { LeftFiles } from './left-files.ts';
 import type { MessageLog } from './message-log.ts';
 import type { Store } from './store.ts';
@@ -26,6 +27,14 @@ export function upgradeGroups(store: Pick<Store, 'getGroups' | 'upsertGroup' | '
     // Made here, or held for so long that nobody noted when it came.
     if (joinedTs === undefined) Object.assign(group, { isVouched: true, joinedTs: older.createdTs });
     store.upsertGroup(group);
+  }
+}
+
+/** An older version kept names as they were sent, and a stranger could pass for a colleague who is away. */
+export function upgradeNames(store: Pick<Store, 'getPeers' | 'upsertPeer'>): void {
+  for (const peer of store.getPeers()) {
+    const name = nameAsSeen(plainText(peer.name));
+    if (name && name !== peer.name) store.upsertPeer({ ...peer, name });
   }
 }
 

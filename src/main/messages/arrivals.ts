@@ -130,6 +130,10 @@ export function createArrivals(deps: {
       const { peerId } = message;
       toPage.onUnread({ peerId, ...store.unread.bringUp(peerId, id, isFirst) });
     },
+    /** The user has deleted a message here, and can't look at it again. */
+    deletedHere({ peerId }: { peerId: string }): void {
+      toPage.onUnread({ peerId, ...store.unread.of(peerId) });
+    },
     /** The user has the chat on the screen, and was led to what they were to look at again. */
     seen(peerId: string, againId?: string): void {
       if (store.unread.seen(peerId, againId)) toPage.onUnread({ peerId, ...store.unread.of(peerId) });

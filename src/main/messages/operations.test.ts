@@ -197,6 +197,19 @@ test('a reminder tells what its message says by then, and nothing that was recal
   assert.equal(nine.length, 1, 'nor where the desktop can show it only now');
 });
 
+test('a reminder whose message is deleted here leaves nothing unread', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const unread = () => an.events.filter(([name]) => name === 'onUnread').map(([, told]) => told);
+  const { id } = (await an.operations.send(binh.id, 'Gửi báo giá'))!;
+  an.reminders.add({ at: 1, text: 'Gửi báo giá', chatId: binh.id, msgId: id });
+  await until(() => unread().length);
+  an.operations.deleteForMe(id);
+  assert.deepEqual(
+    unread().map(told => (told as { unread: number }).unread),
+    [1, 0],
+  );
+});
+
 test('who has seen an event is told that it is called off, and nobody else which one it was', async t => {
   const { an, binh } = await openChatDesks(t, 'an', 'binh');
   const make = async (title: string) => {

@@ -93,6 +93,7 @@ function conversationOperations(deps: MessageDeps): Handlers<typeof contract.con
       // Else it would still arrive, with nothing left here to take back. What only tells of a change still goes out.
       if (message && traitsOf(message).notifies && isYetToArrive(message)) recall(message.id);
       const isDeleted = store.deleteLocalMessage(asText(messageId));
+      if (message) deps.arrivals.deletedHere(message);
       if (file) void files.dropPart(file);
       return isDeleted;
     },

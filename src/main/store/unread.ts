@@ -110,9 +110,7 @@ export class UnreadChats {
   /** All that is new was seen, and of what is to be looked at again this one. Answers whether there was anything. */
   seen(chatId: string, againId?: string): boolean {
     if (!this.#data.unread.get(chatId)) return false;
-    // Nobody could be led to one that was deleted here, and its mark would stay.
-    const isLeft = (id: string) => id !== againId && this.#data.messages.get(id);
-    const again = this.#kept(chatId).again.filter(isLeft);
+    const again = this.#kept(chatId).again.filter(id => id !== againId);
     this.#put(chatId, again.length ? { unread: again.length, again } : undefined);
     return true;
   }
@@ -123,7 +121,10 @@ export class UnreadChats {
 
   #kept(chatId: string): KeptUnread & { again: string[] } {
     const kept = this.#data.unread.get(chatId) ?? { unread: 0 };
-    return { ...kept, again: [kept.again ?? []].flat() };
+    const noted = [kept.again ?? []].flat();
+    // Nobody can be led to one that was deleted here.
+    const again = noted.filter(id => this.#data.messages.get(id));
+    return { ...kept, unread: kept.unread - noted.length + again.length, again };
   }
   #set(chatId: string, { again, ...now }: KeptUnread): Unread {
     this.#put(chatId, { ...now, ...(again?.length && { again }) });

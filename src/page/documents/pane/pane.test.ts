@@ -400,6 +400,9 @@ test('whoever wants to change what was sent is asked whether they mean their own
       ['/d/Talvero/Đạt', 'Sổ.txt', 1e12, 'out', '/d/2027/QT001.txt'],
       ['/d/2027', 'QT001.txt', 2e12],
       ['/d/2026', 'Sổ.txt', 1e12],
+      ['/d/Talvero/Đạt', 'Thuế.txt', 1e12, 'out', '/d/Talvero/Mai/Thuế.txt'],
+      ['/d/Talvero/Mai', 'Thuế.txt', 1e12, 'in'],
+      ['/d/2026', 'Thuế.txt', 1e12],
     ];
     const files = places.map(([dir, name, mtimeMs, direction, originalId]) => {
       const facts = { name, dir, mtimeMs, ext: 'txt', cat: 'text', rootId: 'r', size: 1 };
@@ -432,7 +435,7 @@ test('whoever wants to change what was sent is asked whether they mean their own
     await page.getByRole('menuitem', { name: 'Open with app' }).click();
   };
   await page.click('#railFiles');
-  for (const path of ['/d/Talvero/Đạt/Kho.txt', '/d/Talvero/Đạt/Giá.txt']) {
+  for (const path of ['/d/Talvero/Đạt/Kho.txt', '/d/Talvero/Đạt/Giá.txt', '/d/Talvero/Đạt/Thuế.txt']) {
     await edit(path);
     await field.waitFor();
     assert.equal(await question.count(), 0, 'it is the only one, or somebody else’s');

@@ -59,6 +59,7 @@ function originalOf({ source, dir, name, mtimeMs }: FmFile): FmFile | undefined 
   if (source?.direction !== 'out') return;
   const known = library.files.get(source.originalId ?? '');
   if (known && !known.source) return known;
+  if (known?.source?.direction === 'in') return; // the user has passed on what they got
   const chats = dir.replace(/[^\\/]+$/, '');
   const { base, extension } = splitExtension(name);
   const names = [name, base.replace(/ \(\d+\)$/, '') + extension];

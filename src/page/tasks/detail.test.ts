@@ -304,6 +304,51 @@ test('a task that was ticked stays under the pointer, so that a second press mea
   }
 });
 
+test('the keys go on meaning the chosen task, whoever ends it', { skip: withoutBrowser }, async t => {
+  const { page } = await openScripted(t);
+  await page.click('#railTasks');
+  const ids = await page.evaluate(async () => {
+    const ids: string[] = [];
+    for (const [i, title] of ['Gọi ngân hàng', 'Đặt cà phê', 'Gửi thư'].entries()) {
+      const message = await talvero.createTask('4', { title, deadline: new Date().setHours(23, 50 + i) });
+      tell('onMessageNew', message);
+      ids.push(message.task.taskId);
+    }
+    return ids;
+  });
+  await page.click('[data-filter="today"]');
+  const row = (nth: number) => page.locator(`.task-row[data-key="${ids[nth]}"]`);
+  const isDone = (nth: number, value: boolean) => row(nth).locator(`[aria-checked="${value}"]`).waitFor();
+  const chosen = () => page.getAttribute('.task-row[aria-selected="true"]', 'data-key');
+  await row(0).click();
+  for (const value of [true, false, true]) {
+    await page.keyboard.press('x');
+    await isDone(0, value);
+    await page.hover('#taskDetail'); // the pointer has no say in it
+    await page.hover('#taskHubSearch');
+    assert.equal(await chosen(), ids[0]);
+  }
+  await page.keyboard.press('j');
+  await row(0).waitFor({ state: 'detached' });
+  assert.equal(await chosen(), ids[1]);
+
+  await page.evaluate(async taskId => {
+    const message = await talvero.updateTask('4', { taskId, status: 'done' });
+    tell('onMessageNew', { ...message, out: false });
+  }, ids[1]!);
+  await isDone(1, true);
+  assert.equal(await chosen(), ids[1]);
+  // One that isn't there any more leaves the keys none.
+  await page.evaluate(async taskId => {
+    const message = await talvero.updateTask('4', { taskId, status: 'cancelled' });
+    tell('onMessageNew', { ...message, out: false });
+  }, ids[1]!);
+  await row(1).waitFor({ state: 'detached' });
+  await page.keyboard.press('x');
+  await page.waitForTimeout(300);
+  await isDone(2, false);
+});
+
 test('what a colleague does moves no task and no event away from under the pointer', {
   skip: withoutBrowser,
 }, async t => {

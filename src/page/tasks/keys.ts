@@ -2,17 +2,11 @@
 import { state } from '../state.ts';
 import { bulk, endBulk, isChoosing, taskAtCursor, toggleBulk } from './bulk.ts';
 import { toggleDone } from './edits.ts';
-import { changeHub, hub, hubChanged } from './hub.ts';
+import { changeHub, hub } from './hub.ts';
 import { isJiraPage, issuesInPage } from './jira/pages.ts';
 import { shownList } from './screen.ts';
-import { chatTaskOf, shown } from './shown.ts';
+import { chatTaskOf, goOn, keepPlace, shown } from './shown.ts';
 import { createTask } from './visit.ts';
-
-/** Where the chosen task stood before a key has ended it. It goes to the end of the list, and the user on from here. */
-let endedAt: number | null = null;
-hubChanged.on(() => {
-  endedAt = null;
-});
 
 /** Answers false where the key means nothing now, and may do what it always does. */
 const KEYS: Record<string, () => unknown> = {
@@ -32,8 +26,10 @@ const KEYS: Record<string, () => unknown> = {
   End: () => goFar(Infinity),
   x: () => {
     const task = chatTaskOf(hub.selected);
-    if (!task || !shownList()?.contains(document.activeElement)) return false; // it begins a text
-    endedAt = task.status === 'done' ? null : shown.tasks.findIndex(({ taskId }) => taskId === task.taskId);
+    const list = shownList();
+    if (!task || !list?.contains(document.activeElement)) return false; // it begins a text
+    list.focus({ preventScroll: true }); // not in a row, where the pointer has left it
+    keepPlace(task);
     void toggleDone(task);
   },
   Escape: () => bulk.isOn && endBulk(),
@@ -62,8 +58,7 @@ function move(step: number) {
   const tasks = isJira ? issuesInPage() : shown.tasks;
   if (!tasks.length) return false;
   const cursor = isJira ? hub.selected : taskAtCursor();
-  let at = tasks.findIndex(({ taskId }) => taskId === cursor);
-  if (endedAt !== null && at > endedAt) at = step > 0 ? endedAt - 1 : endedAt;
+  const at = tasks.findIndex(({ taskId }) => taskId === cursor);
   const last = tasks.length - 1;
   const next = at < 0 && step < 0 ? last : Math.max(0, Math.min(last, at + step));
   const { taskId } = tasks[next]!;
@@ -71,4 +66,5 @@ function move(step: number) {
   hub.isSought = true;
   if (isChoosing() && chatTaskOf(taskId)) toggleBulk(taskId);
   else changeHub({ selected: taskId });
+  goOn();
 }

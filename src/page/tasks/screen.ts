@@ -37,7 +37,7 @@ import { isJiraOn, jiraChanged } from './jira/jira.ts';
 import { drawJiraPage, seekIssue, setUpJiraPages } from './jira/pages.ts';
 import { projectName } from './jira/project-list.ts';
 import { drawList, reveal, setUpList } from './list.ts';
-import { arrangeTasks, chatTaskOf, chosenView, freePlaces, keepPlace, shown } from './shown.ts';
+import { arrangeTasks, chatTaskOf, chosenView, goOn, keepPlace, shown } from './shown.ts';
 import { drawSidebar, setUpSidebar } from './sidebar.ts';
 import './screen.css';
 
@@ -91,7 +91,7 @@ export function setUpScreen() {
   });
   // A finger leaves everything after each press: only what it touches next tells whether it is still there.
   document.addEventListener('pointerover', ({ target }) => {
-    if (!(target as Element).closest('#taskList, #taskBoard')) freePlaces();
+    if (!(target as Element).closest('#taskList, #taskBoard')) goOn();
   });
   const draw = everyFrame(() => {
     // Who writes about a task that a colleague has just taken back goes on typing: in the list, each letter is a key.

@@ -1,5 +1,6 @@
 /** What the hub shows now. It is worked out once for each drawing. */
 import type { TaskStatus } from '../../shared/messages/kinds.ts';
+import { messageChanged } from '../state.ts';
 import { allTasksCache, tasksChanged } from './all-tasks.ts';
 import { hub, hubChanged } from './hub.ts';
 import { type ChatTask, type HubTask, hubTasks, isJiraTask, jiraAsTask, jiraKeyOf } from './hub-task.ts';
@@ -44,18 +45,30 @@ tasksChanged.on(() => {
 });
 
 /**
- * Tasks that the pointer has ended or reopened, as they were before. They keep the places that they had then, or the next
- * press would fall on another task.
+ * Tasks that were ended or reopened while the pointer or the keys meant them, as they were before. They keep the places that
+ * they had then, or the next press would fall on another task.
  */
-const ticked = new Map<string, HubTask>();
+const held = new Map<string, HubTask>();
 
 export function keepPlace(task: HubTask) {
-  if (!ticked.has(task.taskId)) ticked.set(task.taskId, task);
+  if (!held.has(task.taskId)) held.set(task.taskId, task);
 }
 
-export function freePlaces() {
-  if (!ticked.size) return;
-  ticked.clear();
+/** The next key means the chosen task. */
+const isAtHand = () => !!document.activeElement?.matches('#taskList, #taskBoard');
+messageChanged.on(change => {
+  const isTheirs = change.kind === 'task-update' && !change.out;
+  const task = isTheirs && change.taskUpdate.taskId === hub.selected && chatTaskOf(hub.selected);
+  if (task && isAtHand()) keepPlace(task);
+});
+
+/** The pointer has gone on, or the keys have: those that are still meant stay. */
+export const goOn = () => freePlaces(isAtHand() ? hub.selected : null);
+
+export function freePlaces(besides: string | null = null) {
+  const left = [...held.keys()].filter(taskId => taskId !== besides);
+  if (!left.length) return;
+  for (const taskId of left) held.delete(taskId);
   isOld = true;
   hubChanged();
 }
@@ -70,7 +83,7 @@ function arrange() {
   const { mode, project } = hub;
   const view = chosenView();
   if (view === arrangedFor && !isOld && issues === jiraIssues()) return;
-  if (view !== arrangedFor) ticked.clear();
+  if (view !== arrangedFor) held.clear();
   arrangedFor = view;
   isOld = false;
   issues = jiraIssues();
@@ -82,7 +95,7 @@ function arrange() {
   const looked = { ...hub, project: shown.project };
   shown.counts = taskHubCounts(shown.all, looked, times);
   shown.chats = chatTaskGroups(shown.all);
-  const now = new Map(shown.all.map(task => [ticked.get(task.taskId) ?? task, task]));
+  const now = new Map(shown.all.map(task => [held.get(task.taskId) ?? task, task]));
   const found = tasksForHub([...now.keys()], looked, times);
   const parts: typeof shown.parts =
     mode === 'list'
@@ -100,13 +113,13 @@ export function isListed(taskId: string | null): boolean {
 
 /**
  * Brings all this up to date. The details go on to another task when theirs leaves the list, but not while the user is
- * writing about it.
+ * writing about it, nor where the next key would end that one.
  */
 export function arrangeTasks(isWriting: boolean) {
   const isShown = isListed(hub.selected) || isFromElsewhere(hub.selected);
   if (isShown || isWriting || hub.page !== 'tasks') return;
   const next = shown.tasks.find(({ status }) => status !== 'done') ?? shown.tasks[0];
-  hub.selected = next?.taskId ?? null;
+  hub.selected = (!isAtHand() && next?.taskId) || null;
 }
 
 /** An issue that was opened from a chat, or from another issue; or that is resolved since. */

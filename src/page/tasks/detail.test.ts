@@ -203,9 +203,14 @@ test('a deadline is typed, or picked by whoever stays in its field, and changes 
     });
 
   await due.click(); // which chooses all that stands there
-  await page.keyboard.type('5/5/2027 9:10');
-  await page.keyboard.press('Enter');
-  await becomes('2027-05-05T09:10');
+  for (const [text, time] of [
+    ['6/5/2027 9:10', '2027-05-06T09:10'],
+    ['5/5', '2027-05-05T09:10'], // that was the wrong day
+  ] as const) {
+    await page.keyboard.type(text);
+    await page.keyboard.press('Enter');
+    await becomes(time);
+  }
   await toast(page, 'Task updated');
   assert.equal(await due.inputValue(), 'Wednesday, 05/05/2027 09:10');
   for (const time of ['9:20', '9:10']) {
@@ -251,6 +256,12 @@ test('a deadline is typed, or picked by whoever stays in its field, and changes 
   await page.keyboard.press('Tab'); // to the next field, not to a button for another day
   assert.equal(await page.locator('#taskDetail [data-due]:focus').count(), 0);
   await becomes('2027-06-06T15:00');
+
+  await page.fill('#taskTitle', 'Gọi');
+  await page.keyboard.press('Enter');
+  await toast(page, 'Task updated');
+  await page.keyboard.type(' ngay');
+  assert.equal(await page.inputValue('#taskTitle'), 'Gọi ngay');
 });
 
 test('in a small window the details of a pressed task come into sight', { skip: withoutBrowser }, async t => {

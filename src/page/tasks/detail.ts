@@ -61,8 +61,13 @@ export function setUpDetail() {
     '[data-draft]': field => keepDraft(field as Field),
   });
   on(panel, 'keydown', {
-    '#taskTitle, #jiraTitle, #taskDue': (field, event) =>
-      onEnter(event, () => (field.ariaInvalid ? (field as Field).select() : field.blur())),
+    '#taskTitle, #jiraTitle, #taskDue': (control, event) =>
+      onEnter(event, () => {
+        const field = control as Field;
+        if (!field.ariaInvalid) field.blur(); // it counts now
+        field.focus({ preventScroll: true });
+        if (field.id === 'taskDue') field.select(); // another day takes its place
+      }),
     ...CHECKLIST_KEYS,
   });
   on(panel, 'focusout', { [TEXT_FIELDS]: whenLeft(saveText) });

@@ -24,6 +24,9 @@ export interface MenuItem {
 /** Items that don't apply may be left as false, null or undefined; "line" draws a line, markup a title or a notice. */
 export type MenuEntry = MenuItem | Html | 'line' | false | null | undefined;
 
+/** Says what the entries below it are about. */
+export const menuTitle = (text: string): Html => html`<p class="section-label ellipsis">${text}</p>`;
+
 /**
  * The pointer's place (an event will do), or the element that the pop-up hangs on. Where there is no room below what it's
  * about, it ends above `top`.

@@ -98,6 +98,12 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await page.mouse.up();
     await row(aimed).and(page.locator('[aria-current="true"]')).waitFor();
     await eventually(async () => assert.ok((await order()).indexOf(last) < (await order()).indexOf(aimed)));
+    // A menu that a row has left still says whose it is.
+    await row(aimed).click({ button: 'right' });
+    await page
+      .locator('.menu', { hasText: (await row(aimed).locator('.chat-name').innerText()).trim() })
+      .waitFor();
+    await page.keyboard.press('Escape');
 
     // Who reads one unread chat after the other finds the next one where it was.
     for (const id of ['6', '7']) await tell('onUnread', { peerId: id, unread: 1 });

@@ -1,8 +1,8 @@
 /** The menus of whole conversations: the header's and that of a row in the chat list. */
-import { hasColleagues } from '../../people.ts';
+import { codesOfNamesakes, hasColleagues, nameWithCode } from '../../people.ts';
 import { aiCloudBadge, aiNeeded, aiUsable } from '../../shell/ai-readiness.ts';
 import { API, activeChat, type ChatRecord, changeChat, state } from '../../state.ts';
-import { type MenuItem, openMenu, type Place } from '../../ui/menu.ts';
+import { type MenuItem, menuTitle, openMenu, type Place } from '../../ui/menu.ts';
 import { t } from '../../ui/texts.ts';
 import { assistance } from '../assistance.ts';
 import { openEventModal } from '../dialogs/event.ts';
@@ -41,6 +41,7 @@ export function openChatItemMenu(chat: ChatRecord, at: Place) {
   if (!hasColleagues(chat)) return;
   openMenu(
     [
+      menuTitle(nameWithCode(chat, codesOfNamesakes())), // the list may move below it
       {
         icon: chat.pinned ? 'pin-off' : 'pin',
         text: t(chat.pinned ? 'chatItem.unpin' : 'chatItem.pin'),

@@ -4,7 +4,7 @@ import { API, quietly } from '../../state.ts';
 import { chosenText, fmtCount } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
-import { type MenuEntry, openMenu, openPopup, type Place } from '../../ui/menu.ts';
+import { type MenuEntry, menuTitle, openMenu, openPopup, type Place } from '../../ui/menu.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
@@ -32,7 +32,6 @@ import { trashFiles } from '../trash.ts';
 import { selectedAway } from './arrange.ts';
 import { sourceChoices } from './sources.ts';
 
-const title = (text: string): Html => html`<p class="section-label">${text}</p>`;
 const count = (n: number): Html => html`<span class="meta">${fmtCount(n)}</span>`;
 
 export function openMoreMenu(button: HTMLElement) {
@@ -91,7 +90,7 @@ function openFolders(button: HTMLElement) {
 }
 
 const folders = (): Html => html`
-  ${title(t('fm.folders'))}
+  ${menuTitle(t('fm.folders'))}
   ${library.roots.map(
     root => html`
       <div class="menu-row" data-key="${root.id}">
@@ -108,7 +107,7 @@ const folders = (): Html => html`
 export const openSortMenu = (button: HTMLElement) =>
   openMenu(
     () => [
-      title(t('fm.sort.by')),
+      menuTitle(t('fm.sort.by')),
       ...SORTS.map(key => ({
         text: t(`fm.sort.${key}`),
         checked: key === listing.sort,
@@ -132,14 +131,14 @@ export const openViewMenu = (button: HTMLElement) =>
     const { collections } = marks;
     const tags = allTags();
     return [
-      title(t('fm.group.by')),
+      menuTitle(t('fm.group.by')),
       ...GROUPS.map(group => ({
         text: t(`fm.group.${group}`),
         checked: group === listing.group,
         run: () => list({ group }),
       })),
       'line',
-      title(t('fm.coll.title')),
+      menuTitle(t('fm.coll.title')),
       ...collections.map(({ id, name, paths }) => ({
         text: name,
         after: count(paths.size),
@@ -153,7 +152,7 @@ export const openViewMenu = (button: HTMLElement) =>
       })),
       !collections.length && html`<p class="menu-notice">${t('fm.coll.none')}</p>`,
       { icon: 'plus', text: t('fm.coll.new'), run: () => newCollection() },
-      ...(tags.length ? ['line' as const, title(t('fm.tag.filterTitle'))] : []),
+      ...(tags.length ? ['line' as const, menuTitle(t('fm.tag.filterTitle'))] : []),
       ...tags.map(({ tag, files }) => {
         const checked = tag.toLowerCase() === listing.tag.toLowerCase();
         return {
@@ -171,14 +170,14 @@ export function openSourceMenu(button: HTMLElement) {
   const { source, sourceKey } = listing;
   const people = sourceChoices();
   const entries: MenuEntry[] = [
-    title(t('fm.src.filterTitle')),
+    menuTitle(t('fm.src.filterTitle')),
     ...(['all', 'in', 'mine'] as const).map(mode => ({
       text: t(`fm.src.${mode}`),
       checked: !sourceKey && source === mode,
       run: () => list({ source: mode, sourceKey: '' }),
     })),
     people.length > 0 && 'line',
-    people.length > 0 && title(t('fm.src.byPerson')),
+    people.length > 0 && menuTitle(t('fm.src.byPerson')),
     ...people.map(({ key, label, isGroup, count: files }) => ({
       icon: isGroup ? ('users' as const) : ('user' as const),
       text: label,
@@ -191,7 +190,7 @@ export function openSourceMenu(button: HTMLElement) {
 }
 
 const chosenTitle = (files: readonly FmFile[]) =>
-  files.length > 1 && title(chosenText(files.length, selectedAway()));
+  files.length > 1 && menuTitle(chosenText(files.length, selectedAway()));
 
 /** What can be done with documents of the list. */
 export function openFileMenu(files: readonly FmFile[], at: Place) {
@@ -236,7 +235,7 @@ export function openCollectionMenu(files: readonly FmFile[], at: Place, back?: (
   openMenu(
     [
       chosenTitle(files),
-      title(t('fm.coll.addTo')),
+      menuTitle(t('fm.coll.addTo')),
       ...collections.map(({ id, name, paths }) => ({
         text: name,
         checked: keys.every(key => paths.has(key)),

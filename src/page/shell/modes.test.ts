@@ -56,6 +56,22 @@ test('the window changes what it shows', { skip: withoutBrowser }, async t => {
     await page.locator('#railCalendar:focus').waitFor();
   });
 
+  await t.test('whoever left a text by the mouse writes on there', async () => {
+    await page.click('#railTasks');
+    await page.locator('.task-row').first().click();
+    await page.fill('#taskText', 'Gọi');
+    await page.click('#railToday');
+    await page.click('#railTasks');
+    await page.locator('#taskText:focus').waitFor();
+    await page.keyboard.type(' lại');
+    assert.equal(await page.inputValue('#taskText'), 'Gọi lại');
+    // Among the tasks, letters are keys.
+    await page.locator('.task-row').first().click();
+    await page.click('#railToday');
+    await page.click('#railTasks');
+    await page.locator('#railTasks:focus').waitFor();
+  });
+
   await t.test('chats with colleagues are not seen beside those with the assistant', async () => {
     await page.click('#railChat');
     await page.fill('#searchInput', '');

@@ -56,6 +56,9 @@ const screens = new Map<WindowMode, Screen>();
 export const addScreen = (mode: WindowMode, screen: Screen) => void screens.set(mode, screen);
 export const screenOf = (mode: WindowMode): Screen | undefined => screens.get(mode);
 
+/** The text that was left for another screen by the mouse; by keys, the last one was only passed. */
+export const leftTexts = new Map<WindowMode, HTMLElement>();
+
 /** The window shows another mode. */
 export const modeChanged = signal();
 
@@ -96,5 +99,8 @@ export function setRailNow(mode: WindowMode) {
   const focused = document.activeElement;
   if (focused !== document.body && !focused?.checkVisibility()) button.focus();
   // Whoever comes back writes on, by keys as by the mouse. Only in the next frame, when the chat is there that was open.
-  requestAnimationFrame(() => document.activeElement === button && screens.get(mode)?.writeOn?.());
+  requestAnimationFrame(() => {
+    if (document.activeElement === button) leftTexts.get(mode)?.focus({ preventScroll: true });
+    if (document.activeElement === button) screens.get(mode)?.writeOn?.();
+  });
 }

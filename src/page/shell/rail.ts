@@ -7,7 +7,7 @@ import { icon } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
-import { MODES, screenOf, setRail } from './modes.ts';
+import { leftTexts, MODES, screenOf, setRail } from './modes.ts';
 import { clearSearch } from './sidebar.ts';
 import { toggleNight } from './theme.ts';
 import './rail.css';
@@ -15,7 +15,14 @@ import './rail.css';
 export function setUpRail() {
   draw();
   drawWithState(draw);
-  on(document.getElementById('rail')!, 'click', {
+  const rail = document.getElementById('rail')!;
+  rail.addEventListener('focusin', ({ target, relatedTarget: left }) => {
+    if (left instanceof HTMLElement && rail.contains(left)) return;
+    const isText = left instanceof HTMLElement && left.matches(':read-write');
+    if (isText && !(target as Element).matches(':focus-visible')) leftTexts.set(state.railMode, left);
+    else leftTexts.delete(state.railMode);
+  });
+  on(rail, 'click', {
     '[data-shows]': ({ dataset }) => {
       const mode = dataset.shows as WindowMode;
       // Whoever is there already wants the whole list: what was found hides what is new.

@@ -12,6 +12,8 @@ export interface PeerInfo {
   caps?: number;
   online: boolean;
   lastSeen: number;
+  /** Only this device knows it: what the user has forgotten of a device that wasn't heard since. Proves nothing. */
+  formerFp?: string;
 }
 
 /** Letters of a name that somebody else sends: twice what a device lets its user enter. */

@@ -1,7 +1,7 @@
-import { fpShort, nameAsSeen } from '../../shared/people.ts';
+import { nameAsSeen } from '../../shared/people.ts';
 import type { Store } from '../store/store.ts';
 
-type KnownPeople = Pick<Store, 'getPeer' | 'getPeers' | 'getFingerprint'>;
+type KnownPeople = Pick<Store, 'getPeer' | 'getPeers' | 'getCode'>;
 
 /**
  * What to call a device: the same where two are called alike, as the page tells them apart, by its code. What it calls
@@ -13,5 +13,5 @@ export const namesApart =
     const isLike = (other: { name: string; deviceId?: string }) =>
       other.name === name && other.deviceId !== deviceId;
     if (!name || ![getSelf(), ...store.getPeers()].some(isLike)) return name;
-    return [name, fpShort(store.getFingerprint(deviceId)).split('-')[0]].filter(Boolean).join(' ');
+    return [name, store.getCode(deviceId).split('-')[0]].filter(Boolean).join(' ');
   };

@@ -49,6 +49,7 @@ function wired() {
       getPeers: () => [],
       getPeerAvatar: () => undefined,
       setPeerAvatar: noted('stored'),
+      getCode: () => '',
       getFingerprint: id => (id === 'binh' ? 'fp' : undefined),
       getMessagesPage: () => ({ items: [], hasMore: false }),
     },

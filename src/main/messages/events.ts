@@ -26,7 +26,10 @@ const MAX_ALBUMS = 256;
 export function wireEvents(deps: {
   chat: Chat;
   discovery: Pick<EventEmitter<{ peer: [peer: PeerInfo] }>, 'on'> & Pick<Discovery, 'forget'>;
-  store: Pick<Store, 'getPeer' | 'upsertPeer' | 'deletePeer' | 'getPeerAvatar' | 'setPeerAvatar'> &
+  store: Pick<
+    Store,
+    'getPeer' | 'getCode' | 'upsertPeer' | 'deletePeer' | 'getPeerAvatar' | 'setPeerAvatar'
+  > &
     NewcomerStore;
   toPage: ToPage;
   notifications: Notifications;
@@ -59,7 +62,7 @@ export function wireEvents(deps: {
     toPage.onPeerUpdated({
       ...peer,
       avatar: store.getPeerAvatar(peer.deviceId)?.data,
-      code: fpShort(store.getFingerprint(peer.deviceId)),
+      code: store.getCode(peer.deviceId),
     });
     chat.peerChanged(peer);
     if (peer.online) notifications.checkBirthday(peer);

@@ -14,4 +14,9 @@ test('notices tell two colleagues of one name apart, and a colleague from the us
   const { peerName, chatName } = createNames({ store, t: key => key, known });
   assert.deepEqual(['a', 'b', 'c', 'd'].map(chatName), ['Lan A012', 'Lan B012', 'Minh C012', 'Hoa']);
   assert.deepEqual([peerName('a', 'x'), peerName('e', 'Lan')], ['Lan A012', 'Lan']);
+
+  store.deleteFingerprint('b');
+  assert.equal(chatName('b'), 'Lan B012', 'an old computer doesn’t become the only plain “Lan”');
+  store.upsertPeer({ ...store.getPeer('b')!, online: true });
+  assert.equal(chatName('b'), 'Lan', 'anybody could announce it');
 });

@@ -6,7 +6,7 @@ import { asText, asTexts, fields } from '../../shared/fields.ts';
 import { readReply } from '../../shared/messages/bodies.ts';
 import { isLocalChat } from '../../shared/messages/chats.ts';
 import { fileOf, type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
-import { fpShort, type PeerEntry } from '../../shared/people.ts';
+import type { PeerEntry } from '../../shared/people.ts';
 import { HOUR_MS } from '../../shared/units.ts';
 import type { Chat } from '../lan/chat.ts';
 import type { Discovery } from '../lan/discovery/discovery.ts';
@@ -136,7 +136,7 @@ function peerOperations({ store, discovery, chat }: MessageDeps): Handlers<typeo
       for (const peer of discovery.peers.values()) peers.set(peer.deviceId, { ...peer });
       for (const [deviceId, peer] of peers) {
         peer.avatar = store.getPeerAvatar(deviceId)?.data;
-        peer.code = fpShort(store.getFingerprint(deviceId));
+        peer.code = store.getCode(deviceId);
         peer.keyChanged = chat.isKeyWarned(deviceId); // a page opened anew has missed the event
       }
       return [...peers.values()];

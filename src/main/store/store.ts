@@ -27,7 +27,7 @@ import {
   type TaskView,
   tasksOf,
 } from '../../shared/messages/views.ts';
-import type { GroupInfo, PeerInfo } from '../../shared/people.ts';
+import { fpShort, type GroupInfo, type PeerInfo } from '../../shared/people.ts';
 import { DAY_MS } from '../../shared/units.ts';
 import type { SavedFile, SaveWatch } from '../disk/saved-file.ts';
 import { isReceived } from './chat-log.ts';
@@ -219,7 +219,7 @@ export class Store {
   /** Merges the record over the stored one; a field given as undefined is removed. */
   upsertPeer(peer: PeerInfo): void {
     const known = this.getPeer(peer.deviceId);
-    const now = merged(known, peer);
+    const now = merged(known, peer.online ? { ...peer, formerFp: undefined } : peer);
     if (known?.name !== peer.name || known.bday !== peer.bday) this.#put('peers', peer.deviceId, now);
     else {
       this.#data.peers.set(peer.deviceId, now);
@@ -263,6 +263,10 @@ export class Store {
   getFingerprint(deviceId: string): string | undefined {
     return this.#data.fingerprints.get(deviceId);
   }
+  /** What tells a device from others of its name; an old computer keeps it when the user forgets its key. */
+  getCode(deviceId: string): string {
+    return fpShort(this.getFingerprint(deviceId) ?? this.getPeer(deviceId)?.formerFp);
+  }
   getFingerprints(): Map<string, string> {
     return new Map(this.#data.fingerprints.entries());
   }
@@ -271,6 +275,9 @@ export class Store {
   }
   /** The next contact with the device counts as the first. */
   deleteFingerprint(deviceId: string): void {
+    const peer = this.getPeer(deviceId);
+    const formerFp = this.getFingerprint(deviceId);
+    if (peer && formerFp) this.#put('peers', deviceId, { ...peer, formerFp });
     this.#put('fingerprints', deviceId, undefined);
   }
 

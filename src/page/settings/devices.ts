@@ -29,11 +29,11 @@ async function openDevices(closed: () => unknown) {
     actions: [{ text: t('settings.close') }],
     closed: () => void closed(),
   });
-  on(body, 'click', { '[data-forget]': ({ dataset }) => void forget(dataset.forget!) });
+  on(body, 'click', { '[data-forget]': ({ dataset }) => void forget(dataset.forget!, dataset.name!) });
 
-  async function forget(deviceId: string) {
+  async function forget(deviceId: string, name: string) {
     const sure = await confirmModal({
-      title: t('settings.forgetConfirmTitle'),
+      title: t('settings.forgetConfirmTitle', { name }),
       desc: t('settings.forgetConfirmDesc'),
       act: t('settings.forget'),
     });
@@ -56,5 +56,5 @@ async function openDevices(closed: () => unknown) {
 const deviceRow = ({ deviceId, fp, name }: TrustedDevice) =>
   settingRow(
     { icon: 'fingerprint', title: name, note: fp.slice(0, 8) },
-    html`<button class="button small" data-forget="${deviceId}" aria-label="${t('settings.forget')}: ${name}">${t('settings.forget')}</button>`,
+    html`<button class="button small" data-forget="${deviceId}" data-name="${name}" aria-label="${t('settings.forget')}: ${name}">${t('settings.forget')}</button>`,
   );

@@ -4,6 +4,7 @@ import { API, answerOf } from '../state.ts';
 import { html } from '../ui/html.ts';
 import type { IconName } from '../ui/icons.ts';
 import { isLeft } from '../ui/layers.ts';
+import { momentOf } from '../ui/moment.ts';
 import { timeField } from '../ui/moment-field.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
@@ -16,7 +17,7 @@ type Switch = {
 }[keyof NotifySettings];
 /** In the order in which they stand there. */
 const SWITCHES: Record<Switch, { icon: IconName; title: TextKey; note?: TextKey }> = {
-  enabled: { icon: 'bell', title: 'settings.notifyEnabled' },
+  enabled: { icon: 'bell', title: 'settings.notifyEnabled', note: 'settings.notifyEnabledHint' },
   sound: { icon: 'volume-2', title: 'settings.notifySound' },
   hideContent: {
     icon: 'eye-off',
@@ -54,7 +55,7 @@ export async function notifySection(root: HTMLElement) {
     },
     '.quiet-hours': hours => {
       const fields = [...hours.querySelectorAll('input')];
-      for (const field of fields) if (!field.value) field.ariaInvalid = null;
+      for (const field of fields) if (momentOf(field.value) !== null) field.ariaInvalid = null;
       if (hours.querySelector('[aria-invalid]')) return; // it has said so itself
       const [from, to] = fields.map(field => {
         field.defaultValue = field.value; // nothing that closing the settings could lose
@@ -67,10 +68,12 @@ export async function notifySection(root: HTMLElement) {
     '.quiet-hours': (hours, { target, relatedTarget }) => {
       const isWithin = hours.contains(relatedTarget as Node | null) || !isLeft(target as HTMLElement);
       if (isWithin || hours.querySelector('[aria-invalid]')) return;
-      const empty = [...hours.querySelectorAll('input')].filter(({ value }) => !value);
-      if (empty.length !== 1) return;
-      empty[0]!.ariaInvalid = 'true';
-      appToast(t('settings.notifyDndHalf'));
+      const [from, to] = hours.querySelectorAll('input') as unknown as [HTMLInputElement, HTMLInputElement];
+      const isHalf = !from.value !== !to.value;
+      const isSame = !!from.value && from.value === to.value;
+      if (!isHalf && !isSame) return;
+      (from.value ? to : from).ariaInvalid = 'true';
+      appToast(t(isHalf ? 'settings.notifyDndHalf' : 'settings.notifyDndSame'));
     },
   });
 }

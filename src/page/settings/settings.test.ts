@@ -29,6 +29,8 @@ test('the settings on a desktop that has everything', { skip: withoutBrowser }, 
         ...(await readLog(options)),
       ];
       talvero.pickDownloadDir = async () => (await talvero.fm.share.get()).shares[0].path;
+      const lans = ['AFAA', '8EC3'].map(fp => ({ deviceId: fp, fp, name: `Lan ${fp}` }));
+      talvero.listTrustedDevices = async () => lans;
       talvero.setQuickCapture = async () => false; // another program holds the keys
       talvero.getMyFingerprint = () =>
         new Promise(resolve => Object.assign(globalThis, { answerFingerprint: resolve }));
@@ -82,12 +84,26 @@ test('the settings on a desktop that has everything', { skip: withoutBrowser }, 
     await until.fill('');
     await page.keyboard.press('Escape');
     await settings.locator('#quietTo[aria-invalid]:focus').waitFor();
+    await until.fill('0330');
+    await close.click();
+    await page.getByText('Quiet hours need two different times').waitFor();
+    await from.fill('4');
+    await until.focus();
+    await settings.locator('#quietTo:not([aria-invalid])').waitFor();
+    await until.fill('');
     await from.fill('');
     await close.click();
     await settings.waitFor({ state: 'detached' });
     assert.equal(await kept(), '');
     await page.click('#railAvatar');
     await page.getByRole('button', { name: 'Settings' }).click();
+  });
+
+  await t.test('whoever forgets one of two computers of a name sees which', async () => {
+    await settings.locator('#settingsDevices').click();
+    await page.getByRole('button', { name: 'Forget: Lan 8EC3' }).click();
+    await page.getByRole('dialog', { name: 'Forget “Lan 8EC3”?' }).waitFor();
+    for (const name of ['Cancel', 'Close']) await page.getByRole('button', { name }).last().click();
   });
 
   await t.test('folders are shared only on purpose, and with whom the user says', async () => {

@@ -1,5 +1,9 @@
 import { statfs } from 'node:fs/promises';
+import { MIB } from '../../shared/units.ts';
 import { codeOf } from './errors.ts';
+
+/** A download leaves the disk this room, or messages couldn't be saved any more. */
+export const SPARE_BYTES = 100 * MIB;
 
 /** What a folder's disk has left. Null where it doesn't tell, as some network drives don't; the write will. */
 export async function freeBytes(folder: string): Promise<number | null> {

@@ -10,7 +10,7 @@ import { hashFile } from '../disk/hash.ts';
 import { markWeb } from '../disk/mark-of-the-web.ts';
 import { createFreeFile, moveTo, takeFreeName } from '../disk/place.ts';
 import { soundLength, writeThrough } from '../disk/power-cut.ts';
-import { isDiskFull } from '../disk/room.ts';
+import { freeBytes, isDiskFull, SPARE_BYTES } from '../disk/room.ts';
 import { DownloadError } from '../lan/file-channel.ts';
 import { norm } from '../library/paths.ts';
 import { CodedError } from '../refusal.ts';
@@ -129,6 +129,10 @@ export function createDownloads(
     if (!expectFp) console.warn('[file] the identity of the sender is not verified:', deviceId);
     const hash = sha256 ? createHash('sha256') : undefined;
     try {
+      const missing = size - resumeFrom;
+      const free = await freeBytes(dirname(savePath));
+      // Small ones still come to a disk that is nearly full.
+      if (free !== null && free < missing + Math.min(missing, SPARE_BYTES)) throw refusal('diskFull');
       if (hash) await hashFile(hash, savePath, resumeFrom);
       await deps.transfer.download({
         ...source,
@@ -144,7 +148,11 @@ export function createDownloads(
       });
       await writeThrough(savePath);
     } catch (error) {
-      if (error instanceof DownloadError) return fail(reasonOf(error, source), error.received);
+      if (error instanceof DownloadError) {
+        const reason = reasonOf(error, source);
+        // What has come would keep messages from being saved.
+        return fail(reason, reason.code === 'diskFull' ? 0 : error.received);
+      }
       return fail(refusalOf(error), resumeFrom);
     }
     // The network damages nothing, so what came in one piece is what the sender has now.

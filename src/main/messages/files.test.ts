@@ -23,6 +23,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { createCanvas } from '@napi-rs/canvas';
 import { type ChatDesk, openChatDesks } from '../../../test/kit/chat-desks.ts';
+import { limitFiles } from '../../../test/kit/disk.ts';
 import { until } from '../../../test/kit/peers.ts';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { exceptOnWine, filesIn } from '../../../test/kit/wine.ts';
@@ -293,6 +294,30 @@ test('an interrupted download goes on from what is really there', async t => {
   await binh.files.acceptFile(offer.id);
   assert.equal(contentOf(binh, other).toString(), 'other');
   assert.deepEqual(contentOf(binh, offer), content);
+});
+
+test('a file without room on the disk leaves the room to messages', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  await an.files.sendFile(binh.id, an.file('plan.zip', randomBytes(3_000_000)));
+  const offer = await binh.nextMessage();
+  const isRefused = () => assert.rejects(binh.files.acceptFile(offer.id), { code: 'diskFull' });
+  const left = () => [held(binh, offer).received, filesIn(join(binh.downloads.dir, 'an'))];
+
+  const { size } = held(binh, offer);
+  binh.store.updateFile(offer.id, { size: 2 ** 52 });
+  const served = t.mock.method(binh.transfer, 'download');
+  await isRefused();
+  assert.equal(served.mock.callCount(), 0, 'known before anything comes');
+  assert.deepEqual(left(), [0, []]);
+
+  binh.store.updateFile(offer.id, { size });
+  if (!limitFiles(1_500_000)) return t.skip('no limit can be set here');
+  t.after(() => limitFiles('unlimited'));
+  await isRefused();
+  assert.deepEqual(left(), [0, []], 'others have filled the disk meanwhile');
+  limitFiles('unlimited');
+  await binh.files.acceptFile(offer.id);
+  assert.equal(contentOf(binh, offer).length, size);
 });
 
 test('a large drawing that is saved between two halves of a download doesn’t pass for whole', async t => {

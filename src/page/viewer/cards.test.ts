@@ -39,7 +39,7 @@ test('a failure is told in words', () => {
   assert.equal(failureText({ ok: false, error: 'failed', message: 'EIO' }, file), 'Could not complete: EIO');
   assert.match(
     failureText({ ok: false, error: 'failed', message: 'ENOSPC: no space' }, file),
-    /disk is full/i,
+    /not enough room/i,
   );
   assert.match(failureText({ ok: false, error: 'conflict' }, file), /changed elsewhere/);
   assert.match(failureText({ ok: false, error: 'failed' }, file), /didn't work/);

@@ -3,8 +3,8 @@ import { join, posix, resolve } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { RemoteJob, ShareLogEntry } from '../../../shared/bridge/shares.ts';
 import type { Fields } from '../../../shared/fields.ts';
-import { DAY_MS, HOUR_MS, MIB } from '../../../shared/units.ts';
-import { freeBytes } from '../../disk/room.ts';
+import { DAY_MS, HOUR_MS } from '../../../shared/units.ts';
+import { freeBytes, SPARE_BYTES } from '../../disk/room.ts';
 import { SHARES_FOLDER } from '../../messages/download-folder.ts';
 import { isDeviceId, isShareId, listedTime, SHARE_MAX_FILE } from '../protocol.ts';
 import { Refusal, refusalOf } from '../refusal.ts';
@@ -37,8 +37,7 @@ const DEFAULT_CLIENT_LIMITS = {
   perPeerGets: 2,
   previewKeep: 8,
   partMaxAgeMs: DAY_MS,
-  /** A download leaves the disk this room. */
-  spareBytes: 100 * MIB,
+  spareBytes: SPARE_BYTES,
 };
 
 export interface ShareClientDeps extends ExchangeDeps {

@@ -261,4 +261,15 @@ test('the right panel', { skip: withoutBrowser }, async t => {
       await question.waitFor({ state: 'detached' });
     }
   });
+
+  await t.test('tells two members of one name apart, also while one is about to be removed', async () => {
+    const name = 'Nguyễn Thị Phương Thảo';
+    const peer = { name, ip: '', chatPort: 1, online: true, lastSeen: 1 };
+    await tell('onPeerUpdated', { ...peer, deviceId: '2', code: 'AFAA-0000' });
+    await tell('onPeerUpdated', { ...peer, deviceId: 'new', code: '8EC3-0000' });
+    const member = page.locator('#rightPanel .member', { hasText: name });
+    await member.locator('[data-manage]').hover();
+    assert.ok(await member.getByText('AFAA').isVisible());
+    assert.equal(await member.locator('.row > .meta').isVisible(), false);
+  });
 });

@@ -48,7 +48,23 @@ export function openConnection() {
     },
   });
 
+  /** A kept token serves again. */
+  const isNeeded = {
+    baseUrl: () => true,
+    username: () => field('auth').value === 'basic',
+    token: () => !isJiraOn(),
+  };
+  const LABELS = { baseUrl: 'jira.url', username: 'jira.username', token: 'jira.token' } as const;
+
   async function connect() {
+    const missing = (['baseUrl', 'username', 'token'] as const).find(
+      name => isNeeded[name]() && !field(name).value.trim(),
+    );
+    if (missing) {
+      tellInLine(body, t('jira.missing', { field: t(LABELS[missing]) }), true);
+      field(missing).focus();
+      return false;
+    }
     const login: JiraLogin = {
       baseUrl: field('baseUrl').value,
       auth: field('auth').value as JiraLogin['auth'],

@@ -302,6 +302,15 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
     },
   );
 
+  await t.test('nobody is told of a wrong login who has typed none yet', async () => {
+    await page.locator('#tasksColumn').getByRole('button', { name: 'Connect Jira' }).click();
+    await page.keyboard.type('jira.lan');
+    await page.keyboard.press('Enter');
+    await dialog.getByText('Still missing: Token / password').waitFor();
+    await dialog.locator('[name="token"]:focus').waitFor();
+    await dialog.getByRole('button', { name: 'Cancel' }).click();
+  });
+
   await t.test('a search shows its first results, wherever the list was before', async () => {
     await page.setViewportSize({ width: 1280, height: 480 });
     const list = page.locator('#taskList');

@@ -5,9 +5,11 @@ import { API, isDemo, quietly } from '../state.ts';
 import { type Dialog, openDialog } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
+import { whenQuiet } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import './diagnosis.css';
+import { listen } from './events.ts';
 
 /** Devices still answer for a while after the last greeting went out. */
 const SWEEP_MS = 10_000;
@@ -42,10 +44,26 @@ export async function openDiagnosis(options: { sweep?: boolean } = {}) {
   dialog.body.ariaLive = 'polite'; // screen readers tell what the check finds
   draw();
   if (options.sweep) void sweep();
+  await check();
+}
+
+let checks = 0;
+
+async function check() {
+  if (!dialog) return;
+  const own = ++checks;
   const found = await quietly(API.diagnose());
+  if (own !== checks) return; // without a cable it takes longer than the next one
   rows = found ?? [];
   if (found) draw();
   else say(t('app.failed'));
+}
+
+/** Somebody tries cables while it is open. */
+export function setUpDiagnosis() {
+  const checkAgain = whenQuiet(check, LOOK_MS);
+  for (const change of ['online', 'offline']) addEventListener(change, () => checkAgain());
+  listen(API.onPeerUpdated, () => checkAgain());
 }
 
 let isSweeping = false;
@@ -63,6 +81,7 @@ async function sweep() {
     say(t('diag.sweeping', { n: found }));
   }
   isSweeping = false;
+  void check();
   say(isOut ? t('diag.swept', { n: found }) : t('app.failed'));
 }
 

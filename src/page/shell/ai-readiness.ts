@@ -5,8 +5,11 @@ import type { TextKey } from '../../shared/texts.ts';
 import { API, quietly, stateChanged } from '../state.ts';
 import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
+import { recall, remember } from '../ui/storage.ts';
 import { t } from '../ui/texts.ts';
 import './ai-readiness.css';
+
+const FAILURE = 'talvero-ai-failure';
 
 /** Loaded with the page, raised by finished model downloads, set anew by the AI settings. */
 export const aiState = {
@@ -18,7 +21,7 @@ export const aiState = {
   isCloudForbidden: false,
   /** The speech model on this device. */
   speech: false,
-  /** Why the last call of the server has failed. The next one may not. */
+  /** Why the last call of the server has failed, maybe before the program was started. The next one may not. */
   failure: null as TextKey | null,
 };
 
@@ -39,12 +42,14 @@ export function takeAiConfig(config: AiConfig) {
 export function aiHasAnswered({ ok, error }: { ok: boolean; error?: string }) {
   if (error === 'ai.err.cancelled') return;
   aiState.failure = ok ? null : (error as TextKey);
+  remember(FAILURE, aiState.failure ?? '');
   stateChanged();
 }
 
 /** Without an answer every AI control stays as it is: off, at first. */
 export async function loadAiReadiness() {
   const [config, models] = await Promise.all([quietly(API.ai.getConfig()), quietly(API.ai.modelStatus())]);
+  aiState.failure = (recall(FAILURE) || null) as TextKey | null;
   if (models) aiState.speech = models.some(({ kind, ready }) => kind === 'stt' && ready);
   if (config) takeAiConfig(config);
 }

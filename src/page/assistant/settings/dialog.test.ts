@@ -41,6 +41,9 @@ test('a server that is off is not called ready, and can still be asked', {
 
   await ask();
   await bar.getByText('Could not reach').waitFor();
+  await page.reload();
+  await page.click('#railAssistant');
+  await bar.getByText('Could not reach').waitFor(); // nor after the next start
   await page.evaluate(() => {
     server.isOn = true;
   });

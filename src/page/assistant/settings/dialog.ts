@@ -1,7 +1,7 @@
 /** Where AI runs, and the models for it. Every control saves on its own; the back end answers what holds then. */
 import type { AiConfigPatch, AiMode, ModelKind } from '../../../shared/bridge/assistant.ts';
 import { cancelDownload, getModel, loadModels, modelsChanged, useModel } from '../../shell/ai-models.ts';
-import { aiHasAnswered, aiSettings, aiState, takeAiConfig } from '../../shell/ai-readiness.ts';
+import { aiHasAnswered, aiSettings, takeAiConfig } from '../../shell/ai-readiness.ts';
 import { API, answerOf, isDemo, quietly, stateChanged } from '../../state.ts';
 import { type Dialog, openDialog } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
@@ -113,7 +113,7 @@ async function change(patch: AiConfigPatch) {
   const config = await answerOf(API.ai.setConfig(patch));
   if (!config || !shown) return;
   const { keyNotKept = false, ...rest } = config;
-  aiState.failure = null;
+  aiHasAnswered({ ok: true }); // what failed before says nothing of the new settings
   takeAiConfig(rest);
   Object.assign(shown, { config: rest, cloudUrl: rest.cloudUrl, keyNotKept, test: null });
   if (!dialog) return void (keyNotKept && appToast(t('ai.keyNotKept')));

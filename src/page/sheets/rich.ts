@@ -1,4 +1,5 @@
 import type { DocLoc } from '../../shared/assistant.ts';
+import { MIB } from '../../shared/units.ts';
 import { yieldNow } from '../../shared/web.ts';
 import { currentLocale, t } from '../ui/texts.ts';
 import type { FormatCtx, FormatHandle, Place } from '../viewer/contract.ts';
@@ -20,6 +21,7 @@ import { SheetView, type ViewState } from './view/sheet-view.ts';
 
 /** How often a new view follows one that is still being used. */
 const MOST_CATCHING_UP = 5;
+const MOST_READ = 5 * MIB;
 
 /** A workbook as spreadsheet programs show it, read from its own parts. It fails when those can't be read. */
 export async function buildRich(ctx: FormatCtx, data: Uint8Array): Promise<FormatHandle | undefined> {
@@ -96,6 +98,13 @@ class Reading implements CellEditor {
     for (const { sheet } of places)
       if (!this.sources.has(sheet)) await this.prepare(await this.book.loadSheet(sheet));
   }
+  /** Totals on sheets that nobody has opened need their cents, too. A large one would take long. */
+  async prepareChanged(sheets: Iterable<number>) {
+    const small = [...sheets].filter(sheet => this.book.sizeOf(sheet) <= MOST_READ);
+    await this.prepareAll(small.map(sheet => ({ sheet }))).catch(error =>
+      console.warn('[XlsxRender] formats', error),
+    );
+  }
   /** Goes on with edits that were made before. */
   takeOver() {
     for (const sheet of this.sources.keys()) growByAll(this.book.loaded(sheet)!, this.cellsOf(sheet));
@@ -125,6 +134,7 @@ class Workbook implements FormatHandle {
     source: sheet => this.current.sources.get(sheet) ?? null,
     locked: sheet => this.locks.of(sheet),
     placesIn: (formula, sheet) => placesIn(formula, sheet, this.current.book),
+    results: sheet => this.current.changed(sheet),
     changed: () => this.ctx.setDirty(this.edits.isDirty()),
     edited: (sheet, key, edit) => this.current.edited(sheet, key, edit),
   });
@@ -189,8 +199,10 @@ class Workbook implements FormatHandle {
     try {
       const results = await totals.all();
       const edits = this.edits.beginWrite();
+      await this.current.prepareChanged(results?.keys() ?? []);
+      const styles = await this.edits.resultStyles();
       return await saveSheets({
-        ...{ bytes: this.bytes, edits, results, names: namesOf(book) },
+        ...{ bytes: this.bytes, edits, results, styles, names: namesOf(book) },
         ends: tableEnds(book),
       });
     } finally {

@@ -1611,3 +1611,50 @@ test('a formula looks like the amounts it counts with, where that shows its resu
     /<numFmts[^>]*><numFmt [^>]*"&quot;\$&quot;#,##0"\/><\/numFmts><fonts>/,
   );
 });
+
+test('a saved total shows the cents that come later, and so does the foot', skip, async t => {
+  const sum = (ref: string, formula: string, value: number, style: number) =>
+    `<c r="${ref}" s="${style}"><f>${formula}</f><v>${value}</v></c>`;
+  const { page, press, cells, part } = await openSheet(t, {
+    styles: STYLES.replace('</cellXfs>', '<xf numFmtId="9"/></cellXfs>'),
+    parts: twoSheets(`<sheetData><row r="1">${sum('A1', 'Một!A3', 3000, 4)}</row></sheetData>`),
+    sheet: `<sheetData>
+      <row r="1"><c r="A1" s="4"><v>1000</v></c><c r="B1" s="6"><v>0.5</v></c><c r="C1" s="2"><v>10.25</v></c></row>
+      <row r="2"><c r="A2" s="4"><v>2000</v></c><c r="B2" s="6"><v>0.25</v></c><c r="C2" s="2"><v>2</v></c></row>
+      <row r="3">${sum('A3', 'SUM(A1:A2)', 3000, 4)}${sum('B3', 'SUM(B1:B2)', 0.75, 6)}${sum('C3', 'C2*2', 4, 4)}</row>
+      <row r="4">${sum('A4', 'A2*8%', 160, 4)}${sum('B4', 'A1/A2', 0.5, 6)}${sum('C4', 'C1+C2', 12.25, 4)}</row>
+    </sheetData>`,
+  });
+  await page.evaluate(() => handle.setEditing(true));
+  const at = (row: number, column: number) => page.locator('.xr-c').nth(3 * row + column);
+  const type = async (row: number, column: number, text: string) => {
+    await at(row, column).click();
+    await page.keyboard.type(text);
+    await press('Enter');
+  };
+  const shows = (...shown: string[]) =>
+    eventually(async () => assert.deepEqual((await cells()).slice(6), shown));
+  await type(1, 0, '2,000.75');
+  await type(1, 1, '12.5%');
+  // Somebody has chosen to round the last ones.
+  await shows('3,000.75', '62.50%', '4', '160.06', '50%', '12');
+  const foot = page.locator('.xr-stat');
+  await at(0, 0).click();
+  await press('Shift+ArrowDown');
+  await foot.getByText('Average: 1,500.38').waitFor();
+  await foot.getByText('Sum: 3,000.75').waitFor();
+
+  await press('Control+s');
+  await page.getByRole('button', { name: 'Save anyway' }).click();
+  await saved(page);
+  await shows('3,000.75', '62.50%', '4', '160.06', '50%', '12');
+  const amount = (await part('xl/worksheets/sheet1.xml')).match(/r="A3" s="(\d+)"/)?.[1];
+  assert.match(
+    await part('xl/worksheets/sheet2.xml'),
+    new RegExp(`r="A1" s="${amount}"`),
+    'also where nobody has looked',
+  );
+  // A new formula there, too.
+  await type(3, 2, '=C2+C1');
+  await shows('3,000.75', '62.50%', '4', '160.06', '50%', '12.25');
+});

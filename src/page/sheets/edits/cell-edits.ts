@@ -1,22 +1,26 @@
 import { keptAt } from '../../../shared/maps.ts';
+import { eachInSteps } from '../../../shared/rests.ts';
 import type { EditableCells } from '../../viewer/grid/changes.ts';
 import type { CellOrigin, CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import type { Place } from '../formula/moved.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import { asWritten, shiftFormula } from '../formula/texts.ts';
+import type { Scalar } from '../formula/values.ts';
 import { withoutBlanks } from '../numbers/typed.ts';
 import { cellAt, cellKey, decodeCell, inRange, refOf } from '../reader/references.ts';
 import { partsOfStyle } from '../reader/styles.ts';
 import type { CellRef, CellSource, Range } from '../types.ts';
 import type { Cut } from './cut.ts';
 import { entered } from './entered.ts';
-import { showingResult } from './formula-format.ts';
+import { showingResult, styleForResult } from './formula-format.ts';
 import type { Read, StyledCell } from './text-format.ts';
 import { type CellEdit, holdsSame, pasted, readerOf, storedEdit, typedFault } from './typed.ts';
 
 /** Edits by sheet and cell (`cellKey`), in the order in which they were made. */
 export type EditsBySheet = Map<number, Edits>;
 type Edits = Map<number, CellEdit>;
+/** By sheet and cell, too: the styles that cells get. */
+export type StylesBySheet = Map<number, Map<number, number>>;
 
 interface Deps {
   /** Whether the workbook counts its days from 1904. */
@@ -29,6 +33,8 @@ interface Deps {
   locked(sheet: number): readonly Range[] | null;
   /** What a formula of a sheet reads. Only asked where sources know what fits. */
   placesIn?(formula: string, sheet: number): Place[];
+  /** What cells of a sheet hold in place of what was read. */
+  results?(sheet: number): Changed;
   /** Other edits are pending than before. */
   changed(): void;
   /** A cell is to hold this; nothing when its edit was taken back. */
@@ -43,6 +49,8 @@ export class SheetEdits implements EditableCells<CellEdit> {
   readonly pending: Edits = new Map();
   /** Read again, they are what the file holds. */
   written: Edits = new Map();
+  /** Of formulas that were read: their newest results, and the styles that these need. */
+  private readonly fitted = new Map<number, { v: Scalar; style: number | undefined }>();
   constructor(
     readonly sheet: number,
     private readonly deps: Deps,
@@ -101,7 +109,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
     return this.pending.get(cellKey(r, c)) ?? this.base(r, c);
   }
   heldAsSeen(r: number, c: number): CellEdit {
-    return { ...this.held(r, c), style: this.newStyle(r, c) ?? this.source?.style?.(r, c) };
+    return { ...this.held(r, c), style: this.at(r, c)?.style ?? this.source?.style?.(r, c) };
   }
   editValue(r: number, c: number): string {
     return this.held(r, c).raw;
@@ -116,9 +124,34 @@ export class SheetEdits implements EditableCells<CellEdit> {
   format(r: number, c: number): string {
     return this.source?.format(r, c, this.newStyle(r, c)) ?? 'General';
   }
-  /** The style that an edit has brought into a cell. */
+  /** The style that an edit has brought into a cell, or the new result of its formula. */
   newStyle(r: number, c: number): number | undefined {
-    return this.at(r, c)?.style;
+    const edit = this.at(r, c);
+    return edit ? edit.style : this.resultStyle(r, c);
+  }
+  private resultStyle(r: number, c: number): number | undefined {
+    const key = cellKey(r, c);
+    const v = this.deps.results?.(this.sheet).get(key);
+    if (typeof v !== 'number' || Number.isInteger(v)) return;
+    const known = this.fitted.get(key);
+    if (known?.v === v) return known.style;
+    const { source, env } = this;
+    if (!source?.fits) return;
+    const cell = { r, c, source, env, style: source.style!(r, c) };
+    const [formula, { v: last }] = [source.formula(r, c), source.value(r, c)];
+    const style = formula && typeof last === 'number' ? styleForResult(formula, v, cell, last) : undefined;
+    this.fitted.set(key, { v, style });
+    return style;
+  }
+  /** The styles that formulas of the file need since they have other results. */
+  async resultStyles(): Promise<Map<number, number>> {
+    const styles = new Map<number, number>();
+    await eachInSteps(this.deps.results?.(this.sheet) ?? [], ([key]) => {
+      const { r, c } = cellAt(key);
+      const style = this.at(r, c) ? undefined : this.resultStyle(r, c);
+      if (style !== undefined) styles.set(key, style);
+    });
+    return styles;
   }
   styleAt(r: number, c: number): number {
     return this.newStyle(r, c) ?? this.source?.style?.(r, c) ?? 0;
@@ -220,6 +253,11 @@ export class SheetEdits implements EditableCells<CellEdit> {
     this.deps.changed();
   }
 
+  /** What was written is read again, so that `source` knows it from now on. */
+  forgetWritten() {
+    this.written = new Map();
+    this.fitted.clear();
+  }
   /** These are in the file now; what was taken back meanwhile is an edit of it. */
   wrote(edits: Edits) {
     for (const [key, edit] of edits) {
@@ -271,8 +309,13 @@ export class CellEdits {
     this.deps.changed();
   }
 
-  /** What was written is read again, so that `source` knows it from now on. */
+  async resultStyles(): Promise<StylesBySheet> {
+    const found: StylesBySheet = new Map();
+    for (const [sheet, cells] of this.sheets) found.set(sheet, await cells.resultStyles());
+    return found;
+  }
+
   forgetWritten() {
-    for (const cells of this.sheets.values()) cells.written = new Map();
+    for (const cells of this.sheets.values()) cells.forgetWritten();
   }
 }

@@ -7,7 +7,17 @@ import { builtinFmt, isDateFmt, isTimeFmt } from '../numbers/codes.ts';
 import { partsOfStyle, withFormat } from '../reader/styles.ts';
 import type { SheetEdits } from './cell-edits.ts';
 import type { List } from './list-above.ts';
-import { AMOUNT, DAY, DURATION, GENERAL, isLegible, type StyledCell, wholeFmt } from './text-format.ts';
+import {
+  AMOUNT,
+  DAY,
+  DURATION,
+  GENERAL,
+  isExact,
+  SHARE,
+  type StyledCell,
+  showsResult,
+  wholeFmt,
+} from './text-format.ts';
 import type { CellEdit } from './typed.ts';
 
 /** So many cells of a range are asked for their number format. */
@@ -84,27 +94,57 @@ function lookOf(cells: SheetEdits, r: number, c: number): Look | [] {
   return { format: builtinFmt(id), id };
 }
 
-/** What a result may lose when it's shown: a quarter of a box of a thousand is seen, half a đồng of a million isn't. */
-const SMALL = 1e-5;
-/** What formulas gave when their look was chosen, and the style that they had brought. */
-const fitted = new WeakMap<CellEdit, { v: Scalar; brought: number }>();
-/** A formula has another result. The format that it has brought gets decimals, or goes again, where it shows another number or none. */
+const hasRoom = (id: number, v: number, { source, r, c, style }: StyledCell) =>
+  source.fits!(r, c, v, withFormat(style, id));
+
+/** What formulas gave when their look was chosen, and the style that they had before. */
+const fitted = new WeakMap<CellEdit, { v: Scalar; before: number }>();
+/** A typed formula has another result. */
 export function showingResult(edit: CellEdit & { t: 'f' }, v: Scalar, cell: StyledCell): CellEdit {
-  const { source, r, c } = cell;
-  const { v: last, brought = edit.style ?? 0 } = fitted.get(edit) ?? {};
-  const { numFmtId: id } = partsOfStyle(brought);
-  const whole = id && v !== last ? wholeFmt(source.format(r, c, brought)) : undefined;
-  if (!id || !whole) return edit;
+  const { v: last, before = cell.style } = fitted.get(edit) ?? {};
+  if (v === last) return edit;
+  const own = { ...cell, style: before };
+  const isBrought = partsOfStyle(before).numFmtId !== undefined;
+  const style = (isBrought ? broughtFor(edit.v, v, own) : styleForResult(edit.v, v, own)) ?? before;
+  const shown = style === cell.style ? edit : { ...edit, style };
+  fitted.set(shown, { v, before });
+  return shown;
+}
+
+/** The format that a formula has brought gets decimals, or goes again, where it shows another number or none. */
+function broughtFor(formula: string, v: Scalar, cell: StyledCell): number | undefined {
+  const { source, r, c, style } = cell;
+  const whole = wholeFmt(source.format(r, c, style));
+  if (!whole) return;
   // A quotient may be a share one day, even if it's 0 or 1 now, and so may what only other programs find out.
   const isLarge = typeof v === 'number' && Math.abs(v) >= 1000;
-  const mayBeShare = whole === AMOUNT && (isUnknown(v) || (edit.v.includes('/') && !isLarge));
-  const formats = mayBeShare ? [GENERAL, AMOUNT + 1] : [id, whole, whole + 1];
-  const shows = (style: number) =>
-    typeof v !== 'number' || (source.fits!(r, c, v, style) && isLegible(v, { ...cell, style }, SMALL));
-  const style =
-    formats.map(id => withFormat(brought, id)).find(shows) ??
-    withFormat(brought, whole === AMOUNT ? GENERAL : Number.isInteger(v) ? whole : whole + 1);
-  const shown = style === edit.style ? edit : { ...edit, style };
-  fitted.set(shown, { v, brought });
-  return shown;
+  const mayBeShare = whole === AMOUNT && (isUnknown(v) || (formula.includes('/') && !isLarge));
+  const formats = mayBeShare ? [GENERAL, AMOUNT + 1] : [partsOfStyle(style).numFmtId!, whole, whole + 1];
+  const isSeen = (id: number) => {
+    if (typeof v !== 'number') return true;
+    const decimals = source.format(r, c, withFormat(style, id)).includes('.') ? 2 : 0;
+    return hasRoom(id, v, cell) && (id === GENERAL || showsResult(v, whole, decimals));
+  };
+  const id = formats.find(isSeen) ?? (whole === AMOUNT ? GENERAL : Number.isInteger(v) ? whole : whole + 1);
+  return withFormat(style, id);
+}
+
+/**
+ * A format of the file gets decimals for a result as it does for a typed number; undefined where it stays. Whoever has chosen one
+ * that rounded the `last` result, or that rounds a quotient, means it.
+ */
+export function styleForResult(
+  formula: string,
+  v: Scalar,
+  cell: StyledCell,
+  last?: number,
+): number | undefined {
+  const { source, r, c, style } = cell;
+  if (typeof v !== 'number' || Number.isInteger(v)) return;
+  const format = source.format(r, c, style);
+  const whole = wholeFmt(format);
+  if (!whole || format !== builtinFmt(whole) || showsResult(v, whole)) return;
+  const isRounded = last !== undefined && !isExact(last, whole);
+  if (isRounded || (formula.includes('/') && (whole === SHARE || last === undefined))) return;
+  return withFormat(style, whole !== AMOUNT || hasRoom(whole + 1, v, cell) ? whole + 1 : GENERAL);
 }

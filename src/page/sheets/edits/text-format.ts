@@ -1,7 +1,7 @@
 /** The number format that a typed text brings into a cell, and whether a format shows a number as it is. */
 import { builtinFmt, isDateFmt, isTimeFmt, MONEY_FMTS, moneyFmt } from '../numbers/codes.ts';
 import { formatNumber } from '../numbers/format.ts';
-import { asKept } from '../numbers/rounded.ts';
+import { asKept, rounded } from '../numbers/rounded.ts';
 import { MONTHS } from '../numbers/serial.ts';
 import { type Env, hasDecimalCommas, isHomeMoney, readTyped } from '../numbers/typed.ts';
 import { withFormat } from '../reader/styles.ts';
@@ -99,10 +99,22 @@ export function readInto(read: Read, typed: string, cell: StyledCell): CellEdit 
 const MOST_DAYS = 10_000;
 
 /** Whether a format shows a number as about the same: 7,5% isn't 8%, as a day, 8:30 is none, and no day is a million hours. */
-export function isLegible(v: number, { source, r, c, style, env }: StyledCell, loss = 1e-3): boolean {
+export function isLegible(v: number, { source, r, c, style, env }: StyledCell): boolean {
   const format = source.format(r, c, style);
   if (isTimeFmt(format) && v > MOST_DAYS) return false;
   const shown = readTyped(formatNumber(v, format, env).trim(), format, env);
   if (shown === null) return !isDateFmt(format) || v >= 1; // a dash, or the name of a day
-  return Math.abs(shown - v) <= Math.abs(v) * loss;
+  return Math.abs(shown - v) <= Math.abs(v) / 1000;
 }
+
+/** Whether a number loses next to nothing in a plain format with so many decimals. `whole` is the one without them. */
+const isKept = (v: number, whole: number, decimals: number, loss: number): boolean =>
+  Math.abs(rounded(v, decimals + (whole === SHARE ? 2 : 0)) - v) <= Math.abs(v) * loss;
+/** Whether it loses nothing; only a processor makes more of its decimals. */
+export const isExact = (v: number, whole: number, decimals = 0): boolean => isKept(v, whole, decimals, 1e-12);
+/**
+ * Whether such a format shows what was calculated. Cents always count, since whoever adds up a list would miss them. Of other
+ * decimals, a quarter of a box of a thousand does, and half a đồng of a million doesn't.
+ */
+export const showsResult = (v: number, whole: number, decimals = 0): boolean =>
+  isExact(v, whole, 2) ? isExact(v, whole, decimals) : isKept(v, whole, decimals, 1e-5);

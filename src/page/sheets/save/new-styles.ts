@@ -4,7 +4,6 @@ import { xmlEsc } from '../../../shared/office/text.ts';
 import { elems, parseNodes, type XmlNode } from '../../../shared/office/xml-nodes.ts';
 import { attrMap } from '../../../shared/office/xml-scanner.ts';
 import type { Change, ZipPackage } from '../../../shared/office/zip.ts';
-import type { EditsBySheet } from '../edits/cell-edits.ts';
 import { builtinFmt, MONEY_FMTS } from '../numbers/codes.ts';
 import { partsOfStyle } from '../reader/styles.ts';
 import { declared } from './sheet-part.ts';
@@ -16,13 +15,11 @@ const listIn = (root: XmlNode, name: string) => elems(root).find(list => localNa
 export async function addStyles(
   zip: ZipPackage,
   path: string | undefined,
-  edits: EditsBySheet,
+  used: ReadonlySet<number>,
   changes: Map<string, Change>,
 ): Promise<ReadonlyMap<number, number>> {
   const numbers = new Map<number, number>();
-  for (const cells of edits.values())
-    for (const { style = 0 } of cells.values())
-      if (partsOfStyle(style).numFmtId !== undefined) numbers.set(style, 0);
+  for (const style of used) if (partsOfStyle(style).numFmtId !== undefined) numbers.set(style, 0);
   const part = path && numbers.size ? zip.entry(path) : null;
   if (!part) return numbers;
   const xml = await zip.text(part, UNPACKED.part);

@@ -1,7 +1,7 @@
 import { UNPACKED } from '../../../shared/office/limits.ts';
 import { dirOf, relsPathFor, resolvePart } from '../../../shared/office/relationships.ts';
 import { type Change, openZip, rewrite, type ZipPackage } from '../../../shared/office/zip.ts';
-import type { EditsBySheet } from '../edits/cell-edits.ts';
+import type { EditsBySheet, StylesBySheet } from '../edits/cell-edits.ts';
 import type { TableEnds } from '../edits/table-rows.ts';
 import { editFault } from '../edits/typed.ts';
 import type { Changed } from '../formula/sheet-values.ts';
@@ -37,20 +37,25 @@ export const patchXlsx = (
   names: readonly string[],
   results: ReadonlyMap<number, Changed> | null = new Map(),
   ends: TableEnds = new Map(),
+  styles: StylesBySheet = new Map(),
 ): Promise<Uint8Array> =>
-  edits.size ? orBroken(patch(bytes, edits, names, results, ends)) : Promise.resolve(bytes);
+  edits.size ? orBroken(patch(bytes, edits, names, results, ends, styles)) : Promise.resolve(bytes);
 
 type Changes = Map<number, Map<number, CellChange>>;
 
 function changesOf(
   edits: EditsBySheet,
   results: ReadonlyMap<number, Changed>,
+  styles: StylesBySheet,
   newStyles: ReadonlyMap<number, number>,
 ): Changes {
   const changes: Changes = new Map();
   for (const sheet of new Set([...edits.keys(), ...results.keys()])) {
     const known = new Map<number, CellChange>();
-    for (const [key, result] of results.get(sheet) ?? []) known.set(key, { t: 'result', result });
+    for (const [key, result] of results.get(sheet) ?? []) {
+      const style = newStyles.get(styles.get(sheet)?.get(key) ?? 0);
+      known.set(key, { t: 'result', result, ...(style && { style }) });
+    }
     for (const [key, edit] of edits.get(sheet) ?? []) {
       const { style = 0 } = edit;
       const written = newStyles.has(style) ? { ...edit, style: newStyles.get(style) } : edit;
@@ -83,14 +88,19 @@ async function patch(
   names: readonly string[],
   results: ReadonlyMap<number, Changed> | null,
   ends: TableEnds,
+  styles: StylesBySheet,
 ) {
   const tick = makeCtl();
   const zip = openZip(bytes, UNPACKED.total);
   const found = await readXlsxPackage(zip);
   checkPackageMatches(found, names);
   const changes = new Map<string, Change>();
-  const newStyles = await addStyles(zip, found.styles, typed, changes);
-  const edits = changesOf(typed, results ?? (await noResults(zip, found)), newStyles);
+  const used = [
+    ...[...typed.values()].flatMap(cells => [...cells.values()].map(({ style = 0 }) => style)),
+    ...[...styles.values()].flatMap(cells => [...cells.values()]),
+  ];
+  const newStyles = await addStyles(zip, found.styles, new Set(used), changes);
+  const edits = changesOf(typed, results ?? (await noResults(zip, found)), styles, newStyles);
   for (const index of edits.keys()) {
     const patching = patchOne(zip, found, index, edits, changes, tick);
     // Where nothing was typed, old results are no reason to lose what was typed elsewhere.

@@ -33,11 +33,11 @@ export function* resultsInRow(
     const change = results.get(column);
     if (!change) continue;
     const { type: t, content } = cellContent(change, prefix);
-    if ((t ?? '') !== type)
-      yield {
-        ...tag,
-        text: withAttributes(decoder.decode(bytes.subarray(tag.start, tag.end)), { t, vm: null }),
-      };
+    const { style } = change;
+    if ((t ?? '') !== type || style) {
+      const changed = { t, vm: null, ...(style && { s: String(style) }) };
+      yield { ...tag, text: withAttributes(decoder.decode(bytes.subarray(tag.start, tag.end)), changed) };
+    }
     // The old value, or else its place behind the formula.
     let [from, to] = [tag.end, tag.end];
     while (tags.next() && !(tags.isEnd && tags.is('c')))

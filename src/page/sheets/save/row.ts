@@ -100,7 +100,7 @@ function rewriteCell(source: string, edit: CellChange, ref: string, prefix: stri
   const { type: t, content } = cellContent(edit, prefix);
   const changed: Record<string, string | null> = { r: ref, t, vm: null };
   if (!isResult) changed.cm = null;
-  if (!isResult && edit.style !== undefined) changed.s = edit.style ? String(edit.style) : null;
+  if (edit.style !== undefined) changed.s = edit.style ? String(edit.style) : null;
   const tag = withAttributes(source.slice(cell.start, cell.openEnd), changed);
   if (cell.self) return content ? filled(tag, content) : tag;
   const result = new Splicer(source);

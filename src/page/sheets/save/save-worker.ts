@@ -1,5 +1,5 @@
 /** Writes edited cells into a workbook beside the page, which goes on meanwhile. */
-import type { EditsBySheet } from '../edits/cell-edits.ts';
+import type { EditsBySheet, StylesBySheet } from '../edits/cell-edits.ts';
 import type { TableEnds } from '../edits/table-rows.ts';
 import { type Packed, PackedCells } from '../formula/packed.ts';
 import { patchXlsx } from './patch.ts';
@@ -11,6 +11,8 @@ export interface SaveOrder {
   names: readonly string[];
   /** What formulas give since the cells were edited; null when that isn't known. */
   results: Map<number, Packed> | null;
+  /** Those that the results need. */
+  styles?: StylesBySheet;
   ends?: TableEnds;
 }
 export type SaveAnswer =
@@ -28,6 +30,7 @@ self.onmessage = async ({ data }: MessageEvent<SaveOrder>) => {
       data.names,
       results,
       data.ends,
+      data.styles,
     )) as Uint8Array<ArrayBuffer>;
     answer({ bytes }, [bytes.buffer]);
   } catch (error) {

@@ -85,6 +85,26 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
     await press('edit');
   });
 
+  await t.test('who leaves a sheet whose save is refused types on in the cell', async () => {
+    await press('discard');
+    await row('Quỹ.xlsx').click();
+    await press('edit');
+    await page.locator('.xr-c', { hasText: '7' }).click();
+    await page.keyboard.type('=SOMA(B1)');
+    await page.click('#railChat');
+    await answer('last');
+    const refusal = page.locator('.fv-banner[data-kind="error"]', { hasText: 'A1' });
+    await refusal.waitFor();
+    await page.keyboard.type('=SUM(B1)+3');
+    await page.keyboard.press('Enter');
+    await page.locator('.xr-c', { hasText: /^3$/ }).waitFor();
+    for (const key of ['Control+z', 'Control+z']) await page.keyboard.press(key);
+    await refusal.waitFor({ state: 'detached' }); // there is nothing to be saved
+    await press('discard');
+    await row(NAME).click();
+    await press('edit');
+  });
+
   await t.test('somebody else’s change is told, and overwrites nothing', async () => {
     await field.fill('của tôi');
     writeFileSync(path(NAME), 'của đồng nghiệp');

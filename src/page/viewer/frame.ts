@@ -55,6 +55,8 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
 
   let generation = 0;
   let dirty = false;
+  /** Why the newest save has failed. */
+  let failure: HTMLElement | undefined;
   let view: FormatHandle | undefined;
   let ctx: FormatCtx;
   /** Where the file was read last: its own view, and the one that is converted. */
@@ -83,6 +85,7 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
   function setDirty(now: boolean) {
     if (now === dirty) return;
     dirty = now;
+    if (!now) failure?.remove(); // there is nothing to be saved any more
     showStatus();
     tellHost('onDirty', now);
   }
@@ -133,6 +136,11 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
       return ctx;
     },
     errText: (failure: unknown) => failureText(failure, frame.file),
+    forgetFailure: () => failure?.remove(),
+    /** Only the newest one is of interest. */
+    tellFailure(reason: unknown) {
+      failure = banners.notice('error', frame.errText(reason));
+    },
     /** Whether anything would be lost, also what was typed a moment ago. */
     hasEdits: () => !!view && !view.readOnly && (dirty || !!view.isDirty?.()),
 

@@ -47,11 +47,11 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
     const isCurrent = () => !ctx.stale();
     if (!(await mayLoseFormatting()) || !isCurrent()) return false;
 
-    failureNotice?.remove();
+    frame.forgetFailure();
     try {
       return await (view.createNew ? writeNew : write)(view, isCurrent);
     } catch (failure) {
-      if (isCurrent()) tellFailure(failure);
+      if (isCurrent()) frame.tellFailure(failure);
       return false;
     }
   }
@@ -66,12 +66,6 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
       frame.isWriting = false;
       unsay();
     }
-  }
-
-  /** Only the newest failure is of interest. */
-  let failureNotice: HTMLElement | undefined;
-  function tellFailure(failure: unknown) {
-    failureNotice = banners.notice('error', frame.errText(failure));
   }
 
   function warning(): SaveWarning | undefined {
@@ -128,7 +122,7 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
         continue;
       }
       if (result?.error !== 'conflict') {
-        tellFailure(result ?? { error: 'denied' });
+        frame.tellFailure(result ?? { error: 'denied' });
         return false;
       }
       const answer = await askConflict();
@@ -138,7 +132,7 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
       const found = await options.api.stat?.(frame.file.path);
       if (!isCurrent()) return false;
       if (!found?.ok) {
-        tellFailure(found);
+        frame.tellFailure(found);
         return false;
       }
       expected = found.mtimeMs;
@@ -158,7 +152,7 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
     const result = await saying(() => view.createNew!());
     if (!isCurrent()) return false;
     if (!result.ok) {
-      tellFailure(result);
+      frame.tellFailure(result);
       return false;
     }
     const { file } = result;

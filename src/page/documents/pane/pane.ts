@@ -102,8 +102,9 @@ export async function mayDropEdits({
     ...(maySave ? [{ text: save, look: 'solid' as const, answer: () => 'save' as const }] : []),
   ]);
   if (answer === 'save') warning?.accept();
-  if (!answer) writeOn();
-  return answer === 'save' ? saveToLeave() : answer === 'drop';
+  const mayLeave = answer === 'save' ? await saveToLeave() : answer === 'drop';
+  if (!mayLeave) writeOn(); // also where the save was refused
+  return mayLeave;
 }
 
 /** The save may ask something itself. Whoever writes on before they answer stays. */

@@ -42,7 +42,7 @@ const SAME_PRESS_MS = 600;
 
 /**
  * Enter is pressed twice, too: when the first one has ended a dialog, the second would open it anew, and when it has led into a
- * message field, send the half sentence that was left there.
+ * message field, send the half sentence that was left there; in a letter it would write an empty line.
  */
 function setUpDoubleEnter() {
   let first: Element | null = null;
@@ -57,7 +57,11 @@ function setUpDoubleEnter() {
       if (event.key !== 'Enter' || event.isComposing) return;
       // In a field it sends what was written there since.
       const isBack = !!layer && !layer.isConnected && openers.get(layer) === target && !!controlAt(target);
-      const isLed = target !== first && target.matches('textarea');
+      // Each paragraph of a letter is a field of its own, and Enter leads to the next.
+      const isLed =
+        target !== first &&
+        target.matches('textarea, [contenteditable]') &&
+        !first?.matches('[contenteditable]');
       if (isSamePress && (isBack || isLed)) return ignore(event);
       first = target;
       layer = target.closest('.veil');

@@ -634,7 +634,11 @@ test('whoever comes back to a letter or a sheet writes on where they were, by ke
   await page.click('#chatList [data-chat="4"]');
   await page.click('#railFiles');
   await page.locator('.file-row', { hasText: 'a.docx' }).click();
-  await page.click('#filesHead [data-do="edit"]');
+  await page.focus('#filesHead [data-do="edit"]');
+  await page.keyboard.down('Enter');
+  await page.locator('.fv-dx-t:focus').waitFor();
+  await page.keyboard.down('Enter'); // held, or pressed twice: it writes nothing
+  await page.keyboard.up('Enter');
   const letter = page.locator('.fv-dx-t').last();
   await letter.click();
   await page.keyboard.press('End');

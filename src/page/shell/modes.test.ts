@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { openDemo } from '../../../test/kit/demo.ts';
+import { openDemo, openScripted } from '../../../test/kit/demo.ts';
 import { withoutBrowser } from '../../../test/kit/page.ts';
 
 declare const ui: typeof import('./modes.ts');
@@ -56,22 +56,6 @@ test('the window changes what it shows', { skip: withoutBrowser }, async t => {
     await page.locator('#railCalendar:focus').waitFor();
   });
 
-  await t.test('whoever left a text by the mouse writes on there', async () => {
-    await page.click('#railTasks');
-    await page.locator('.task-row').first().click();
-    await page.fill('#taskText', 'Gọi');
-    await page.click('#railToday');
-    await page.click('#railTasks');
-    await page.locator('#taskText:focus').waitFor();
-    await page.keyboard.type(' lại');
-    assert.equal(await page.inputValue('#taskText'), 'Gọi lại');
-    // Among the tasks, letters are keys.
-    await page.locator('.task-row').first().click();
-    await page.click('#railToday');
-    await page.click('#railTasks');
-    await page.locator('#railTasks:focus').waitFor();
-  });
-
   await t.test('chats with colleagues are not seen beside those with the assistant', async () => {
     await page.click('#railChat');
     await page.fill('#searchInput', '');
@@ -83,4 +67,26 @@ test('the window changes what it shows', { skip: withoutBrowser }, async t => {
     await page.click('#railChat');
     await page.locator('#chatView').waitFor();
   });
+});
+
+test('whoever left a text by the mouse or for a notice writes on there', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page, tell } = await openScripted(t);
+  await page.click('#railTasks');
+  await page.locator('.task-row').first().click();
+  await page.fill('#taskText', '');
+  for (const leave of [() => page.click('#railToday'), () => tell('onOpenChat', '7')]) {
+    await page.keyboard.type(' Gọi');
+    await leave();
+    await page.locator('#taskText').waitFor({ state: 'hidden' });
+    await page.click('#railTasks');
+    await page.locator('#taskText:focus').waitFor();
+  }
+  assert.equal(await page.inputValue('#taskText'), 'Gọi Gọi');
+  // Among the tasks, letters are keys.
+  await page.locator('.task-row').first().click();
+  await page.click('#railToday');
+  await page.click('#railTasks');
+  await page.locator('#railTasks:focus').waitFor();
 });

@@ -56,8 +56,12 @@ const screens = new Map<WindowMode, Screen>();
 export const addScreen = (mode: WindowMode, screen: Screen) => void screens.set(mode, screen);
 export const screenOf = (mode: WindowMode): Screen | undefined => screens.get(mode);
 
-/** The text that was left for another screen by the mouse; by keys, the last one was only passed. */
-export const leftTexts = new Map<WindowMode, HTMLElement>();
+const leftTexts = new Map<WindowMode, HTMLElement>();
+/** Remembers what had the focus in this screen, if it's a text. */
+export function leaveText(left: EventTarget | null) {
+  if (left instanceof HTMLElement && left.matches(':read-write')) leftTexts.set(state.railMode, left);
+  else leftTexts.delete(state.railMode);
+}
 
 /** The window shows another mode. */
 export const modeChanged = signal();
@@ -84,6 +88,8 @@ export async function leaveScreen(): Promise<boolean> {
 /** Switches at once, without asking. */
 export function setRailNow(mode: WindowMode) {
   const before = state.railMode;
+  const left = document.activeElement;
+  if (before !== mode && !left?.closest('#rail')) leaveText(left); // for a notice that was clicked
   state.railMode = mode;
   if (before !== mode) {
     closePopup();

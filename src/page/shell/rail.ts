@@ -7,7 +7,7 @@ import { icon } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
-import { leftTexts, MODES, screenOf, setRail } from './modes.ts';
+import { leaveText, MODES, screenOf, setRail } from './modes.ts';
 import { clearSearch } from './sidebar.ts';
 import { toggleNight } from './theme.ts';
 import './rail.css';
@@ -17,10 +17,8 @@ export function setUpRail() {
   drawWithState(draw);
   const rail = document.getElementById('rail')!;
   rail.addEventListener('focusin', ({ target, relatedTarget: left }) => {
-    if (left instanceof HTMLElement && rail.contains(left)) return;
-    const isText = left instanceof HTMLElement && left.matches(':read-write');
-    if (isText && !(target as Element).matches(':focus-visible')) leftTexts.set(state.railMode, left);
-    else leftTexts.delete(state.railMode);
+    if (left instanceof Element && rail.contains(left)) return;
+    leaveText((target as Element).matches(':focus-visible') ? null : left); // by keys, the last one was only passed
   });
   on(rail, 'click', {
     '[data-shows]': ({ dataset }) => {

@@ -41,6 +41,17 @@ test('a photo and a file are found by their names, a voice message by none', t =
   assert.equal(ids(store.searchMessages('tài xế')), fromMac);
 });
 
+test('a notebook is found by what it says now', t => {
+  const { store, add } = openStore(t);
+  const change = (id: string, ts: number, text: string) =>
+    ({ id, peerId: 'g', ts, kind: 'note-update', text: '', note: { text } }) as const;
+  add(change('new', 3, 'Chốt: gạch cách nhiệt'), change('old', 2, 'Chốt: gạch block'));
+  add({ ...change('recalled', 4, ''), deleted: true }, { id: 'said', peerId: 'g', ts: 9, text: 'chốt nhé' });
+  assert.equal(ids(store.searchMessages('chốt')), 'said new');
+  assert.equal(ids(store.searchMessages('CÁCH NHIỆT', 'g')), 'new');
+  assert.equal(ids(store.searchMessages('block')), '');
+});
+
 test('a tone is found on whichever of two vowels a keyboard program puts it', t => {
   const { store, add } = openStore(t);
   add(

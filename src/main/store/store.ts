@@ -679,11 +679,14 @@ export class Store {
 
   // Search
 
-  /** In one chat, or in all; newest first. */
+  /** In one chat, or in all; newest first. A notebook is found as it is now, by its last change. */
   searchMessages(query: string, chatId = ''): StoredMessage[] {
     const words = patternOf(query);
-    const chats = chatId ? [this.#messages.chat(chatId)] : this.#messages.chats.values();
-    return words ? newestOf(chats, MOST_FOUND, message => holds(message, words)) : [];
+    if (!words) return [];
+    const chats = chatId ? [this.#messages.chat(chatId)] : [...this.#messages.chats.values()];
+    const notebooks = chats.map(chat => latest(chat.ofKind('note-update')));
+    const found = new Set<unknown>(notebooks.filter(last => last && words.test(last.note.text)));
+    return newestOf(chats, MOST_FOUND, message => holds(message, words) || found.has(message));
   }
   searchNotes(query: string): StoredMessage[] {
     const words = patternOf(query);

@@ -116,6 +116,46 @@ test('a group notebook', { skip: withoutBrowser }, async t => {
     await button('Cancel').click();
   });
 
+  await t.test('opens at the words that somebody searched for', async () => {
+    const minutes = `${'Mục khác\n'.repeat(99)}Chốt: gạch cách nhiệt thay cho gạch block\n${'Mục khác\n'.repeat(99)}`;
+    await change({ text: minutes });
+    await page.evaluate(
+      note => {
+        const hit = { id: 'n', peerId: '3', ts: 1, kind: 'note-update', text: '', from: '4', note };
+        talvero.searchMessages = async () => [hit];
+      },
+      { text: minutes },
+    );
+    const opensThere = async () => {
+      const marked = () =>
+        text.evaluate((field: HTMLTextAreaElement) =>
+          field.value.slice(field.selectionStart, field.selectionEnd),
+        );
+      await text.waitFor();
+      await eventually(async () => assert.equal(await marked(), 'cách nhiệt'));
+      const [at, height] = await text.evaluate(field => [field.scrollTop, field.scrollHeight]);
+      assert.ok(Math.abs(at! / height! - 0.5) < 0.1, 'its line is in sight');
+      await button('Cancel').click();
+    };
+    await page.keyboard.press('Control+f');
+    await page.fill('#msgSearchInput', 'CÁCH nhiệt');
+    await page.getByRole('button', { name: 'In the group notebook' }).click();
+    await opensThere();
+    assert.equal(await page.locator('#msgSearchCount').innerText(), '');
+    await page.fill('#msgSearchInput', 'bê tông');
+    await page.getByText('0 results').waitFor();
+    assert.equal(await page.isVisible('#msgSearchNotebook'), false);
+
+    await page.click('#chatList [data-chat="4"]');
+    await page.fill('#searchInput', 'cách nhiệt');
+    const hit = page.locator('#msgResults [data-hit]', { hasText: '📝 …Chốt: gạch cách nhiệt thay' });
+    await hit.click();
+    await opensThere();
+    await page.fill('#searchInput', '');
+    await page.locator(`#chatList [data-chat="${GROUP}"][aria-current="true"]`).waitFor();
+    assert.deepEqual(await called(), []);
+  });
+
   await t.test('is free again when its writer has gone', async () => {
     await change({ text: 'Wifi: cũ', lockedBy: '4' });
     await open();

@@ -85,7 +85,8 @@ export function setUpNotebook() {
 /** What is being written is kept like an unsent message, behind the time of the text that it goes out from. */
 const draftOf = (chatId: string) => `notebook:${chatId}`;
 
-export async function openNoteEditor(chat: ChatRecord) {
+/** Whoever has searched for words sees them marked. */
+export async function openNoteEditor(chat: ChatRecord, words?: RegExp | null) {
   const notebook = await API.getNote(chat.id);
   if (document.getElementById('noteOverlay')) return; // pressed again while it was read
   const label = t('note.placeholder');
@@ -108,11 +109,21 @@ export async function openNoteEditor(chat: ChatRecord) {
   open = { chatId: chat.id, dialog, since: 0, isSaving: false, hint: t('note.hintDefault') };
   changeChat(chat.id, { notebook });
   show();
+  if (words) markWords(textOf(dialog), words);
   textOf(dialog).addEventListener('input', () => {
     drafts.set(draftOf(chat.id), `${open!.since} ${typed(textOf(dialog))}`);
     lock();
     unlockSoon();
   });
+}
+
+function markWords(field: HTMLTextAreaElement, words: RegExp) {
+  const found = words.exec(field.value);
+  if (!found) return;
+  field.setSelectionRange(found.index, found.index);
+  field.blur();
+  field.focus(); // scrolls to the caret, which nothing else does
+  field.setSelectionRange(found.index, found.index + found[0].length);
 }
 
 const textOf = ({ body }: Dialog) => body.querySelector('textarea')!;

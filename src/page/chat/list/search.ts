@@ -2,18 +2,21 @@
  * Search in the messages of every chat, by words and, with AI, by meaning. Its results stand under the chat list in
  * `#msgResults`.
  */
+import { excerptOf } from '../../../shared/messages/excerpt.ts';
 import { type StoredMessage, wordsOf } from '../../../shared/messages/kinds.ts';
 import { placeTs } from '../../../shared/messages/log.ts';
 import { patternOf } from '../../../shared/messages/search.ts';
 import { avatar, codeMark, codesOfNamesakes } from '../../people.ts';
 import { aiCloudBadge, aiUsable } from '../../shell/ai-readiness.ts';
-import { API, answerOf, type ChatRecord, findChat, quietly } from '../../state.ts';
+import { API, activeChat, answerOf, type ChatRecord, findChat, quietly } from '../../state.ts';
 import { fmtShort, stampOf } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { on, searchSoon } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
-import { openChatAtMessage } from '../open.ts';
+import { openNoteEditor } from '../notebook.ts';
+import { openChat, openChatAtMessage } from '../open.ts';
+import { isChatSeen } from '../reading.ts';
 import { isListShown, saidLine } from './list.ts';
 
 const WAIT_MS = 200;
@@ -24,8 +27,20 @@ const area = () => document.getElementById('msgResults')!;
 
 export function setUpSearch() {
   area().hidden = true;
-  on(area(), 'click', { '[data-hit]': ({ dataset }) => openChatAtMessage(dataset.chat!, dataset.hit!) });
+  on(area(), 'click', {
+    '[data-notebook]': ({ dataset }) => openNotebook(dataset.chat!, patternOf(searched)),
+    '[data-hit]': ({ dataset }) => openChatAtMessage(dataset.chat!, dataset.hit!),
+  });
 }
+
+async function openNotebook(chatId: string, words: RegExp | null) {
+  await openChat(chatId);
+  const chat = activeChat();
+  if (chat?.id === chatId && isChatSeen()) await openNoteEditor(chat, words);
+}
+
+/** What the results are for. */
+let searched = '';
 
 /** The results stay until the next ones are there. */
 let isAnswered = false;
@@ -50,6 +65,7 @@ const find = searchSoon(async (query, isWanted) => {
 }, WAIT_MS);
 
 function show(query: string, found: StoredMessage[], related: StoredMessage[] = []) {
+  searched = query;
   const known = new Set(found.map(({ id }) => id));
   const rows = hitRows(
     found.map(hit => fromWords(hit, query)),
@@ -77,11 +93,18 @@ const MOST_BEFORE = 12;
 
 /** The beginning of a long message doesn't tell why it was found. */
 function fromWords(hit: StoredMessage, query: string): StoredMessage {
-  const at = hit.text.search(patternOf(query)!);
-  if (at <= MOST_BEFORE) return hit;
-  const before = hit.text.slice(at - MOST_BEFORE, at).replace(/^(\S*\s+|[\p{M}\udc00-\udfff]+)/u, '');
-  return { ...hit, text: `…${before}${hit.text.slice(at)}` };
+  const text = hit.kind === 'note-update' ? hit.note.text : hit.text;
+  const at = text.search(patternOf(query)!);
+  if (at <= MOST_BEFORE) return { ...hit, text };
+  const before = text.slice(at - MOST_BEFORE, at).replace(/^(\S*\s+|[\p{M}\udc00-\udfff]+)/u, '');
+  return { ...hit, text: `…${before}${text.slice(at)}` };
 }
+
+/** Everybody writes in a notebook. */
+const foundLine = (chat: ChatRecord, hit: StoredMessage): Html =>
+  hit.kind === 'note-update'
+    ? html`<span class="unseen">${t('note.title')}</span>📝 <bdi>${excerptOf(hit.text)}</bdi>`
+    : html`${saidLine(chat, hit)}${hit.kind === 'image' && ` ${wordsOf(hit)}`}`;
 
 /** What has no chat to open, such as the personal calendar, is found on its own screen. */
 function hitRows(hits: readonly StoredMessage[], max: number): Html[] {
@@ -95,10 +118,10 @@ function hitRows(hits: readonly StoredMessage[], max: number): Html[] {
 }
 
 const hitRow = (chat: ChatRecord, hit: StoredMessage, codes: Map<string, string>, takesTab: boolean) => html`
-  <button class="row chat-item" tabindex="${takesTab ? 0 : -1}" data-key="${hit.id}" data-chat="${chat.id}" data-hit="${hit.id}">
+  <button class="row chat-item" tabindex="${takesTab ? 0 : -1}" data-key="${hit.id}" data-chat="${chat.id}" data-hit="${hit.id}" ${hit.kind === 'note-update' && html`data-notebook`}>
     ${avatar(chat)}
     <span class="row-text">
       <span class="chat-line"><span class="chat-name ellipsis">${chat.name}</span>${codeMark(chat.id, codes)}<time class="meta" title="${stampOf(placeTs(hit))}">${fmtShort(placeTs(hit))}</time></span>
-      <span class="chat-line"><span class="chat-preview ellipsis">${saidLine(chat, hit)}${hit.kind === 'image' && ` ${wordsOf(hit)}`}</span></span>
+      <span class="chat-line"><span class="chat-preview ellipsis">${foundLine(chat, hit)}</span></span>
     </span>
   </button>`;

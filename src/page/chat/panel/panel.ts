@@ -64,7 +64,7 @@ export function setUpRightPanel() {
   on(panel, 'click', {
     '#rpClose': () => toggleRightPanel(false),
     '#rpNotifyRow': press(toggleMute),
-    '#rpNoteRow': press(openNoteEditor),
+    '#rpNoteRow': press(chat => openNoteEditor(chat)),
     '#rpClearLocal': press(clearHistory),
     '#rpLeaveGroupBtn': press(leaveGroup),
     '[data-copy]': press((_, { copy }) => copyText(copy!)),

@@ -1,5 +1,5 @@
 /** Search in the open chat, in the bar `#msgSearch`. */
-import type { StoredMessage } from '../../../shared/messages/kinds.ts';
+import { type StoredMessage, traitsOf } from '../../../shared/messages/kinds.ts';
 import { holds, patternOf } from '../../../shared/messages/search.ts';
 import { API, activeChat, answerOf } from '../../state.ts';
 import { html } from '../../ui/html.ts';
@@ -9,6 +9,7 @@ import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
 import { focusComposer } from '../composer/writing.ts';
+import { openNoteEditor } from '../notebook.ts';
 import { isFoldedAway } from './format.ts';
 import { findMessage, focusMessage } from './jump.ts';
 import { showWhole } from './timeline.ts';
@@ -33,6 +34,7 @@ export function setUpMsgSearch() {
     html`
       <label class="search-well">${icon('search', 16)}<input id="msgSearchInput" placeholder="${hint}" aria-label="${hint}"></label>
       <output class="meta" id="msgSearchCount"></output>
+      <button class="button text small" id="msgSearchNotebook" hidden>${t('search.inNotebook')}</button>
       ${button('msgSearchPrev', 'chevron-up', t('search.prevTitle'))}
       ${button('msgSearchNext', 'chevron-down', t('search.nextTitle'))}
       ${button('msgSearchClose', 'x', t('search.closeTitle'))}
@@ -41,6 +43,7 @@ export function setUpMsgSearch() {
   on(bar(), 'click', {
     '#msgSearchPrev': () => step(-1),
     '#msgSearchNext': () => step(1),
+    '#msgSearchNotebook': () => openNoteEditor(activeChat()!, patternOf(wanted())),
     '#msgSearchClose': leave,
   });
   field().addEventListener('input', runMsgSearch);
@@ -102,7 +105,7 @@ const findOlder = searchSoon(async (query, isWanted) => {
   const found = (await answerOf(API.searchMessages(query, chat.id))) ?? [];
   if (!isWanted()) return;
   const known = new Set(chat.messages?.map(({ id }) => id));
-  const older = found.filter(({ id }) => !known.has(id)).reverse();
+  const older = found.filter(one => !known.has(one.id) && traitsOf(one).isDrawn).reverse();
   const isFirst = !hits.length;
   hits = [...older, ...hits];
   current += older.length;
@@ -126,7 +129,9 @@ function showHit() {
 }
 
 function showCount() {
-  const nothing = wanted() ? t('search.noResults') : '';
+  const isInNotebook = !!patternOf(wanted())?.test(activeChat()?.notebook?.text ?? '');
+  document.getElementById('msgSearchNotebook')!.hidden = !isInNotebook;
+  const nothing = wanted() && !isInNotebook ? t('search.noResults') : '';
   document.getElementById('msgSearchCount')!.textContent = hits.length
     ? `${current + 1}/${hits.length}`
     : nothing;

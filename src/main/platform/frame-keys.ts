@@ -3,6 +3,7 @@ interface Key {
   code: string;
   ctrlKey: boolean;
   metaKey: boolean;
+  altKey: boolean;
 }
 
 /**
@@ -10,7 +11,8 @@ interface Key {
  * mark and copy stay there; the program gets the commands, and learns that Control is held. The browser runs this as
  * text, so it stands alone.
  */
-export const isForProgram = ({ key, code, ctrlKey, metaKey }: Key): boolean =>
-  /^(Control|Escape|F\d)$/.test(key) || // F11 fills the screen
-  // On a Thai keyboard only the code is the same.
-  ((ctrlKey || metaKey) && key.length === 1 && ![key, code].some(name => /^(Key)?[ac]$/i.test(name)));
+export const isForProgram = ({ key, code, ctrlKey, metaKey, altKey }: Key): boolean =>
+  !altKey && // Alt+F4 closes the window
+  (/^(Control|Escape|F\d)$/.test(key) || // F11 fills the screen
+    // On a Thai keyboard only the code is the same.
+    ((ctrlKey || metaKey) && key.length === 1 && ![key, code].some(name => /^(Key)?[ac]$/i.test(name))));

@@ -203,13 +203,18 @@ test('a document without scripts leaves to the program what it has no use for', 
     ]),
   );
   assert.equal(await page.evaluate('navigator.clipboard.readText()'), 'An');
-  const thai = { key: 'แ', code: 'KeyC', ctrlKey: true, bubbles: true, cancelable: true };
   const text = page.frameLocator('iframe').locator('p');
-  const isLeft = await text.evaluate(
-    (text, key) => text.dispatchEvent(new KeyboardEvent('keydown', key)),
-    thai,
-  );
-  assert.ok(isLeft, 'a Thai keyboard copies, too');
+  for (const [keys, why] of [
+    [{ key: 'แ', code: 'KeyC', ctrlKey: true }, 'a Thai keyboard copies, too'],
+    [{ key: 'F4', code: 'F4', altKey: true }, 'Alt+F4 closes the window'],
+  ] as const) {
+    const isLeft = await text.evaluate(
+      (text, keys) =>
+        text.dispatchEvent(new KeyboardEvent('keydown', { ...keys, bubbles: true, cancelable: true })),
+      keys,
+    );
+    assert.ok(isLeft, why);
+  }
   await page.evaluate("document.querySelector('input').focus(); document.querySelector('iframe').remove()");
 });
 

@@ -139,7 +139,10 @@ export class SheetEdits implements EditableCells<CellEdit> {
     if (!source?.fits) return;
     const cell = { r, c, source, env, style: source.style!(r, c) };
     const [formula, { v: last }] = [source.formula(r, c), source.value(r, c)];
-    const style = formula && typeof last === 'number' ? styleForResult(formula, v, cell, last) : undefined;
+    const style =
+      formula && typeof last === 'number'
+        ? styleForResult(formula, v, cell, { last, cells: this })
+        : undefined;
     this.fitted.set(key, { v, style });
     return style;
   }

@@ -31,6 +31,8 @@ const GIVES_DAY = /\b(?:TODAY|NOW|DATE|EDATE|EOMONTH|WORKDAY)\((?:[^()]|\(\))*\)
 const FINDS = /\b(?:[VHX]?LOOKUP|INDEX|OFFSET|INDIRECT|CHOOSE)\(/;
 /** Parts of a formula that only adds or chooses. */
 const ADDS = /^(?:[-+(),\s]+|\d+|SUM|SUBTOTAL|AVERAGE|MAX|MIN)$/;
+const onlyAdds = (formula: string) =>
+  tokensOf(formula).every(token => isRange(token) || ADDS.test(token.value));
 
 /**
  * The style of a cell with a formula. Below the same one it looks like that, and so do amounts that only the formula names;
@@ -56,8 +58,8 @@ export function styleOfFormula(
 function formatOf(formula: string, cells: SheetEdits): number | undefined {
   let days = 0;
   const rest = formula.replace(GIVES_DAY, () => String(days++));
-  const isAdded = tokensOf(rest).every(token => isRange(token) || ADDS.test(token.value));
-  const read = looksIn(rest, cells);
+  const isAdded = onlyAdds(rest);
+  const read = inCells(rest, cells, lookOf);
   days += read.filter(({ format }) => isDateFmt(format) && !isTimeFmt(format)).length;
   if (isAdded && days === 1 && !/[(:]/.test(rest)) return DAY;
   if (isAdded && !read.length) return;
@@ -73,16 +75,20 @@ function formatOf(formula: string, cells: SheetEdits): number | undefined {
   return grouped.length ? AMOUNT + Number(grouped.some(isExact)) : GENERAL;
 }
 
-/** How the cells look that a formula reads: the first of each range that hold numbers, or have a format for them. */
-const looksIn = (formula: string, cells: SheetEdits): Look[] =>
+/** What there is to say of the cells that a formula reads, or of the first of each range. */
+const inCells = <T>(
+  formula: string,
+  cells: SheetEdits,
+  say: (cells: SheetEdits, r: number, c: number) => T | T[],
+): T[] =>
   cells.placesIn(formula).flatMap(({ cells, area: { r0, c0, r1, c1 } }) => {
     const width = c1 - c0 + 1;
     const count = cells.source ? Math.min(MOST_ASKED, (r1 - r0 + 1) * width) : 0;
     return Array.from({ length: count }, (_, i) =>
-      lookOf(cells, r0 + Math.floor(i / width), c0 + (i % width)),
-    ).flat();
+      say(cells, r0 + Math.floor(i / width), c0 + (i % width)),
+    ).flat() as T[];
   });
-/** Amounts without room for their groups count as if they had them. */
+/** How a cell looks that holds a number, or has a format for one. Amounts without room for their groups count as if they had them. */
 function lookOf(cells: SheetEdits, r: number, c: number): Look | [] {
   const format = cells.format(r, c);
   if (format === '@') return [];
@@ -129,22 +135,30 @@ function broughtFor(formula: string, v: Scalar, cell: StyledCell): number | unde
   return withFormat(style, id);
 }
 
+/** Whether a formula adds up amounts of its own sheet that show their cents. */
+const addsCents = (formula: string, cells: SheetEdits, whole: number): boolean =>
+  !formula.includes('!') &&
+  onlyAdds(formula) &&
+  inCells(formula, cells, (cells, r, c) => cells.source!.format(r, c, cells.at(r, c)?.style)).some(
+    format => format.includes('.') && wholeFmt(format) === whole,
+  );
+
 /**
  * A format of the file gets decimals for a result as it does for a typed number; undefined where it stays. Whoever has chosen one
- * that rounded the `last` result, or that rounds a quotient, means it.
+ * that rounds a quotient, or that rounded what the file holds, means it. Only below cents that are seen, a rounded total is a slip.
  */
 export function styleForResult(
   formula: string,
   v: Scalar,
   cell: StyledCell,
-  last?: number,
+  stored?: { last: number; cells: SheetEdits },
 ): number | undefined {
   const { source, r, c, style } = cell;
   if (typeof v !== 'number' || Number.isInteger(v)) return;
   const format = source.format(r, c, style);
   const whole = wholeFmt(format);
   if (!whole || format !== builtinFmt(whole) || showsResult(v, whole)) return;
-  const isRounded = last !== undefined && !isExact(last, whole);
-  if (isRounded || (formula.includes('/') && (whole === SHARE || last === undefined))) return;
+  if (formula.includes('/') && (whole === SHARE || !stored)) return;
+  if (stored && !isExact(stored.last, whole) && !addsCents(formula, stored.cells, whole)) return;
   return withFormat(style, whole !== AMOUNT || hasRoom(whole + 1, v, cell) ? whole + 1 : GENERAL);
 }

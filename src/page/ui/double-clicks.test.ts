@@ -157,6 +157,20 @@ test('a double click does what one click does', { skip: withoutBrowser }, async 
     await page.click('#railCalendar');
   });
 
+  await t.test('on Enter, which would add the half note of a day that it has led back to', async () => {
+    const note = page.locator('#calPlanForm [name="title"]');
+    await note.fill('Gọi khách, nếu');
+    await tell('onOpenChat', '7');
+    await page.locator('#msgInput:focus').waitFor();
+    await page.focus('#railCalendar');
+    await page.keyboard.down('Enter');
+    await page.locator('#calPlanForm [name="title"]:focus').waitFor();
+    await page.keyboard.down('Enter'); // held
+    await page.keyboard.up('Enter');
+    await page.waitForTimeout(100);
+    assert.equal(await note.inputValue(), 'Gọi khách, nếu');
+  });
+
   await t.test('but each press is a step where there are steps', async () => {
     const title = page.locator('#calBar h1');
     const before = await title.textContent();

@@ -42,10 +42,11 @@ const SAME_PRESS_MS = 600;
 
 /**
  * Enter is pressed twice, too: when the first one has ended a dialog, the second would open it anew, and when it has led into a
- * message field, send the half sentence that was left there; in a letter it would write an empty line.
+ * text, send the half sentence that was left there, or write an empty line.
  */
 function setUpDoubleEnter() {
   let first: Element | null = null;
+  let wasInText = false;
   let layer: Element | null = null;
   let pressedAt = Number.NEGATIVE_INFINITY;
   addEventListener(
@@ -57,13 +58,11 @@ function setUpDoubleEnter() {
       if (event.key !== 'Enter' || event.isComposing) return;
       // In a field it sends what was written there since.
       const isBack = !!layer && !layer.isConnected && openers.get(layer) === target && !!controlAt(target);
-      // Each paragraph of a letter is a field of its own, and Enter leads to the next.
-      const isLed =
-        target !== first &&
-        target.matches('textarea, [contenteditable]') &&
-        !first?.matches('[contenteditable]');
+      // From one text to the next, as between a letter's paragraphs, it's a key like others; only messages would be sent.
+      const isLed = target !== first && target.matches(wasInText ? 'textarea' : ':read-write');
       if (isSamePress && (isBack || isLed)) return ignore(event);
       first = target;
+      wasInText = target.matches(':read-write'); // it may be gone by the next one
       layer = target.closest('.veil');
       pressedAt = event.timeStamp;
     },

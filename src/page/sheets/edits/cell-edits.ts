@@ -139,10 +139,8 @@ export class SheetEdits implements EditableCells<CellEdit> {
     if (!source?.fits) return;
     const cell = { r, c, source, env, style: source.style!(r, c) };
     const [formula, { v: last }] = [source.formula(r, c), source.value(r, c)];
-    const style =
-      formula && typeof last === 'number'
-        ? styleForResult(formula, v, cell, { last, cells: this })
-        : undefined;
+    const stored = { last: typeof last === 'number' ? last : undefined, cells: this };
+    const style = formula ? styleForResult(formula, v, cell, stored) : undefined;
     this.fitted.set(key, { v, style });
     return style;
   }

@@ -151,7 +151,7 @@ export function styleForResult(
   formula: string,
   v: Scalar,
   cell: StyledCell,
-  stored?: { last: number; cells: SheetEdits },
+  stored?: { last: number | undefined; cells: SheetEdits },
 ): number | undefined {
   const { source, r, c, style } = cell;
   if (typeof v !== 'number' || Number.isInteger(v)) return;
@@ -159,6 +159,7 @@ export function styleForResult(
   const whole = wholeFmt(format);
   if (!whole || format !== builtinFmt(whole) || showsResult(v, whole)) return;
   if (formula.includes('/') && (whole === SHARE || !stored)) return;
-  if (stored && !isExact(stored.last, whole) && !addsCents(formula, stored.cells, whole)) return;
+  const wasExact = !stored || (stored.last !== undefined && isExact(stored.last, whole));
+  if (!wasExact && !addsCents(formula, stored.cells, whole)) return;
   return withFormat(style, whole !== AMOUNT || hasRoom(whole + 1, v, cell) ? whole + 1 : GENERAL);
 }

@@ -639,6 +639,14 @@ test('whoever comes back to a letter or a sheet writes on where they were, by ke
   await page.locator('.fv-dx-t:focus').waitFor();
   await page.keyboard.down('Enter'); // held, or pressed twice: it writes nothing
   await page.keyboard.up('Enter');
+  // The mouse chooses anew.
+  await page.keyboard.press('Shift+End');
+  await page.click('#filesSearch');
+  await page
+    .locator('.fv-dx-t')
+    .first()
+    .dblclick({ position: { x: 5, y: 5 } });
+  assert.equal(await page.evaluate(() => getSelection()!.toString()), 'Phòng');
   const letter = page.locator('.fv-dx-t').last();
   await letter.click();
   await page.keyboard.press('End');

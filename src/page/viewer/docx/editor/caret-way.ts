@@ -30,6 +30,10 @@ export function keepCaret(page: HTMLElement) {
       left = selection.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined;
     },
   });
+  // The mouse chooses anew, and would only drag the words that were chosen before.
+  page.addEventListener('mousedown', () => {
+    left = undefined;
+  });
   on(page, 'focusin', {
     [TEXT](text) {
       if (!left || !text.contains(left.commonAncestorContainer)) return;

@@ -69,24 +69,35 @@ test('the window changes what it shows', { skip: withoutBrowser }, async t => {
   });
 });
 
-test('whoever left a text by the mouse or for a notice writes on there', {
+test('whoever left a text by the mouse, or for a notice, writes on there', {
   skip: withoutBrowser,
 }, async t => {
   const { page, tell } = await openScripted(t);
   await page.click('#railTasks');
   await page.locator('.task-row').first().click();
   await page.fill('#taskText', '');
-  for (const leave of [() => page.click('#railToday'), () => tell('onOpenChat', '7')]) {
+  for (const leave of [
+    () => page.click('#railToday'),
+    () => page.click('#taskOpenChat'),
+    () => tell('onOpenChat', '7'),
+  ]) {
     await page.keyboard.type(' Gọi');
     await leave();
     await page.locator('#taskText').waitFor({ state: 'hidden' });
     await page.click('#railTasks');
     await page.locator('#taskText:focus').waitFor();
   }
-  assert.equal(await page.inputValue('#taskText'), 'Gọi Gọi');
+  assert.equal(await page.inputValue('#taskText'), 'Gọi Gọi Gọi');
   // Among the tasks, letters are keys.
   await page.locator('.task-row').first().click();
   await page.click('#railToday');
   await page.click('#railTasks');
+  await page.locator('#railTasks:focus').waitFor();
+  // What else leads there isn't about the text that was left.
+  await page.click('#taskText');
+  await page.click('#railToday');
+  await page.locator('#todayView [data-shows="tasks"]').first().click();
+  await page.locator('#railTasks:focus').waitFor();
+  await page.waitForTimeout(100);
   await page.locator('#railTasks:focus').waitFor();
 });

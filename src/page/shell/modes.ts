@@ -56,12 +56,16 @@ const screens = new Map<WindowMode, Screen>();
 export const addScreen = (mode: WindowMode, screen: Screen) => void screens.set(mode, screen);
 export const screenOf = (mode: WindowMode): Screen | undefined => screens.get(mode);
 
-const leftTexts = new Map<WindowMode, HTMLElement>();
-/** Remembers what had the focus in this screen, if it's a text. */
-export function leaveText(left: EventTarget | null) {
-  if (left instanceof HTMLElement && left.matches(':read-write')) leftTexts.set(state.railMode, left);
-  else leftTexts.delete(state.railMode);
+/** What is written in, or was until the mouse went for a button. By keys, the last text was only passed. */
+let text: HTMLElement | null = null;
+export function followText({ target, relatedTarget }: FocusEvent) {
+  const focused = target as HTMLElement;
+  if (focused.closest('#overlays')) return; // it waits below them
+  if (focused.matches(':read-write')) text = focused;
+  else if (!relatedTarget || !focused.matches(':is(button, a):not(:focus-visible)')) text = null;
 }
+/** The texts that wait in other screens. */
+const leftTexts = new Map<WindowMode, HTMLElement | null>();
 
 /** The window shows another mode. */
 export const modeChanged = signal();
@@ -88,8 +92,12 @@ export async function leaveScreen(): Promise<boolean> {
 /** Switches at once, without asking. */
 export function setRailNow(mode: WindowMode) {
   const before = state.railMode;
-  const left = document.activeElement;
-  if (before !== mode && !left?.closest('#rail')) leaveText(left); // for a notice that was clicked
+  const button = document.getElementById(MODES[mode].id)!;
+  if (before !== mode) {
+    leftTexts.set(before, text);
+    // Whatever else leads here is about something else.
+    text = (document.activeElement === button && leftTexts.get(mode)) || null;
+  }
   state.railMode = mode;
   if (before !== mode) {
     closePopup();
@@ -101,12 +109,11 @@ export function setRailNow(mode: WindowMode) {
   stateChanged();
   screens.get(mode)?.show?.();
   // What opened this screen may have gone with the one before it.
-  const button = document.getElementById(MODES[mode].id)!;
   const focused = document.activeElement;
   if (focused !== document.body && !focused?.checkVisibility()) button.focus();
   // Whoever comes back writes on, by keys as by the mouse. Only in the next frame, when the chat is there that was open.
   requestAnimationFrame(() => {
-    if (document.activeElement === button) leftTexts.get(mode)?.focus({ preventScroll: true });
+    if (document.activeElement === button) text?.focus({ preventScroll: true });
     if (document.activeElement === button) screens.get(mode)?.writeOn?.();
   });
 }

@@ -7,7 +7,7 @@ import { icon } from '../ui/icons.ts';
 import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
-import { leaveText, MODES, screenOf, setRail } from './modes.ts';
+import { followText, MODES, screenOf, setRail } from './modes.ts';
 import { clearSearch } from './sidebar.ts';
 import { toggleNight } from './theme.ts';
 import './rail.css';
@@ -15,12 +15,8 @@ import './rail.css';
 export function setUpRail() {
   draw();
   drawWithState(draw);
-  const rail = document.getElementById('rail')!;
-  rail.addEventListener('focusin', ({ target, relatedTarget: left }) => {
-    if (left instanceof Element && rail.contains(left)) return;
-    leaveText((target as Element).matches(':focus-visible') ? null : left); // by keys, the last one was only passed
-  });
-  on(rail, 'click', {
+  addEventListener('focusin', followText);
+  on(document.getElementById('rail')!, 'click', {
     '[data-shows]': ({ dataset }) => {
       const mode = dataset.shows as WindowMode;
       // Whoever is there already wants the whole list: what was found hides what is new.

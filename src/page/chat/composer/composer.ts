@@ -122,8 +122,8 @@ const REACHED = '[data-mention], :is(#chatList, #notesColumn) [data-chat]';
 const BESIDE = '#rail, #messages, #chatHead, #callBar, #pinBar, #rightPanel, #voiceRec';
 
 /** Whoever writes or pastes beside the field means the next message, and isn't speaking. */
-function writeOn({ key, code, ctrlKey, metaKey }: KeyboardEvent) {
-  const isWritten = ctrlKey || metaKey ? code === 'KeyV' : key.length === 1 && key !== ' ';
+function writeOn({ key, ctrlKey, metaKey }: KeyboardEvent) {
+  const isWritten = ctrlKey || metaKey ? key.toLowerCase() === 'v' : key.length === 1 && key !== ' ';
   if (!isWritten) return;
   const at = document.activeElement!; // the letter may have closed a menu
   if (at.matches(REACHED)) return (at as HTMLElement).click();

@@ -34,6 +34,9 @@ let lookedAt = '';
 export const lateIn = ({ late }: ChatRecord): StoredMessage | undefined =>
   late?.id === lookedAt ? undefined : late;
 
+/** A reminder rings at its hour, whoever is there. An event that was called off is read like any other message. */
+export const hasReminder = ({ again }: ChatRecord): boolean => !!again && !again.deleted;
+
 /** Whether the newest message is among the unread ones; they may also have come late, or be a reminder. */
 function endsUnread(chat: ChatRecord): boolean {
   const last = lastOf(chat);

@@ -560,6 +560,50 @@ test('tables have the width and the place that Word gives them', options, async 
   assert.deepEqual(await places(14), [[492, 3000], [750, 3000], [4608, 3000], [1392, 4608], ...beyond]);
 });
 
+test('no number is cut, however wide its table or narrow its column is', options, async t => {
+  const table = (tblPr: string, widths: number[], first = 'a') => {
+    const cells = widths.map((width, i) => {
+      const text = p(i ? '15.000.000' : first, '<w:jc w:val="right"/>');
+      return `<w:tc><w:tcPr>${width ? `<w:tcW w:w="${width}" w:type="dxa"/>` : ''}</w:tcPr>${text}</w:tc>`;
+    });
+    const columns = widths.map(width => `<w:gridCol w:w="${width || 100}"/>`);
+    return `<w:tbl><w:tblPr>${tblPr}</w:tblPr><w:tblGrid>${columns.join('')}</w:tblGrid><w:tr>${cells.join('')}</w:tr></w:tbl>${p('')}`;
+  };
+  const fixed = '<w:tblLayout w:type="fixed"/>';
+  const all = '<w:tblW w:w="5000" w:type="pct"/>';
+  const body = [
+    table(fixed + all, [6000, 6000]),
+    table(`${fixed}<w:jc w:val="center"/>`, [1500, 6000, 6000]),
+    table(`${fixed}<w:tblInd w:w="-2400" w:type="dxa"/>`, [200, 1500]),
+    table('', [0, 0], 'https://'.padEnd(300, 'a')),
+    table(all, Array(30).fill(0)),
+    table(fixed + all, [8400, 600]),
+  ].join('');
+  const sheet =
+    '<w:sectPr><w:pgSz w:w="12000" w:h="16000"/><w:pgMar w:left="1500" w:right="1500"/></w:sectPr>';
+  const page = await openFile(t, await docx(body + sheet));
+  const found = await page
+    .frameLocator('.dxr-sheets iframe')
+    .locator('table')
+    .evaluateAll(tables =>
+      tables.map(table => {
+        const paper = table.closest('section')!.getBoundingClientRect();
+        const amounts = [...table.querySelectorAll('td:not(:first-child)')].map(cell => {
+          const { left, right } = cell.getBoundingClientRect();
+          const range = document.createRange();
+          range.selectNodeContents(cell.querySelector('span')!);
+          const text = range.getBoundingClientRect();
+          const isWhole =
+            text.left > Math.max(left, paper.left) - 1 && text.right < Math.min(right, paper.right) + 1;
+          return `${isWhole ? 'whole' : 'cut'} in ${range.getClientRects().length > 1 ? 'several lines' : 'one'}`;
+        });
+        return [...new Set(amounts)].join();
+      }),
+    );
+  const parted = 'whole in several lines';
+  assert.deepEqual(found, [...Array(4).fill('whole in one'), parted, parted]);
+});
+
 test('the text of a cell keeps its distance, by either name of a side', options, async t => {
   const table = ([first, last]: string[]) =>
     `<w:tbl><w:tblPr><w:tblCellMar><w:${first} w:w="600" w:type="dxa"/><w:${last} w:w="300" w:type="dxa"/></w:tblCellMar></w:tblPr>

@@ -61,6 +61,8 @@ export const CLASS = {
   newPage: 'dx-new-page',
   keep: 'dx-keep',
   headRow: 'dx-head-row',
+  /** Lines may end anywhere within. */
+  partedWords: 'dx-parted-words',
   number: 'dx-number',
   page: 'dx-page',
   pages: 'dx-pages',

@@ -15,7 +15,7 @@ import type { DocumentModel } from './model.ts';
 import { CLASS } from './nodes.ts';
 import { GAP, PAGE_STYLE } from './page-style.ts';
 import { type MadePage, Paginator } from './paginate.ts';
-import { standBesideText } from './tables.ts';
+import { keepOnPaper, standBesideText } from './tables.ts';
 import { layOutTabs } from './tabs.ts';
 
 /** Around the pages. */
@@ -71,6 +71,7 @@ export class Stage {
     makeRoom(this.drawings.placed(this.wrapper));
     standBesideText(this.wrapper);
     layOutTabs(this.wrapper, this.model);
+    keepOnPaper(this.wrapper);
   }
 
   /** Null while no page is full. */

@@ -3,7 +3,7 @@ import { boxOf } from './breaks.ts';
 import { besideText, fillsColumn, startIn } from './drawing/place.ts';
 import { PLACE } from './frames.ts';
 import { points } from './lengths.ts';
-import { addClass, type DocNode } from './nodes.ts';
+import { addClass, CLASS, type DocNode } from './nodes.ts';
 import { attrOf } from './xml.ts';
 
 const widthOfAll = (parts: readonly ({ width?: string } | undefined)[] = []) =>
@@ -104,4 +104,58 @@ export function standBesideText(root: ParentNode) {
     table.style.cssText += `;${styles[i]}`;
     table.classList.remove(BESIDE_TEXT); // what goes on with the next pages has its place
   }
+}
+
+/** So much of a table may lie beyond the paper: what its cells at least keep free beside their text. */
+const MAY_HANG = 2;
+
+/** Whether the paper ends before the table. */
+function isCut(table: HTMLElement): boolean {
+  const [box, column] = [boxOf(table), boxOf(table.parentElement!)];
+  if (box.left >= column.left - MAY_HANG && box.right <= column.right + MAY_HANG) return false;
+  // Columns of text lie below each other here, so the distance to the paper's edge is that of the margin.
+  const text = boxOf(table.closest('section > *')!);
+  const { paddingLeft, paddingRight } = getComputedStyle(table.closest('section')!);
+  return (
+    text.left - box.left > Number.parseFloat(paddingLeft) + MAY_HANG ||
+    box.right - text.right > Number.parseFloat(paddingRight) + MAY_HANG
+  );
+}
+
+/** How a table stays on the paper with smaller letters. */
+function shrunk(table: HTMLElement) {
+  const [box, around] = [boxOf(table), boxOf(table.parentElement!)];
+  const { paddingLeft, paddingRight } = getComputedStyle(table.parentElement!);
+  const start = box.left - around.left - Number.parseFloat(paddingLeft);
+  const room = around.width - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight);
+  const taken = Math.max(room, start + box.width) - Math.min(0, start);
+  return { width: box.width, indent: Math.max(0, start), room, zoom: room / taken };
+}
+
+/** No amount is as long. */
+const LONG_WORD = /\S{30}/;
+const SMALLEST = 0.5;
+
+/**
+ * Word cuts a table at the edge of the paper, but an amount without its last digits is read as another one. A long word that
+ * has made a table too wide is parted. Any other table gets smaller, as narrower columns would part its numbers; they are
+ * parted only where nobody could read them any more.
+ */
+export function keepOnPaper(root: ParentNode) {
+  const wide = [...root.querySelectorAll<HTMLElement>('table')].filter(
+    table => !table.style.zoom && isCut(table),
+  );
+  const partWords = (elements: Element[]) => {
+    for (const element of elements) element.classList.add(CLASS.partedWords);
+  };
+  const paragraphs = wide.flatMap(table => [...table.querySelectorAll('p')]);
+  partWords(paragraphs.filter(({ textContent }) => LONG_WORD.test(textContent)));
+  partWords(wide.filter(table => isCut(table) && shrunk(table).zoom < SMALLEST));
+  const styles = wide.map(table => {
+    const { width, indent, room, zoom } = shrunk(table);
+    return isCut(table)
+      ? `;width:${width}px;margin-left:${indent}px;zoom:${zoom}`
+      : `;min-width:${room - indent}px`;
+  });
+  for (const [i, table] of wide.entries()) table.style.cssText += styles[i]!;
 }

@@ -88,11 +88,16 @@ test('whoever left a text by the mouse, or for a notice, writes on there', {
     await page.locator('#taskText:focus').waitFor();
   }
   assert.equal(await page.inputValue('#taskText'), 'Gọi Gọi Gọi');
-  // Among the tasks, letters are keys.
-  await page.locator('.task-row').first().click();
-  await page.click('#railToday');
-  await page.click('#railTasks');
-  await page.locator('#railTasks:focus').waitFor();
+  // Whoever did something else meanwhile has left it for that. Among the tasks, letters are keys.
+  for (const other of ['.task-row >> nth=0', '[data-filter="assigned"]']) {
+    await page.click('#taskHubSearch');
+    await page.click(other);
+    await page.click('#railToday');
+    await page.click('#railTasks');
+    await page.locator('#railTasks:focus').waitFor();
+    await page.waitForTimeout(100);
+    await page.locator('#railTasks:focus').waitFor();
+  }
   // What else leads there isn't about the text that was left.
   await page.click('#taskText');
   await page.click('#railToday');

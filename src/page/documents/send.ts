@@ -8,10 +8,11 @@ import { confirmModal } from '../ui/dialogs.ts';
 import { fmtCount } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
 import { appToast, toastWhile } from '../ui/toast.ts';
-import { namedApart } from './facts.ts';
+import { namedApart, originText } from './facts.ts';
 import { letSentMove } from './list/arrange.ts';
 import { selected, selectionChanged } from './listing.ts';
 import { saveBefore } from './pane/pane.ts';
+import { askWhatToSend } from './pane/which.ts';
 
 /** The demo has nobody to send to. */
 export const canSend = !isDemo;
@@ -19,15 +20,17 @@ export const canSend = !isDemo;
 let asked = 0;
 
 /** Lets the user choose chats, and sends the documents to each. */
-export async function sendFiles(files: readonly FmFile[]) {
+export async function sendFiles(chosen: readonly FmFile[]) {
+  if (!canSend) return;
   const turn = ++asked;
-  if (!canSend || !files.length || !(await saveBefore(files))) return;
+  const files = await askWhatToSend(chosen);
+  if (!files?.length || !(await saveBefore(files))) return;
   if (turn !== asked) return; // pressed again while edits were saved, and then there would be two questions
   const chatIds = await pickChats({
     title: t('fm.action.sendToChat'),
     hint: [
       files.length > 1 && t('fm.drag.nFiles', { n: fmtCount(files.length) }),
-      namedApart(files),
+      named(files),
       t('forward.selectChats'),
     ]
       .filter(Boolean)
@@ -35,21 +38,30 @@ export async function sendFiles(files: readonly FmFile[]) {
     action: t('forward.send'),
     takes: takesWork,
   });
-  if (chatIds?.length) await send(chatIds, files);
+  if (chatIds?.length) await send(chatIds, files, chosen);
 }
 
 /** For documents that were dropped on a chat. */
-export async function sendToChat(chat: ChatRecord, files: readonly FmFile[]) {
+export async function sendToChat(chat: ChatRecord, chosen: readonly FmFile[]) {
+  const files = await askWhatToSend(chosen);
+  if (!files) return;
   const isSure = await confirmModal({
     title: t('fm.drag.confirmSend', { n: fmtCount(files.length), name: nameWithCode(chat) }),
-    desc: namedApart(files),
+    desc: named(files),
     act: t('forward.send'),
   });
-  if (isSure && (await saveBefore(files))) await send([chat.id], files);
+  if (isSure && (await saveBefore(files))) await send([chat.id], files, chosen);
+}
+
+/** Nobody sends by a slip what they have taken back. */
+function named(files: readonly FmFile[]): string {
+  const [file] = files;
+  const isRecalled = files.length === 1 && file!.source?.isRecalled;
+  return isRecalled ? `${namedApart(files)}\n${originText(file!)}` : namedApart(files);
 }
 
 /** The back end leaves out what is empty or gone, and the user hears of it. */
-async function send(chatIds: readonly string[], files: readonly FmFile[]) {
+async function send(chatIds: readonly string[], files: readonly FmFile[], chosen: readonly FmFile[]) {
   letSentMove();
   const paths = files.map(({ path }) => path);
   const count = await toastWhile(t('composer.preparing'), sendEach(chatIds, paths));
@@ -57,7 +69,7 @@ async function send(chatIds: readonly string[], files: readonly FmFile[]) {
   if (count < chatIds.length * paths.length) return appToast(t('composer.filesFailed'));
   tellSentTo(chatIds, true); // they lie behind another screen
   // What is ticked next may be for somebody else.
-  for (const { id } of files) selected.delete(id);
+  for (const { id } of chosen) selected.delete(id);
   selectionChanged();
 }
 

@@ -413,6 +413,7 @@ test('whoever wants to change what was sent is asked whether they mean their own
         peerId: '4',
         direction,
         originalId,
+        isRecalled: name === 'Kho (1).txt',
       };
       return { id: `${dir}/${name}`, path: `${dir}/${name}`, ...facts, ...(source && { source }) };
     });
@@ -473,6 +474,21 @@ test('whoever wants to change what was sent is asked whether they mean their own
       '/d/2027/Tồn (1).txt',
     ]),
   );
+
+  // A copy goes out again without a question, unless their own is newer.
+  const send = async (path: string) => {
+    const sent = page.locator(`.file-row[data-key="${path}"]`);
+    await sent.hover();
+    await sent.locator('[data-do="send"]').click();
+  };
+  const choice = page.locator('.dialog', { has: page.locator('.chat-choice') });
+  await send('/d/Talvero/Đạt/Kho (1).txt');
+  await choice.getByText('Sent to Trần Quốc Đạt · recalled').waitFor();
+  await choice.getByRole('button', { name: 'Cancel' }).click();
+  await send('/d/Talvero/Đạt/Tồn (1).txt');
+  await question.getByRole('button', { name: 'My own file' }).click();
+  await choice.getByText('Tồn (1).txt (/d/2027)').waitFor();
+  await choice.getByRole('button', { name: 'Cancel' }).click();
 
   // Whoever opens another one while their own is on its way only reads that.
   await page.evaluate(() => {

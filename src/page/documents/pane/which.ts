@@ -1,4 +1,4 @@
-/** Which file is meant to be changed, here or in another program, where there are two of a document. */
+/** Which file is meant to be changed or sent, where there are two of a document. */
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { splitExtension } from '../../../shared/file-name.ts';
 import { decideModal } from '../../ui/dialogs.ts';
@@ -6,6 +6,10 @@ import { fmtReadAt } from '../../ui/format.ts';
 import { t } from '../../ui/texts.ts';
 import { placeText } from '../facts.ts';
 import { library } from '../library.ts';
+import { opened } from '../opened.ts';
+
+/** A copy gets the time of its original, as far as the disk can keep it: on a memory stick it is rounded. */
+const COPIED_WITHIN_MS = 2_000;
 
 /** Null when the user would rather edit none. `target` is the format that an old one is converted to. */
 export async function askWhich(file: FmFile, target: string | null | undefined): Promise<FmFile | null> {
@@ -29,6 +33,19 @@ export async function askForOriginal(copy: FmFile): Promise<FmFile | null> {
     { text: t('fm.edit.sentCopy'), answer: () => copy },
     { text: t('fm.edit.original'), look: 'solid', answer: () => original },
   ]);
+}
+
+/** A sent copy goes out again without a question as long as the user's own document is no newer. Null when nothing is to go. */
+export async function askWhatToSend(files: readonly FmFile[]): Promise<FmFile[] | null> {
+  const meant = new Set<FmFile>(); // the user's own may be chosen, too
+  for (const file of files) {
+    const isEdited = opened.editing && file.id === opened.file?.id; // they have said that they mean it
+    const isOutdated = !isEdited && (originalOf(file)?.mtimeMs ?? 0) > file.mtimeMs + COPIED_WITHIN_MS;
+    const answer = isOutdated ? await askForOriginal(file) : file;
+    if (!answer) return null;
+    meant.add(answer);
+  }
+  return [...meant];
 }
 
 const askForCopy = (file: FmFile, copy: FmFile): Promise<FmFile | null> =>

@@ -90,7 +90,7 @@ function facts(file: FmFile): Html {
       </div>
       <button class="head-path" data-do="copy" title="${t('fm.action.copyPath')}">
         <span class="ellipsis">${path}</span>${icon('copy', 14)}</button>
-      <div class="head-meta ellipsis" title="${about}">${about}</div>
+      <div class="head-meta">${about}</div>
       ${more.length > 0 && html`<div class="head-more">${more}</div>`}
     </div>`;
 }

@@ -199,7 +199,7 @@ class Workbook implements FormatHandle {
     try {
       const results = await totals.all();
       const edits = this.edits.beginWrite();
-      await this.current.prepareChanged(results?.keys() ?? []);
+      if (this.edits.hasCents) await this.current.prepareChanged(results?.keys() ?? []);
       const styles = await this.edits.resultStyles();
       return await saveSheets({
         ...{ bytes: this.bytes, edits, results, styles, names: namesOf(book) },

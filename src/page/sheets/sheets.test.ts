@@ -1623,7 +1623,8 @@ test('a saved total shows the cents that come later, and so does the foot', skip
       <row r="2"><c r="A2" s="4"><v>2000</v></c><c r="B2" s="6"><v>0.25</v></c><c r="C2" s="2"><v>2</v></c></row>
       <row r="3">${sum('A3', 'SUM(A1:A2)', 3000, 4)}${sum('B3', 'SUM(B1:B2)', 0.75, 6)}${sum('C3', 'C1*2', 20.5, 4)}</row>
       <row r="4">${sum('A4', 'A2*8%', 160, 4)}${sum('B4', 'A1/A2', 0.5, 6)}${sum('C4', 'C1+C2', 12.25, 4)}</row>
-      <row r="5"><c r="A5" s="4"><f>SUM(C1:C2)</f></c></row>
+      <row r="5"><c r="A5" s="4"><f>SUM(C1:C2)</f></c><c r="B5" s="4"><v>1234000</v></c>${sum('C5', 'B5*8%', 98_720, 4)}</row>
+      <row r="6">${sum('A6', 'B5/4', 308_500, 4)}${sum('B6', 'AVERAGE(B5,1234000)', 1_234_000, 4)}${sum('C6', 'B5+C5', 1_332_720, 4)}</row>
     </sheetData>`,
   });
   await page.evaluate(() => handle.setEditing(true));
@@ -1638,18 +1639,24 @@ test('a saved total shows the cents that come later, and so does the foot', skip
   await type(1, 0, '2,000.75');
   await type(1, 1, '12.5%');
   await type(0, 2, '10.75');
-  // Somebody has chosen to round a product and a quotient, but hardly the sum of cents that are seen.
-  await shows('3,000.75', '62.50%', '22', '160.06', '50%', '12.75', '12.75');
+  await type(4, 1, '1,234,567');
+  // Somebody has chosen to round a product and a quotient, and everything in đồng, but hardly the sum of cents that are seen.
+  const chosen = ['1,234,567', '98,765', '308,642', '1,234,284', '1,333,332'];
+  await shows('3,000.75', '62.50%', '22', '160.06', '50%', '12.75', '12.75', ...chosen);
+  await type(3, 2, '5');
   const foot = page.locator('.xr-stat');
   await at(0, 0).click();
   await press('Shift+ArrowDown');
   await foot.getByText('Average: 1,500.38').waitFor();
   await foot.getByText('Sum: 3,000.75').waitFor();
+  await at(4, 1).click();
+  await press('Shift+ArrowRight');
+  await foot.getByText('Sum: 1,333,332').waitFor();
 
   await press('Control+s');
   await page.getByRole('button', { name: 'Save anyway' }).click();
   await saved(page);
-  await shows('3,000.75', '62.50%', '22', '160.06', '50%', '12.75', '12.75');
+  await shows('3,000.75', '62.50%', '22', '160.06', '50%', '5', '12.75', ...chosen);
   const amount = (await part('xl/worksheets/sheet1.xml')).match(/r="A3" s="(\d+)"/)?.[1];
   assert.match(
     await part('xl/worksheets/sheet2.xml'),
@@ -1657,6 +1664,7 @@ test('a saved total shows the cents that come later, and so does the foot', skip
     'also where nobody has looked',
   );
   // A new formula there, too.
-  await type(2, 2, '=2*C1');
-  await shows('3,000.75', '62.50%', '21.50', '160.06', '50%', '12.75', '12.75');
+  await type(0, 2, '11.75');
+  await type(2, 2, '=C1+C1+2');
+  await shows('3,000.75', '62.50%', '25.50', '160.06', '50%', '5', '13.75', ...chosen);
 });

@@ -5,7 +5,6 @@ import type { CellOrigin, CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import type { Place } from '../formula/moved.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import { asWritten, shiftFormula } from '../formula/texts.ts';
-import type { Scalar } from '../formula/values.ts';
 import { withoutBlanks } from '../numbers/typed.ts';
 import { cellAt, cellKey, decodeCell, inRange, refOf } from '../reader/references.ts';
 import { partsOfStyle } from '../reader/styles.ts';
@@ -13,7 +12,7 @@ import type { CellRef, CellSource, Range } from '../types.ts';
 import type { Cut } from './cut.ts';
 import { entered } from './entered.ts';
 import { showingResult, styleForResult } from './formula-format.ts';
-import type { Read, StyledCell } from './text-format.ts';
+import { hasCents, type Read, type StyledCell } from './text-format.ts';
 import { type CellEdit, holdsSame, pasted, readerOf, storedEdit, typedFault } from './typed.ts';
 
 /** Edits by sheet and cell (`cellKey`), in the order in which they were made. */
@@ -41,6 +40,10 @@ interface Deps {
   edited?(sheet: number, key: number, edit: CellEdit | undefined): void;
 }
 
+/** So many totals of totals are asked for their look. */
+const MOST_DEEP = 200;
+let depth = 0;
+
 /**
  * What was typed into the cells of a sheet: on what was read lie the edits that are written already, and on those the
  * pending ones.
@@ -49,14 +52,15 @@ export class SheetEdits implements EditableCells<CellEdit> {
   readonly pending: Edits = new Map();
   /** Read again, they are what the file holds. */
   written: Edits = new Map();
-  /** Of formulas that were read: their newest results, and the styles that these need. */
-  private readonly fitted = new Map<number, { v: Scalar; style: number | undefined }>();
+  /** The styles that formulas of the file need for their newest results. */
+  private readonly fitted = new Map<number, number | undefined>();
   constructor(
     readonly sheet: number,
     private readonly deps: Deps,
     /** Marks the formulas that are copied in this workbook. */
     private readonly book: string,
     private readonly others: (sheet: number) => SheetEdits,
+    private readonly hasCents: () => boolean,
   ) {}
 
   get env() {
@@ -130,19 +134,31 @@ export class SheetEdits implements EditableCells<CellEdit> {
     return edit ? edit.style : this.resultStyle(r, c);
   }
   private resultStyle(r: number, c: number): number | undefined {
+    const { source, env } = this;
+    if (!source?.fits || !this.hasCents()) return;
     const key = cellKey(r, c);
     const v = this.deps.results?.(this.sheet).get(key);
     if (typeof v !== 'number' || Number.isInteger(v)) return;
-    const known = this.fitted.get(key);
-    if (known?.v === v) return known.style;
-    const { source, env } = this;
-    if (!source?.fits) return;
+    if (this.fitted.has(key) || depth > MOST_DEEP) return this.fitted.get(key);
+    this.fitted.set(key, undefined); // it may read itself
+    depth++;
     const cell = { r, c, source, env, style: source.style!(r, c) };
-    const [formula, { v: last }] = [source.formula(r, c), source.value(r, c)];
-    const stored = { last: typeof last === 'number' ? last : undefined, cells: this };
-    const style = formula ? styleForResult(formula, v, cell, stored) : undefined;
-    this.fitted.set(key, { v, style });
+    const style = styleForResult(source.formula(r, c), v, cell, this);
+    depth--;
+    this.fitted.set(key, style);
     return style;
+  }
+  /** Whether an amount that was typed shows its cents. */
+  showsCents(): boolean {
+    return [this.written, this.pending].some(edits =>
+      [...edits.keys()].some(key => {
+        const { r, c } = cellAt(key);
+        return hasCents(this.format(r, c));
+      }),
+    );
+  }
+  forgetStyles() {
+    this.fitted.clear();
   }
   /** The styles that formulas of the file need since they have other results. */
   async resultStyles(): Promise<Map<number, number>> {
@@ -176,7 +192,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
     for (const [key, edit] of this.pending) {
       const [v, { r, c }] = [results.get(key), cellAt(key)];
       if (edit.t === 'f' && v !== undefined)
-        this.pending.set(key, showingResult(edit, v, this.styled(r, c)!));
+        this.pending.set(key, showingResult(edit, v, this.styled(r, c)!, this));
     }
   }
 
@@ -196,6 +212,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
     return [own, this.format(r, c)].includes('@') ? text : withoutBlanks(text);
   }
   private enter(r: number, c: number, text: string, read: Read) {
+    this.fitted.set(cellKey(r, c), undefined); // what replaces a total has nothing to do with its cents
     // A share stays one after a slip like 1250: where the file has a number format, what a text brought goes with it.
     const { base, numFmtId } = partsOfStyle(this.styleAt(r, c));
     const isBrought = numFmtId !== undefined && base === this.source?.style?.(r, c);
@@ -257,7 +274,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
   /** What was written is read again, so that `source` knows it from now on. */
   forgetWritten() {
     this.written = new Map();
-    this.fitted.clear();
+    this.forgetStyles();
   }
   /** These are in the file now; what was taken back meanwhile is an edit of it. */
   wrote(edits: Edits) {
@@ -278,16 +295,23 @@ export class CellEdits {
   /** What the newest save has taken of the pending ones. */
   private writing: EditsBySheet = new Map();
   private readonly book = crypto.randomUUID().slice(0, 8);
+  /** Whether somebody has typed cents. Without any, each format of the file stays as it was chosen. */
+  hasCents = false;
   constructor(private readonly deps: Deps) {}
 
   readonly cellsOf = (sheet: number): SheetEdits =>
-    keptAt(this.sheets, sheet, () => new SheetEdits(sheet, this.deps, this.book, this.cellsOf));
+    keptAt(
+      this.sheets,
+      sheet,
+      () => new SheetEdits(sheet, this.deps, this.book, this.cellsOf, () => this.hasCents),
+    );
   private collect(editsOf: (cells: SheetEdits) => Edits): EditsBySheet {
     const found = [...this.sheets].map(([sheet, cells]): [number, Edits] => [sheet, editsOf(cells)]);
     return new Map(found.filter(([, { size }]) => size));
   }
 
   fitResults(resultsOf: (sheet: number) => Changed) {
+    this.renewStyles();
     for (const [sheet, cells] of this.sheets) cells.fitResults(resultsOf(sheet));
   }
 
@@ -310,8 +334,15 @@ export class CellEdits {
     this.deps.changed();
   }
 
+  private renewStyles() {
+    const sheets = [...this.sheets.values()];
+    this.hasCents = sheets.some(cells => cells.showsCents());
+    for (const cells of sheets) cells.forgetStyles();
+  }
   async resultStyles(): Promise<StylesBySheet> {
     const found: StylesBySheet = new Map();
+    if (!this.hasCents) return found;
+    this.renewStyles();
     for (const [sheet, cells] of this.sheets) found.set(sheet, await cells.resultStyles());
     return found;
   }

@@ -765,7 +765,7 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
   assert.equal(cells.held(1, 62).style, withFormat(0, 3), 'what follows a total is not in bold');
   cells.commit(0, 66, '2.000');
   for (const [formula, ...results] of [
-    ['=BO1*2', ['', '#,##0'], [2.5, '#,##0.00'], [4000, '#,##0'], [50_000.25, '#,##0.00']],
+    ['=BO1*2', ['', '#,##0'], [2.5, '#,##0.00'], [4000, '#,##0'], [98_765.36, '#,##0']],
     ['=BQ1+BQ1', [2_500_000, '"$"#,##0'], [12_345.67, '"$"#,##0.00']], // with or without room
     ['=XIRR(BO1:BO1,BO1:BO1)', [UNKNOWN, 'General']], // other programs may find a share
     // Saved as 1, and 0.85 one day, it isn't to be shown as 1 still.

@@ -12,8 +12,8 @@ import {
   DAY,
   DURATION,
   GENERAL,
+  hasCents,
   isExact,
-  SHARE,
   type StyledCell,
   showsResult,
   wholeFmt,
@@ -106,19 +106,25 @@ const hasRoom = (id: number, v: number, { source, r, c, style }: StyledCell) =>
 /** What formulas gave when their look was chosen, and the style that they had before. */
 const fitted = new WeakMap<CellEdit, { v: Scalar; before: number }>();
 /** A typed formula has another result. */
-export function showingResult(edit: CellEdit & { t: 'f' }, v: Scalar, cell: StyledCell): CellEdit {
+export function showingResult(
+  edit: CellEdit & { t: 'f' },
+  v: Scalar,
+  cell: StyledCell,
+  cells: SheetEdits,
+): CellEdit {
   const { v: last, before = cell.style } = fitted.get(edit) ?? {};
   if (v === last) return edit;
   const own = { ...cell, style: before };
   const isBrought = partsOfStyle(before).numFmtId !== undefined;
-  const style = (isBrought ? broughtFor(edit.v, v, own) : styleForResult(edit.v, v, own)) ?? before;
+  const style =
+    (isBrought ? broughtFor(edit.v, v, own, cells) : styleForResult(edit.v, v, own, cells)) ?? before;
   const shown = style === cell.style ? edit : { ...edit, style };
   fitted.set(shown, { v, before });
   return shown;
 }
 
 /** The format that a formula has brought gets decimals, or goes again, where it shows another number or none. */
-function broughtFor(formula: string, v: Scalar, cell: StyledCell): number | undefined {
+function broughtFor(formula: string, v: Scalar, cell: StyledCell, cells: SheetEdits): number | undefined {
   const { source, r, c, style } = cell;
   const whole = wholeFmt(source.format(r, c, style));
   if (!whole) return;
@@ -128,38 +134,46 @@ function broughtFor(formula: string, v: Scalar, cell: StyledCell): number | unde
   const formats = mayBeShare ? [GENERAL, AMOUNT + 1] : [partsOfStyle(style).numFmtId!, whole, whole + 1];
   const isSeen = (id: number) => {
     if (typeof v !== 'number') return true;
-    const decimals = source.format(r, c, withFormat(style, id)).includes('.') ? 2 : 0;
-    return hasRoom(id, v, cell) && (id === GENERAL || showsResult(v, whole, decimals));
+    if (!hasRoom(id, v, cell)) return false;
+    if (id === GENERAL) return true;
+    if (hasCents(source.format(r, c, withFormat(style, id)))) return showsResult(v, whole, 2);
+    return showsResult(v, whole) && (isExact(v, whole) || !readsCents(formula, cells, whole));
   };
   const id = formats.find(isSeen) ?? (whole === AMOUNT ? GENERAL : Number.isInteger(v) ? whole : whole + 1);
   return withFormat(style, id);
 }
 
-/** Whether a formula adds up amounts of its own sheet that show their cents. */
-const addsCents = (formula: string, cells: SheetEdits, whole: number): boolean =>
-  !formula.includes('!') &&
-  onlyAdds(formula) &&
-  inCells(formula, cells, (cells, r, c) => cells.source!.format(r, c, cells.at(r, c)?.style)).some(
-    format => format.includes('.') && wholeFmt(format) === whole,
-  );
+/** Whether a formula counts with amounts that show their cents. Whoever adds up a list would miss these. */
+const readsCents = (
+  formula: string,
+  cells: SheetEdits,
+  whole: number,
+  counts: (cells: SheetEdits, r: number, c: number) => boolean = () => true,
+): boolean =>
+  inCells(
+    formula,
+    cells,
+    (cells, r, c) => hasCents(cells.format(r, c), whole) && counts(cells, r, c),
+  ).includes(true);
 
 /**
- * A format of the file gets decimals for a result as it does for a typed number; undefined where it stays. Whoever has chosen one
- * that rounds a quotient, or that rounded what the file holds, means it. Only below cents that are seen, a rounded total is a slip.
+ * A format of the file stays as it was chosen (undefined), whatever it rounds. Only cents that somebody has typed are shown, too: in a
+ * total, or where the amounts had none before.
  */
 export function styleForResult(
   formula: string,
   v: Scalar,
   cell: StyledCell,
-  stored?: { last: number | undefined; cells: SheetEdits },
+  cells: SheetEdits,
 ): number | undefined {
   const { source, r, c, style } = cell;
-  if (typeof v !== 'number' || Number.isInteger(v)) return;
+  if (typeof v !== 'number' || Number.isInteger(v) || /\/|AVERAGE/.test(formula)) return;
   const format = source.format(r, c, style);
   const whole = wholeFmt(format);
-  if (!whole || format !== builtinFmt(whole) || showsResult(v, whole)) return;
-  if (formula.includes('/') && (whole === SHARE || !stored)) return;
-  const wasExact = !stored || (stored.last !== undefined && isExact(stored.last, whole));
-  if (!wasExact && !addsCents(formula, stored.cells, whole)) return;
-  return withFormat(style, whole !== AMOUNT || hasRoom(whole + 1, v, cell) ? whole + 1 : GENERAL);
+  if (!whole || format !== builtinFmt(whole) || isExact(v, whole)) return;
+  const isTotal = onlyAdds(formula) && !formula.includes('!');
+  const isNew = (cells: SheetEdits, r: number, c: number) =>
+    !hasCents(cells.source!.format(r, c)) || (isTotal && !!cells.at(r, c));
+  if (hasRoom(whole + 1, v, cell) && readsCents(formula, cells, whole, isNew))
+    return withFormat(style, whole + 1);
 }

@@ -32,6 +32,10 @@ export function wholeFmt(format: string): number | undefined {
   return isAmount ? (sign ? moneyFmt(sign) : AMOUNT) : undefined;
 }
 
+/** Whether a format shows the decimals of amounts, shares or money. `whole` is the same one without them. */
+export const hasCents = (format: string, whole = wholeFmt(format)): boolean =>
+  !!whole && format.includes('.') && wholeFmt(format) === whole;
+
 /** The same for the sign that an amount has. This country's own money needs none. */
 function signFmt(text: string, env: Env): number | undefined {
   if (text.endsWith('%')) return SHARE;
@@ -107,14 +111,11 @@ export function isLegible(v: number, { source, r, c, style, env }: StyledCell): 
   return Math.abs(shown - v) <= Math.abs(v) / 1000;
 }
 
-/** Whether a number loses next to nothing in a plain format with so many decimals. `whole` is the one without them. */
-const isKept = (v: number, whole: number, decimals: number, loss: number): boolean =>
+/**
+ * Whether a plain format with so many decimals shows what was calculated. `whole` is the one without them. A quarter of a box of a
+ * thousand counts, and half a đồng of a million doesn't.
+ */
+export const showsResult = (v: number, whole: number, decimals = 0, loss = 1e-5): boolean =>
   Math.abs(rounded(v, decimals + (whole === SHARE ? 2 : 0)) - v) <= Math.abs(v) * loss;
 /** Whether it loses nothing; only a processor makes more of its decimals. */
-export const isExact = (v: number, whole: number, decimals = 0): boolean => isKept(v, whole, decimals, 1e-12);
-/**
- * Whether such a format shows what was calculated. Cents always count, since whoever adds up a list would miss them. Of other
- * decimals, a quarter of a box of a thousand does, and half a đồng of a million doesn't.
- */
-export const showsResult = (v: number, whole: number, decimals = 0): boolean =>
-  isExact(v, whole, 2) ? isExact(v, whole, decimals) : isKept(v, whole, decimals, 1e-5);
+export const isExact = (v: number, whole: number): boolean => showsResult(v, whole, 0, 1e-12);

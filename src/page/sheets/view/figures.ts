@@ -1,6 +1,6 @@
 import { fmtCount } from '../../ui/format.ts';
 import { t } from '../../ui/texts.ts';
-import { showsResult, wholeFmt } from '../edits/text-format.ts';
+import { hasCents, showsResult, wholeFmt } from '../edits/text-format.ts';
 import { CellError, isBlank, isUnknown, type Scalar } from '../formula/values.ts';
 import { builtinFmt } from '../numbers/codes.ts';
 import { formatNumber } from '../numbers/format.ts';
@@ -12,6 +12,8 @@ import { CELL, type Cells, NO_RESULT_YET, type Range } from '../types.ts';
 import { isSeen, type Shown } from './shown.ts';
 
 const MOST_CELLS = 3_000_000;
+/** So many numbers are asked for their format. */
+const MOST_ASKED = 50;
 
 /**
  * Average, count and sum of what is selected, as it's seen: without hidden cells, and with what was typed. Null when
@@ -40,7 +42,10 @@ export async function figuresOf(
     if (typeof value !== 'number') return;
     numbers++;
     total.add(value);
-    format ??= looks.style(r, c);
+    // The first cell may be the only one without cents.
+    if (numbers > MOST_ASKED || (format && hasCents(format.fmt))) return;
+    const own = looks.style(r, c);
+    if (!format || hasCents(own.fmt, wholeFmt(format.fmt))) format = own;
   };
   for (let r = r0; r <= Math.min(r1, maxR) && visited < MOST_CELLS; r++) {
     if (r % 1024 === 0) {
@@ -65,7 +70,6 @@ export async function figuresOf(
     if (isOpen) return NO_RESULT_YET;
     if (!format || format.isDate || format.fmt === 'General')
       return fmtGeneral(Number(value.toPrecision(12)));
-    // The first cell may be the only one without cents.
     const whole = wholeFmt(format.fmt);
     const isShort = whole && !showsResult(value, whole);
     return formatNumber(value, isShort ? builtinFmt(whole + 1) : format.fmt, book.env);

@@ -39,25 +39,26 @@ function lookOf({ name, sz, color, u, ...flags }: FontRecord, prefix: string): s
 export function cellContent(edit: CellChange, prefix: string): { type: string | null; content: string } {
   const element = (name: string, content: string, attributes = '') =>
     `<${prefix}${name}${attributes}>${content}</${prefix}${name}>`;
+  const preserve = ' xml:space="preserve"';
+  const withResult = (result: Scalar | undefined, formula = '') => {
+    const { type, value } = resultOf(result);
+    const kept = value && /^\s|\s$/.test(value) ? preserve : '';
+    return { type, content: formula + (value === null ? '' : element('v', value, kept)) };
+  };
   switch (edit.t) {
     case 'n':
       return { type: null, content: element('v', String(edit.v)) };
     case 'b':
       return { type: 'b', content: element('v', edit.v ? '1' : '0') };
     case 's': {
-      const text = element('t', escapedText(edit.v), ' xml:space="preserve"');
+      const text = element('t', escapedText(edit.v), preserve);
       const look = edit.font && element('rPr', lookOf(edit.font, prefix));
       return { type: 'inlineStr', content: element('is', look ? element('r', look + text) : text) };
     }
-    case 'f': {
-      const { type, value } = resultOf(edit.result);
-      const formula = element('f', xmlEsc(edit.v.replace(FORBIDDEN, '')));
-      return { type, content: formula + (value === null ? '' : element('v', value)) };
-    }
-    case 'result': {
-      const { type, value } = resultOf(edit.result);
-      return { type, content: value === null ? '' : element('v', value) };
-    }
+    case 'f':
+      return withResult(edit.result, element('f', xmlEsc(edit.v.replace(FORBIDDEN, ''))));
+    case 'result':
+      return withResult(edit.result);
     case 'clear':
       return { type: null, content: '' };
   }

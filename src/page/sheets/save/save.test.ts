@@ -124,7 +124,7 @@ test('of a formula whose result has changed, only the result is written anew', a
   );
   const results = new Map<number, Scalar>();
   for (const [ref, value] of [
-    ['A1', 'x<'],
+    ['A1', 'x< '],
     ['B1', 7],
     ['C1', true],
     ['D1', new CellError('#DIV/0!')],
@@ -141,7 +141,7 @@ test('of a formula whose result has changed, only the result is written anew', a
       [...(await partOf(bytes))!.matchAll(/<c [^>]*r="(\w+)".*?<\/c>/g)].map(([cell, ref]) => [ref, cell]),
     );
     const expected = {
-      A1: /^<c (?=.*s="2")(?=.*t="str").*><f>B1<\/f><v>x&lt;<\/v><\/c>$/,
+      A1: /^<c (?=.*s="2")(?=.*t="str").*><f>B1<\/f><v xml:space="preserve">x&lt; <\/v><\/c>$/,
       B1: /^<c r="B1"><f>"a"<\/f><v>7<\/v><\/c>$/,
       C1: /^<c (?=.*t="b").*><f t="shared" si="0"\/><v>1<\/v><\/c>$/,
       D1: /^<c (?=.*t="e").*><f>1\/0<\/f><v>#DIV\/0!<\/v><\/c>$/,

@@ -52,3 +52,24 @@ test('a toast makes way for the field of the chat that is opened below it', {
   await page.click('#railChat');
   await isWritingFree();
 });
+
+test('a toast lies beside the newest message', { skip: withoutBrowser }, async t => {
+  const page = await openDemo(t, ['ui/toast.ts']);
+  await page.click('#railChat');
+  await page.evaluate(() => void ui.toastWhile('Sent to: '.repeat(9), new Promise(() => {})));
+  // Theirs is on the left, an own one on the right.
+  for (const [chat, look] of [
+    ['3', '.msg-row:not(.out)'],
+    ['4', '.msg-row.out'],
+  ]) {
+    await page.click(`#chatList [data-chat="${chat}"]`);
+    await page.locator(`.msg-row:last-child:is(${look})`).last().waitFor();
+    await eventually(async () => {
+      const [toast, newest] = await Promise.all(
+        [page.locator('.toast'), page.locator('.bubble').last()].map(one => one.boundingBox()),
+      );
+      assert.ok(toast!.y < newest!.y + newest!.height);
+      assert.ok(toast!.x >= newest!.x + newest!.width || toast!.x + toast!.width <= newest!.x);
+    });
+  }
+});

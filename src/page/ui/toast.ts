@@ -38,8 +38,8 @@ function show(message: string): HTMLElement {
 }
 
 function place(toast: HTMLElement) {
-  leaveUncovered(toast);
   leaveFieldsFree(toast);
+  leaveUncovered(toast); // which may be out of its way by now
 }
 
 /** What lies below the toasts has changed. */
@@ -51,11 +51,16 @@ export function placeToasts() {
   }
 }
 
-/** What has `data-uncovered` shows what the toast is about, with buttons for it: the toast lies beside it. */
+/**
+ * What has `data-uncovered` is what the toast is about, or what the user does something with next; of messages that is the
+ * last. The toast lies to the right of it, unless it is on the right itself.
+ */
 function leaveUncovered(toast: HTMLElement) {
-  const shown = document.querySelector('[data-uncovered]')?.getBoundingClientRect();
-  if (!shown?.height) return;
-  const { left, right } = toast.getBoundingClientRect();
+  const shown = [...document.querySelectorAll('[data-uncovered]')]
+    .findLast(one => one.checkVisibility())
+    ?.getBoundingClientRect();
+  const { left, right, top, bottom } = toast.getBoundingClientRect();
+  if (!shown?.height || shown.left > left || shown.top >= bottom || shown.bottom <= top) return;
   const room = document.documentElement.clientWidth - GAP - right;
   const way = Math.min(shown.right + GAP - left, room);
   if (way > 0) toast.style.translate = `${way / pageZoom()}px`;

@@ -24,7 +24,7 @@ export function albumCardHtml(photos: readonly Message<'image'>[], isTail: boole
     return html`<div class="album-tile" id="m:${photo.id}" data-msg="${photo.id}">${photoHtml(photo, hidden)}</div>`;
   };
   const look = `${newest.out ? 'out' : ''} ${isTail ? 'tail' : ''}`;
-  return html`<div class="msg-row ${look}" tabindex="-1" id="album:${newest.albumId}" data-album="${newest.albumId}" data-from="${newest.from}"><div class="bubble photos">${introHtml(newest)}<div class="album album-${Math.min(
+  return html`<div class="msg-row ${look}" tabindex="-1" id="album:${newest.albumId}" data-album="${newest.albumId}" data-from="${newest.from}"><div data-uncovered class="bubble photos">${introHtml(newest)}<div class="album album-${Math.min(
     tiles.length,
     5,
   )}">${tiles.map(tile)}</div>${metaHtml(newest)}</div></div>`;

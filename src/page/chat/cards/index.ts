@@ -48,7 +48,7 @@ export function bubbleHtml(message: StoredMessage, isTail: boolean): Html {
     ? card.draw(message, meta)
     : html`<div class="msg-text recalled">${recalledText(message)}${meta}</div>`;
   const row = `msg-row ${message.out ? 'out' : ''} ${isTail ? 'tail' : ''}`;
-  return html`<div class="${row}" tabindex="-1" id="m:${message.id}" data-id="${message.id}" data-from="${message.from}"><div class="bubble ${
+  return html`<div class="${row}" tabindex="-1" id="m:${message.id}" data-id="${message.id}" data-from="${message.from}"><div data-uncovered class="bubble ${
     isCard ? card.look : 'plain'
   }">${introHtml(message)}${content}${blocksUnder(message)}${reactionChipsHtml(message)}</div></div>`;
 }

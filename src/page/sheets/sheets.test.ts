@@ -1649,9 +1649,9 @@ test('a saved total shows the cents that come later, and so does the foot', skip
   await press('Shift+ArrowDown');
   await foot.getByText('Average: 1,500.38').waitFor();
   await foot.getByText('Sum: 3,000.75').waitFor();
-  await at(4, 1).click();
-  await press('Shift+ArrowRight');
-  await foot.getByText('Sum: 1,333,332').waitFor();
+  await at(2, 2).click();
+  await press('Shift+ArrowDown');
+  await foot.getByText('Sum: 27').waitFor();
 
   await press('Control+s');
   await page.getByRole('button', { name: 'Save anyway' }).click();

@@ -1,8 +1,7 @@
 import { fmtCount } from '../../ui/format.ts';
 import { t } from '../../ui/texts.ts';
-import { hasCents, showsResult, wholeFmt } from '../edits/text-format.ts';
+import { hasCents, wholeFmt } from '../edits/text-format.ts';
 import { CellError, isBlank, isUnknown, type Scalar } from '../formula/values.ts';
-import { builtinFmt } from '../numbers/codes.ts';
 import { formatNumber } from '../numbers/format.ts';
 import { fmtGeneral } from '../numbers/general.ts';
 import { Total } from '../numbers/total.ts';
@@ -68,11 +67,9 @@ export async function figuresOf(
   if (!count) return [];
   const text = (value: number) => {
     if (isOpen) return NO_RESULT_YET;
-    if (!format || format.isDate || format.fmt === 'General')
-      return fmtGeneral(Number(value.toPrecision(12)));
-    const whole = wholeFmt(format.fmt);
-    const isShort = whole && !showsResult(value, whole);
-    return formatNumber(value, isShort ? builtinFmt(whole + 1) : format.fmt, book.env);
+    return format && !format.isDate && format.fmt !== 'General'
+      ? formatNumber(value, format.fmt, book.env)
+      : fmtGeneral(Number(value.toPrecision(12)));
   };
   return [
     ...(numbers ? [t('fm.xr.avg', { x: text(total.sum / numbers).trim() })] : []),

@@ -198,13 +198,13 @@ class Workbook implements FormatHandle {
     view.info.flash(t('fm.edit.saving'));
     try {
       const results = await totals.all();
-      const edits = this.edits.beginWrite();
+      const order = {
+        ...{ bytes: this.bytes, results, names: namesOf(book) },
+        ...{ edits: this.edits.beginWrite(), ends: tableEnds(book) },
+      };
+      // Whatever is typed from here on waits for the next save.
       if (this.edits.hasCents) await this.current.prepareChanged(results?.keys() ?? []);
-      const styles = await this.edits.resultStyles();
-      return await saveSheets({
-        ...{ bytes: this.bytes, edits, results, styles, names: namesOf(book) },
-        ends: tableEnds(book),
-      });
+      return await saveSheets({ ...order, styles: await this.edits.resultStyles() });
     } finally {
       view.info.flash('');
     }

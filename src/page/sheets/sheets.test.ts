@@ -1625,6 +1625,7 @@ test('a saved total shows the cents that come later, and so does the foot', skip
       <row r="4">${sum('A4', 'A2*8%', 160, 4)}${sum('B4', 'A1/A2', 0.5, 6)}${sum('C4', 'C1+C2', 12.25, 4)}</row>
       <row r="5"><c r="A5" s="4"><f>SUM(C1:C2)</f></c><c r="B5" s="4"><v>1234000</v></c>${sum('C5', 'B5*8%', 98_720, 4)}</row>
       <row r="6">${sum('A6', 'B5/4', 308_500, 4)}${sum('B6', 'AVERAGE(B5,1234000)', 1_234_000, 4)}${sum('C6', 'B5+C5', 1_332_720, 4)}</row>
+      <row r="7"><c r="A7" s="4"><v>7</v></c>${sum('B7', 'A7*B5', 8_638_000, 4)}</row>
     </sheetData>`,
   });
   await page.evaluate(() => handle.setEditing(true));
@@ -1640,8 +1641,9 @@ test('a saved total shows the cents that come later, and so does the foot', skip
   await type(1, 1, '12.5%');
   await type(0, 2, '10.75');
   await type(4, 1, '1,234,567');
+  await type(6, 0, '7.5');
   // Somebody has chosen to round a product and a quotient, and everything in đồng, but hardly the sum of cents that are seen.
-  const chosen = ['1,234,567', '98,765', '308,642', '1,234,284', '1,333,332'];
+  const chosen = ['1,234,567', '98,765', '308,642', '1,234,284', '1,333,332', '7.50', '9,259,253'];
   await shows('3,000.75', '62.50%', '22', '160.06', '50%', '12.75', '12.75', ...chosen);
   await type(3, 2, '5');
   const foot = page.locator('.xr-stat');

@@ -171,7 +171,10 @@ export function styleForResult(
   const format = source.format(r, c, style);
   const whole = wholeFmt(format);
   if (!whole || format !== builtinFmt(whole) || isExact(v, whole)) return;
-  const isTotal = onlyAdds(formula) && !formula.includes('!');
+  const isSum = onlyAdds(formula);
+  // Seven and a half boxes may cost half a đồng.
+  if (!isSum && showsResult(v, whole)) return;
+  const isTotal = isSum && !formula.includes('!');
   const isNew = (cells: SheetEdits, r: number, c: number) =>
     !hasCents(cells.source!.format(r, c)) || (isTotal && !!cells.at(r, c));
   if (hasRoom(whole + 1, v, cell) && readsCents(formula, cells, whole, isNew))

@@ -48,12 +48,14 @@ export async function openDiagnosis(options: { sweep?: boolean } = {}) {
 }
 
 let checks = 0;
+let lastShown = 0;
 
 async function check() {
   if (!dialog) return;
   const own = ++checks;
   const found = await quietly(API.diagnose());
-  if (own !== checks) return; // without a cable it takes longer than the next one
+  if (own < lastShown) return; // without a cable it takes longer than the next one
+  lastShown = own;
   rows = found ?? [];
   if (found) draw();
   else say(t('app.failed'));

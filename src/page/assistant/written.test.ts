@@ -19,7 +19,7 @@ Object.assign((globalThis as any).talvero, {
     },
   },
 });
-const { aiState } = await import('../shell/ai-readiness.ts');
+const { aiHasAnswered, aiState } = await import('../shell/ai-readiness.ts');
 const { isInOwnLanguage, toTranslate } = await import('./writing/language.ts');
 const { nothingYet, write, writtenHtml } = await import('./written.ts');
 
@@ -46,6 +46,13 @@ test('the AI stops writing what nobody wants any more', async () => {
   unwanted.stop!();
   await written;
   assert.equal(unwanted.stop, undefined);
+  asked.length = 0;
+});
+
+test('a server that has translated something can be reached, whatever was before', async () => {
+  aiHasAnswered({ ok: false, error: 'ai.err.network' });
+  await write(nothingYet(), toTranslate('abc'), nobody);
+  assert.equal(aiState.failure, null);
   asked.length = 0;
 });
 

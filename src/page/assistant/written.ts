@@ -2,6 +2,7 @@
 import type { SummedUpPart } from '../../shared/assistant.ts';
 import type { AiChatRequest } from '../../shared/bridge/assistant.ts';
 import { withoutBold } from '../chat/timeline/format.ts';
+import { aiHasAnswered } from '../shell/ai-readiness.ts';
 import { API, quietly } from '../state.ts';
 import { fmtCount, fmtDateTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
@@ -41,14 +42,15 @@ export async function write(
       written.text = before + withoutBold(part);
       more();
     };
-    const answer = await quietly(
+    const answer = (await quietly(
       streamed(take, streamId => {
         written.stop = () => void quietly(API.ai.chatCancel(streamId));
         return API.ai.chatStream(streamId, request);
       }),
-    );
+    )) ?? { ok: false, error: 'ai.err.network' };
     written.stop = undefined;
-    if (!answer?.ok) return void Object.assign(written, notWritten(answer?.error ?? 'ai.err.network'));
+    aiHasAnswered(answer);
+    if (!answer.ok) return void Object.assign(written, notWritten(answer.error));
     written.text = before + withoutBold(answer.text.trim());
     written.isCut ||= answer.isCut;
     more();

@@ -3,7 +3,7 @@ import { keysOf } from '../../../shared/keys.ts';
 import { assistance } from '../../chat/assistance.ts';
 import { composerText, field, insertAtEnd, writingChanged } from '../../chat/composer/writing.ts';
 import { hasColleagues } from '../../people.ts';
-import { aiCloudBadge, aiNeeded, aiUsable } from '../../shell/ai-readiness.ts';
+import { aiCloudBadge, aiHasAnswered, aiNeeded, aiUsable } from '../../shell/ai-readiness.ts';
 import { API, activeChat, type ChatRecord, quietly } from '../../state.ts';
 import type { IconName } from '../../ui/icons.ts';
 import { openMenu } from '../../ui/menu.ts';
@@ -76,6 +76,7 @@ async function compose(chat: ChatRecord, way: Way, text: string) {
   const { system } = HELP[way];
   const answer = await quietly(API.ai.chat({ system, messages: [{ role: 'user', content }] }));
   mark(false);
+  if (answer) aiHasAnswered(answer);
   if (!answer?.ok) return appToast(textOf(answer?.error ?? 'ai.err.badResponse'));
   if (answer.isCut) return appToast(t('compose.tooLong'));
   // The composer serves all conversations, and what was written since is worth more.

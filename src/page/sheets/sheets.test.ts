@@ -1626,6 +1626,7 @@ test('a saved total shows the cents that come later, and so does the foot', skip
       <row r="5"><c r="A5" s="4"><f>SUM(C1:C2)</f></c><c r="B5" s="4"><v>1234000</v></c>${sum('C5', 'B5*8%', 98_720, 4)}</row>
       <row r="6">${sum('A6', 'B5/4', 308_500, 4)}${sum('B6', 'AVERAGE(B5,1234000)', 1_234_000, 4)}${sum('C6', 'B5+C5', 1_332_720, 4)}</row>
       <row r="7"><c r="A7" s="4"><v>7</v></c>${sum('B7', 'A7*B5', 8_638_000, 4)}</row>
+      <row r="8">${sum('A8', 'SUM(C$1:C$2)', 12.25, 4)}${sum('B8', 'SUM(D$1:D$2)', 0, 4)}</row>
     </sheetData>`,
   });
   await page.evaluate(() => handle.setEditing(true));
@@ -1642,8 +1643,8 @@ test('a saved total shows the cents that come later, and so does the foot', skip
   await type(0, 2, '10.75');
   await type(4, 1, '1,234,567');
   await type(6, 0, '7.5');
-  // Somebody has chosen to round a product and a quotient, and everything in đồng, but hardly the sum of cents that are seen.
-  const chosen = ['1,234,567', '98,765', '308,642', '1,234,284', '1,333,332', '7.50', '9,259,253'];
+  // Somebody has chosen to round the product, quotients, đồng and the totals of each month.
+  const chosen = ['1,234,567', '98,765', '308,642', '1,234,284', '1,333,332', '7.50', '9,259,253', '13', '0'];
   await shows('3,000.75', '62.50%', '22', '160.06', '50%', '12.75', '12.75', ...chosen);
   await type(3, 2, '5');
   const foot = page.locator('.xr-stat');
@@ -1666,7 +1667,7 @@ test('a saved total shows the cents that come later, and so does the foot', skip
     'also where nobody has looked',
   );
   // A new formula there, too.
-  await type(0, 2, '11.75');
+  await type(0, 2, '11.25');
   await type(2, 2, '=C1+C1+2');
-  await shows('3,000.75', '62.50%', '25.50', '160.06', '50%', '5', '13.75', ...chosen);
+  await shows('3,000.75', '62.50%', '24.50', '160.06', '50%', '5', '13.25', ...chosen);
 });

@@ -156,9 +156,21 @@ const readsCents = (
     (cells, r, c) => hasCents(cells.format(r, c), whole) && counts(cells, r, c),
   ).includes(true);
 
+/** Whether the same formula stands beside this one, as below each month. */
+const isFilled = (formula: string, { r, c, source }: StyledCell): boolean =>
+  [
+    { r, c: c - 1 },
+    { r, c: c + 1 },
+    { r: r - 1, c },
+    { r: r + 1, c },
+  ].some(next => {
+    const other = next.r >= 0 && next.c >= 0 && source.formula(next.r, next.c);
+    return !!other && other === shiftFormula(formula, { r, c }, next);
+  });
+
 /**
- * A format of the file stays as it was chosen (undefined), whatever it rounds. Only cents that somebody has typed are shown, too: in a
- * total, or where the amounts had none before.
+ * A format of the file stays as it was chosen (undefined), whatever it rounds. Only cents that somebody has typed are shown, too: where
+ * the amounts had none before, or in a single total, which hardly anybody rounds below them.
  */
 export function styleForResult(
   formula: string,
@@ -170,13 +182,12 @@ export function styleForResult(
   if (typeof v !== 'number' || Number.isInteger(v) || /\/|AVERAGE/.test(formula)) return;
   const format = source.format(r, c, style);
   const whole = wholeFmt(format);
-  if (!whole || format !== builtinFmt(whole) || isExact(v, whole)) return;
+  if (!whole || format !== builtinFmt(whole) || isExact(v, whole) || !hasRoom(whole + 1, v, cell)) return;
   const isSum = onlyAdds(formula);
   // Seven and a half boxes may cost half a đồng.
   if (!isSum && showsResult(v, whole)) return;
-  const isTotal = isSum && !formula.includes('!');
-  const isNew = (cells: SheetEdits, r: number, c: number) =>
-    !hasCents(cells.source!.format(r, c)) || (isTotal && !!cells.at(r, c));
-  if (hasRoom(whole + 1, v, cell) && readsCents(formula, cells, whole, isNew))
-    return withFormat(style, whole + 1);
+  const isNew = readsCents(formula, cells, whole, ({ source }, r, c) => !hasCents(source!.format(r, c)));
+  const isMissed = () =>
+    isSum && !formula.includes('!') && readsCents(formula, cells, whole, (cells, r, c) => !!cells.at(r, c));
+  if (isNew || (isMissed() && !isFilled(formula, cell))) return withFormat(style, whole + 1);
 }

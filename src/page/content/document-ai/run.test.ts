@@ -15,6 +15,7 @@ Object.assign((globalThis as any).talvero, {
     },
   },
 });
+const { aiHasAnswered, aiState } = await import('../../shell/ai-readiness.ts');
 const { docAi, hear, reset, start, stop } = await import('./run.ts');
 
 const file = (path: string) => ({ id: path, path, name: path }) as FmFile;
@@ -31,9 +32,11 @@ test('an answer about a document that was left changes nothing', async () => {
   a.answer({ ok: true, text: 'A' });
   await first;
   assert.equal(docAi.run.is === 'running' && docAi.run.text, 'B');
+  aiHasAnswered({ ok: false, error: 'ai.err.network' });
   b.answer({ ok: true, text: 'B.' });
   await second;
   assert.equal(docAi.run.is === 'done' && docAi.run.text, 'B.');
+  assert.equal(aiState.failure, null, 'the server can be reached');
 });
 
 test('what was written before it was stopped stays', async () => {

@@ -4,6 +4,7 @@ import type { DocAiEvent, DocAiKind, DocAiResult } from '../../../shared/bridge/
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { isLocale, type Locale } from '../../../shared/texts.ts';
 import { withoutBold } from '../../chat/timeline/format.ts';
+import { aiHasAnswered } from '../../shell/ai-readiness.ts';
 import { API, quietly } from '../../state.ts';
 import { signal } from '../../ui/signal.ts';
 import { currentLocale, t } from '../../ui/texts.ts';
@@ -56,6 +57,7 @@ export async function start(kind: DocAiKind, consent?: DocConsent) {
   show(own);
   const options = { ...(kind === 'translate' && { lang }), consent };
   const answer = await quietly(API.fm.ai.run(streamId, kind, file.path, options));
+  if (answer?.ok) aiHasAnswered(answer); // a failure may lie in the document
   if (!isShown(own)) return;
   if (answer?.ok)
     return show({ ...asked, is: 'done', text: withoutBold(answer.text || own.text), result: answer });

@@ -578,6 +578,11 @@ test('no number is cut, however wide its table or narrow its column is', options
     table('', [0, 0], 'https://'.padEnd(300, 'a')),
     table(all, Array(30).fill(0)),
     table(fixed + all, [8400, 600]),
+    // Laid out row by row, since it is so long; the total at its end is wider than the amounts above.
+    table('', Array(10).fill(0)).replace(/<w:tr>(.*?)<\/w:tr>/, (row, cells) => {
+      const long = `<w:tr w:rsidR="${'0'.repeat(120_000)}">${cells}</w:tr>`;
+      return long + row.replaceAll('15.000.000', '1.215.000.000');
+    }),
   ].join('');
   const sheet =
     '<w:sectPr><w:pgSz w:w="12000" w:h="16000"/><w:pgMar w:left="1500" w:right="1500"/></w:sectPr>';
@@ -601,7 +606,7 @@ test('no number is cut, however wide its table or narrow its column is', options
       }),
     );
   const parted = 'whole in several lines';
-  assert.deepEqual(found, [...Array(4).fill('whole in one'), parted, parted]);
+  assert.deepEqual(found, [...Array(4).fill('whole in one'), parted, parted, 'whole in one']);
 });
 
 test('the text of a cell keeps its distance, by either name of a side', options, async t => {

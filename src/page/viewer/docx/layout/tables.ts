@@ -129,7 +129,13 @@ function shrunk(table: HTMLElement) {
   const start = box.left - around.left - Number.parseFloat(paddingLeft);
   const room = around.width - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight);
   const taken = Math.max(room, start + box.width) - Math.min(0, start);
-  return { width: box.width, indent: Math.max(0, start), room, zoom: room / taken };
+  const before = Number(table.style.zoom) || 1; // a long table gets further rows, which may be wider
+  return {
+    width: box.width / before,
+    indent: Math.max(0, start) / before,
+    room: room / before,
+    zoom: (before * room) / taken,
+  };
 }
 
 /** No amount is as long. */
@@ -142,9 +148,7 @@ const SMALLEST = 0.5;
  * parted only where nobody could read them any more.
  */
 export function keepOnPaper(root: ParentNode) {
-  const wide = [...root.querySelectorAll<HTMLElement>('table')].filter(
-    table => !table.style.zoom && isCut(table),
-  );
+  const wide = [...root.querySelectorAll<HTMLElement>('table')].filter(isCut);
   const partWords = (elements: Element[]) => {
     for (const element of elements) element.classList.add(CLASS.partedWords);
   };

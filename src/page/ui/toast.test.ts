@@ -58,10 +58,11 @@ test('a toast lies beside the newest message', { skip: withoutBrowser }, async t
   await page.click('#railChat');
   await page.evaluate(() => void ui.toastWhile('Sent to: '.repeat(9), new Promise(() => {})));
   // Theirs is on the left, an own one on the right.
-  for (const [chat, look] of [
-    ['3', '.msg-row:not(.out)'],
-    ['4', '.msg-row.out'],
-  ]) {
+  for (const [chat, look, width] of [
+    ['3', '.msg-row:not(.out)', 1280],
+    ['4', '.msg-row.out', 900],
+  ] as const) {
+    await page.setViewportSize({ width, height: 700 });
     await page.click(`#chatList [data-chat="${chat}"]`);
     await page.locator(`.msg-row:last-child:is(${look})`).last().waitFor();
     await eventually(async () => {

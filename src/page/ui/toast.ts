@@ -53,17 +53,20 @@ export function placeToasts() {
 
 /**
  * What has `data-uncovered` is what the toast is about, or what the user does something with next; of messages that is the
- * last. The toast lies to the right of it, unless it is on the right itself.
+ * last. The toast lies to the right of it, or to the left of one that is on the right itself.
  */
 function leaveUncovered(toast: HTMLElement) {
   const shown = [...document.querySelectorAll('[data-uncovered]')]
     .findLast(one => one.checkVisibility())
     ?.getBoundingClientRect();
   const { left, right, top, bottom } = toast.getBoundingClientRect();
-  if (!shown?.height || shown.left > left || shown.top >= bottom || shown.bottom <= top) return;
+  if (!shown?.height || shown.top >= bottom || shown.bottom <= top) return;
   const room = document.documentElement.clientWidth - GAP - right;
-  const way = Math.min(shown.right + GAP - left, room);
-  if (way > 0) toast.style.translate = `${way / pageZoom()}px`;
+  const way =
+    shown.left > left
+      ? Math.min(0, Math.max(shown.left - GAP - right, GAP - left))
+      : Math.max(0, Math.min(shown.right + GAP - left, room));
+  if (way) toast.style.translate = `${way / pageZoom()}px`;
 }
 
 /** Whoever has written something there writes on in a moment. Fields that fill the window can't be left free. */

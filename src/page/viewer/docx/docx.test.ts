@@ -526,6 +526,7 @@ test('tables have the width and the place that Word gives them', options, async 
     table([4500, 4500], all),
     table([1500], beside('w:horzAnchor="margin" w:tblpXSpec="right"')),
     table([1500], beside('w:horzAnchor="page" w:tblpX="2100"')),
+    table([12000], `${auto}<w:tblInd w:w="-1500" w:type="dxa"/>`), // the coloured head of a letter
   ].join('');
   const sheet =
     '<w:sectPr><w:pgSz w:w="12000" w:h="16000"/><w:pgMar w:left="1500" w:right="1500" w:top="1500" w:bottom="1500"/></w:sectPr>';
@@ -556,8 +557,22 @@ test('tables have the width and the place that Word gives them', options, async 
     [2100, 1500],
   ];
   // Its cells begin at the margin since Word 2013; before, their text did.
-  assert.deepEqual(await places(15), [[600, 3000], [750, 3000], [4500, 3000], [1500, 4500], ...beyond]);
-  assert.deepEqual(await places(14), [[492, 3000], [750, 3000], [4608, 3000], [1392, 4608], ...beyond]);
+  assert.deepEqual(await places(15), [
+    [600, 3000],
+    [750, 3000],
+    [4500, 3000],
+    [1500, 4500],
+    ...beyond,
+    [0, 12000],
+  ]);
+  assert.deepEqual(await places(14), [
+    [492, 3000],
+    [750, 3000],
+    [4608, 3000],
+    [1392, 4608],
+    ...beyond,
+    [-108, 12000],
+  ]);
 });
 
 test('no number is cut, however wide its table or narrow its column is', options, async t => {

@@ -106,20 +106,20 @@ export function standBesideText(root: ParentNode) {
   }
 }
 
-/** So much of a table may lie beyond the paper: what its cells at least keep free beside their text. */
+/** Measures are no whole pixels. */
 const MAY_HANG = 2;
 
-/** Whether the paper ends before the table. */
+/** Whether the paper ends before the table's text. A coloured band from edge to edge loses nothing. */
 function isCut(table: HTMLElement): boolean {
   const [box, column] = [boxOf(table), boxOf(table.parentElement!)];
   if (box.left >= column.left - MAY_HANG && box.right <= column.right + MAY_HANG) return false;
   // Columns of text lie below each other here, so the distance to the paper's edge is that of the margin.
   const text = boxOf(table.closest('section > *')!);
   const { paddingLeft, paddingRight } = getComputedStyle(table.closest('section')!);
-  return (
-    text.left - box.left > Number.parseFloat(paddingLeft) + MAY_HANG ||
-    box.right - text.right > Number.parseFloat(paddingRight) + MAY_HANG
-  );
+  const start = text.left - Number.parseFloat(paddingLeft) - MAY_HANG;
+  const end = text.right + Number.parseFloat(paddingRight) + MAY_HANG;
+  const isBeyond = ({ left, right }: DOMRect) => left < start || right > end;
+  return isBeyond(box) && [...table.querySelectorAll('span')].some(span => isBeyond(boxOf(span)));
 }
 
 /** How a table stays on the paper with smaller letters. */

@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { askFar, isThere, realFolder } from './far-folder.ts';
+import { freeBytes } from './room.ts';
 
 test('a folder that does not answer is asked for little, and waited for only once', async () => {
   let asked = 0;
@@ -43,4 +44,9 @@ test('a server is silent as a whole, and no other drive with it', async () => {
     );
     await askFar(other, async () => {});
   }
+});
+
+test('a drive that says nothing of its room is not taken for a full one', async () => {
+  assert.equal(await freeBytes('/proc'), null);
+  assert.ok((await freeBytes('.'))! > 0);
 });

@@ -8,8 +8,8 @@ export const SPARE_BYTES = 100 * MIB;
 /** What a folder's disk has left. Null where it doesn't tell, as some network drives don't; the write will. */
 export async function freeBytes(folder: string): Promise<number | null> {
   try {
-    const { bavail, bsize } = await statfs(folder);
-    return bavail * bsize;
+    const { blocks, bavail, bsize } = await statfs(folder);
+    return blocks ? bavail * bsize : null;
   } catch {
     return null;
   }

@@ -75,6 +75,23 @@ test('a message that had to wait is named when it stands among those that were s
   assert.equal(desk.restart().getSummary()[0]!.late?.id, 'while all was read');
 });
 
+test('whoever is new in a group begins at the first news, and not at the history that comes behind it', t => {
+  const desk = openStore(t);
+  const files = { acceptFile: async () => {} };
+  const arrivals = createArrivals({ ...shellParts(), chat, store: desk.store, files });
+  const arrive = (ts: number, isHistory = false) => {
+    const [message] = desk.add({ id: `at ${ts}`, ts, lateTs: ts });
+    arrivals.arrived(message!, isHistory);
+    return desk.store.getSummary()[0]!.seenTs;
+  };
+  assert.equal(arrive(50), 0);
+  assert.equal(arrive(60), 0);
+  assert.equal(arrive(2, true), 2);
+  assert.equal(arrive(40, true), 40);
+  assert.equal(arrive(3, true), 40);
+  assert.equal(arrive(55, true), 40);
+});
+
 test('the newest message that waits is named, and whether one calls the user, until it is taken back', t => {
   const desk = openStore(t);
   const parts = shellParts();

@@ -29,6 +29,8 @@ export interface UnsentFile {
 export interface KeptUnread extends Omit<Unread, 'late' | 'newest' | 'again'> {
   /** The id of the message. */
   late?: string;
+  /** Where the first message stands that the user is led to. */
+  newTs?: number;
   /** The ids of what the user is to look at again; they count as unread, too. An older version kept a single one. */
   again?: string[] | string;
   /** The ids of the events among what has arrived. */

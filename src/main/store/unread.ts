@@ -19,6 +19,7 @@ export class UnreadChats {
   of(chatId: string): Unread {
     const {
       late: lateId,
+      newTs: _newTs,
       again: [againId],
       events: _,
       tasks: _tasks,
@@ -61,7 +62,11 @@ export class UnreadChats {
     if (taskId && before.tasks?.includes(taskId)) return this.of(chatId);
     // Nobody is led to history that comes back, nor to a line about a change.
     const leads = !isHistory && traitsOf(message).notifies;
-    const seenTs = before.seenTs ?? (leads ? this.#lastTs(chatId, id) : undefined);
+    const place = placeTs(message);
+    const newTs = leads ? Math.min(place, before.newTs ?? place) : before.newTs;
+    let seenTs = before.seenTs ?? (leads ? this.#lastTs(chatId, id) : undefined);
+    // Years of it may come behind the first word to a new member.
+    if (isHistory && newTs !== undefined && place < newTs) seenTs = Math.max(seenTs!, place);
     const isAmongSeen = leads && lateTs !== undefined && lateTs < seenTs!;
     const late = before.late && this.#data.messages.get(before.late);
     const isFirst = !late || lateTs! < placeTs(late);
@@ -71,7 +76,7 @@ export class UnreadChats {
       ...(taskId && { tasks: [...(before.tasks ?? []), taskId].slice(-MAX_NOTED) }),
       ...(isMention && { mention: true }),
       ...(kind === 'event' && { events: [...(before.events ?? []), id].slice(-MAX_NOTED) }),
-      ...(seenTs !== undefined && { seenTs }),
+      ...(seenTs !== undefined && { seenTs, newTs }),
       ...(isAmongSeen && isFirst && { late: id }),
     });
   }

@@ -116,6 +116,12 @@ export function receiveGroups(
     };
   }
 
+  /** A member who was away when they were let in hears of the group only later. */
+  const memberSince = (group: GroupInfo): number | undefined =>
+    group.joinedTs && !group.pendingInfo
+      ? Math.min(group.joinedTs, cameBy(group, getSelf().deviceId))
+      : group.joinedTs;
+
   /** Tells the user and the others what a received record has changed. */
   function spread(
     held: GroupInfo | undefined,
@@ -181,7 +187,7 @@ export function receiveGroups(
         // Its author may not know that this user is out, or this device not yet that they are in again.
         return group.left ? answer(() => pack('GROUP_INFO_REQ', { groupId })) : setRight(group, from, answer);
       }
-      take(messageFromBody(id, groupId, from, sentAt, body, fromName), asNews(age, group.joinedTs), age);
+      take(messageFromBody(id, groupId, from, sentAt, body, fromName), asNews(age, memberSince(group)), age);
       acknowledge(id, answer);
       setRight(group, from, answer);
     },

@@ -78,6 +78,7 @@ console.log(`${MESSAGES} stored messages, ${(statSync(path).size / 1e6).toFixed(
 
   ask('Search of words that are nowhere', () => store.searchMessages('Biên bản'), finds('biên bản'));
   ask('Search of words that are everywhere', () => store.searchMessages('họp'), finds('họp'));
+  ask('Search of words that stand apart', () => store.searchMessages('thanh khách'), finds('họp'));
   ask(
     'getTasks after a change',
     () => {

@@ -86,6 +86,45 @@ test('a number is found, whichever signs part its digits', t => {
     assert.equal(ids(store.searchMessages(words)), 'held', words);
 });
 
+test('words are found apart, each as a whole, behind what has them together', t => {
+  const { store, add } = openStore(t);
+  const order = 'Chị Hoa – Cty Hoàng Gia\nQuận 7, 9h30\nGIÁ chốt: 182.500 đ/m²\nĐT 0903 226 434';
+  add(
+    { id: 'order', ts: 9, text: order },
+    { id: 'together', ts: 1, text: 'giá Hoa hỏi' },
+    { text: 'báo giá cho khoa Ngoại' },
+    { text: 'Chị Hoa' },
+    { text: 'gia hoa' },
+  );
+  for (const [words, found] of [
+    ['giá Hoa', 'together order'],
+    ['Hoàng Gia Quận 7', 'order'],
+    ['Hoàng  Gia 9h', 'order'],
+    ['0903226434 hoa', 'order'],
+    ['hoa 182500', 'order'],
+    ['chị oa', ''],
+    ['Hoàng Gia 8', ''],
+    ['hoa 2', ''],
+  ] as const)
+    assert.equal(ids(store.searchMessages(words)), found, words);
+  // A name isn't found in whatever begins like it, but half a word is enough.
+  add({ id: 'an', text: 'chị hỏi An' }, { id: 'anh', text: 'chị hỏi anh, thanh toán invoices' });
+  assert.equal(ids(store.searchMessages('chị An')), 'an');
+  assert.equal(ids(store.searchMessages('chị invoi')), 'anh');
+  assert.equal(ids(store.searchMessages('hỏi anh')), 'anh');
+
+  add(
+    { id: 'note', peerId: 'note:n', text: 'Kim Oanh – 0903 226 434' },
+    { id: 'book', peerId: 'g', kind: 'note-update', text: '', note: { text: 'Kho: chị Kim' } },
+  );
+  assert.equal(ids(store.searchNotes('kim oanh 0903')), 'note');
+  assert.equal(ids(store.searchMessages('kim kho', 'g')), 'book');
+  // However much has them apart, the place where they stand together stays among the answers.
+  add(...Array.from({ length: 250 }, (_, i) => ({ ts: 99 + i, text: 'Hoa xin giá' })));
+  const [first, ...others] = store.searchMessages('giá Hoa');
+  assert.deepEqual([first!.id, others.length], ['together', 199]);
+});
+
 test('Thai "ำ" is found, however a program has written it', t => {
   const { store, add } = openStore(t);
   const spellings = ['น\u0e49\u0e33ทำ', 'น\u0e4d\u0e49\u0e32ท\u0e4d\u0e32', 'น\u0e49\u0e4d\u0e32ทำ'];

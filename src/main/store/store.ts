@@ -9,10 +9,11 @@ import {
   type MessageKind,
   type StoredFile,
   type StoredMessage,
+  wordsOf,
 } from '../../shared/messages/kinds.ts';
 import { authorOf, latest } from '../../shared/messages/log.ts';
 import { notebookOf } from '../../shared/messages/notebook.ts';
-import { holds, patternOf } from '../../shared/messages/search.ts';
+import { soughtBy } from '../../shared/messages/search.ts';
 import { isOpenTask } from '../../shared/messages/tasks.ts';
 import {
   type AiChatInfo,
@@ -30,7 +31,7 @@ import {
 import { fpShort, type GroupInfo, type PeerInfo } from '../../shared/people.ts';
 import { DAY_MS } from '../../shared/units.ts';
 import type { SavedFile, SaveWatch } from '../disk/saved-file.ts';
-import { isReceived } from './chat-log.ts';
+import { type ChatLog, isReceived } from './chat-log.ts';
 import { type Data, openData, type PeerAvatar, pieces, type UnsentFile } from './data.ts';
 import { Embeddings } from './embeddings.ts';
 import type { Journal } from './journal.ts';
@@ -679,20 +680,38 @@ export class Store {
 
   // Search
 
-  /** In one chat, or in all; newest first. A notebook is found as it is now, by its last change. */
+  /** In one chat, or in all. */
   searchMessages(query: string, chatId = ''): StoredMessage[] {
-    const words = patternOf(query);
-    if (!words) return [];
-    const chats = chatId ? [this.#messages.chat(chatId)] : [...this.#messages.chats.values()];
-    const notebooks = chats.map(chat => latest(chat.ofKind('note-update')));
-    const found = new Set<unknown>(notebooks.filter(last => last && words.test(last.note.text)));
-    return newestOf(chats, MOST_FOUND, message => holds(message, words) || found.has(message));
+    return found(chatId ? [this.#messages.chat(chatId)] : [...this.#messages.chats.values()], query);
   }
   searchNotes(query: string): StoredMessage[] {
-    const words = patternOf(query);
-    const notes = [...this.#messages.chats.values()].filter(chat => isNoteChat(chat.id));
-    return words ? newestOf(notes, MOST_FOUND, message => holds(message, words)) : [];
+    return found(
+      [...this.#messages.chats.values()].filter(chat => isNoteChat(chat.id)),
+      query,
+    );
   }
+}
+
+/**
+ * Newest first, but what holds the words as they were typed before what has them apart. A notebook is found as it is now,
+ * by its last change.
+ */
+function found(chats: readonly ChatLog[], query: string): StoredMessage[] {
+  const sought = soughtBy(query);
+  if (!sought) return [];
+  const notebooks = new Set<unknown>(chats.map(chat => latest(chat.ofKind('note-update'))));
+  const apart = new Set<unknown>();
+  const together = newestOf(chats, MOST_FOUND, message => {
+    if (message.deleted) return false;
+    const isNotebook = message.kind === 'note-update' && notebooks.has(message);
+    const text = isNotebook ? message.note.text : wordsOf(message);
+    if (sought.phrase.test(text)) return true;
+    if (sought.holdsWords(text)) apart.add(message);
+    return false;
+  });
+  const isFull = together.length === MOST_FOUND || !apart.size;
+  const others = isFull ? [] : newestOf(chats, MOST_FOUND - together.length, message => apart.has(message));
+  return [...together, ...others];
 }
 
 const historyOf = (chatId: string, author: string) => `${chatId} ${author}`;

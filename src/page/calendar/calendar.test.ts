@@ -95,6 +95,9 @@ test('a month shows what fits into its days, and how much more there is', async 
     assert.equal(calListBodyHtml().text.match(/cal-row/g)?.length, 7, 'also what is over');
   }
   assert.match(calListBodyHtml().text, /Su, 01\/03\/2026/); // as days are written everywhere
+  changeView({ calQuery: '10 hop' });
+  assert.equal(calListBodyHtml().text.match(/cal-row/g)?.length, 2, 'words in any order');
+  changeView({ calQuery: 'họp' });
   changeView({ calSelected: { y: 2026, m: 3, d: 1 } });
 
   events.splice(0, events.length, { ...event(1, 8, 'b', 'Họp'), title: 'Họp '.repeat(1_000_000) });

@@ -1,6 +1,7 @@
 /** What the calendar shows, also after the next start. */
 import { fields, list, plainText } from '../../shared/fields.ts';
 import { fold } from '../../shared/fold.ts';
+import { wordPatterns } from '../../shared/messages/search.ts';
 import type { EventView } from '../../shared/messages/views.ts';
 import { signal } from '../ui/signal.ts';
 import { recallValue, remember } from '../ui/storage.ts';
@@ -67,8 +68,11 @@ export function endSearch() {
 }
 
 function searched(): (event: EventView) => boolean {
-  const wanted = fold(view.calQuery.trim());
-  return ({ title, place }) => !wanted || [title, place].some(text => fold(plainText(text)).includes(wanted));
+  const words = wordPatterns(fold(view.calQuery));
+  return ({ title, place }) => {
+    const text = words.length ? fold(`${plainText(title)} ${plainText(place)}`) : '';
+    return words.every(word => word.test(text));
+  };
 }
 
 /** What is neither hidden with its chat nor left out by the search. */

@@ -4,6 +4,7 @@
  */
 import { ME } from '../../shared/messages/log.ts';
 import { MAX_NOTEBOOK, NOTE_LOCK_TIMEOUT_MS } from '../../shared/messages/notebook.ts';
+import type { Sought } from '../../shared/messages/search.ts';
 import type { NotebookView } from '../../shared/messages/views.ts';
 import { nameNow } from '../people.ts';
 import {
@@ -86,7 +87,7 @@ export function setUpNotebook() {
 const draftOf = (chatId: string) => `notebook:${chatId}`;
 
 /** Whoever has searched for words sees them marked. */
-export async function openNoteEditor(chat: ChatRecord, words?: RegExp | null) {
+export async function openNoteEditor(chat: ChatRecord, words?: Sought | null) {
   const notebook = await API.getNote(chat.id);
   if (document.getElementById('noteOverlay')) return; // pressed again while it was read
   const label = t('note.placeholder');
@@ -117,8 +118,8 @@ export async function openNoteEditor(chat: ChatRecord, words?: RegExp | null) {
   });
 }
 
-function markWords(field: HTMLTextAreaElement, words: RegExp) {
-  const found = words.exec(field.value);
+function markWords(field: HTMLTextAreaElement, words: Sought) {
+  const found = words.placeIn(field.value).exec(field.value);
   if (!found) return;
   field.setSelectionRange(found.index, found.index);
   field.blur();

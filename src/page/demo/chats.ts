@@ -3,7 +3,7 @@ import { isNoteChat, isWithOthers, SELF_CHAT_ID } from '../../shared/messages/ch
 import { type Message, type MessageKind, type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
 import { linksIn } from '../../shared/messages/links.ts';
 import { notebookOf } from '../../shared/messages/notebook.ts';
-import { holds, patternOf } from '../../shared/messages/search.ts';
+import { holds, soughtBy } from '../../shared/messages/search.ts';
 import { eventsOf, type NoteSummary, type PersonalNote, tasksOf } from '../../shared/messages/views.ts';
 import type { GroupInfo } from '../../shared/people.ts';
 import type { Answers, Emit } from './answers.ts';
@@ -90,7 +90,7 @@ export function chatAnswers(emit: Emit) {
     });
 
   function search(query: string, isWanted: (message: StoredMessage) => boolean) {
-    const words = patternOf(query);
+    const words = soughtBy(query);
     return log
       .filter(message => words && isWanted(message) && holds(message, words))
       .sort((a, b) => b.ts - a.ts);

@@ -86,7 +86,7 @@ test('notes', { skip: withoutBrowser }, async t => {
   await t.test('are found by what is still to be added', async () => {
     await rows.first().click();
     await page.fill('#msgInput', 'Mã két sắt 5521');
-    for (const search of ['KÉT sắt', 'két bạc']) {
+    for (const search of ['KÉT sắt', '5521 két', 'két bạc']) {
       await page.fill('#searchInput', search);
       await rows
         .getByText('Mã két sắt 5521')

@@ -3,7 +3,7 @@
 import { fold } from '../../shared/fold.ts';
 import { isNoteChat } from '../../shared/messages/chats.ts';
 import { type StoredMessage, wordsOf } from '../../shared/messages/kinds.ts';
-import { patternOf } from '../../shared/messages/search.ts';
+import { soughtBy } from '../../shared/messages/search.ts';
 import { draftOf, focusComposer } from '../chat/composer/writing.ts';
 import { rememberChat, resumeChat } from '../chat/open.ts';
 import { refreshNotes } from '../chat/own-chats.ts';
@@ -73,7 +73,7 @@ export function setUpNotes() {
 const WAIT_MS = 160;
 
 let query = '';
-/** The newest message with the searched text in each note. */
+/** The message in each note that fits the searched text best. */
 let hits = new Map<string, StoredMessage>();
 
 /** Names are compared at once, contents a moment after the last keystroke. */
@@ -98,7 +98,7 @@ function foundText(noteId: string): string {
   const hit = hits.get(noteId);
   if (hit || !query) return hit ? wordsOf(hit) : '';
   const draft = draftOf(noteId);
-  return patternOf(query)?.test(draft) ? draft : '';
+  return soughtBy(query)?.test(draft) ? draft : '';
 }
 
 function foundNotes(): ChatRecord[] {

@@ -90,6 +90,9 @@ test('sorts, and finds without marks', () => {
   assert.equal(found('dat coc '), 'old');
   assert.equal(found('BỐC XẾP'), 'new');
   assert.equal(found('kế toán'), 'new old');
+  assert.equal(found('xe tải đặt'), 'old');
+  assert.equal(found('thuê toán'), 'new', 'one of them names the conversation');
+  assert.equal(found('tải bốc'), '');
 });
 
 test('what was kept is taken as far as it can be understood', () => {

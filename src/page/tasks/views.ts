@@ -2,7 +2,9 @@
 
 import { fold, foldedOnce } from '../../shared/fold.ts';
 import { keysOf } from '../../shared/keys.ts';
+import { keptAt } from '../../shared/maps.ts';
 import type { TaskPriority } from '../../shared/messages/kinds.ts';
+import { wordPatterns } from '../../shared/messages/search.ts';
 import { isOverdue } from '../../shared/messages/tasks.ts';
 import { inDueOrder } from '../../shared/messages/views.ts';
 import { chatNameOf } from '../people.ts';
@@ -63,14 +65,11 @@ const textOf = foldedOnce((task: HubTask) =>
 
 /** By title, description, issue key, and the name of the conversation. */
 function searched(tasks: HubTask[], query: string): HubTask[] {
-  const wanted = fold(query.trim());
-  if (!wanted) return tasks;
-  const chats = new Map<string | null, boolean>([[null, false]]);
-  const isInChat = ({ chatId }: HubTask) => {
-    if (!chats.has(chatId)) chats.set(chatId, fold(findChat(chatId)?.name ?? '').includes(wanted));
-    return chats.get(chatId)!;
-  };
-  return tasks.filter(task => textOf(task).includes(wanted) || isInChat(task));
+  const words = wordPatterns(fold(query));
+  if (!words.length) return tasks;
+  const chats = new Map<string | null, string>();
+  const chatOf = ({ chatId }: HubTask) => keptAt(chats, chatId, () => fold(findChat(chatId)?.name ?? ''));
+  return tasks.filter(task => words.every(word => word.test(textOf(task)) || word.test(chatOf(task))));
 }
 
 export function tasksForHub(tasks: readonly HubTask[], view: View, times: Times): HubTask[] {

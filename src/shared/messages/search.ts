@@ -33,6 +33,53 @@ export function patternOf(query: string): RegExp | null {
   return new RegExp(withWholeAm(bothWays.normalize('NFC')).replace(AM, AM_WRITTEN), 'iu');
 }
 
+/** One for each word, for lists that are searched while somebody types. */
+export const wordPatterns = (query: string): RegExp[] =>
+  query
+    .split(/\s+/)
+    .filter(Boolean)
+    .map(word => patternOf(word)!);
+
+const INSIDE_WORD = String.raw`(?<=[\p{Script=Latin}\p{M}])[\p{Script=Latin}\p{M}]`;
+const INSIDE_NUMBER = String.raw`(?<=\d[.,]?)[.,]?\d`;
+const SHORT = 2;
+
+/** Apart from its neighbours "anh" isn't meant by "thanh", "An" not by "anh", and "7" not by "2027". */
+function alone(word: RegExp, { length }: string): RegExp {
+  const edge = `(?!${INSIDE_WORD}|${INSIDE_NUMBER})`;
+  const { source } = word;
+  return new RegExp(length > SHORT ? `(?!${INSIDE_WORD})${source}` : `${edge}${source}${edge}`, 'iu');
+}
+
+/** What somebody looks for in messages. */
+export interface Sought {
+  /** As it was typed. */
+  phrase: RegExp;
+  /** Whether a text holds all of several words, wherever they stand. */
+  holdsWords(text: string): boolean;
+  /** Whether a text holds the one or the other. */
+  test(text: string): boolean;
+  /** What to show of such a text: the phrase, or else the first of the words. */
+  placeIn(text: string): RegExp;
+}
+
+export function soughtBy(query: string): Sought | null {
+  const phrase = patternOf(query);
+  if (!phrase) return null;
+  const typed = query.trim().split(/\s+/);
+  const words = typed.length > 1 ? typed.map(word => alone(patternOf(word)!, word)) : [];
+  const holdsWords = (text: string) => words.length > 0 && words.every(word => word.test(text));
+  return {
+    phrase,
+    holdsWords,
+    test: text => phrase.test(text) || holdsWords(text),
+    placeIn: text =>
+      phrase.test(text) || !words.length
+        ? phrase
+        : new RegExp(words.map(({ source }) => source).join('|'), 'iu'),
+  };
+}
+
 /** Photos and files by their names; what was recalled holds nothing. */
-export const holds = (message: StoredMessage, words: RegExp): boolean =>
+export const holds = (message: StoredMessage, words: Pick<Sought, 'test'>): boolean =>
   !message.deleted && words.test(wordsOf(message));

@@ -66,6 +66,7 @@ test('search in the messages of every chat', { skip: withoutBrowser }, async t =
     for (const [query, text, line] of [
       ['hợp đồng', long, '…giá, còn Hợp đồng thuê xe thì mai ký'],
       ['em gửi', long, long],
+      ['ký giá', long, '…lại bảng giá, còn Hợp đồng thuê xe thì mai ký'],
       ['สัญญา', thai, `…${'ก'.repeat(6)}ที่นี่สัญญา`],
     ] as const) {
       await type(query);
@@ -354,6 +355,8 @@ test('search in the open chat', { skip: withoutBrowser }, async t => {
     else await page.keyboard.type(key);
     assert.equal(await count.innerText(), shown);
   }
+  await page.fill('#msgSearchInput', 'meeting second');
+  assert.equal(await count.innerText(), '1/1');
   await page.fill('#msgSearchInput', 'khoá'); // another keyboard program puts the tone there
   assert.equal(await count.innerText(), '1/1');
   await page.keyboard.press('Escape');

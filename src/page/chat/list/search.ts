@@ -5,7 +5,7 @@
 import { excerptOf } from '../../../shared/messages/excerpt.ts';
 import { type StoredMessage, wordsOf } from '../../../shared/messages/kinds.ts';
 import { placeTs } from '../../../shared/messages/log.ts';
-import { patternOf } from '../../../shared/messages/search.ts';
+import { type Sought, soughtBy } from '../../../shared/messages/search.ts';
 import { avatar, codeMark, codesOfNamesakes } from '../../people.ts';
 import { aiCloudBadge, aiUsable } from '../../shell/ai-readiness.ts';
 import { API, activeChat, answerOf, type ChatRecord, findChat, quietly } from '../../state.ts';
@@ -28,12 +28,12 @@ const area = () => document.getElementById('msgResults')!;
 export function setUpSearch() {
   area().hidden = true;
   on(area(), 'click', {
-    '[data-notebook]': ({ dataset }) => openNotebook(dataset.chat!, patternOf(searched)),
+    '[data-notebook]': ({ dataset }) => openNotebook(dataset.chat!, soughtBy(searched)),
     '[data-hit]': ({ dataset }) => openChatAtMessage(dataset.chat!, dataset.hit!),
   });
 }
 
-async function openNotebook(chatId: string, words: RegExp | null) {
+async function openNotebook(chatId: string, words: Sought | null) {
   await openChat(chatId);
   const chat = activeChat();
   if (chat?.id === chatId && isChatSeen()) await openNoteEditor(chat, words);
@@ -94,7 +94,7 @@ const MOST_BEFORE = 12;
 /** The beginning of a long message doesn't tell why it was found. */
 function fromWords(hit: StoredMessage, query: string): StoredMessage {
   const text = hit.kind === 'note-update' ? hit.note.text : hit.text;
-  const at = text.search(patternOf(query)!);
+  const at = text.search(soughtBy(query)!.placeIn(text));
   if (at <= MOST_BEFORE) return { ...hit, text };
   const before = text.slice(at - MOST_BEFORE, at).replace(/^(\S*\s+|[\p{M}\udc00-\udfff]+)/u, '');
   return { ...hit, text: `…${before}${text.slice(at)}` };

@@ -2,6 +2,7 @@
 import { cut } from '../../../shared/cut.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { LINK, withoutEnd } from '../../../shared/messages/links.ts';
+import type { Sought } from '../../../shared/messages/search.ts';
 import { nameApart } from '../../people.ts';
 import { type ChatRecord, findChat } from '../../state.ts';
 import { type Html, html, safeUrl } from '../../ui/html.ts';
@@ -44,8 +45,8 @@ const FIRST_SIGNS = 3000;
 const FIRST_LINES = 40;
 const startOf = (text: string) => cut(text, FIRST_SIGNS).split('\n', FIRST_LINES).join('\n');
 
-/** Whether words stand only in the part of a text that isn't shown. */
-export const isFoldedAway = ({ id, text }: StoredMessage, words: RegExp): boolean =>
+/** Whether the words that a text holds aren't all in the part of it that is shown. */
+export const isFoldedAway = ({ id, text }: StoredMessage, words: Sought): boolean =>
   !unfolded.has(id) && startOf(text) !== text && !words.test(startOf(text));
 
 /** The text of a message. A pasted log shows its beginning, and a button for the rest; answers are always whole. */

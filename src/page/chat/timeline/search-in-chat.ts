@@ -1,6 +1,7 @@
 /** Search in the open chat, in the bar `#msgSearch`. */
-import { type StoredMessage, traitsOf } from '../../../shared/messages/kinds.ts';
-import { holds, patternOf } from '../../../shared/messages/search.ts';
+import { type StoredMessage, traitsOf, wordsOf } from '../../../shared/messages/kinds.ts';
+import { placeTs } from '../../../shared/messages/log.ts';
+import { holds, soughtBy } from '../../../shared/messages/search.ts';
 import { API, activeChat, answerOf } from '../../state.ts';
 import { html } from '../../ui/html.ts';
 import { type IconName, icon, iconButton } from '../../ui/icons.ts';
@@ -43,7 +44,7 @@ export function setUpMsgSearch() {
   on(bar(), 'click', {
     '#msgSearchPrev': () => step(-1),
     '#msgSearchNext': () => step(1),
-    '#msgSearchNotebook': () => openNoteEditor(activeChat()!, patternOf(wanted())),
+    '#msgSearchNotebook': () => openNoteEditor(activeChat()!, soughtBy(wanted())),
     '#msgSearchClose': leave,
   });
   field().addEventListener('input', runMsgSearch);
@@ -92,7 +93,7 @@ const wanted = () => typed(field()).trim();
 function runMsgSearch() {
   const query = wanted();
   const chat = activeChat();
-  const words = patternOf(query);
+  const words = soughtBy(query);
   hits = (words && chat?.messages?.filter(message => holds(message, words))) ?? [];
   current = hits.length - 1;
   const hasMore = !!query && !!chat?.hasMoreOlder;
@@ -105,7 +106,9 @@ const findOlder = searchSoon(async (query, isWanted) => {
   const found = (await answerOf(API.searchMessages(query, chat.id))) ?? [];
   if (!isWanted()) return;
   const known = new Set(chat.messages?.map(({ id }) => id));
-  const older = found.filter(one => !known.has(one.id) && traitsOf(one).isDrawn).reverse();
+  const older = found
+    .filter(one => !known.has(one.id) && traitsOf(one).isDrawn)
+    .sort((a, b) => placeTs(a) - placeTs(b));
   const isFirst = !hits.length;
   hits = [...older, ...hits];
   current += older.length;
@@ -122,14 +125,14 @@ function step(delta: number) {
 
 function showHit() {
   showCount();
-  const [chat, hit, words] = [activeChat(), hits[current], patternOf(wanted())];
+  const [chat, hit, words] = [activeChat(), hits[current], soughtBy(wanted())];
   if (!chat || !hit || !words) return;
   if (isFoldedAway(hit, words)) showWhole(chat.id, hit.id);
-  void findMessage(chat, hit.id, words);
+  void findMessage(chat, hit.id, words.placeIn(wordsOf(hit)));
 }
 
 function showCount() {
-  const isInNotebook = !!patternOf(wanted())?.test(activeChat()?.notebook?.text ?? '');
+  const isInNotebook = !!soughtBy(wanted())?.test(activeChat()?.notebook?.text ?? '');
   document.getElementById('msgSearchNotebook')!.hidden = !isInNotebook;
   const nothing = wanted() && !isInNotebook ? t('search.noResults') : '';
   document.getElementById('msgSearchCount')!.textContent = hits.length

@@ -39,6 +39,10 @@ export function foldedOnce<T extends object>(textOf: (item: T) => string): (item
   return item => keptAt(known, item, () => fold(textOf(item)));
 }
 
+/** Whether somebody may have left out the marks of what they look for: none of the letters has one. */
+export const isPlain = (text: string): boolean =>
+  /\p{L}/u.test(text) && !/[\p{M}đ]/iu.test(text.normalize('NFD'));
+
 /** The marks that `fold` takes away, in one order wherever they stand: "hoà" and "hòa" have the same. */
 export const marksOf = (text: string): string =>
   (

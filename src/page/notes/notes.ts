@@ -1,6 +1,6 @@
 /** Personal notes: chats that never leave this device, with a list of their own in the second column. */
 
-import { fold } from '../../shared/fold.ts';
+import { fold, isPlain } from '../../shared/fold.ts';
 import { isNoteChat } from '../../shared/messages/chats.ts';
 import { type StoredMessage, wordsOf } from '../../shared/messages/kinds.ts';
 import { soughtBy } from '../../shared/messages/search.ts';
@@ -111,6 +111,7 @@ function foundNotes(): ChatRecord[] {
 function draw() {
   const shown = foundNotes();
   const reached = shown.find(({ id }) => id === state.activeId) ?? shown[0];
+  const nothing = isPlain(query) ? 'notes.searchEmptyPlain' : 'notes.searchEmpty';
   render(
     document.getElementById('notesColumn')!,
     html`
@@ -118,7 +119,7 @@ function draw() {
       ${
         shown.length
           ? html`<nav class="notes-list" aria-label="${t('notes.listTitle')}">${shown.map(note => noteRow(note, note === reached))}</nav>`
-          : html`<p class="meta notes-none">${t(query ? 'notes.searchEmpty' : 'notes.empty')}</p>`
+          : html`<p class="meta notes-none">${t(query ? nothing : 'notes.empty')}</p>`
       }
     `,
   );

@@ -1,6 +1,6 @@
 /** The conversation list in the second column. */
 
-import { fold, namedFirst } from '../../../shared/fold.ts';
+import { fold, isPlain, namedFirst } from '../../../shared/fold.ts';
 import { keysOf } from '../../../shared/keys.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { placeTs } from '../../../shared/messages/log.ts';
@@ -140,7 +140,8 @@ function draw() {
   const empty = document.getElementById('chatListEmpty')!;
   empty.hidden = chats.length > 0;
   // Names are found without their accents, so that whoever looks for a message would think that there is none.
-  empty.textContent = t(searched.trim() ? 'search.nothing' : 'chat.listEmpty');
+  const nothing = isPlain(searched) ? 'search.nothingPlain' : 'search.nothing';
+  empty.textContent = t(searched.trim() ? nothing : 'chat.listEmpty');
 }
 
 /** Behind other screens it isn't drawn: whoever comes back to it changes the state. */

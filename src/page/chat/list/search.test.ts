@@ -198,6 +198,11 @@ test('Enter opens what was found first, and with a colleague everybody is back',
   assert.equal(await search.inputValue(), 'mực in', 'there are more to look at');
   await search.fill('muc in');
   await nothing.waitFor();
+  // Whoever has typed them isn't told to.
+  for (const text of ['mực đỏ', '0903 226']) {
+    await search.fill(text);
+    await page.getByText('Nothing found. Files are found in Documents.').waitFor();
+  }
 });
 
 test('what was found gives way to the whole list', { skip: withoutBrowser }, async t => {

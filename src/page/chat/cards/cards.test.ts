@@ -129,6 +129,7 @@ test('a task shows the newest value of each field', () => {
     { status, deadline, description },
     { status: 'doing', deadline: undefined, description: undefined },
   );
+  assert.match(plain(drawn([task, update(20, { description: 'Gọi sau 14h' })])), /Gọi sau 14h\|Take task/);
 });
 
 test('whoever has given a task to a colleague has no button that takes it back', () => {

@@ -7,7 +7,7 @@ import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
 import { taskUpdates } from '../task-changes.ts';
-import { isClosed, slipFoot, slipHead } from './parts.ts';
+import { cardText, isClosed, slipFoot, slipHead } from './parts.ts';
 
 /** The task as its card shows it; an update from before the task changes nothing. */
 export const taskStateOf = (message: Message<'task'>): TaskState =>
@@ -43,9 +43,13 @@ export function taskCardHtml(message: Message<'task'>, meta: Html): Html {
     html`<button class="button small ${look} task-act" data-task="${task.taskId}" data-act="${to}" ${isClosed(message) && 'disabled'}>${text}</button>`;
   const tile = html`<span class="slip-icon">${icon(task.status === 'done' ? 'square-check-big' : 'square-check')}</span>`;
   const assignee = assigneeText(task, message.peerId);
+  const description = cardText(task.description);
   const facts = html`${assignee && html`<span>${icon('user', 14)}${assignee}</span>`}${
     task.deadline &&
     html`<span class="${isOverdue(task) && 'overdue'}">${icon('clock', 14)}${fmtDateTime(task.deadline)}</span>`
+  }${
+    description &&
+    html`<span title="${description}">${icon('file-text', 14)}<span class="task-text">${description}</span></span>`
   }${!isOpen && meta}`;
   return html`${slipHead(tile, task.title, facts, statusChip(task.status))}${
     isOpen &&

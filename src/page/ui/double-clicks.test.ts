@@ -110,6 +110,20 @@ test('a double click does what one click does', { skip: withoutBrowser }, async 
     assert.equal(await page.locator('.veil').count(), 0);
   });
 
+  await t.test('on an entry of a list, which closes at the first click', async () => {
+    await page.click('#railChat');
+    await page.click('#taskBtn');
+    await page.focus('.dialog [name="priority"]');
+    await page.keyboard.press('ArrowDown'); // as a click on the next entry
+    const cancel = page.locator('.dialog-actions button').first();
+    await cancel.click();
+    await page.waitForTimeout(500);
+    assert.equal(await page.locator('.dialog').count(), 1);
+    await cancel.click();
+    await page.locator('.dialog').waitFor({ state: 'detached' });
+    await page.click('#railCalendar');
+  });
+
   await t.test('on Enter, which would open the dialog anew that it has ended', async () => {
     await page.click('#calBar [data-do="create"]');
     await page.keyboard.type('Giao ban');

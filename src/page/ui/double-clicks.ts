@@ -4,6 +4,10 @@ import { openers } from './layers.ts';
 const STEPS = '[data-steps]';
 const FIELDS = 'input:not([type="checkbox"], [type="radio"]), textarea, select';
 
+/** The browser's own lists and calendars close at the first click, and count the second one as a new one. */
+const PICKERS = 'select, [type="date"]';
+const DOUBLE_CLICK_MS = 500;
+
 /** What does something when it is pressed. A veil does, too: it closes what lies on it. */
 function controlAt(target: Element): Element | null {
   if (target.matches(FIELDS)) return null;
@@ -18,9 +22,20 @@ function controlAt(target: Element): Element | null {
 export function setUpDoubleClicks() {
   let first: Element | null = null;
   let isStep = false;
+  let pickedAt = Number.NEGATIVE_INFINITY;
+  let isAfterPick = false;
+  addEventListener(
+    'change',
+    ({ target, timeStamp, isTrusted }) => {
+      if (isTrusted && (target as Element).matches(PICKERS)) pickedAt = timeStamp;
+    },
+    true,
+  );
   addEventListener(
     'mousedown',
     event => {
+      isAfterPick = event.timeStamp - pickedAt < DOUBLE_CLICK_MS;
+      if (isAfterPick) return ignore(event);
       const control = controlAt(event.target as Element);
       const takesSteps = !!control?.closest(STEPS);
       if (event.detail < 2) {
@@ -33,7 +48,13 @@ export function setUpDoubleClicks() {
     },
     true,
   );
-  addEventListener('click', event => event.detail > 1 && !isStep && ignore(event), true);
+  addEventListener(
+    'click',
+    event => {
+      if (isAfterPick ? event.detail > 0 : event.detail > 1 && !isStep) ignore(event);
+    },
+    true,
+  );
   addEventListener('dblclick', event => first && ignore(event), true);
   setUpDoubleEnter();
 }

@@ -24,7 +24,7 @@ test('stars, tags and collections are kept beside the documents', async t => {
   await library.setStar(path('A.txt'), true);
   await library.setStar(path('b.txt'), true);
   await library.setStar(path('A.txt'), true);
-  await library.setTags(path('b.txt'), [' ', 'Kế\n hoạch', 'kế hoạch', 'x'.repeat(31)]);
+  await library.setTags(path('b.txt'), [' ', 'Kế\n hoạch', '#kế hoạch', 'x'.repeat(31)]);
   const made = await library.createCollection('Dự án\t1');
   assert.ok(made.ok && /^c_[0-9a-f]{10}$/.test(made.id));
   assert.equal(errorOf(await library.createCollection('DỰ ÁN 1')), 'exists');

@@ -253,7 +253,8 @@ function normTags(given: unknown): string[] {
   const isValid = Array.isArray(given) && given.length <= MAX_TAGS_GIVEN;
   if (!isValid || given.some(tag => typeof tag !== 'string')) throw new Refusal('invalid');
   const tags = new Map<string, string>();
-  for (const tag of given.map(plainLine))
+  // Lists show tags behind a "#", so people type it, too.
+  for (const tag of given.map(text => plainLine(text).replace(/^#\s*/, '')))
     if (tag && tag.length <= MAX_TAG_LENGTH && !tags.has(tag.toLowerCase())) tags.set(tag.toLowerCase(), tag);
   return [...tags.values()].slice(0, MAX_TAGS_PER_FILE);
 }

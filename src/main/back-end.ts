@@ -274,6 +274,7 @@ export async function startBackEnd({
     ...quitting.operations,
     addReminder: reminders.add,
     listReminders: () => store.getReminders(),
+    removeReminder: reminders.remove,
     ...jira.operations,
     diagnose: () => diagnose({ t, chatPort, filePort, store, discovery }),
     pickDownloadDir: downloads.pickDownloadDir,

@@ -77,5 +77,11 @@ export function deviceAnswers(emit: Emit) {
       return [...reminders].sort((a, b) => a.at - b.at);
     },
     listReminders: () => [...reminders],
+    removeReminder(id) {
+      reminders.splice(
+        reminders.findIndex(reminder => reminder.id === id),
+        1,
+      );
+    },
   } satisfies Partial<Answers>;
 }

@@ -153,6 +153,7 @@ export const quitting = {
 const notices = {
   addReminder: op<(reminder: Omit<Reminder, 'id'>) => Reminder[]>(),
   listReminders: op<() => Reminder[]>(),
+  removeReminder: op<(id: string) => void>(),
 
   onReminderFired: stream<Reminder>(),
   onOpenChat: stream<string>(),

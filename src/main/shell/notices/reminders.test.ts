@@ -56,9 +56,11 @@ test('reminders missed while the program was closed fire at once, earliest first
 });
 
 test('a far reminder fires at its time, and an earlier one added later comes first', t => {
-  const { add, bodies } = reminders(t);
+  const { add, remove, bodies } = reminders(t);
   add({ at: NOW + 40 * DAY_MS, text: 'far' });
   add({ at: NOW + DAY_MS, text: 'near' });
+  const [mistake] = add({ at: NOW + 1, text: 'mistake' });
+  remove(mistake!.id);
   t.mock.timers.tick(DAY_MS);
   assert.deepEqual(bodies(), ['near']);
   for (let day = 1; day < 39; day++) t.mock.timers.tick(DAY_MS);

@@ -112,6 +112,11 @@ export function createReminders(
     return store.getReminders();
   }
 
-  return { arm, add, follow, stop: alarm.stop };
+  function remove(id: unknown) {
+    if (typeof id === 'string') store.removeReminder(id);
+    arm();
+  }
+
+  return { arm, add, remove, follow, stop: alarm.stop };
 }
 export type Reminders = ReturnType<typeof createReminders>;

@@ -15,8 +15,11 @@ const HOUR_MS = 3_600_000;
 test('a reminder of a message', { skip: withoutBrowser }, async t => {
   const { page, tell } = await openScripted(t, () => {
     Object.assign(globalThis, { reminders: [] });
-    talvero.addReminder = async (reminder: Reminder) => [reminders.push(reminder)];
+    talvero.addReminder = async (reminder: Reminder) => [
+      reminders.push({ ...reminder, id: `${reminders.length}` }),
+    ];
     talvero.listReminders = async () => reminders;
+    talvero.removeReminder = async (id: string) => void reminders.splice(Number(id), 1);
   });
   await page.click('#chatList [data-chat="4"]');
   const message = page.locator('#messages .msg-row[data-id]').last();
@@ -37,6 +40,19 @@ test('a reminder of a message', { skip: withoutBrowser }, async t => {
   assert.ok(Math.abs(reminder!.at - Date.now() - HOUR_MS) < HOUR_MS / 2);
   assert.equal(reminder!.msgId, await message.getAttribute('data-id'));
   assert.match(reminder!.text, /^You → Trần Quốc Đạt: ./);
+
+  // A wrong time can be taken back.
+  for (const name of ['30 minutes', '1 hour']) {
+    await open();
+    await page.getByRole('button', { name }).click();
+  }
+  await open();
+  await page.getByRole('button', { name: 'Remove this reminder' }).first().click();
+  await eventually(async () => assert.equal(await page.getByText('Will remind at').count(), 1));
+  await page.keyboard.press('Escape');
+  const left = await given();
+  assert.ok(left.length === 1 && left[0]!.at - Date.now() > HOUR_MS / 2);
+
   await page.locator('#messages .msg-row:not(.out)[data-id] > .bubble').last().click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Remind me' }).click();
   await page.getByRole('button', { name: '1 hour' }).click();

@@ -5,6 +5,7 @@ import { API, activeChat, findChat, quietly } from '../../state.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { fmtDateTime } from '../../ui/format.ts';
 import { html } from '../../ui/html.ts';
+import { iconButton } from '../../ui/icons.ts';
 import { momentOf } from '../../ui/moment.ts';
 import { momentField } from '../../ui/moment-field.ts';
 import { on } from '../../ui/on.ts';
@@ -27,7 +28,10 @@ export async function openRemindModal(message: StoredMessage) {
     title: t('remind.modalTitle'),
     body: html`
       <p class="dialog-text">${previewText(message)}</p>
-      ${known.map(({ at }) => html`<p class="meta">${t('remind.setAt', { time: fmtDateTime(at) })}</p>`)}
+      ${known.map(
+        ({ id, at }) =>
+          html`<p class="presets meta">${t('remind.setAt', { time: fmtDateTime(at) })} ${iconButton('trash-2', t('remind.remove'), html`data-remove="${id}"`, { look: 'small', size: 16 })}</p>`,
+      )}
       <div class="presets">
         ${MINUTES.map(minutes => html`<button class="filter-chip" data-minutes="${minutes}">${t(`remind.min${minutes}`)}</button>`)}
         <button class="filter-chip" data-tomorrow>${t('remind.tomorrow')}</button>
@@ -54,6 +58,11 @@ export async function openRemindModal(message: StoredMessage) {
     void setReminder(message, at);
   };
   on(body, 'click', {
+    async '[data-remove]'(button) {
+      await API.removeReminder(button.dataset.remove!);
+      button.closest('p')!.remove();
+      body.querySelector('input')!.focus();
+    },
     '[data-minutes]': ({ dataset }) => choose(Date.now() + Number(dataset.minutes) * 60_000),
     '[data-tomorrow]': () => {
       const morning = new Date();

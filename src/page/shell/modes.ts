@@ -56,12 +56,12 @@ const screens = new Map<WindowMode, Screen>();
 export const addScreen = (mode: WindowMode, screen: Screen) => void screens.set(mode, screen);
 export const screenOf = (mode: WindowMode): Screen | undefined => screens.get(mode);
 
-/** What is written in, or was until the mouse pressed a button. By keys, the last text was only passed. */
+/** What is written in, or was until the mouse pressed a button. By keys, the last text was only passed. A search is over. */
 let text: HTMLElement | null = null;
 export function followText({ target, relatedTarget }: FocusEvent) {
   const focused = target as HTMLElement;
   if (focused.closest('#overlays')) return; // it waits below them
-  if (focused.matches(':read-write')) text = focused;
+  if (focused.matches(':read-write:not([type="search"])')) text = focused;
   else if (relatedTarget !== text || !focused.matches(':is(button, a):not(:focus-visible)')) text = null;
 }
 /** The texts that wait in other screens. */

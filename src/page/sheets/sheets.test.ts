@@ -904,6 +904,31 @@ test('a row that is typed above a total belongs to it', skip, async t => {
   assert.equal(await active(), 'A6: =SUM(A$1:A4)*2');
   await press('ArrowUp', 'x', 'Enter');
   assert.equal(await active(), 'A6: =SUM(A$1:A4)*2', 'a text is no amount');
+  await press('Control+s');
+  await page.getByRole('button', { name: 'Save anyway' }).click();
+  await saved(page);
+  await page.waitForFunction(() => !document.querySelector('.xr-ed'));
+  await press('ArrowUp', '5', 'Enter');
+  assert.equal(await active(), 'A6: =SUM(A$1:A5)*2', 'but may become one');
+});
+
+test('a total leaves out what replaces a heading or a number below its list', skip, async t => {
+  const row = (r: number, ...cells: string[]) =>
+    `<row r="${r}">${cells.map((cell, i) => `<c r="${'AB'[i]}${r}"${cell}</c>`).join('')}</row>`;
+  const one = '><v>1</v>';
+  const { page, press, active } = await openSheet(t, {
+    sheet: `<sheetData>${row(1, one, one)}${row(2, one, one)}${row(3, one, one)}${row(4, ' t="str"><v>Khác</v>', one)}${row(5, '><f>SUM(A1:A3)</f>', '><f>SUM(B1:B3)</f>')}</sheetData>`,
+  });
+  await page.evaluate(() => handle.setEditing(true));
+  await press('Control+Home', 'ArrowDown', 'ArrowDown', 'ArrowDown', '7', 'Enter');
+  assert.equal(await active(), 'A5: =SUM(A1:A3)');
+  await press('ArrowUp', 'ArrowRight', '7', 'Enter');
+  assert.equal(await active(), 'B5: =SUM(B1:B3)');
+  // The heading was there before the total.
+  await press('ArrowRight', 'ArrowUp', 'ArrowUp', '1', 'Enter', 'x', 'Enter');
+  await page.keyboard.type('=SUM(C1:C3)');
+  await press('Enter', 'ArrowUp', 'ArrowUp', '7', 'Enter');
+  assert.equal(await active(), 'C5: =SUM(C1:C3)');
 });
 
 test('formulas of all sheets follow what is cut', skip, async t => {

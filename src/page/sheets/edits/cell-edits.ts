@@ -52,6 +52,8 @@ export class SheetEdits implements EditableCells<CellEdit> {
   readonly pending: Edits = new Map();
   /** Read again, they are what the file holds. */
   written: Edits = new Map();
+  /** Free cells above a total that got a text, such as "?" or "12,5tr": it may become an amount yet. */
+  readonly unsettled = new Set<number>();
   /** The styles that formulas of the file need for their newest results. */
   private readonly fitted = new Map<number, number | undefined>();
   constructor(

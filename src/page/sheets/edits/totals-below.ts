@@ -1,25 +1,31 @@
 import { isRange, parseA1Ref, stringifyA1Ref, tokenize } from '@borgar/fx/xlsx';
 import { asWritten } from '../formula/texts.ts';
+import { cellKey } from '../reader/references.ts';
 import type { CellRef } from '../types.ts';
 import type { SheetEdits } from './cell-edits.ts';
 
 /** So close below a list stands its total. */
 const NEAR = 3;
 
-/** A formula below a cell that was empty. */
+/** A formula below a cell that had no line of the list yet. */
 export type TotalBelow = CellRef & { last: number };
 
 /** A row that is typed right below a list, where its total was moved down to make room, belongs to the list. */
 export const totalsBelow = (places: readonly CellRef[], edits: SheetEdits): TotalBelow[] =>
   places.flatMap(({ r, c }) => {
     let below = r + 1;
-    while (below < r + NEAR && edits.held(below, c).t === 'clear') below++;
-    return edits.held(below, c).t === 'f' && edits.held(r, c).t === 'clear' ? { r: below, c, last: r } : [];
+    while (below < r + NEAR && isFree(below, c, edits)) below++;
+    return edits.held(below, c).t === 'f' && isFree(r, c, edits) ? { r: below, c, last: r } : [];
   });
+function isFree(r: number, c: number, edits: SheetEdits): boolean {
+  const { t } = edits.held(r, c);
+  return t === 'clear' || (t === 's' && edits.unsettled.has(cellKey(r, c)));
+}
 
 /** To be called when the cell was filled. */
 export function reachTo({ r, c, last }: TotalBelow, edits: SheetEdits) {
   const [total, typed] = [edits.held(r, c), edits.held(last, c)];
+  if (typed.t === 's') edits.unsettled.add(cellKey(last, c));
   const isAmount = typed.t === 'n' || (typed.t === 'f' && !typed.v.includes(':'));
   if (total.t !== 'f' || !isAmount) return;
   const v = tokenize(total.v)

@@ -931,6 +931,21 @@ test('a total leaves out what replaces a heading or a number below its list', sk
   assert.equal(await active(), 'C5: =SUM(C1:C3)');
 });
 
+test('a chosen cell shows the dots below its letters, too', skip, async t => {
+  const { page, press, active } = await openSheet(t, {
+    styles: '<fonts><font><sz val="10"/><name val="Arial"/></font></fonts><cellXfs><xf/></cellXfs>',
+    sheet: `<sheetData><row r="2" ht="12.8">${text('B2', 'Hạng mục')}</row><row r="3" ht="12.8">${text('B3', 'SỔ QUỸ')}</row></sheetData>`,
+  });
+  await page.evaluate(() => handle.setEditing(true));
+  const { x, y, width, height } = (await page.locator('.xr-c', { hasText: 'Hạng' }).boundingBox())!;
+  // Without the lines around it.
+  const clip = { x: x + 2, y: y + 1, width: width - 12, height: height - 2 };
+  const before = await page.screenshot({ clip });
+  await press('ArrowDown', 'ArrowRight');
+  assert.equal(await active(), 'B2: Hạng mục');
+  assert.ok(before.equals(await page.screenshot({ clip })));
+});
+
 test('formulas of all sheets follow what is cut', skip, async t => {
   const { page, press, active, cells } = await openSheet(t, {
     sheet:

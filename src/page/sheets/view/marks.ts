@@ -17,9 +17,10 @@ export function drawMarks(pane: DrawnPane, shown: Shown, { range, active }: Sele
   const cell = wholeCell(shown, active);
   const [whole, own] = [plan.box(range), plan.box(cell)];
   const isSingle = isSame(range, cell);
-  const mark = (classes: string, box: Box) => {
+  // A wide line lies on the grid's and below it: right above stand the dots of "ạ".
+  const mark = (classes: string, box: Box, line = 2) => {
     const seen = near(box, pane, plan);
-    return html`<div class="xr-sel ${classes}" style="inset-inline-start:${seen.x - 1}px;top:${seen.y - 1}px;width:${seen.width + 1}px;height:${seen.height + 1}px"></div>`;
+    return html`<div class="xr-sel ${classes}" style="inset-inline-start:${seen.x - 1}px;top:${seen.y - 1}px;width:${seen.width + 1}px;height:${seen.height + line}px"></div>`;
   };
   const { x, y } = pane.origin;
   const size = Math.max(14, Math.round(17 * plan.zoom));
@@ -27,7 +28,7 @@ export function drawMarks(pane: DrawnPane, shown: Shown, { range, active }: Sele
   render(
     pane.marks,
     html`
-      ${!isSingle && html`${tinted(near(whole, pane, plan), { x: own.x - x, y: own.y - y, width: own.width, height: own.height })}${mark('xr-rg', whole)}`}
+      ${!isSingle && html`${tinted(near(whole, pane, plan), { x: own.x - x, y: own.y - y, width: own.width, height: own.height })}${mark('xr-rg', whole, 1)}`}
       ${mark('xr-ac', own)}
       ${copied && mark('xr-cp', plan.box(copied))}
       <div class="xr-hd" style="inset-inline-start:${whole.x + whole.width - x - 4}px;top:${whole.y + whole.height - y - 4}px"></div>

@@ -92,6 +92,7 @@ export async function openChat(
   markSeen(chat, wanted);
   stateChanged();
   await Promise.all([readDetails(chat), fillTimeline(chat)]);
+  if (chat === activeChat()) hearReminder(); // of one behind new messages the page has heard only now
 }
 
 /** Goes to where the new messages begin, or on to where the user was reading them. Without any, back to what was read. */

@@ -884,3 +884,24 @@ test('a chat that takes a moment to load opens at what waits there', { skip: wit
   await page.fill('#searchInput', '');
   await page.locator('#chatList [data-chat="3"] .badge', { hasText: '5' }).waitFor();
 });
+
+test('a chat with new messages and a reminder is read at one opening', { skip: withoutBrowser }, async t => {
+  const { page, tell } = await openScripted(t, () => {
+    const item = { id: 'm1', peerId: '5', kind: 'text', text: 'Gọi khách', ts: 1 };
+    talvero.getMessages = async () => ({ items: [item, { ...item, id: 'm2', ts: 2 }], hasMore: false });
+    const isRead = new Promise<void>(answer => {
+      talvero.markRead = async () => answer();
+    });
+    const isTold = new Promise<void>(answer => addEventListener('told', () => answer()));
+    talvero.getPins = () => isTold.then(() => []);
+    Object.assign(globalThis, { isRead });
+  });
+  await tell('onUnread', { peerId: '5', unread: 2, seenTs: 1, newest: message('5', 'm2', { ts: 2 }) });
+  const chat = page.locator('#chatList [data-chat="5"]');
+  await chat.click();
+  await page.evaluate('isRead');
+  await tell('onUnread', { peerId: '5', unread: 1, again: message('5', 'm1', { ts: 1 }) });
+  await chat.locator('.badge').waitFor();
+  await page.evaluate(() => dispatchEvent(new Event('told')));
+  await chat.locator('.badge').waitFor({ state: 'detached' });
+});

@@ -74,7 +74,7 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
     for (const key of ['7', 'Enter', 'Control+s']) await page.keyboard.press(key);
     await page.getByRole('button', { name: 'Vẫn lưu' }).click();
     await page.click('#filesSearch');
-    await page.locator('.xr-c', { hasText: '7' }).waitFor();
+    await page.locator('.xr-c', { hasText: '7' }).first().waitFor(); // for a moment the sheet stands there twice
     await page.locator('.xr-ed').waitFor({ state: 'detached' }); // read again from the file
     await page.locator('#filesHead').click({ position: { x: 5, y: 5 } });
     await page.keyboard.press('Control+z');

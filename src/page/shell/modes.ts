@@ -93,13 +93,11 @@ export async function leaveScreen(): Promise<boolean> {
 export function setRailNow(mode: WindowMode) {
   const before = state.railMode;
   const button = document.getElementById(MODES[mode].id)!;
+  state.railMode = mode;
   if (before !== mode) {
     leftTexts.set(before, text);
     // Whatever else leads here is about something else.
     text = (document.activeElement === button && leftTexts.get(mode)) || null;
-  }
-  state.railMode = mode;
-  if (before !== mode) {
     closePopup();
     screens.get(before)?.hide?.();
   }

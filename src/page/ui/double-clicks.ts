@@ -90,10 +90,10 @@ function setUpDoubleEnter() {
     true,
   );
   // What was pasted or spoken since is meant, too.
-  const isWritten = () => {
+  const forget = () => {
     pressedAt = Number.NEGATIVE_INFINITY;
   };
-  addEventListener('input', isWritten, true);
+  addEventListener('input', forget, true);
 }
 
 function ignore(event: Event) {

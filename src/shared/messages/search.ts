@@ -16,7 +16,7 @@ const LONG_NUMBER = /\d(?:(?:\\\.|[,\p{Zs}\p{Pd}])?\d){5,}/gu;
 const inGroups = (number: string) => number.replace(/\D/g, '').split('').join('[.,\\p{Zs}\\p{Pd}]?');
 
 /** Finds words in a text, in any case and as any keyboard writes them; null when there are none. */
-export function patternOf(query: string): RegExp | null {
+function patternOf(query: string): RegExp | null {
   const words = query.trim();
   if (!words) return null;
   const escaped = words

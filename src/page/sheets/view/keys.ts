@@ -1,7 +1,7 @@
 import { fmtCount } from '../../ui/format.ts';
 import { t } from '../../ui/texts.ts';
 import { setCopy } from '../../viewer/grid/copied-cells.ts';
-import { FilledRow, nextInBlock, type Step } from '../../viewer/grid/filled-row.ts';
+import { FilledRow, nextInBlock, type Step } from '../../viewer/grid/next-cell.ts';
 import { cellCount, inRange, isSame } from '../reader/references.ts';
 import type { CellRef, Range } from '../types.ts';
 import { COPIED_AT_ONCE, copiedCount, copiedRange, copyOf, longCopyOf, MOST_COPIED } from './copying.ts';

@@ -2,7 +2,7 @@ import { isLeft } from '../../ui/layers.ts';
 import type { CellRef } from './cells.ts';
 import type { EditableCells } from './changes.ts';
 import { type CopiedCell, copiedCells } from './copied-cells.ts';
-import type { Step } from './filled-row.ts';
+import type { Step } from './next-cell.ts';
 
 interface Host {
   /** Null while nothing may be edited. */

@@ -7,7 +7,7 @@ import { type CellRef, inRange, type Range, spanned } from './cells.ts';
 import { Changes, type EditableCells } from './changes.ts';
 import { COPIED_ROW, type CopiedCell, copiedTable, setCopy } from './copied-cells.ts';
 import { EditBox } from './edit-box.ts';
-import { FilledRow, nextInBlock, type Step } from './filled-row.ts';
+import { FilledRow, nextInBlock, type Step } from './next-cell.ts';
 import { HDR_H, Places } from './places.ts';
 
 /** What a grid shows and changes. Rows and columns count from 0. */

@@ -1,4 +1,5 @@
 /** How the letters of an edited text look: those of the document as before, and new ones as their neighbours. */
+import { keptAt } from '../../maps.ts';
 import { commonEnds, type EditedText, type ReadPara } from './edited-text.ts';
 import { flatText, type RunTemplate } from './paragraph.ts';
 
@@ -24,14 +25,8 @@ const runsIn = ({ parts }: ReadPara): Runs =>
 
 export function createLooks() {
   const known = new Map<ReadPara, { runs: Runs; flat: string }>();
-  function lettersOf(para: ReadPara) {
-    let letters = known.get(para);
-    if (!letters) {
-      letters = { runs: runsIn(para), flat: flatText(para.parts) };
-      known.set(para, letters);
-    }
-    return letters;
-  }
+  const lettersOf = (para: ReadPara) =>
+    keptAt(known, para, () => ({ runs: runsIn(para), flat: flatText(para.parts) }));
 
   /** Where nothing else tells how a text looks, it looks like the template. */
   return ({ text, stretches }: EditedText, template: RunTemplate): Letters => {

@@ -61,7 +61,7 @@ export function changeCell(page: Element, text: HTMLElement, isForward: boolean)
   while (next && cellOf(next) === cellOf(text)) next = textBeside(page, next, isForward);
   if (!next) return;
   enter(next.closest('.fv-dx-p')!, true);
-  if (next.matches('.fv-dx-cell .fv-dx-t:only-child')) getSelection()!.selectAllChildren(next);
+  if (next.matches('.fv-dx-td .fv-dx-t:only-child')) getSelection()!.selectAllChildren(next);
 }
 
 /** The next text above or below the caret, in a table that of the same column. */

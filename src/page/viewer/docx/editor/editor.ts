@@ -121,7 +121,7 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
       if (event.key.startsWith('Arrow') && !event.shiftKey) moveOn(page, span, event.key);
       if (event.key === 'Tab') {
         event.preventDefault();
-        if (span.closest('.fv-dx-cell')) changeCell(page, span, !event.shiftKey);
+        if (span.closest('.fv-dx-td')) changeCell(page, span, !event.shiftKey);
         else if (!event.shiftKey) writeTab();
       }
       if (event.key === 'F6' && event.shiftKey) {

@@ -67,12 +67,7 @@ export function rowOf(entry: ParaEntry): Html {
           ? 'fm.edit.lockedSdt'
           : 'fm.edit.lockedOther',
     );
-  const marks = [
-    cells.length > 0 && 'fv-dx-cell',
-    isHeading(style) && 'fv-dx-h',
-    src === null && 'fv-dx-new',
-    locked && 'fv-dx-locked',
-  ];
+  const marks = [isHeading(style) && 'fv-dx-h', src === null && 'fv-dx-new', locked && 'fv-dx-locked'];
   let text = 0;
   return html`
     <div class="fv-dx-p ${marks.filter(Boolean).join(' ')}" role="listitem" ${cells.length > 0 && html`title="${t('fm.edit.tableCell')}"`}><div class="fv-dx-c" dir="auto">${parts.map(

@@ -100,10 +100,12 @@ test('whoever left a text by the mouse, or for a notice, writes on there', {
   }
   // Whoever has searched writes the answer, and not on in the search.
   await page.click('#railChat');
-  await page.click('#searchInput');
-  await page.click('#railTasks');
-  await page.click('#railChat');
-  await page.locator('#msgInput:focus').waitFor();
+  for (const search of ['#searchInput', '#chatSearchBtn']) {
+    await page.click(search);
+    await page.click('#railTasks');
+    await page.click('#railChat');
+    await page.locator('#msgInput:focus').waitFor();
+  }
   await page.click('#railTasks');
   // What else leads there isn't about the text that was left.
   await page.click('#taskText');

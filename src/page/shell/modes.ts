@@ -61,7 +61,7 @@ let text: HTMLElement | null = null;
 export function followText({ target, relatedTarget }: FocusEvent) {
   const focused = target as HTMLElement;
   if (focused.closest('#overlays')) return; // it waits below them
-  if (focused.matches(':read-write:not([type="search"])')) text = focused;
+  if (focused.matches(':read-write:not(.search-well *)')) text = focused;
   else if (relatedTarget !== text || !focused.matches(':is(button, a):not(:focus-visible)')) text = null;
 }
 /** The texts that wait in other screens. */

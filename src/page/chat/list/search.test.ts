@@ -126,7 +126,7 @@ test('a message that was found is shown, however old it is', { skip: withoutBrow
         ? new Promise(answer => setTimeout(answer, 300, { items: [message('old')], hasMore: false }))
         : {
             items: [
-              message('log', `${'line\n'.repeat(99)}fault`),
+              message('log', `fault of a disk\n${'line\n'.repeat(99)}disk fault`),
               photo,
               ...Array.from({ length: 200 }, (_, i) => message(`new ${i}`)),
             ],
@@ -148,8 +148,8 @@ test('a message that was found is shown, however old it is', { skip: withoutBrow
   await page.click('#chatList [data-chat="4"]');
   await page.click('#chatSearchBtn');
   const count = page.locator('#msgSearchCount');
-  await page.fill('#msgSearchInput', 'fault');
-  await page.locator('#messages >> text=fault').waitFor();
+  await page.fill('#msgSearchInput', 'disk fault');
+  await page.locator('#messages >> text=disk fault').waitFor();
   const log = page.locator('[data-id="log"]');
   await eventually(async () => {
     const { y, height } = (await log.boundingBox())!;

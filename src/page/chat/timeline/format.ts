@@ -45,9 +45,12 @@ const FIRST_SIGNS = 3000;
 const FIRST_LINES = 40;
 const startOf = (text: string) => cut(text, FIRST_SIGNS).split('\n', FIRST_LINES).join('\n');
 
-/** Whether the words that a text holds aren't all in the part of it that is shown. */
-export const isFoldedAway = ({ id, text }: StoredMessage, words: Sought): boolean =>
-  !unfolded.has(id) && startOf(text) !== text && !words.test(startOf(text));
+/** Whether what somebody looks for isn't in the part of a text that is shown: the words as they were typed, or else all of them. */
+export function isFoldedAway({ id, text }: StoredMessage, { phrase, holdsWords }: Sought): boolean {
+  const start = startOf(text);
+  if (unfolded.has(id) || start === text) return false;
+  return !(phrase.test(text) ? phrase.test(start) : holdsWords(start));
+}
 
 /** The text of a message. A pasted log shows its beginning, and a button for the rest; answers are always whole. */
 export function renderText({ id, text, peerId, out, mentions: called }: StoredMessage): Html {

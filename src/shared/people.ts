@@ -65,8 +65,10 @@ export interface GroupInfo {
   /** Administrators whom this device hasn't seen for months. They count as having left until it sees them again. */
   gone?: string[];
   pendingInfo?: boolean;
-  /** When it became a member, on its own clock. */
+  /** When it first heard that it's a member, on its own clock. */
   joinedTs?: number;
+  /** When somebody let it in, on the same clock: it may have been away. */
+  letInTs?: number;
   /** The user has made the group, or heard of it from somebody they know: no device can be called so. */
   isVouched?: boolean;
   /** Who has told of it first. The user may come to know them later. */

@@ -46,7 +46,8 @@ type Packets = {
   /** On the reader's clock. */
   READ: { upToTs: number };
   TYPING: object;
-  GROUP_INVITE: { group: ReceivedGroup };
+  /** With the clock that its times are from. Older versions don't send it. */
+  GROUP_INVITE: { group: ReceivedGroup; now?: number };
   GROUP_MSG: { id: string; groupId: string; fromName: string; ts: number; body: MessageBody } & Aged;
   GROUP_INFO_REQ: { groupId: string };
   /** By when its sender had come: who has been let in again since stays in. Older versions don't send it. */

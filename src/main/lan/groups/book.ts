@@ -57,9 +57,9 @@ export function createGroupBook(channel: Channel, { note, say }: Newsroom) {
 
   /** What this device alone knows stays here. */
   const invite = (
-    { left, hasQuit, gone, pendingInfo, joinedTs, isVouched, toldBy, ...group }: GroupInfo,
+    { left, hasQuit, gone, pendingInfo, joinedTs, letInTs, isVouched, toldBy, ...group }: GroupInfo,
     reader?: string,
-  ) => pack('GROUP_INVITE', { group: reader === undefined ? group : recordFor(reader, group) });
+  ) => pack('GROUP_INVITE', { group: reader === undefined ? group : recordFor(reader, group), now: now() });
 
   function publish(group: GroupInfo, changes?: Partial<GroupInfo>): GroupInfo {
     const next = { ...group, ...changes, changedTs: Math.max(now(), changedAt(group) + 1) };

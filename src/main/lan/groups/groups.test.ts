@@ -130,30 +130,34 @@ test('a new member has the notebook at once, and old messages are no news', asyn
 });
 
 test('what was written to a member who was away is news, also where they have yet to hear of the group', async t => {
-  const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
   const start = Date.now();
-  const passHours = (hours: number) => {
-    for (const one of [an, binh, chi]) one.time = start + hours * 3_600_000;
-  };
-  const { groupId } = an.chat.createGroup('Kế toán', [binh.id]);
-  await until(() => binh.store.getGroup(groupId));
-  binh.chat.sendGroupRich(groupId, 'text', 'trước khi Chi vào');
-  await chi.stop();
-  passHours(1);
-  an.chat.addMembers(groupId, [chi.id]);
-  const made = an.chat.createGroup('Khách An Khang', [binh.id, chi.id]);
-  await until(() => binh.store.getGroup(made.groupId));
-  passHours(2);
-  an.chat.sendGroupRich(groupId, 'text', 'chào Chi');
-  an.chat.sendGroupRich(made.groupId, 'text', 'đơn 1');
-  an.chat.renameGroup(made.groupId, 'Khách An Khang Q7');
-  passHours(3);
-  const started = chi.start();
-  const news: string[] = [];
-  chi.chat.on('message', ({ text }, meta) => void (!meta?.synced && news.push(text)));
-  await started;
-  await until(() => [groupId, made.groupId].flatMap(id => chi.store.getMessages(id)).length === 3);
-  assert.deepEqual(news.sort(), ['chào Chi', 'đơn 1']);
+  for (const ahead of [0, 5, -5]) {
+    const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
+    const passHours = (hours: number) => {
+      binh.time = chi.time = start + hours * 3_600_000;
+      an.time = start + (hours + ahead) * 3_600_000;
+    };
+    passHours(0);
+    const { groupId } = an.chat.createGroup('Kế toán', [binh.id]);
+    await until(() => binh.store.getGroup(groupId));
+    binh.chat.sendGroupRich(groupId, 'text', 'trước khi Chi vào');
+    await chi.stop();
+    passHours(1);
+    an.chat.addMembers(groupId, [chi.id]);
+    const made = an.chat.createGroup('Khách An Khang', [binh.id, chi.id]);
+    await until(() => binh.store.getGroup(made.groupId));
+    passHours(2);
+    an.chat.sendGroupRich(groupId, 'text', 'chào Chi');
+    an.chat.sendGroupRich(made.groupId, 'text', 'đơn 1');
+    an.chat.renameGroup(made.groupId, 'Khách An Khang Q7');
+    passHours(3);
+    const started = chi.start();
+    const news: string[] = [];
+    chi.chat.on('message', ({ text }, meta) => void (!meta?.synced && news.push(text)));
+    await started;
+    await until(() => [groupId, made.groupId].flatMap(id => chi.store.getMessages(id)).length === 3);
+    assert.deepEqual(news.sort(), ['chào Chi', 'đơn 1'], `An's clock is ${ahead} hours ahead`);
+  }
 });
 
 test('whoever takes over the task of somebody who has left gets the whole of it', async t => {
@@ -393,6 +397,7 @@ test('a group first met through a message is asked for', async t => {
     toldBy: peer.id,
     pendingInfo: false,
     joinedTs: NOW,
+    letInTs: 3,
   });
   await peer.say({ type: 'GROUP_INFO_REQ', groupId: 'g1' });
   const { group } = await peer.next('GROUP_INVITE');

@@ -88,6 +88,7 @@ export function receiveGroups(
     held: GroupInfo | undefined,
     received: ReceivedGroup,
     from: string,
+    letInTs: number,
   ): GroupInfo | undefined {
     const ownId = getSelf().deviceId;
     const known = toldOf(held);
@@ -111,16 +112,11 @@ export function receiveGroups(
       hasQuit: undefined,
       pendingInfo: false,
       joinedTs: held && !held.left ? held.joinedTs : now(),
+      letInTs: known && !known.left ? known.letInTs : letInTs,
       isVouched: held?.isVouched || vouches(from) || undefined,
       toldBy: known?.toldBy ?? from,
     };
   }
-
-  /** A member who was away when they were let in hears of the group only later. */
-  const memberSince = (group: GroupInfo): number | undefined =>
-    group.joinedTs && !group.pendingInfo
-      ? Math.min(group.joinedTs, cameBy(group, getSelf().deviceId))
-      : group.joinedTs;
 
   /** Tells the user and the others what a received record has changed. */
   function spread(
@@ -156,11 +152,13 @@ export function receiveGroups(
   }
 
   return {
-    GROUP_INVITE({ group }, from) {
+    GROUP_INVITE({ group, now: theirs }, from) {
       const received = readGroup(group);
       if (!received || !isTaken(received, from)) return;
       const held = store.getGroup(received.groupId);
-      const record = recordWith(held, received, from);
+      // Their clocks may be hours apart.
+      const letInAgo = (isTime(theirs) ? theirs : now()) - cameBy(received, getSelf().deviceId);
+      const record = recordWith(held, received, from, now() - Math.max(0, letInAgo));
       if (record) spread(held, received, save(record), from);
     },
 
@@ -187,7 +185,11 @@ export function receiveGroups(
         // Its author may not know that this user is out, or this device not yet that they are in again.
         return group.left ? answer(() => pack('GROUP_INFO_REQ', { groupId })) : setRight(group, from, answer);
       }
-      take(messageFromBody(id, groupId, from, sentAt, body, fromName), asNews(age, memberSince(group)), age);
+      take(
+        messageFromBody(id, groupId, from, sentAt, body, fromName),
+        asNews(age, group.letInTs ?? group.joinedTs),
+        age,
+      );
       acknowledge(id, answer);
       setRight(group, from, answer);
     },

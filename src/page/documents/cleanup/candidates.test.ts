@@ -55,7 +55,8 @@ test('what was chosen goes only while it is found', () => {
 });
 
 test('one copy of each document stays: the newest, of two alike the first', () => {
-  const [a, b, c, d] = [file('a'), file('b', { mtimeMs: NOW }), file('c'), file('d')];
+  const loaded = (id: string, more = {}) => file(id, { rootId: 'downloads', ...more });
+  const [a, b, c, d] = [loaded('a'), loaded('b', { mtimeMs: NOW }), loaded('c'), loaded('d')];
   const files = new Map([a, b, c, d].map(one => [one.id, one]));
   const groups = equalFiles(
     {
@@ -81,8 +82,12 @@ test('one copy of each document stays: the newest, of two alike the first', () =
 test('whatever was filed stays, however new its copies are', () => {
   const filed = (id: string, dir: string, more = {}) => file(id, { dir, rootId: 'documents', ...more });
   const [contract, archived] = [filed('a.txt', 'contracts'), filed('a.txt', 'archive')];
-  const copy = filed('a - Copy.txt', 'contracts');
-  const newer = filed('b.txt', 'contracts', { mtimeMs: NOW });
+  // Windows gives a copy the time of its original, others give it a new one.
+  const copies = ['a - Copy.txt', 'a (1).txt', 'a (bản sao).txt', 'a - Sao chép (2).txt'].map((name, i) =>
+    filed(name, 'contracts', i ? { mtimeMs: NOW } : {}),
+  );
+  const renamed = filed('b.txt', 'contracts', { mtimeMs: NOW });
+  const [thisYear, nextYear] = [2026, 2027].map(year => filed(`Budget (${year}).xlsx`, 'plans'));
   const [old, downloaded] = [0, 1].map(mtimeMs => file('d', { dir: 'd', rootId: 'downloads', mtimeMs }));
   const sent = file('sent', { dir: 'chat', mtimeMs: NOW, source: { ...received(0)!, direction: 'out' } });
   for (const [group, kept, marked] of [
@@ -90,9 +95,16 @@ test('whatever was filed stays, however new its copies are', () => {
       [downloaded, contract, sent, archived],
       [contract, archived],
     ],
-    [[copy, contract], [contract]],
-    [[contract, newer], [newer]],
-    [[newer, contract], [contract], contract],
+    [[...copies, contract], [contract]],
+    [
+      [contract, renamed],
+      [renamed, contract],
+    ],
+    [
+      [thisYear, nextYear],
+      [thisYear, nextYear],
+    ],
+    [[contract, copies[0]], [copies[0]], copies[0]],
     [[old, contract], [old, contract], old],
     [[old, downloaded], [downloaded]],
   ] as [FmFile[], FmFile[], FmFile?][])

@@ -82,21 +82,28 @@ export function chosenOf(found: Found, tab: CleanTab, chosen: ReadonlySet<string
 const DOWNLOADS = ['downloads', 'talvero'];
 type Test = (file: FmFile) => boolean;
 
+/** What systems add to the name of a copy. More digits are a year, and that document is another one. */
+const COPY_MARKS =
+  /(?: [-–] (?:copy|sao chép|bản sao|c[oó]pia|salin(?:an)?|สำเนา)| \((?:copy|bản sao|c[oó]pia|salinan|สำเนา)? ?\d{0,2}\))+(?=\.[^.]*$)/iu;
+const plainName = (name: string) => name.replace(COPY_MARKS, '');
+
 /**
- * The copies that aren't spare, the dearest first. Each folder in which the user has filed the document keeps it, and
- * so does every mark: among equal documents the newest is only the one that came last. What was never filed stays once.
+ * The copies that aren't spare, the dearest first. Each folder in which the user has filed the document keeps it under
+ * every name of its own, since another name is meant for another document. So does every mark. What was never filed stays
+ * once, the newest.
  */
 export function keptOf(group: readonly FmFile[], isMarked: Test): FmFile[] {
   const worth = (file: FmFile) =>
     isMarked(file) ? 2 : Number(!file.source && !DOWNLOADS.includes(file.rootId));
+  const added = ({ name }: FmFile) => name.length - plainName(name).length;
   const dearest = group.toSorted(
-    // Windows gives "A - Copy.txt" the time of "A.txt", to which others may have links.
-    (a, b) => worth(b) - worth(a) || b.mtimeMs - a.mtimeMs || a.name.length - b.name.length,
+    (a, b) => worth(b) - worth(a) || added(a) - added(b) || b.mtimeMs - a.mtimeMs,
   );
-  const folders = new Set<string>();
+  const places = new Set<string>();
   return dearest.filter((file, i) => {
-    const isFirst = !folders.has(file.dir);
-    folders.add(file.dir);
+    const place = `${file.dir}/${plainName(file.name)}`;
+    const isFirst = !places.has(place);
+    places.add(place);
     return !i || worth(file) > (isFirst ? 0 : 1);
   });
 }

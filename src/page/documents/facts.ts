@@ -24,6 +24,10 @@ export function ageOf(ts: number): string {
   return age > -DAY_MS && age < 30 * DAY_MS ? relTime(ts) : fmtDate(ts);
 }
 
+/** When a document was last changed; what was sent has that time from its original, and tells when it went. */
+export const dateOf = ({ source, mtimeMs }: FmFile): number =>
+  source?.direction === 'out' ? source.ts : mtimeMs;
+
 /** The chats that a document has come from or went to. */
 export const chatsOf = (source: FmSource) => [source, ...(source.others ?? [])];
 

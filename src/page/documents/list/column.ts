@@ -132,7 +132,8 @@ function drawControls() {
   const collection = marks.collections.find(({ id }) => id === listing.collection)?.name;
   const groupText = t(`fm.group.${group}`);
   const viewTitle = [`${t('fm.group.by')}: ${groupText}`, collection, tag && `#${tag}`];
-  const isNarrowed = group !== 'none' || !!collection || !!tag;
+  const marked = collection || (tag && `#${tag}`);
+  const isNarrowed = group !== 'none' || !!marked;
   const isFiltered = source !== 'all' || !!sourceKey;
   const from = `${t('fm.src.filterTitle')}: ${sourceLabel()}`;
   render(
@@ -141,9 +142,9 @@ function drawControls() {
       <button class="files-control" id="filesSortButton" aria-haspopup="menu"
         title="${sortText} — ${t(direction === 1 ? 'fm.sort.asc' : 'fm.sort.desc')}">
         <span class="ellipsis">${sortText}</span>${icon(direction === 1 ? 'chevron-up' : 'chevron-down', 14)}</button>
-      <button class="files-control ${isNarrowed && 'narrowed'}" id="filesViewButton" aria-haspopup="menu"
+      <button class="files-control ${isNarrowed && 'narrowed'} ${marked && 'marked'}" id="filesViewButton" aria-haspopup="menu"
         title="${viewTitle.filter(Boolean).join(' · ')}">
-        ${icon('layout-list', 14)}<span class="ellipsis">${collection || (tag && `#${tag}`) || (group === 'none' ? t('fm.view.label') : groupText)}</span></button>
+        ${icon('layout-list', 14)}<span class="ellipsis">${marked || (group === 'none' ? t('fm.view.label') : groupText)}</span></button>
       ${
         (isFiltered || hasSources()) &&
         html`<button class="files-control ${isFiltered && 'narrowed'}" id="filesSourceButton" aria-haspopup="menu"

@@ -6,7 +6,7 @@ import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
 import { HEAD_HEIGHT } from '../../ui/long-list.ts';
 import { t } from '../../ui/texts.ts';
-import { ageOf, placeText } from '../facts.ts';
+import { ageOf, dateOf, placeText } from '../facts.ts';
 import { selected } from '../listing.ts';
 import { isStarred, tagsOf } from '../marks.ts';
 import { opened } from '../opened.ts';
@@ -35,7 +35,7 @@ export function fileRow(file: FmFile, { index, top, isCursor, isPointed }: Place
       aria-selected="${String(selected.has(id))}" ${opened.file?.id === id && html`aria-current="true"`}
       title="${path}" draggable="${String(canSend)}" style="top: ${top}px">
       <span class="file-lead">${fileBadge(cat)}<input type="checkbox" class="check" tabindex="-1" aria-label="${name}" ${selected.has(id) && html`checked`}></span>
-      <span class="file-facts"><span class="ellipsis">${name}</span><span class="meta ellipsis">${factsOf(file)}</span></span>
+      <span class="file-facts"><span class="ellipsis">${name}</span><span class="meta file-about">${factsOf(file)}</span></span>
       ${isStar && !isPointed && html`<span class="file-star">${icon('star', 16)}</span>`}
       ${
         isPointed &&
@@ -48,11 +48,11 @@ export function fileRow(file: FmFile, { index, top, isCursor, isPointed }: Place
     </div>`;
 }
 
-/** Where it is from, how large and how old it is, and its first tags. */
-function factsOf(file: FmFile): string {
+/** Where it is from, how old and how large it is, and its first tags. */
+function factsOf(file: FmFile): Html {
   const tags = tagsOf(file).map(tag => `#${tag}`);
   const more = tags.length > 2 ? ` +${tags.length - 2}` : '';
-  const facts = [placeText(file), fmtBytes(file.size), ageOf(file.mtimeMs)];
-  if (tags.length) facts.push(tags.slice(0, 2).join(' ') + more);
-  return facts.join(' · ');
+  const others = ['', fmtBytes(file.size)];
+  if (tags.length) others.push(tags.slice(0, 2).join(' ') + more);
+  return html`<span class="ellipsis">${placeText(file)}</span><span> · ${ageOf(dateOf(file))}</span><span class="ellipsis">${others.join(' · ')}</span>`;
 }

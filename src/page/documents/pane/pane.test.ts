@@ -27,6 +27,7 @@ function prepare() {
       msgId: name,
       peerId: '4',
       peerName: 'Đạt',
+      ts: 2e12,
       direction: name === 'a' ? 'in' : 'out',
     };
     const facts = { name: `${name}.txt`, ext: 'txt', cat: 'text', dir: '/d', rootId: 'r', source };
@@ -575,14 +576,16 @@ test('neither editing nor its first key moves the document from where the next c
   await page.locator('#filesHead [data-do="edit"]').waitFor();
   const seen = await places();
   assert.equal(seen[0], seen[1], 'no button goes into another line');
-  const isSeenWhole = page.locator('.head-meta').evaluate(facts => {
-    const range = document.createRange();
-    range.selectNodeContents(facts);
-    const { right, y } = range.getBoundingClientRect();
-    const isCut = getComputedStyle(facts).overflowX !== 'visible' && facts.scrollWidth > facts.clientWidth;
-    return !isCut && facts.contains(document.elementFromPoint(right - 2, y + 5));
-  });
-  assert.ok(await isSeenWhole, 'the date of the last change');
+  for (const dated of ['.head-meta', '.head-origin > span']) {
+    const isSeenWhole = page.locator(dated).evaluate(facts => {
+      const range = document.createRange();
+      range.selectNodeContents(facts);
+      const { right, y } = range.getBoundingClientRect();
+      const isCut = getComputedStyle(facts).overflowX !== 'visible' && facts.scrollWidth > facts.clientWidth;
+      return !isCut && facts.contains(document.elementFromPoint(right - 2, y + 5));
+    });
+    assert.ok(await isSeenWhole, dated);
+  }
   await page.click('#filesHead [data-do="edit"]');
   await end.getByText('Concluir edição').waitFor();
   assert.deepEqual(await places(), seen);

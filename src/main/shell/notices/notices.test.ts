@@ -7,6 +7,7 @@ test('a notice holds what every desktop can show', () => {
   for (const [written, told] of [
     ['Dòng 1\nDòng 2', 'Dòng 1\nDòng 2'],
     ['a\u0000b\u0007c', 'abc'],
+    ['Thiết kế\t45.000.000\n', 'Thiết kế 45.000.000\n'],
     ['x'.repeat(100_000), 'x'.repeat(300)],
     [`${'x'.repeat(299)}😀`, 'x'.repeat(299)],
   ] as const) {

@@ -24,8 +24,11 @@ interface NoticeDraft extends Pick<Notice, 'isOutdated'> {
 }
 
 const LONGEST = 300;
-/** Windows refuses a notice with control characters, and one that is far too long; no desktop shows more of it. */
-const shown = (text: string) => cleanDocText(text.slice(0, LONGEST));
+/**
+ * Windows refuses a notice with control characters, and one that is far too long; no desktop shows more of it. Some draw an
+ * arrow for each tab of a table.
+ */
+const shown = (text: string) => cleanDocText(text.slice(0, LONGEST)).replaceAll('\t', ' ');
 
 /** What every notice of the program has in common. */
 export function createNotices(deps: {

@@ -64,7 +64,8 @@ test('documents go from the library to a colleague, and from the chat into the l
       writeFileSync(path, '');
       utimesSync(path, 2e9, 2e9); // above it in the list
     }
-    await card.click();
+    const { width, height } = (await card.boundingBox())!;
+    await card.click({ position: { x: width - 4, y: height / 2 } });
     await card.getByText('đã tải về').waitFor();
     await card.click();
     const sheet = page.locator('.sheet');

@@ -3,11 +3,13 @@ import { existsSync, mkdirSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Locator, Page } from 'playwright-core';
-import { button, chat, choose, openDesks } from './kit/desks.ts';
+import { button, chat, choose, colleague, openDesks, picture } from './kit/desks.ts';
 import { eventually } from './kit/eventually.ts';
 import { withoutNetwork } from './kit/network.ts';
 import { withoutBrowser } from './kit/page.ts';
 import { toast } from './kit/toasts.ts';
+
+declare const talvero: import('../src/shared/bridge/index.ts').Talvero;
 
 const NAME = 'Hợp đồng thuê văn phòng tầng 7.md';
 const IMG = `<img src=x onerror=alert(1)>"'&.txt`;
@@ -64,6 +66,11 @@ test('documents go from the library to a colleague, and from the chat into the l
       writeFileSync(path, '');
       utimesSync(path, 2e9, 2e9); // above it in the list
     }
+    await card.click({ button: 'right' });
+    await page
+      .locator('[aria-disabled="true"][title="Cần tải tệp về trước"]', { hasText: 'Chuyển tiếp' })
+      .waitFor();
+    await page.keyboard.press('Escape');
     const { width, height } = (await card.boundingBox())!;
     await card.click({ position: { x: width - 4, y: height / 2 } });
     await card.getByText('đã tải về').waitFor();
@@ -109,5 +116,20 @@ test('documents go from the library to a colleague, and from the chat into the l
     await choose(page, card, 'Lưu vào thư mục…');
     await button(page, 'Lưu vào đây').press('Enter');
     await toast(page, 'tầng 7 (2).md');
+  });
+
+  await t.test('a photo is put into a folder within another one', async () => {
+    const { page, home } = binh!;
+    const folder = join(home, 'Documents/Khách hàng/Minh Phát');
+    mkdirSync(folder, { recursive: true });
+    const { deviceId } = await colleague(an!.page, 'Bình');
+    const sent = [deviceId, picture(join(an!.home, 'Hoá đơn.png'), 'red')];
+    await an!.page.evaluate(([to, path]) => talvero.sendFiles(to!, [path!]), sent);
+    const photo = page.locator('.msg-row', { has: page.locator('.photo-open') });
+    await choose(page, photo, 'Lưu vào thư mục…');
+    page.once('dialog', question => question.accept(folder));
+    await button(page, 'Thư mục khác…').click();
+    await toast(page, 'Đã lưu “Hoá đơn.png” vào thư mục “Minh Phát”');
+    assert.ok(existsSync(join(folder, 'Hoá đơn.png')));
   });
 });

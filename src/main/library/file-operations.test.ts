@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { linkSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { test } from 'node:test';
 import { namesIn, openLibrary } from '../../../test/kit/library.ts';
 import { exceptOnWine } from '../../../test/kit/wine.ts';
@@ -113,15 +113,17 @@ test('of two documents that are given one name, one gets it', async t => {
   }
 });
 
-test('chat files are copied into a root under a free name', async t => {
-  const { library, folder, path } = openLibrary(t, { 'plan.xlsx': 'old' });
+test('chat files are copied into a folder under a free name', async t => {
+  let chosen: string | null = null;
+  const pickFolder = async () => chosen;
+  const { library, folder, path } = openLibrary(t, { 'plan.xlsx': 'old', 'sub/x.txt': '' }, { pickFolder });
   const received = join(folder, 'received');
   mkdirSync(received);
-  for (const name of ['plan.xlsx', 'tool.exe']) writeFileSync(join(received, name), 'new');
+  for (const name of ['plan.xlsx', 'tool.exe', 'bill.JPG']) writeFileSync(join(received, name), 'new');
   if (WIN) writeFileSync(join(received, 'plan.xlsx:Zone.Identifier'), MOTW_TEXT);
   for (const name of ['plan (2).xlsx', 'plan (3).xlsx']) {
     const copied = await library.copyIntoRoot(join(received, 'plan.xlsx'), 'documents');
-    assert.equal(copied.ok && copied.file.name, name);
+    assert.equal(copied.ok && copied.file?.name, name);
     assert.equal(readFileSync(path(name), 'utf8'), 'new');
     if (WIN) assert.equal(readFileSync(path(`${name}:Zone.Identifier`), 'utf8'), MOTW_TEXT);
   }
@@ -130,6 +132,23 @@ test('chat files are copied into a root under a free name', async t => {
   assert.equal(errorOf(await library.copyIntoRoot(join(received, 'plan.xlsx'), 'unknown')), 'denied');
   assert.equal(errorOf(await library.copyIntoRoot(join(received, 'tool.exe'), 'documents')), 'denied');
   assert.equal((await library.recv.readText(join(received, 'plan.xlsx'))).ok, true);
+
+  // Photos, too, and into any folder that the user chooses.
+  const copy = (name: string) => library.copyIntoFolder(join(received, name));
+  assert.equal(await copy('plan.xlsx'), null);
+  const photo = await library.copyIntoRoot(join(received, 'bill.JPG'), 'documents');
+  assert.deepEqual(photo, { ok: true, name: 'bill.JPG', folder: 'documents', file: null });
+  chosen = path('sub');
+  const inSub = await copy('plan.xlsx');
+  assert.equal(inSub?.ok && inSub.file?.path, path('sub/plan.xlsx'));
+  chosen = folder;
+  assert.deepEqual(await copy('bill.JPG'), {
+    ok: true,
+    name: 'bill.JPG',
+    folder: basename(folder),
+    file: null,
+  });
+  assert.equal(errorOf((await copy('tool.exe'))!), 'denied');
 });
 
 const skip = exceptOnWine('nothing tells the real path of a file beyond 260 characters');

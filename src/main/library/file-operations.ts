@@ -1,6 +1,6 @@
 import { lstat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
-import type { FmFile, FmMove, FmRefusal, FmResult, FmRoot } from '../../shared/bridge/library.ts';
+import type { FmFile, FmKept, FmMove, FmRefusal, FmResult, FmRoot } from '../../shared/bridge/library.ts';
 import { splitExtension } from '../../shared/file-name.ts';
 import { createTurns } from '../../shared/turns.ts';
 import { codeOf, isGone } from '../disk/errors.ts';
@@ -10,11 +10,11 @@ import { moveTo } from '../disk/place.ts';
 import { renameRetry } from '../disk/replace-file.ts';
 import { answer, Refusal } from './answer.ts';
 import type { FmDeps } from './deps.ts';
-import { checkRecv, type Gate } from './gate.ts';
+import { type CheckedFile, checkKept, type Gate } from './gate.ts';
 import type { List } from './list/list.ts';
 import type { ToFile } from './list/records.ts';
 import type { Marks } from './marks.ts';
-import type { NewFiles } from './new-files.ts';
+import { createNumbered } from './new-files.ts';
 import { extOf, fileId, isGoodName, isOfficeFile, metaKey, norm, realNative } from './paths.ts';
 
 const MAX_TRASH = 5_000;
@@ -25,14 +25,13 @@ type Failed = { path: string; error: FmRefusal; message?: string };
 /** What users do with documents as a whole. */
 export function createFileOperations(deps: {
   check: Gate;
-  list: Pick<List, 'find' | 'rename' | 'remove' | 'tellOwn' | 'duplicateGroups' | 'touchSources'>;
+  list: Pick<List, 'add' | 'find' | 'rename' | 'remove' | 'tellOwn' | 'duplicateGroups' | 'touchSources'>;
   dropMetaKeys: Marks['dropMetaKeys'];
   /** A document has another name. Its chat messages know that at once. */
   follow: (moved: readonly FmMove[]) => Promise<void>;
-  newFiles: NewFiles;
   toFile: ToFile;
   getRoots: () => Promise<FmRoot[]>;
-  desktop: Pick<FmDeps, 'trashItem' | 'openPath' | 'showItem'>;
+  desktop: Pick<FmDeps, 'trashItem' | 'openPath' | 'showItem' | 'pickFolder'>;
 }) {
   const { check, list, toFile, desktop } = deps;
   /** Beside each other, two requests would each take the other one's document for the copy that stays. */
@@ -64,6 +63,33 @@ export function createFileOperations(deps: {
     await deps.dropMetaKeys(moved.map(metaKey));
     list.tellOwn([], moved.map(fileId));
     return { done, failed };
+  }
+
+  /** The record of a document that the user may see, or null. */
+  async function locate(path: unknown): Promise<FmFile | null> {
+    try {
+      const { real, root } = await check(path);
+      return list.find(fileId(real)) ?? toFile(real, root.id, await lstat(real));
+    } catch {
+      return null;
+    }
+  }
+
+  /** Copies the file of a chat message into a folder, under a name that is free there. */
+  async function keepIn(folder: string, source: CheckedFile): Promise<FmKept> {
+    const { base, extension } = splitExtension(basename(source.real));
+    const path = await createNumbered(folder, { stem: base, ext: extension.slice(1), content: source });
+    await copyMark(source.real, path);
+    const file = await locate(path);
+    if (file) list.add(file);
+    return { name: basename(path), folder: basename(folder) || folder, file };
+  }
+
+  /** The user chooses any folder; null when they don't. */
+  async function copyIntoFolder(path: unknown): Promise<FmResult<FmKept> | null> {
+    const folder = await desktop.pickFolder();
+    if (!folder) return null;
+    return answer(async () => keepIn(await realNative(resolve(folder)), await checkKept(path)));
   }
 
   return {
@@ -105,28 +131,15 @@ export function createFileOperations(deps: {
         return {};
       }),
 
-    /** The record of a document that the user may see, or null. */
-    async locate(path: unknown): Promise<FmFile | null> {
-      try {
-        const { real, root } = await check(path);
-        return list.find(fileId(real)) ?? toFile(real, root.id, await lstat(real));
-      } catch {
-        return null;
-      }
-    },
+    locate,
 
-    /** Copies the file of a chat message into the top folder of a root, under a name that is free there. */
-    copyIntoRoot: (path: unknown, rootId: unknown): Promise<FmResult<{ file: FmFile }>> =>
+    copyIntoRoot: (path: unknown, rootId: unknown): Promise<FmResult<FmKept>> =>
       answer(async () => {
         if (typeof rootId !== 'string') throw new Refusal('invalid');
-        const source = await checkRecv(path);
-        const folder = await folderOf(await deps.getRoots(), rootId);
-        const { base, extension } = splitExtension(basename(source.real));
-        const named = { stem: base, ext: extension.slice(1), content: source };
-        const file = await deps.newFiles.create(folder, rootId, named);
-        await copyMark(source.real, file.path);
-        return { file };
+        const source = await checkKept(path);
+        return keepIn(await folderOf(await deps.getRoots(), rootId), source);
       }),
+    copyIntoFolder,
   };
 }
 

@@ -4,6 +4,7 @@ import type { FmRoot } from '../../shared/bridge/library.ts';
 import { formatOf } from '../../shared/file-formats.ts';
 import { codeOf } from '../disk/errors.ts';
 import { askFar, realFolder } from '../disk/far-folder.ts';
+import { isPicture } from '../messages/file-types.ts';
 import { Refusal } from './answer.ts';
 import { extOf, isHiddenName, isInside, isOfficeFile, norm, realNative } from './paths.ts';
 
@@ -61,24 +62,29 @@ export function createGate(deps: { getRoots: () => Promise<FmRoot[]>; dataDir: s
   };
 }
 
-/** Files of chat messages, which may lie anywhere: only the back end names them, and they are only read. */
-export const checkRecv: Gate = async path => {
-  const { real, ext } = await realDocument(pathOfDocument(path));
-  if (!(await lstat(real)).isFile()) throw new Refusal('denied');
-  const folder = dirname(real);
-  return {
-    real,
-    root: { id: '', path: folder, label: '', builtin: false, enabled: true },
-    rootReal: folder,
-    ext,
+const gateOfChats =
+  (isWanted: (path: string) => boolean): Gate =>
+  async path => {
+    const { real, ext } = await realDocument(pathOfDocument(path, isWanted), isWanted);
+    if (!(await lstat(real)).isFile()) throw new Refusal('denied');
+    const folder = dirname(real);
+    return {
+      real,
+      root: { id: '', path: folder, label: '', builtin: false, enabled: true },
+      rootReal: folder,
+      ext,
+    };
   };
-};
+/** Files of chat messages, which may lie anywhere: only the back end names them, and they are only read. */
+export const checkRecv = gateOfChats(isOfficeFile);
+/** The same for those that are copied into a folder: photos, too, though the library doesn't list them. */
+export const checkKept = gateOfChats(path => isOfficeFile(path) || isPicture(path));
 
 /** Before anything touches the disk. */
-function pathOfDocument(path: unknown): string {
+function pathOfDocument(path: unknown, isWanted = isOfficeFile): string {
   if (typeof path !== 'string' || !path || path.includes('\0')) throw new Refusal('denied');
   const absolute = resolve(path);
-  if (!isOfficeFile(absolute) || isHiddenName(basename(absolute))) throw new Refusal('denied');
+  if (!isWanted(absolute) || isHiddenName(basename(absolute))) throw new Refusal('denied');
   return absolute;
 }
 
@@ -91,12 +97,14 @@ async function placeOfGone(absolute: string): Promise<{ real: string; ext: strin
   throw new Refusal('notFound');
 }
 
-async function realDocument(absolute: string): Promise<{ real: string; ext: string }> {
+async function realDocument(
+  absolute: string,
+  isWanted = isOfficeFile,
+): Promise<{ real: string; ext: string }> {
   const real = await askFar(absolute, () => realNative(absolute)).catch(error => {
     throw new Refusal(['ENOENT', 'ETIMEDOUT'].includes(codeOf(error)) ? 'notFound' : 'denied');
   });
   // A link must not lead to a file of another kind.
-  const ext = extOf(real);
-  if (!formatOf(ext) || basename(real).startsWith('~$')) throw new Refusal('denied');
-  return { real, ext };
+  if (!isWanted(real) || basename(real).startsWith('~$')) throw new Refusal('denied');
+  return { real, ext: extOf(real) };
 }

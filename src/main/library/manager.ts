@@ -44,7 +44,6 @@ export function createFilesManager(deps: FmDeps) {
     check,
     toFile,
     list,
-    newFiles,
     getRoots,
     dropMetaKeys,
     follow,

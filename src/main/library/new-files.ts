@@ -20,22 +20,8 @@ const MAX_SUFFIX = 40;
 export type Content = Uint8Array | AsyncIterable<Uint8Array> | Pick<CheckedFile, 'real'>;
 
 export function createNewFiles(deps: { toFile: ToFile; add: (file: FmFile) => void }) {
-  /** Takes the first free name of "stem.ext", "stem (2).ext" and so on in a folder, and lists the new document. */
-  async function create(
-    folder: string,
-    rootId: string,
-    { stem, ext, content }: { stem: string; ext: string; content: Content },
-  ): Promise<FmFile> {
-    const source = 'real' in content ? norm(content.real) : '';
-    function* paths() {
-      for (let number = 1; number <= MAX_COPIES; number++) {
-        const path = join(folder, `${endOf(number === 1 ? stem : `${stem} (${number})`, ext)}.${ext}`);
-        if (dirname(path) !== folder || norm(path) === source) throw new Refusal('denied');
-        yield path;
-      }
-    }
-    const path = await createFirstFree(paths(), content);
-    if (!path) throw new Refusal('exists');
+  async function create(folder: string, rootId: string, named: NamedContent): Promise<FmFile> {
+    const path = await createNumbered(folder, named);
     const file = deps.toFile(path, rootId, await stat(path));
     deps.add(file);
     return file;
@@ -53,6 +39,27 @@ export function createNewFiles(deps: { toFile: ToFile; add: (file: FmFile) => vo
   };
 }
 export type NewFiles = ReturnType<typeof createNewFiles>;
+
+interface NamedContent {
+  stem: string;
+  ext: string;
+  content: Content;
+}
+
+/** Takes the first free name of "stem.ext", "stem (2).ext" and so on in a folder. */
+export async function createNumbered(folder: string, { stem, ext, content }: NamedContent): Promise<string> {
+  const source = 'real' in content ? norm(content.real) : '';
+  function* paths() {
+    for (let number = 1; number <= MAX_COPIES; number++) {
+      const path = join(folder, `${endOf(number === 1 ? stem : `${stem} (${number})`, ext)}.${ext}`);
+      if (dirname(path) !== folder || norm(path) === source) throw new Refusal('denied');
+      yield path;
+    }
+  }
+  const path = await createFirstFree(paths(), content);
+  if (!path) throw new Refusal('exists');
+  return path;
+}
 
 /** Writes a new file under the first of these paths that is free, all in one folder; null when none is. */
 export async function createFirstFree(

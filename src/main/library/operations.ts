@@ -72,7 +72,9 @@ export function libraryOperations(deps: {
       stat: read(recv.stat),
       editedTs: messageId => deps.chatFiles.editedTs(String(messageId)),
       locate: messageId => files.locate(pathOf(messageId)),
-      saveToRoot: (messageId, rootId) => files.copyIntoRoot(pathOf(messageId), String(rootId)),
+      saveToRoot: async (messageId, rootId) =>
+        files.copyIntoRoot(await deps.chatFiles.pathOf(String(messageId)), String(rootId)),
+      saveToFolder: async messageId => files.copyIntoFolder(await deps.chatFiles.pathOf(String(messageId))),
     },
   };
 }

@@ -63,4 +63,5 @@ export const lackingFiles: Answers['fm']['recv'] = {
   editedTs: () => null,
   locate: no,
   saveToRoot: no,
+  saveToFolder: no,
 };

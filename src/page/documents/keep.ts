@@ -1,6 +1,6 @@
-/** Documents of chats are copied into a folder of the library. */
+/** Documents and photos of chats are copied into a folder of the user's. */
 import type { FmRoot } from '../../shared/bridge/library.ts';
-import { API, quietly } from '../state.ts';
+import { API, answerOf, quietly } from '../state.ts';
 import { askDialog } from '../ui/dialogs.ts';
 import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
@@ -14,13 +14,19 @@ export async function keepReceived(messageId: string) {
   const roots = await quietly(API.fm.getRoots());
   const enabled = roots?.filter(root => root.enabled) ?? [];
   if (!enabled.length) return appToast(t('fm.drag.noRoot'));
-  const rootId = await pickRoot(enabled);
-  if (!rootId) return;
-  const kept = await quietly(API.fm.recv.saveToRoot(messageId, rootId));
-  if (!kept?.ok) return appToast(t('fm.drag.saveFail'));
-  changeFiles({ put: [kept.file] });
-  appToast(t('fm.drag.saved', { name: kept.file.name }));
+  const chosen = await pickRoot(enabled);
+  if (!chosen) return;
+  const { saveToFolder, saveToRoot } = API.fm.recv;
+  const kept = await answerOf(chosen === ANOTHER ? saveToFolder(messageId) : saveToRoot(messageId, chosen));
+  if (!kept) return;
+  if (!kept.ok) return appToast(t('fm.drag.saveFail'));
+  const { file, name, folder } = kept;
+  if (file) changeFiles({ put: [file] });
+  appToast(file ? t('fm.drag.saved', { name }) : t('fm.drag.savedIn', { name, folder }));
 }
+
+/** In place of a root's id: the system's own dialog shows all folders. */
+const ANOTHER = 'another';
 
 const pickRoot = (roots: readonly FmRoot[]): Promise<string | null> =>
   askDialog(
@@ -32,6 +38,7 @@ const pickRoot = (roots: readonly FmRoot[]): Promise<string | null> =>
     },
     [
       { text: t('modal.cancel') },
+      { text: t('fm.drag.another'), answer: () => ANOTHER },
       {
         text: t('fm.drag.saveHere'),
         look: 'solid',

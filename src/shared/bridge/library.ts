@@ -179,6 +179,13 @@ export type FmResult<T = unknown> = ({ ok: true } & T) | FmFailure;
 
 type Stamp = { mtimeMs: number };
 
+/** A copy that was made of a chat's file; `file` where the library lists it. */
+export interface FmKept {
+  name: string;
+  folder: string;
+  file: FmFile | null;
+}
+
 export const library = {
   getRoots: op<() => FmRoot[]>(),
   /** The ids of those that can't be reached now. What has come back is scanned. */
@@ -280,6 +287,8 @@ export const library = {
     /** When somebody has worked on the file since it was sent; null for what is as it was. */
     editedTs: op<(messageId: string) => number | null>(),
     locate: op<(messageId: string) => FmFile | null>(),
-    saveToRoot: op<(messageId: string, rootId: string) => FmResult<{ file: FmFile }>>(),
+    saveToRoot: op<(messageId: string, rootId: string) => FmResult<FmKept>>(),
+    /** The back end asks for the folder; null when the user chose none. */
+    saveToFolder: op<(messageId: string) => FmResult<FmKept> | null>(),
   },
 };

@@ -14,7 +14,8 @@ import { assistance, textGone } from '../assistance.ts';
 import { calledOffText } from '../cards/event.ts';
 import { field, leaveMessage, setReply, startEdit } from '../composer/writing.ts';
 import { openRemindModal } from '../dialogs/remind.ts';
-import { shelf } from '../files/documents.ts';
+import { isToCome, shelf } from '../files/documents.ts';
+import { runFileAction } from '../files/files.ts';
 import { showInLibrary } from '../files/sheet.ts';
 import { silenceVoice } from '../files/voice-player.ts';
 import { openForwardModal } from '../forward.ts';
@@ -67,6 +68,7 @@ export function openMessageMenu(
   const album = albumOf(chat, message);
   /** Pictures that were sent together look like one message. */
   const ofOne = (text: string) => (album ? `${text} (${t('ctx.onePhoto', { count: album.length })})` : text);
+  const toFetch = isToCome(message) && t('ctx.toFetch');
   const items: Record<MessageEntry, MenuItem> = {
     reply: { icon: 'reply', text: t('ctx.reply'), run: () => setReply(message) },
     react: {
@@ -94,15 +96,26 @@ export function openMessageMenu(
       after: aiState.speech ? null : aiCloudBadge() || null,
       run: () => assistance.transcribe!(message),
     },
-    forward: { icon: 'forward', text: t('ctx.forward'), run: () => openForwardModal(message) },
+    forward: {
+      icon: 'forward',
+      text: t('ctx.forward'),
+      disabled: toFetch,
+      run: () => openForwardModal(message),
+    },
     showInLibrary: {
       icon: 'folder-open',
       text: t('fm.sheet.reveal'),
       run: () => showInLibrary(message.id),
     },
-    keepInLibrary: {
+    showInFolder: {
+      icon: 'folder-open',
+      text: t('file.openFolderTitle'),
+      run: () => runFileAction('folder', message.id),
+    },
+    keepInFolder: {
       icon: 'folder-plus',
-      text: t('fm.drag.pickRoot'),
+      text: ofOne(t('fm.drag.pickRoot')),
+      disabled: toFetch,
       run: () => shelf.keep!(message.id),
     },
     edit: { icon: 'pencil', text: t('ctx.edit'), run: () => startEdit(message) },

@@ -30,16 +30,31 @@ for (const [what, message, entries, chat = peer] of [
     `${common} copy translate forward edit deleteForMe`,
     { id: 'note:1', kind: 'note' },
   ],
-  ['a file on its way', { kind: 'file', file: { fstate: 'downloading' } }, `${common} deleteForMe`],
+  ['a file on its way', { kind: 'file', file: { fstate: 'downloading' } }, `${common} forward deleteForMe`],
+  [
+    'a document that nobody has fetched',
+    { kind: 'file', file: { name: 'a.docx', fstate: 'offered' } },
+    `${common} forward keepInFolder deleteForMe`,
+  ],
   [
     'a document that is here',
     { kind: 'file', file: { name: 'a.docx', path: '/a.docx', fstate: 'done' } },
-    `${common} forward showInLibrary keepInLibrary deleteForMe`,
+    `${common} forward showInLibrary keepInFolder deleteForMe`,
   ],
   [
     'a complete picture',
     { kind: 'image', file: { fstate: 'done' } },
     `${common} readPicture forward deleteForMe`,
+  ],
+  [
+    'a photo whose file lies here',
+    { kind: 'image', file: { name: 'a.jpg', path: '/a.jpg', fstate: 'done' } },
+    `${common} readPicture forward showInFolder keepInFolder deleteForMe`,
+  ],
+  [
+    'a film',
+    { kind: 'file', file: { name: 'a.mp4', path: '/a.mp4', fstate: 'done' } },
+    `${common} forward showInFolder deleteForMe`,
   ],
   [
     'an own picture of an album',

@@ -1,10 +1,10 @@
 /** Which entries the chat screen's menus show, in their order. */
 import { keysOf } from '../../../shared/keys.ts';
 import { isWithOthers } from '../../../shared/messages/chats.ts';
-import { type StoredMessage, traitsOf } from '../../../shared/messages/kinds.ts';
+import { fileOf, type StoredMessage, traitsOf } from '../../../shared/messages/kinds.ts';
 import { appointsAdmins, isGroupAdmin } from '../../../shared/people.ts';
 import type { ChatRecord } from '../../state.ts';
-import { isDocument } from '../files/documents.ts';
+import { isDocument, isHere, isKeepable, isToCome } from '../files/documents.ts';
 
 type Rules<Subject, Entry extends string> = Readonly<Record<Entry, (subject: Subject) => boolean>>;
 
@@ -41,9 +41,11 @@ export const MESSAGE_MENU = {
   forward: about =>
     about.chat.kind !== 'assistant' &&
     traitsOf(about.message).canMove &&
-    (about.message.kind === 'text' || isComplete(about)),
+    (about.message.kind === 'text' || !!fileOf(about.message)),
   showInLibrary: ({ message }) => isDocument(message),
-  keepInLibrary: ({ message }) => isDocument(message),
+  /** Photos, and what else the library doesn't list. */
+  showInFolder: ({ message }) => isHere(message) && !isDocument(message),
+  keepInFolder: ({ message }) => isKeepable(message) && (isToCome(message) || isHere(message)),
   edit: ({ message, chat }) => message.out && message.kind === 'text' && !chat.left,
   /** From others who have it. Nobody takes an announcement back: it even reaches those who come later. */
   recall: ({ message, chat }) => isWithOthers(chat.id) && message.out && message.kind !== 'call-log',

@@ -5,7 +5,7 @@ import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { assistance } from '../../chat/assistance.ts';
 import { thenWrite } from '../../chat/composer/writing.ts';
 import { refreshBubble } from '../../chat/timeline/timeline.ts';
-import { aiState } from '../../shell/ai-readiness.ts';
+import { aiHasAnswered, aiState } from '../../shell/ai-readiness.ts';
 import { API, quietly } from '../../state.ts';
 import { copyText } from '../../ui/copy.ts';
 import { everyFrame, on } from '../../ui/on.ts';
@@ -86,6 +86,7 @@ async function look(message: StoredMessage, extracted: Extracted) {
   extracted.vision = nothingYet();
   redraw(message);
   const answer = await quietly(API.ocr.vision(message.id));
+  if (answer?.ok) aiHasAnswered(answer); // a failure may lie in the picture
   if (!isShown(message, extracted)) return;
   if (answer?.ok) {
     const text = answer.text.trim();

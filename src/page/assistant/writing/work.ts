@@ -10,7 +10,7 @@ import { openTaskModal } from '../../chat/dialogs/task.ts';
 import { refreshBubble } from '../../chat/timeline/timeline.ts';
 import { timeOf } from '../../content/document-ai/work-items.ts';
 import { hasColleagues } from '../../people.ts';
-import { aiCloudBadge, aiState, aiUsable } from '../../shell/ai-readiness.ts';
+import { aiCloudBadge, aiHasAnswered, aiState, aiUsable } from '../../shell/ai-readiness.ts';
 import { API, findChat, quietly } from '../../state.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { on } from '../../ui/on.ts';
@@ -71,6 +71,7 @@ async function readMessage({ id, peerId, kind, text, deleted }: StoredMessage) {
   const messages = [{ role: 'user' as const, content: text }];
   const answer = await quietly(API.ai.chat({ system: system(), messages, json: true }));
   isReading = false;
+  if (answer?.ok) aiHasAnswered(answer);
   const [item] = (answer?.ok && parseWorkItems(answer.text)) || [];
   // Edited or taken back meanwhile, it may say something else.
   if (!item || !seen.has(id)) return;

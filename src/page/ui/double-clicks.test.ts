@@ -112,13 +112,21 @@ test('a double click does what one click does', { skip: withoutBrowser }, async 
 
   await t.test('on an entry of a list, which closes at the first click', async () => {
     await page.click('#railChat');
-    await page.click('#taskBtn');
-    await page.focus('.dialog [name="priority"]');
-    await page.keyboard.press('ArrowDown'); // as a click on the next entry
     const cancel = page.locator('.dialog-actions button').first();
+    const pick = async () => {
+      await page.click('#taskBtn');
+      await page.focus('.dialog [name="priority"]');
+      await page.keyboard.press('ArrowDown'); // as a click on the next entry
+    };
+    await pick();
     await cancel.click();
     await page.waitForTimeout(500);
     assert.equal(await page.locator('.dialog').count(), 1);
+    await cancel.click();
+    await page.locator('.dialog').waitFor({ state: 'detached' });
+    // Whoever is quick has gone on to the button.
+    await pick();
+    await page.mouse.move(9, 9);
     await cancel.click();
     await page.locator('.dialog').waitFor({ state: 'detached' });
     await page.click('#railCalendar');

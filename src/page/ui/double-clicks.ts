@@ -7,6 +7,8 @@ const FIELDS = 'input:not([type="checkbox"], [type="radio"]), textarea, select';
 /** The browser's own lists and calendars close at the first click, and count the second one as a new one. */
 const PICKERS = 'select, [type="date"]';
 const DOUBLE_CLICK_MS = 500;
+/** Within so many pixels. */
+const SAME_PLACE = 5;
 
 /** What does something when it is pressed. A veil does, too: it closes what lies on it. */
 function controlAt(target: Element): Element | null {
@@ -23,18 +25,28 @@ export function setUpDoubleClicks() {
   let first: Element | null = null;
   let isStep = false;
   let pickedAt = Number.NEGATIVE_INFINITY;
+  let pickedBy: MouseEvent | undefined;
   let isAfterPick = false;
+  /** Once the list has closed, the page hears first where the pointer is. */
+  const follow = (event: MouseEvent) => {
+    pickedBy = event;
+  };
   addEventListener(
     'change',
     ({ target, timeStamp, isTrusted }) => {
-      if (isTrusted && (target as Element).matches(PICKERS)) pickedAt = timeStamp;
+      if (!isTrusted || !(target as Element).matches(PICKERS)) return;
+      pickedAt = timeStamp;
+      pickedBy = undefined;
+      addEventListener('mousemove', follow, { capture: true, once: true });
     },
     true,
   );
   addEventListener(
     'mousedown',
     event => {
-      isAfterPick = event.timeStamp - pickedAt < DOUBLE_CLICK_MS;
+      const { screenX, screenY } = pickedBy ?? event;
+      const isThere = Math.hypot(event.screenX - screenX, event.screenY - screenY) < SAME_PLACE;
+      isAfterPick = isThere && event.timeStamp - pickedAt < DOUBLE_CLICK_MS;
       if (isAfterPick) return ignore(event);
       const control = controlAt(event.target as Element);
       const takesSteps = !!control?.closest(STEPS);

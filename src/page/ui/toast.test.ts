@@ -61,6 +61,7 @@ test('a toast lies beside the newest message', { skip: withoutBrowser }, async t
   for (const [chat, look, width] of [
     ['3', '.msg-row:not(.out)', 1280],
     ['4', '.msg-row.out', 900],
+    ['3', '.msg-row:not(.out)', 900], // there is room only above it
   ] as const) {
     await page.setViewportSize({ width, height: 700 });
     await page.click(`#chatList [data-chat="${chat}"]`);
@@ -70,7 +71,11 @@ test('a toast lies beside the newest message', { skip: withoutBrowser }, async t
         [page.locator('.toast'), page.locator('.bubble').last()].map(one => one.boundingBox()),
       );
       assert.ok(toast!.y < newest!.y + newest!.height);
-      assert.ok(toast!.x >= newest!.x + newest!.width || toast!.x + toast!.width <= newest!.x);
+      const isAbove = toast!.y + toast!.height <= newest!.y;
+      assert.ok(
+        isAbove || toast!.x >= newest!.x + newest!.width || toast!.x + toast!.width <= newest!.x,
+        `${chat} at ${width}`,
+      );
     });
   }
 });

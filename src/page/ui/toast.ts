@@ -53,36 +53,39 @@ export function placeToasts() {
 
 /**
  * What has `data-uncovered` is what the toast is about, or what the user does something with next; of messages that is the
- * last. The toast lies to the right of it, or to the left of one that is on the right itself.
+ * last. The toast lies beside it, and above it where there is no room.
  */
 function leaveUncovered(toast: HTMLElement) {
   const shown = [...document.querySelectorAll('[data-uncovered]')]
     .findLast(one => one.checkVisibility())
     ?.getBoundingClientRect();
-  const { left, right, top, bottom } = toast.getBoundingClientRect();
-  if (!shown?.height || shown.top >= bottom || shown.bottom <= top) return;
-  const room = document.documentElement.clientWidth - GAP - right;
-  const way =
-    shown.left > left
-      ? Math.min(0, Math.max(shown.left - GAP - right, GAP - left))
-      : Math.max(0, Math.min(shown.right + GAP - left, room));
-  if (way) toast.style.translate = `${way / pageZoom()}px`;
+  const own = toast.getBoundingClientRect();
+  if (!shown?.height || !meets(shown, own)) return;
+  const { clientWidth } = document.documentElement;
+  const way = [shown.right + GAP - own.left, shown.left - GAP - own.right].find(
+    way => own.left + way >= GAP && own.right + way <= clientWidth - GAP,
+  );
+  if (way !== undefined) toast.style.translate = `${way / pageZoom()}px`;
+  else if (shown.top > own.height + GAP) raise(toast, shown.top);
 }
 
 /** Whoever has written something there writes on in a moment. Fields that fill the window can't be left free. */
 function leaveFieldsFree(toast: HTMLElement) {
   const own = toast.getBoundingClientRect();
-  const { clientHeight } = document.documentElement;
   // A long document may hold thousands; asked where they are, the browser would lay out those out of sight, too.
   const tops = [...document.querySelectorAll('input, textarea, [contenteditable]')]
     .filter(field => field.checkVisibility({ contentVisibilityAuto: true }))
     .map(field => field.getBoundingClientRect())
-    .filter(({ left, right, top, bottom }) => {
-      const isBelow = left < own.right && right > own.left && top < own.bottom && bottom > own.top;
-      return isBelow && top > clientHeight / 2;
-    })
+    .filter(field => meets(field, own) && field.top > document.documentElement.clientHeight / 2)
     .map(({ top }) => top);
-  if (tops.length) toast.style.bottom = `${(clientHeight - Math.min(...tops)) / pageZoom() + GAP}px`;
+  if (tops.length) raise(toast, Math.min(...tops));
+}
+
+const meets = (one: DOMRect, other: DOMRect) =>
+  one.left < other.right && one.right > other.left && one.top < other.bottom && one.bottom > other.top;
+
+function raise(toast: HTMLElement, top: number) {
+  toast.style.bottom = `${(document.documentElement.clientHeight - top) / pageZoom() + GAP}px`;
 }
 
 /** Where the demo has nothing to show for what was pressed. */

@@ -12,6 +12,12 @@ export const fold = (text: string): string =>
     .replace(/[\u0300-\u036f]+/g, '')
     .replaceAll('đ', 'd');
 
+/** Whether somebody means this name by a folded text. Few type middle names: "tran dat" is Trần Quốc Đạt. */
+export function isCalled(name: string, wanted: string): boolean {
+  const folded = ` ${fold(name)}`;
+  return folded.includes(wanted) || wanted.split(/\s+/).every(word => folded.includes(` ${word}`));
+}
+
 /** Of those found by a folded text whoever is most likely meant comes first: Hoài An by "an", and not each Văn. */
 export function namedFirst<T extends { name: string }>(found: readonly T[], wanted: string): T[] {
   const isNamed = ({ name }: T) => ` ${fold(name)}`.includes(` ${wanted}`);

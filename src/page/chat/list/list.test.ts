@@ -49,6 +49,13 @@ test('the list holds what its tab and the search text ask for', () => {
 test('names with a word that begins like the search text come first', () => {
   state.chats = [chat('Bảng tin', { pinned: true }), chat('Văn Đạt'), chat('Hoài An')];
   assert.equal(names(shownChats('all', 'an')), 'Hoài An Bảng tin Văn Đạt');
+  state.chats.push(chat('Văn Quốc Đạt'), chat('Văn Thành'));
+  assert.equal(
+    names(shownChats('all', 'van dat ')),
+    'Văn Đạt Văn Quốc Đạt',
+    'without their middle name, too',
+  );
+  assert.equal(names(shownChats('all', 'văn an')), '');
 });
 
 for (const [preview, fields] of [

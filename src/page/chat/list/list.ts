@@ -1,6 +1,6 @@
 /** The conversation list in the second column. */
 
-import { fold, isPlain, namedFirst } from '../../../shared/fold.ts';
+import { fold, isCalled, isPlain, namedFirst } from '../../../shared/fold.ts';
 import { keysOf } from '../../../shared/keys.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { placeTs } from '../../../shared/messages/log.ts';
@@ -49,7 +49,7 @@ export function shownChats(filter: Filter, text: string): ChatRecord[] {
     chat =>
       chat.kind !== 'note' &&
       (chat.kind === 'assistant') === isAssistant &&
-      (!wanted || fold(chat.name).includes(wanted)) &&
+      (!wanted || isCalled(chat.name, wanted)) &&
       (isAssistant || FILTERS[filter](chat)),
   );
   return wanted ? namedFirst(shown, wanted) : shown;

@@ -892,9 +892,9 @@ test('what is cut moves whole where a workbook shows its plain cells', skip, asy
 });
 
 test('a row that is typed above a total belongs to it', skip, async t => {
-  const value = (r: number) => `<row r="${r}"><c r="A${r}"><v>${r}</v></c></row>`;
+  const value = (r: number) => `<row r="${r}"><c r="A${r}"><v>${r}</v></c><c r="B${r}"><v>${r}</v></c></row>`;
   const { page, press, active, cells } = await openSheet(t, {
-    sheet: `<sheetData>${[1, 2, 3].map(value).join('')}<row r="6"><c r="A6"><f>SUM(A$1:A3)*2</f><v>12</v></c></row></sheetData>`,
+    sheet: `<sheetData>${[1, 2, 3].map(value).join('')}<row r="6"><c r="A6"><f>SUM(A$1:A3)*2</f><v>12</v></c><c r="B6"><f>SUM(B1:B3)</f><v>6</v></c></row></sheetData>`,
   });
   await page.evaluate(() => handle.setEditing(true));
   await press('Control+Home', 'ArrowDown', 'ArrowDown', 'ArrowDown', '4', 'Enter', '5', 'Enter');
@@ -910,6 +910,8 @@ test('a row that is typed above a total belongs to it', skip, async t => {
   await page.waitForFunction(() => !document.querySelector('.xr-ed'));
   await press('ArrowUp', '5', 'Enter');
   assert.equal(await active(), 'A6: =SUM(A$1:A5)*2', 'but may become one');
+  await press('ArrowRight', 'ArrowUp', 'ArrowUp', '?', 'Enter', '5', 'Enter');
+  assert.equal(await active(), 'B6: =SUM(B1:B5)', 'also when the next one is known before');
 });
 
 test('a total leaves out what replaces a heading or a number below its list', skip, async t => {

@@ -17,10 +17,10 @@ export const totalsBelow = (places: readonly CellRef[], edits: SheetEdits): Tota
     while (below < r + NEAR && isFree(below, c, edits)) below++;
     return edits.held(below, c).t === 'f' && isFree(r, c, edits) ? { r: below, c, last: r } : [];
   });
-function isFree(r: number, c: number, edits: SheetEdits): boolean {
-  const { t } = edits.held(r, c);
-  return t === 'clear' || (t === 's' && edits.unsettled.has(cellKey(r, c)));
-}
+const isUnsettled = (r: number, c: number, edits: SheetEdits) =>
+  edits.held(r, c).t === 's' && edits.unsettled.has(cellKey(r, c));
+const isFree = (r: number, c: number, edits: SheetEdits) =>
+  edits.held(r, c).t === 'clear' || isUnsettled(r, c, edits);
 
 /** To be called when the cell was filled. */
 export function reachTo({ r, c, last }: TotalBelow, edits: SheetEdits) {
@@ -28,12 +28,14 @@ export function reachTo({ r, c, last }: TotalBelow, edits: SheetEdits) {
   if (typed.t === 's') edits.unsettled.add(cellKey(last, c));
   const isAmount = typed.t === 'n' || (typed.t === 'f' && !typed.v.includes(':'));
   if (total.t !== 'f' || !isAmount) return;
+  let end = last - 1;
+  while (isUnsettled(end, c, edits)) end--;
   const v = tokenize(total.v)
     .map(token => {
       const found = isRange(token) ? parseA1Ref(token.value) : undefined;
       if (!found || !('range' in found) || found.sheetName || found.workbookName) return token.value;
       const { top, bottom, left, right } = found.range;
-      const isList = top != null && top < last - 1 && bottom === last - 1;
+      const isList = top != null && top < end && bottom === end;
       const isHere = left != null && right != null && left <= c && right >= c;
       return isList && isHere
         ? stringifyA1Ref({ ...found, range: { ...found.range, bottom: last } })

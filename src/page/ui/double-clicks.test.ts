@@ -132,6 +132,15 @@ test('a double click does what one click does', { skip: withoutBrowser }, async 
     await page.click('#railCalendar');
   });
 
+  await t.test('on the sign of a calendar, which closes at any click beside it', async () => {
+    await page.click('#calBar [data-do="create"]');
+    await dblclick('[data-pick-day]');
+    await page.waitForTimeout(400);
+    assert.ok(await page.locator('[type="date"]').evaluate(picker => picker.matches(':open')));
+    await page.keyboard.press('Escape');
+    await page.locator('.dialog-actions button').first().click();
+  });
+
   await t.test('on Enter, which would open the dialog anew that it has ended', async () => {
     await page.click('#calBar [data-do="create"]');
     await page.keyboard.type('Giao ban');

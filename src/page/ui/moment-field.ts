@@ -119,6 +119,12 @@ function openPicker(field: HTMLInputElement) {
   picker.showPicker();
 }
 
+/** By the second click of a double click the browser closes it without telling anybody. It may be opened only once. */
+const DOUBLE_CLICK_MS = 250;
+const openAfterClicks = whenQuiet((field: HTMLInputElement) => {
+  if (field === document.activeElement) openPicker(field);
+}, DOUBLE_CLICK_MS);
+
 function takePicked(picker: HTMLInputElement) {
   const field = partOf(picker, '[data-asked]');
   picker.defaultValue = picker.value; // nothing of its own that could be lost
@@ -194,7 +200,9 @@ export function setUpMomentFields() {
   on(document, 'click', {
     '[data-pick-day]': (sign, event) => {
       event.preventDefault(); // of the label around it
-      openPicker(partOf(sign, '[data-asked]'));
+      const field = partOf(sign, '[data-asked]');
+      field.focus();
+      openAfterClicks(field);
     },
     '[data-asked]': control => {
       const field = control as HTMLInputElement;

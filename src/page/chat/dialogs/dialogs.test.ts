@@ -290,6 +290,7 @@ test('a corrected hour keeps only a day that somebody typed', { skip: withoutBro
   const deadline = page.locator('[name="deadline"]');
   // The browser tells of a day that is picked only where another one was chosen.
   await page.locator('[data-pick-day]').click();
+  await page.locator('[type="date"]:open').waitFor({ state: 'attached' });
   assert.equal(await page.inputValue('[type="date"]'), '');
   await page.keyboard.press('Escape');
   for (const [typed, meant] of [

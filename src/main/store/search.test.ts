@@ -125,6 +125,14 @@ test('words are found apart, each as a whole, behind what has them together', t 
   assert.deepEqual([first!.id, others.length], ['together', 199]);
 });
 
+test('a letter that was pasted into the search finds itself', t => {
+  const { store, add } = openStore(t);
+  const letter = Array.from({ length: 20_000 }, (_, i) => `từ${i}`).join(' ');
+  add({ id: 'letter', text: letter }, { text: letter.slice(0, 50) });
+  add({ id: 'in lines', text: letter.replaceAll(' ', '\n') }); // a field makes blanks of them
+  assert.equal(ids(store.searchMessages(letter)), 'letter in lines');
+});
+
 test('Thai "ำ" is found, however a program has written it', t => {
   const { store, add } = openStore(t);
   const spellings = ['น\u0e49\u0e33ทำ', 'น\u0e4d\u0e49\u0e32ท\u0e4d\u0e32', 'น\u0e49\u0e4d\u0e32ทำ'];

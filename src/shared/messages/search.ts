@@ -1,3 +1,4 @@
+import { cut } from '../cut.ts';
 import { withWholeAm } from '../fold.ts';
 import { type StoredMessage, wordsOf } from './kinds.ts';
 
@@ -15,9 +16,14 @@ const NUMBER_SIGN = /(?<=\d)(?:\\\.|,)(?=\d)/g;
 const LONG_NUMBER = /\d(?:(?:\\\.|[,\p{Zs}\p{Pd}])?\d){5,}/gu;
 const inGroups = (number: string) => number.replace(/\D/g, '').split('').join('[.,\\p{Zs}\\p{Pd}]?');
 
+/** A letter that was pasted is found by its beginning; no pattern could hold the whole. */
+const MOST_SIGNS = 300;
+const MOST_WORDS = 40;
+const wordsIn = (query: string) => query.trim().split(/\s+/, MOST_WORDS).filter(Boolean);
+
 /** Finds words in a text, in any case and as any keyboard writes them; null when there are none. */
 function patternOf(query: string): RegExp | null {
-  const words = query.trim();
+  const words = cut(query.trim(), MOST_SIGNS);
   if (!words) return null;
   const escaped = words
     .replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')
@@ -34,11 +40,7 @@ function patternOf(query: string): RegExp | null {
 }
 
 /** One for each word, for lists that are searched while somebody types. */
-export const wordPatterns = (query: string): RegExp[] =>
-  query
-    .split(/\s+/)
-    .filter(Boolean)
-    .map(word => patternOf(word)!);
+export const wordPatterns = (query: string): RegExp[] => wordsIn(query).map(word => patternOf(word)!);
 
 const INSIDE_WORD = String.raw`(?<=[\p{Script=Latin}\p{M}])[\p{Script=Latin}\p{M}]`;
 const INSIDE_NUMBER = String.raw`(?<=\d[.,]?)[.,]?\d`;
@@ -66,7 +68,7 @@ export interface Sought {
 export function soughtBy(query: string): Sought | null {
   const phrase = patternOf(query);
   if (!phrase) return null;
-  const typed = query.trim().split(/\s+/);
+  const typed = wordsIn(query);
   const words = typed.length > 1 ? typed.map(word => alone(patternOf(word)!, word)) : [];
   const holdsWords = (text: string) => words.length > 0 && words.every(word => word.test(text));
   return {

@@ -14,7 +14,7 @@ import { areDetailsOpen, leaveDetails } from './details.ts';
 import { calDayBodyHtml, calListBodyHtml } from './event-rows.ts';
 import { followEvents, refreshEvents } from './events.ts';
 import { calMonthBodyHtml, calWeekBodyHtml } from './grids.ts';
-import { bindCalMain, turnPlan } from './input.ts';
+import { bindCalMain, goOn, turnPlan } from './input.ts';
 import { calSideHtml } from './side.ts';
 import { calTitle, toolbarHtml } from './toolbar.ts';
 import { type CalMode, calendarChanged, changeView, endSearch, listStart, view } from './view.ts';
@@ -48,6 +48,7 @@ export function setUpCalendar() {
       leaveDetails();
       endSearch();
     },
+    goOn,
   });
 }
 

@@ -135,7 +135,13 @@ function walkDays(event: KeyboardEvent) {
   else return;
   event.preventDefault();
   // The next frame draws it first.
-  requestAnimationFrame(() =>
-    document.querySelector<HTMLElement>('#calBody [data-day][tabindex="0"]')?.focus(),
-  );
+  requestAnimationFrame(focusDay);
 }
+
+const focusDay = () => document.querySelector<HTMLElement>('#calBody [data-day][tabindex="0"]')?.focus();
+
+/**
+ * Whoever comes by keys goes on at the chosen day. Not at what is listed of one: the second Enter of somebody who presses it
+ * twice would open that.
+ */
+export const goOn = () => document.activeElement!.matches(':focus-visible') && focusDay();

@@ -72,7 +72,7 @@ export function setUpChatScreen() {
   addScreen('chat', {
     show: resumeChat,
     hide: () => rememberChat('chat'),
-    writeOn: focusComposer,
+    goOn: focusComposer,
     badge: unread,
     list: {
       searchHint: t('sidebar.searchPlaceholder'),

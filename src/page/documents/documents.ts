@@ -64,7 +64,7 @@ export function setUpDocuments() {
   shelf.keep = keepReceived;
   shelf.noteRead = noteRead;
   const mayLeave = async () => (await mayDropEdits()) && mayCloseTemplates();
-  addScreen('files', { show, hide, mayLeave, writeOn });
+  addScreen('files', { show, hide, mayLeave, goOn: writeOn });
 }
 
 /** The first list comes with its stars and tags, so that no row changes under the pointer. */

@@ -56,7 +56,7 @@ export function setUpNotes() {
   addScreen('notes', {
     show: resumeChat,
     hide: () => rememberChat('notes'),
-    writeOn: focusComposer,
+    goOn: focusComposer,
     list: {
       searchHint: t('notes.searchPlaceholder'),
       search,

@@ -53,7 +53,10 @@ test('the window changes what it shows', { skip: withoutBrowser }, async t => {
   await t.test('whoever opens another screen by the keyboard goes on there', async () => {
     await page.click('#railToday');
     await page.getByRole('button', { name: 'Mở lịch' }).press('Enter');
-    await page.locator('#railCalendar:focus').waitFor();
+    await page.locator('[data-day][aria-selected="true"]:focus').waitFor();
+    const day = await page.locator('[data-day]:focus').getAttribute('data-day');
+    await page.keyboard.press('ArrowDown');
+    await page.locator(`[data-day]:focus:not([data-day="${day}"])`).waitFor();
   });
 
   await t.test('chats with colleagues are not seen beside those with the assistant', async () => {

@@ -44,8 +44,8 @@ interface Screen {
   hide?: () => unknown;
   /** Asks the user about unsaved work; false keeps the screen. */
   mayLeave?: () => boolean | Promise<boolean>;
-  /** Gives the keyboard to the text that is written here, where somebody was in it. */
-  writeOn?: () => void;
+  /** Gives the keyboard to where somebody goes on: the text that is written here, or the chosen day. */
+  goOn?: () => unknown;
   badge?: () => Badge;
   /** Without one, the field searches the chats; `frame.css` shows them beside the screen, or no sidebar at all. */
   list?: SidebarList;
@@ -109,9 +109,9 @@ export function setRailNow(mode: WindowMode) {
   // What opened this screen may have gone with the one before it.
   const focused = document.activeElement;
   if (focused !== document.body && !focused?.checkVisibility()) button.focus();
-  // Whoever comes back writes on, by keys as by the mouse. Only in the next frame, when the chat is there that was open.
+  // Whoever comes back goes on, by keys as by the mouse. Only in the next frame, when the chat is there that was open.
   requestAnimationFrame(() => {
     if (document.activeElement === button) text?.focus({ preventScroll: true });
-    if (document.activeElement === button) screens.get(mode)?.writeOn?.();
+    if (document.activeElement === button) screens.get(mode)?.goOn?.();
   });
 }

@@ -22,7 +22,7 @@ import './chats.css';
 export function setUpAiChats() {
   addScreen('assistant', {
     show: openNewest,
-    writeOn: focusComposer,
+    goOn: focusComposer,
     list: {
       ...screenOf('chat')!.list!,
       createHint: t('ai.newChat'),

@@ -40,7 +40,7 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
   const { page, tell } = await openScripted(t, () => {
     const calls: string[] = [];
     Object.assign(globalThis, { calls });
-    for (const name of ['markRead', 'markAnnounceRead'])
+    for (const name of ['markRead', 'markAnnounceRead', 'acceptFile'])
       talvero[name] = async (id = '') => void calls.push(`${name} ${id}`.trim());
     const { setInterval } = globalThis;
     globalThis.setInterval = ((run: () => void, ms: number) => {
@@ -753,6 +753,9 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
 
     for (const id of ['a1', 'a2', 'a3']) await tell('onMessageNew', picture(id, {}, 'album'));
     assert.equal(await timeline.locator('[data-album="album"] [data-msg]').count(), 3);
+    await calls();
+    await timeline.locator('[data-msg="a2"]').click({ position: { x: 9, y: 9 } }); // beside the button
+    await isCalled('acceptFile a2');
     for (const received of [0, FETCHED / 4])
       await tell('onFileProgress', { id: 'a2', peerId: '4', received, size: FETCHED });
     await timeline.locator('[data-msg="a2"]').getByText('25%').waitFor();

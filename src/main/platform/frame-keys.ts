@@ -12,7 +12,8 @@ interface Key {
  * text, so it stands alone.
  */
 export const isForProgram = ({ key, code, ctrlKey, metaKey, altKey }: Key): boolean =>
-  !altKey && // Alt+F4 closes the window
-  (/^(Control|Escape|F\d)$/.test(key) || // F11 fills the screen
-    // On a Thai keyboard only the code is the same.
-    ((ctrlKey || metaKey) && key.length === 1 && ![key, code].some(name => /^(Key)?[ac]$/i.test(name))));
+  key === 'Control' || // also when it's let go while Alt is held
+  (!altKey && // Alt+F4 closes the window
+    (/^(Escape|F\d)$/.test(key) || // F11 fills the screen
+      // On a Thai keyboard only the code is the same.
+      ((ctrlKey || metaKey) && key.length === 1 && ![key, code].some(name => /^(Key)?[ac]$/i.test(name)))));

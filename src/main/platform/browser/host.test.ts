@@ -189,6 +189,9 @@ test('a document without scripts leaves to the program what it has no use for', 
     document.body.append(frame)`);
   await page.frameLocator('iframe').locator('p').dblclick();
   for (const key of ['Control+c', 'ArrowDown', 'F11', 'Control+f', 'Escape']) await page.keyboard.press(key);
+  // As the right Alt key of many keyboards does.
+  for (const way of ['down', 'up'] as const)
+    for (const key of ['Control', 'Alt']) await page.keyboard[way](key);
   await eventually(async () =>
     assert.deepEqual(await page.evaluate('heard'), [
       // Whoever holds Control turns the wheel to enlarge the document, and not the window.
@@ -200,6 +203,8 @@ test('a document without scripts leaves to the program what it has no use for', 
       'iframe keyup Control',
       'iframe keydown Escape',
       'iframe keyup Escape',
+      'iframe keydown Control',
+      'iframe keyup Control',
     ]),
   );
   assert.equal(await page.evaluate('navigator.clipboard.readText()'), 'An');

@@ -135,17 +135,19 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const edit = this.at(r, c);
     return edit ? edit.style : this.resultStyle(r, c);
   }
-  private resultStyle(r: number, c: number): number | undefined {
+  private resultStyle(
+    r: number,
+    c: number,
+    v = this.deps.results?.(this.sheet).get(cellKey(r, c)),
+  ): number | undefined {
     const { source, env } = this;
-    if (!source?.fits || !this.hasCents()) return;
+    if (typeof v !== 'number' || Number.isInteger(v) || !source?.fits || !this.hasCents()) return;
     const key = cellKey(r, c);
-    const v = this.deps.results?.(this.sheet).get(key);
-    if (typeof v !== 'number' || Number.isInteger(v)) return;
     if (this.fitted.has(key) || depth > MOST_DEEP) return this.fitted.get(key);
+    const cell = { r, c, source, env, style: source.style!(r, c) };
     this.fitted.set(key, undefined); // it may read itself
     depth++;
-    const cell = { r, c, source, env, style: source.style!(r, c) };
-    const style = styleForResult(source.formula(r, c), v, cell, this);
+    const style = styleForResult(() => source.formula(r, c), v, cell, this);
     depth--;
     this.fitted.set(key, style);
     return style;
@@ -165,9 +167,9 @@ export class SheetEdits implements EditableCells<CellEdit> {
   /** The styles that formulas of the file need since they have other results. */
   async resultStyles(): Promise<Map<number, number>> {
     const styles = new Map<number, number>();
-    await eachInSteps(this.deps.results?.(this.sheet) ?? [], ([key]) => {
+    await eachInSteps(this.deps.results?.(this.sheet) ?? [], ([key, v]) => {
       const { r, c } = cellAt(key);
-      const style = this.at(r, c) ? undefined : this.resultStyle(r, c);
+      const style = this.at(r, c) ? undefined : this.resultStyle(r, c, v);
       if (style !== undefined) styles.set(key, style);
     });
     return styles;

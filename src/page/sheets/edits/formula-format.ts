@@ -5,6 +5,7 @@ import { shiftFormula } from '../formula/texts.ts';
 import { isUnknown, type Scalar } from '../formula/values.ts';
 import { builtinFmt, isDateFmt, isTimeFmt } from '../numbers/codes.ts';
 import { partsOfStyle, withFormat } from '../reader/styles.ts';
+import type { CellRef } from '../types.ts';
 import type { SheetEdits } from './cell-edits.ts';
 import type { List } from './list-above.ts';
 import {
@@ -59,7 +60,7 @@ function formatOf(formula: string, cells: SheetEdits): number | undefined {
   let days = 0;
   const rest = formula.replace(GIVES_DAY, () => String(days++));
   const isAdded = onlyAdds(rest);
-  const read = inCells(rest, cells, lookOf);
+  const read = cellsIn(rest, cells).flatMap(lookOf);
   days += read.filter(({ format }) => isDateFmt(format) && !isTimeFmt(format)).length;
   if (isAdded && days === 1 && !/[(:]/.test(rest)) return DAY;
   if (isAdded && !read.length) return;
@@ -75,21 +76,19 @@ function formatOf(formula: string, cells: SheetEdits): number | undefined {
   return grouped.length ? AMOUNT + Number(grouped.some(isExact)) : GENERAL;
 }
 
-/** What there is to say of the cells that a formula reads, or of the first of each range. */
-const inCells = <T>(
-  formula: string,
-  cells: SheetEdits,
-  say: (cells: SheetEdits, r: number, c: number) => T | T[],
-): T[] =>
-  cells.placesIn(formula).flatMap(({ cells, area: { r0, c0, r1, c1 } }) => {
-    const width = c1 - c0 + 1;
-    const count = cells.source ? Math.min(MOST_ASKED, (r1 - r0 + 1) * width) : 0;
-    return Array.from({ length: count }, (_, i) =>
-      say(cells, r0 + Math.floor(i / width), c0 + (i % width)),
-    ).flat() as T[];
-  });
+type ReadCell = CellRef & { cells: SheetEdits };
+/** The cells that a formula reads, or the first of each range. */
+function cellsIn(formula: string, cells: SheetEdits): ReadCell[] {
+  const found: ReadCell[] = [];
+  for (const { cells: own, area } of cells.placesIn(formula)) {
+    const end = own.source ? found.length + MOST_ASKED : 0;
+    for (let r = area.r0; r <= area.r1 && found.length < end; r++)
+      for (let c = area.c0; c <= area.c1 && found.length < end; c++) found.push({ cells: own, r, c });
+  }
+  return found;
+}
 /** How a cell looks that holds a number, or has a format for one. Amounts without room for their groups count as if they had them. */
-function lookOf(cells: SheetEdits, r: number, c: number): Look | [] {
+function lookOf({ cells, r, c }: ReadCell): Look | [] {
   const format = cells.format(r, c);
   if (format === '@') return [];
   if (format !== 'General') return { format, id: cells.source!.formatId!(r, c, cells.newStyle(r, c)) };
@@ -117,7 +116,7 @@ export function showingResult(
   const own = { ...cell, style: before };
   const isBrought = partsOfStyle(before).numFmtId !== undefined;
   const style =
-    (isBrought ? broughtFor(edit.v, v, own, cells) : styleForResult(edit.v, v, own, cells)) ?? before;
+    (isBrought ? broughtFor(edit.v, v, own, cells) : styleForResult(() => edit.v, v, own, cells)) ?? before;
   const shown = style === cell.style ? edit : { ...edit, style };
   fitted.set(shown, { v, before });
   return shown;
@@ -137,24 +136,15 @@ function broughtFor(formula: string, v: Scalar, cell: StyledCell, cells: SheetEd
     if (!hasRoom(id, v, cell)) return false;
     if (id === GENERAL) return true;
     if (hasCents(source.format(r, c, withFormat(style, id)))) return showsResult(v, whole, 2);
-    return showsResult(v, whole) && (isExact(v, whole) || !readsCents(formula, cells, whole));
+    return showsResult(v, whole) && (isExact(v, whole) || !centsIn(formula, cells, whole).length);
   };
   const id = formats.find(isSeen) ?? (whole === AMOUNT ? GENERAL : Number.isInteger(v) ? whole : whole + 1);
   return withFormat(style, id);
 }
 
-/** Whether a formula counts with amounts that show their cents. Whoever adds up a list would miss these. */
-const readsCents = (
-  formula: string,
-  cells: SheetEdits,
-  whole: number,
-  counts: (cells: SheetEdits, r: number, c: number) => boolean = () => true,
-): boolean =>
-  inCells(
-    formula,
-    cells,
-    (cells, r, c) => hasCents(cells.format(r, c), whole) && counts(cells, r, c),
-  ).includes(true);
+/** The amounts with their cents that a formula counts with. Whoever adds up a list would miss these. */
+const centsIn = (formula: string, cells: SheetEdits, whole: number): ReadCell[] =>
+  cellsIn(formula, cells).filter(({ cells, r, c }) => hasCents(cells.format(r, c), whole));
 
 /** Whether the same formula stands beside this one, as below each month. */
 const isFilled = (formula: string, { r, c, source }: StyledCell): boolean =>
@@ -170,24 +160,27 @@ const isFilled = (formula: string, { r, c, source }: StyledCell): boolean =>
 
 /**
  * A format of the file stays as it was chosen (undefined), whatever it rounds. Only cents that somebody has typed are shown, too: where
- * the amounts had none before, or in a single total, which hardly anybody rounds below them.
+ * the amounts had none before, or in a single total, which hardly anybody rounds below them. Reading a formula takes longest.
  */
 export function styleForResult(
-  formula: string,
+  formulaOf: () => string,
   v: Scalar,
   cell: StyledCell,
   cells: SheetEdits,
 ): number | undefined {
   const { source, r, c, style } = cell;
-  if (typeof v !== 'number' || Number.isInteger(v) || /\/|AVERAGE/.test(formula)) return;
+  if (typeof v !== 'number' || Number.isInteger(v)) return;
   const format = source.format(r, c, style);
   const whole = wholeFmt(format);
   if (!whole || format !== builtinFmt(whole) || isExact(v, whole) || !hasRoom(whole + 1, v, cell)) return;
+  const formula = formulaOf();
+  if (/\/|AVERAGE/.test(formula)) return;
+  const cents = centsIn(formula, cells, whole);
+  if (!cents.length) return;
   const isSum = onlyAdds(formula);
   // Seven and a half boxes may cost half a đồng.
   if (!isSum && showsResult(v, whole)) return;
-  const isNew = readsCents(formula, cells, whole, ({ source }, r, c) => !hasCents(source!.format(r, c)));
-  const isMissed = () =>
-    isSum && !formula.includes('!') && readsCents(formula, cells, whole, (cells, r, c) => !!cells.at(r, c));
-  if (isNew || (isMissed() && !isFilled(formula, cell))) return withFormat(style, whole + 1);
+  const isNew = cents.some(({ cells, r, c }) => !hasCents(cells.source!.format(r, c)));
+  const isMissed = isSum && !formula.includes('!') && cents.some(({ cells, r, c }) => cells.at(r, c));
+  if (isNew || (isMissed && !isFilled(formula, cell))) return withFormat(style, whole + 1);
 }

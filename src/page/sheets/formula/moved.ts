@@ -51,8 +51,8 @@ type Names = Pick<Book, 'sheets' | 'definedNames'>;
 /** A place in a formula of a sheet; null for names, and for other workbooks. */
 function placeIn(token: Token, sheet: number, book: Names) {
   const found = isRange(token) ? parseA1Ref(token.value) : undefined;
-  const area = decodeRange(token.value);
-  if (!found || !('range' in found) || found.workbookName || !area) return null;
+  const area = found && decodeRange(token.value);
+  if (!area || !('range' in found) || found.workbookName) return null;
   const { sheetName, range } = found;
   const place: Place = { sheet: sheetName ? indexOfSheet(book, sheetName) : sheet, area };
   return place.sheet < 0 ? null : { place, range, isNamed: !!sheetName };

@@ -26,15 +26,17 @@ export function* resultsInRow(
   while (tags.next()) {
     if (tags.isEnd || tags.isSelf || !tags.is('c')) continue;
     const tag = { start: tags.start, end: tags.end };
-    let [column, type] = [-1, ''];
+    let [column, type, look] = [-1, '', tag];
     while (tags.nextAttr())
       if (tags.attrIs('r')) column = columnIn(bytes, tags.valueStart, tags.valueEnd);
+      else if (tags.attrIs('s')) look = { start: tags.valueStart, end: tags.valueEnd };
       else if (tags.attrIs('t')) type = decoder.decode(bytes.subarray(tags.valueStart, tags.valueEnd));
     const change = results.get(column);
     if (!change) continue;
     const { type: t, content } = cellContent(change, prefix);
     const { style } = change;
-    if ((t ?? '') !== type || style) {
+    if ((t ?? '') === type && style && look !== tag) yield { ...look, text: String(style) };
+    else if ((t ?? '') !== type || style) {
       const changed = { t, vm: null, ...(style && { s: String(style) }) };
       yield { ...tag, text: withAttributes(decoder.decode(bytes.subarray(tag.start, tag.end)), changed) };
     }

@@ -1624,6 +1624,29 @@ test('whoever types 45.200 is told that it is taken for 45.2', skip, async t => 
   await isAmount.waitFor();
 });
 
+test('whoever types days where the month comes first hears which ones they are', skip, async t => {
+  const { page, press, cells } = await openSheet(t, {
+    styles:
+      '<numFmts><numFmt numFmtId="164" formatCode="mm/dd/yy"/></numFmts><cellXfs><xf/><xf numFmtId="164"/></cellXfs>',
+    sheet: `<sheetData>${[1, 2, 3].map(r => `<row r="${r}"><c r="A${r}" s="1"><v>46481</v></c></row>`).join('')}</sheetData>`,
+  });
+  const info = page.locator('.xr-info');
+  await page.evaluate(() => handle.setEditing(true));
+  await press('Control+Home');
+  await info.getByText('04/04/27').waitFor({ state: 'detached' }); // that is one day only
+  await page.keyboard.type('12/01/2027');
+  await press('Enter');
+  await info.getByText('12/01/27 is 1 December: the month comes first here').waitFor();
+  await page.keyboard.type('13/01/2027');
+  await press('Enter');
+  await info.getByText('Here the month comes first, as in 12/31').waitFor();
+  await press('Escape');
+  await page.keyboard.type('01/13/2027');
+  await press('Enter', 'ArrowUp', 'ArrowUp');
+  await info.getByText('12/01/27 is 1 December').waitFor();
+  assert.deepEqual(await cells(), ['12/01/27', '01/13/27', '04/04/27']);
+});
+
 test('a formula looks like the amounts it counts with, where that shows its result', skip, async t => {
   const { page, press, cells, part } = await openSheet(t, {
     sheet: `<sheetData><row r="1">${text('A1', 'Thu')}</row></sheetData>`,

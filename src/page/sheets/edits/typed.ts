@@ -154,14 +154,21 @@ export function editFault(edit: CellEdit): FormulaFault | null {
   return edit.t === 's' && edit.v.length > LONGEST_TEXT ? 'long' : null;
 }
 
+/** Whether 13/01 was typed where 12/01 is a day of December: whoever did so means January by both. */
+const isDayFirst = (text: string, format: string, env: Env): boolean =>
+  dayOrder(format) === false &&
+  Number(/^(\d\d?)[/.-]\d\d?(?:[/.-]\d+)?$/.exec(text)?.[1]) > 12 &&
+  readTyped(text, format, env) !== null;
+
 /** Why a typed text can't stay as it is. */
 export function typedFault(
   raw: string,
   { format, table, cell }: Omit<TypedInto, 't'> & { cell?: CellRef },
   env: Env,
-): FormulaFault | 'groups' | 'self' | null {
+): FormulaFault | 'groups' | 'self' | 'dayFirst' | null {
   const formula = formulaIn(raw, format);
-  if (!formula) return raw.length > LONGEST_TEXT ? 'long' : null;
+  if (!formula && raw.length > LONGEST_TEXT) return 'long';
+  if (!formula) return isDayFirst(raw.trim(), format, env) ? 'dayFirst' : null;
   const stored = asStored(formula, table);
   const tokens = tokensOf(stored);
   // Files have points before decimals, but nobody ends one and a half by a zero, or adds only thousandths.

@@ -14,6 +14,7 @@ import { cellText } from './cell-text.ts';
 import { cssFont, measure, pointsToPx } from './fonts.ts';
 import type { Frame } from './frame.ts';
 import { listOf } from './places.ts';
+import { unclearDay } from './readings.ts';
 import type { Selection } from './selection.ts';
 import { hasNoResult, type Shown, validationAt, wholeCell } from './shown.ts';
 
@@ -94,8 +95,8 @@ export class InfoBar {
         text: t('fm.xr.comment'),
         title: comment.text.slice(0, MOST_OF_COMMENT),
       };
-    const number = longNumber(shown, { r, c });
-    return number ? { sign: 'info', text: number, title: number } : null;
+    const text = longNumber(shown, { r, c }) ?? unclearDay(shown, { r, c });
+    return text ? { sign: 'info', text, title: text } : null;
   }
 
   private describe(validation: Validation, { book, sheet }: Shown): string {

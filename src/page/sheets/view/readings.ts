@@ -1,14 +1,19 @@
-/** Tells how a number was read that somebody may mean otherwise. */
-import { t } from '../../ui/texts.ts';
+/** Tells how a number or a day was read that somebody may mean otherwise. */
+import { dateLocale, t } from '../../ui/texts.ts';
 import { hasDecimalsAbove, mayMeanThousands, unusualReading } from '../edits/typed.ts';
-import { typedText } from '../numbers/typed.ts';
+import { dateOf } from '../numbers/serial.ts';
+import { dayOrder, typedText } from '../numbers/typed.ts';
 import type { CellRef } from '../types.ts';
+import { cellText } from './cell-text.ts';
 import type { SheetView } from './sheet-view.ts';
+import type { Shown } from './shown.ts';
 
 export function tellTyped(view: SheetView, cell: CellRef) {
   const { editor, shown } = view;
   const edit = editor?.at(cell.r, cell.c);
   if (edit?.t !== 'n') return;
+  const day = unclearDay(shown!, cell);
+  if (day) return view.info.flash(day);
   const typed = edit.raw.trim();
   if (mayMeanThousands(typed, edit.v, shown!.looks.style(cell.r, cell.c).fmt))
     tellReading(view, typed, edit.v, 'decimals');
@@ -31,4 +36,18 @@ export function tellReading(
       : t('fm.xr.thousands', { typed, read, decimals });
   info.flash(text);
   return true;
+}
+
+const named = new Intl.DateTimeFormat(dateLocale, { day: 'numeric', month: 'long', timeZone: 'UTC' });
+/** Everywhere else in the window the day comes first, so 07/01 is taken for one of January where a cell shows the month first. */
+export function unclearDay(shown: Shown, { r, c }: CellRef): string | null {
+  const { book, sheet, looks } = shown;
+  const style = looks.style(r, c);
+  if (dayOrder(style.fmt) !== false) return null;
+  const { text, value } = cellText(shown, { r, c, at: sheet.cells.find(r, c) }, style, null);
+  if (value === null || value < 1) return null;
+  const date = dateOf(value, book.env.date1904);
+  const [day, month] = [date.getUTCDate(), date.getUTCMonth() + 1];
+  const isClear = day > 12 || day === month || !/^\d/.test(text);
+  return isClear ? null : t('fm.xr.monthFirst', { shown: text, read: named.format(date) });
 }

@@ -123,8 +123,8 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
     if (!isInCells || !isTypingKey(event) || frame.editing || hint?.isConnected || !canEdit(frame.file))
       return;
     const { editElsewhere } = options;
-    if (api.writeBinary) hint = frame.ctx.notice('info', t('fm.edit.pressEdit'), HINT_MS);
-    else if (editElsewhere) hint = frame.ctx.notice('info', editElsewhere.hint, HINT_MS, [editElsewhere]);
+    if (api.writeBinary) hint = frame.ctx.notice('info', t('fm.edit.pressEdit'));
+    else if (editElsewhere) hint = frame.ctx.notice('info', editElsewhere.hint, 0, [editElsewhere]);
   });
   const onFocus = () => void checkExternal();
   addEventListener('focus', onFocus);
@@ -155,7 +155,6 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
   };
 }
 
-const HINT_MS = 5000;
 const isTypingKey = (event: KeyboardEvent) =>
   isWritten(event) ||
   ['F2', 'Delete'].includes(event.key) ||

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { openScripted } from '../../../../test/kit/demo.ts';
+import { openScripted, stopClock } from '../../../../test/kit/demo.ts';
 import { fileMessage } from '../../../../test/kit/file-message.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
 import { toast } from '../../../../test/kit/toasts.ts';
@@ -48,8 +48,12 @@ test('a document beside the conversation', { skip: withoutBrowser }, async t => 
     await sheet.getByRole('gridcell', { name: 'a' }).click();
     await page.keyboard.press('Tab');
     assert.equal(await page.locator(':focus').getAttribute('aria-label'), 'B1 b', 'the next cell');
+    await stopClock(page);
     await page.keyboard.type('x'); // it changes nothing here, and says where it would
+    await page.clock.runFor(60_000); // for slow readers, too
+    await page.clock.resume();
     const hint = sheet.locator('.fv-banner', { hasText: 'You can only view the sheet here' });
+    assert.equal(await hint.count(), 1);
     await hint.getByRole('button', { name: 'Show in Documents' }).click();
     await sheet.getByText('This file is outside the folders').waitFor();
     await page.mouse.click(300, 400);

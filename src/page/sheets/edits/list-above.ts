@@ -2,7 +2,7 @@
 import { withFormat } from '../reader/styles.ts';
 import type { SheetEdits } from './cell-edits.ts';
 import { AMOUNT, isLegible, type Read, readInto, SHARE, type StyledCell, shownSign } from './text-format.ts';
-import type { CellEdit } from './typed.ts';
+import { type CellEdit, holdsSame } from './typed.ts';
 
 /** A row of a list has something in one of these columns, counted from any of its own. */
 const NEAR = [-1, 1, -2, 2, -3, 3];
@@ -52,6 +52,8 @@ function goesOn(
   const sign = shownSign(format, cell.env);
   // Below days, 31-12-26 is one.
   if (sign === AMOUNT || !plain || (!sign && plain.t === 's')) return true;
-  // A number is none. Below a single share mostly stands its amount, and below $1,300 the rate.
-  return isLong && !!sign && !(sign === SHARE && plain.t === 'n' && Math.abs(plain.v) >= 1000);
+  // A number is none, but below hours, 13.30 is half past one.
+  if (!isLong || !sign) return isLong && !holdsSame(plain, edit);
+  // Below a single share mostly stands its amount, and below $1,300 the rate.
+  return !(sign === SHARE && plain.t === 'n' && Math.abs(plain.v) >= 1000);
 }

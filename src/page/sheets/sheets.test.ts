@@ -916,10 +916,12 @@ test('a row that is typed above a total belongs to it', skip, async t => {
 
 test('a total leaves out what replaces a heading or a number below its list', skip, async t => {
   const row = (r: number, ...cells: string[]) =>
-    `<row r="${r}">${cells.map((cell, i) => `<c r="${'AB'[i]}${r}"${cell}</c>`).join('')}</row>`;
-  const one = '><v>1</v>';
+    `<row r="${r}">${cells.map((cell, i) => `<c r="${'ABCDE'[i]}${r}"${cell}</c>`).join('')}</row>`;
+  const [one, none] = ['><v>1</v>', '>'];
+  const text = (content: string) => ` t="str"><v>${content}</v>`;
+  const list = [1, 2, 3].map(r => row(r, one, one, none, one, one));
   const { page, press, active } = await openSheet(t, {
-    sheet: `<sheetData>${row(1, one, one)}${row(2, one, one)}${row(3, one, one)}${row(4, ' t="str"><v>Khác</v>', one)}${row(5, '><f>SUM(A1:A3)</f>', '><f>SUM(B1:B3)</f>')}</sheetData>`,
+    sheet: `<sheetData>${list.join('')}${row(4, text('Khác'), one, none, text('?'), text('12,5tr'))}${row(5, ...[...'AB DE'].map(c => (c === ' ' ? none : `><f>SUM(${c}1:${c}3)</f>`)))}</sheetData>`,
   });
   await page.evaluate(() => handle.setEditing(true));
   await press('Control+Home', 'ArrowDown', 'ArrowDown', 'ArrowDown', '7', 'Enter');
@@ -931,6 +933,10 @@ test('a total leaves out what replaces a heading or a number below its list', sk
   await page.keyboard.type('=SUM(C1:C3)');
   await press('Enter', 'ArrowUp', 'ArrowUp', '7', 'Enter');
   assert.equal(await active(), 'C5: =SUM(C1:C3)');
+  for (const column of ['D', 'E']) {
+    await press('ArrowUp', 'ArrowRight', '7', 'Enter');
+    assert.equal(await active(), `${column}5: =SUM(${column}1:${column}4)`, 'an amount that was missing');
+  }
 });
 
 test('a chosen cell shows the dots below its letters, too', skip, async t => {

@@ -17,8 +17,11 @@ export const totalsBelow = (places: readonly CellRef[], edits: SheetEdits): Tota
     while (below < r + NEAR && isFree(below, c, edits)) below++;
     return edits.held(below, c).t === 'f' && isFree(r, c, edits) ? { r: below, c, last: r } : [];
   });
-const isUnsettled = (r: number, c: number, edits: SheetEdits) =>
-  edits.held(r, c).t === 's' && edits.unsettled.has(cellKey(r, c));
+/** Whether a text stands for an amount, as "?" and "12,5tr" do. One with a word may be a heading, unless it was typed there. */
+function isUnsettled(r: number, c: number, edits: SheetEdits): boolean {
+  const held = edits.held(r, c);
+  return held.t === 's' && (edits.unsettled.has(cellKey(r, c)) || !/(?<![\p{L}\d])\p{L}/u.test(held.v));
+}
 const isFree = (r: number, c: number, edits: SheetEdits) =>
   edits.held(r, c).t === 'clear' || isUnsettled(r, c, edits);
 
@@ -29,13 +32,13 @@ export function reachTo({ r, c, last }: TotalBelow, edits: SheetEdits) {
   const isAmount = typed.t === 'n' || (typed.t === 'f' && !typed.v.includes(':'));
   if (total.t !== 'f' || !isAmount) return;
   let end = last - 1;
-  while (isUnsettled(end, c, edits)) end--;
+  while (end > 0 && isUnsettled(end, c, edits)) end--;
   const v = tokenize(total.v)
     .map(token => {
       const found = isRange(token) ? parseA1Ref(token.value) : undefined;
       if (!found || !('range' in found) || found.sheetName || found.workbookName) return token.value;
       const { top, bottom, left, right } = found.range;
-      const isList = top != null && top < end && bottom === end;
+      const isList = top != null && top < end && bottom != null && bottom >= end && bottom < last;
       const isHere = left != null && right != null && left <= c && right >= c;
       return isList && isHere
         ? stringifyA1Ref({ ...found, range: { ...found.range, bottom: last } })

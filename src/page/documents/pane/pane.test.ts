@@ -402,8 +402,13 @@ test('whoever wants to change what was sent is asked whether they mean their own
       ['/d/2027', 'QT001.txt', 2e12],
       ['/d/2026', 'Sổ.txt', 1e12],
       ['/d/Talvero/Đạt', 'Thuế.txt', 1e12, 'out', '/d/Talvero/Mai/Thuế.txt'],
-      ['/d/Talvero/Mai', 'Thuế.txt', 1e12, 'in'],
+      ['/d/Talvero/Mai', 'Thuế.txt', 2e12, 'in'],
       ['/d/2026', 'Thuế.txt', 1e12],
+      ['/d/Talvero/Hà', 'Sổ.txt', 1e12, 'out', '/d/Talvero/Đạt/Sổ.txt'],
+      ['/d/Talvero/Hà', 'Đơn.txt', 1e12, 'out', '/d/Talvero/Mai/Đơn mới.txt'],
+      ['/d/Talvero/Mai', 'Đơn mới.txt', 2e12, 'out'],
+      ['/d/Talvero/Hà', 'Cũ.txt', 1e12, 'out', '/d/Talvero/Đạt/Cũ.txt'],
+      ['/d/Talvero/Đạt', 'Cũ.txt', 1e12, 'out', '/d/Talvero/Hà/Cũ.txt'],
     ];
     const files = places.map(([dir, name, mtimeMs, direction, originalId]) => {
       const facts = { name, dir, mtimeMs, ext: 'txt', cat: 'text', rootId: 'r', size: 1 };
@@ -437,14 +442,21 @@ test('whoever wants to change what was sent is asked whether they mean their own
     await page.getByRole('menuitem', { name: 'Open with app' }).click();
   };
   await page.click('#railFiles');
-  for (const path of ['/d/Talvero/Đạt/Kho.txt', '/d/Talvero/Đạt/Giá.txt', '/d/Talvero/Đạt/Thuế.txt']) {
+  for (const path of ['/d/Talvero/Đạt/Kho.txt', '/d/Talvero/Đạt/Giá.txt', '/d/Talvero/Hà/Cũ.txt']) {
     await edit(path);
     await field.waitFor();
-    assert.equal(await question.count(), 0, 'it is the only one, or somebody else’s');
+    assert.equal(await question.count(), 0, 'it is the only one, or there are only copies');
   }
-  await edit('/d/Talvero/Đạt/Sổ.txt');
-  await question.getByText('Your own file: QT001.txt · 2027').waitFor(); // it was renamed since
-  await question.getByRole('button', { name: 'Cancel' }).click();
+  for (const [path, original] of [
+    ['/d/Talvero/Đạt/Sổ.txt', 'Your own file: QT001.txt · 2027'], // it was renamed since
+    ['/d/Talvero/Hà/Sổ.txt', 'Your own file: QT001.txt · 2027'], // the copy for Đạt was passed on
+    ['/d/Talvero/Đạt/Thuế.txt', 'The file you received: Thuế.txt · From Trần Quốc Đạt'],
+    ['/d/Talvero/Hà/Đơn.txt', 'Your own file: Đơn mới.txt'], // made beside a received one, and sent from there
+  ] as const) {
+    await edit(path);
+    await question.getByText(original).waitFor();
+    await question.getByRole('button', { name: 'Cancel' }).click();
+  }
   for (const [answer, path] of [
     ['My own file', '/d/2027/Kho.txt'],
     ['The sent copy', '/d/Talvero/Đạt/Kho (1).txt'],
@@ -489,6 +501,10 @@ test('whoever wants to change what was sent is asked whether they mean their own
   await send('/d/Talvero/Đạt/Tồn (1).txt');
   await question.getByRole('button', { name: 'My own file' }).click();
   await choice.getByText('Tồn (1).txt (/d/2027)').waitFor();
+  await choice.getByRole('button', { name: 'Cancel' }).click();
+  await send('/d/Talvero/Đạt/Thuế.txt');
+  await question.getByRole('button', { name: 'The received file' }).click();
+  await choice.getByText('Thuế.txt (/d/Talvero/Mai)').waitFor();
   await choice.getByRole('button', { name: 'Cancel' }).click();
 
   // Whoever opens another one while their own is on its way only reads that.

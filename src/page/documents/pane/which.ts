@@ -27,11 +27,19 @@ export async function askForOriginal(copy: FmFile): Promise<FmFile | null> {
   const date = (file: FmFile) => fmtReadAt(file.mtimeMs + 1);
   const about = (file: FmFile) =>
     [file.name, placeText(file), t('fm.meta.modified', { date: date(file) })].join(' · ');
-  const desc = t('fm.edit.whichDesc', { own: about(original), copy: about(copy) });
+  const isReceived = original.source?.direction === 'in';
+  const desc = t(isReceived ? 'fm.edit.whichReceived' : 'fm.edit.whichDesc', {
+    own: about(original),
+    copy: about(copy),
+  });
   return decideModal<FmFile>({ title: t('fm.edit.which'), desc }, [
     { text: t('modal.cancel') },
     { text: t('fm.edit.sentCopy'), answer: () => copy },
-    { text: t('fm.edit.original'), look: 'solid', answer: () => original },
+    {
+      text: t(isReceived ? 'fm.edit.received' : 'fm.edit.original'),
+      look: 'solid',
+      answer: () => original,
+    },
   ]);
 }
 
@@ -68,15 +76,22 @@ function editedCopy({ dir, name }: FmFile, ext: string): FmFile | undefined {
   return [...library.files.values()].filter(isCopy).sort((a, b) => b.mtimeMs - a.mtimeMs)[0];
 }
 
-/**
- * The user's own document that this copy in a chat's folder was made from. Of what an older version has sent only the name
- * tells; of several, the likeliest.
- */
-function originalOf({ source, dir, name, mtimeMs }: FmFile): FmFile | undefined {
+/** The document that this copy in a chat's folder was made from, be it by way of other copies. */
+function originalOf(copy: FmFile): FmFile | undefined {
+  const passed = new Set<FmFile>(); // of two copies each may have been made from the other, which was deleted in between
+  let file = copy;
+  for (let next = madeFrom(copy); next && !passed.has(next); next = madeFrom(next)) {
+    passed.add(next);
+    file = next;
+  }
+  return file === copy || file.source?.originalId ? undefined : file; // of mere copies none is the right one
+}
+
+/** Of what an older version has sent only the name tells; of several own documents, the likeliest. */
+function madeFrom({ source, dir, name, mtimeMs }: FmFile): FmFile | undefined {
   if (source?.direction !== 'out') return;
   const known = library.files.get(source.originalId ?? '');
-  if (known && !known.source) return known;
-  if (known?.source?.direction === 'in') return; // the user has passed on what they got
+  if (known) return known;
   const chats = dir.replace(/[^\\/]+$/, '');
   const { base, extension } = splitExtension(name);
   const names = [name, base.replace(/ \(\d+\)$/, '') + extension];

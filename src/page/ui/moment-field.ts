@@ -70,13 +70,17 @@ let current: HTMLInputElement | undefined;
 export const lastMoment = (field: HTMLInputElement): number | null | undefined =>
   momentOf(field.value) === null ? momentOf(understood.get(field)?.text ?? '') : momentOf(field.value);
 
+/** What to type in place of what nobody can tell. */
+export const unclearText = (field: HTMLInputElement, text = field.value): string =>
+  t('moment.unclear', { text, example: kindOf(field).example });
+
 /** As long as a click on "Cancel" takes. */
 const CANCEL_MS = 300;
 const tellUnclear = whenQuiet((field: HTMLInputElement, text: string) => {
   // Elsewhere than in a question, what was typed would be lost without a word.
   const isCancelled =
     !field.isConnected && field.closest('.dialog')?.querySelector('.dialog-actions > .solid');
-  if (!isCancelled) appToast(t('moment.unclear', { text, example: kindOf(field).example }));
+  if (!isCancelled) appToast(unclearText(field, text));
 }, CANCEL_MS);
 
 function understand(field: HTMLInputElement) {

@@ -281,6 +281,14 @@ test('a time that nobody can read is told of, unless the dialog was cancelled', 
   await page.keyboard.press('Enter');
   await toast(page, '31/6');
   assert.equal(await page.locator('.toast', { hasText: 'lúc nào đó' }).count(), 0);
+
+  // Whoever looks up later reads it in the form, as long as it is so.
+  const reason = page.getByRole('alert');
+  await page.fill('[name="name"]', 'Họp');
+  await page.keyboard.press('Enter');
+  await reason.getByText('Chưa rõ “31/6”').waitFor();
+  await page.fill('[name="at"]', '30/6');
+  assert.equal(await reason.count(), 0);
 });
 
 test('a corrected hour keeps only a day that somebody typed', { skip: withoutBrowser }, async t => {

@@ -20,7 +20,7 @@ import {
   nextFullHour,
   readMoment,
 } from '../../ui/moment.ts';
-import { enterText, lastMoment, momentField } from '../../ui/moment-field.ts';
+import { enterText, lastMoment, momentField, unclearText } from '../../ui/moment-field.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
@@ -87,18 +87,17 @@ export function openEventModal(prefill: EventPrefill = {}) {
             )}</select></label>`
           : destination(open)
       }
-      <p class="error" role="alert" hidden>${t('event.validation')}</p>
+      <p class="error" role="alert" hidden></p>
     `,
     actions: [{ text: t('event.cancel') }, { text: t('event.create'), look: 'solid', press: create }],
   });
   const field = (name: string) => body.querySelector<HTMLInputElement>(`[name="${name}"]`)!;
   const error = body.querySelector<HTMLElement>('.error')!;
   const at = () => momentOf(field('at').value);
-  on(body, 'input', {
-    '[name="name"], [name="at"]': () => {
-      error.hidden = true;
-    },
-  });
+  const tell = (why: string) => {
+    error.hidden = !why;
+    error.textContent = why;
+  };
   on(body, 'change', {
     '[name="chat"]': () => {
       body.querySelector('.dialog-text')!.textContent = whoSeesIt(field('chat').value);
@@ -120,8 +119,12 @@ export function openEventModal(prefill: EventPrefill = {}) {
     const time = at();
     const chatId = prefill.pickChat ? field('chat').value : open?.id;
     if (!title || !time || !chatId) {
-      error.hidden = false;
-      return missing(field(!title ? 'name' : 'at'));
+      const isUnclear = !!title && time === null;
+      return missing(
+        field(!title ? 'name' : 'at'),
+        isUnclear ? unclearText(field('at')) : t('event.validation'),
+        tell,
+      );
     }
     const place = typed(field('place')).trim() || undefined;
     const asked = API.createEvent(chatId, { title, at: time, place });

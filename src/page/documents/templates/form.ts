@@ -11,6 +11,7 @@ import {
   type TemplateScan,
   type TemplateVariable,
 } from '../../../shared/office/template.ts';
+import { missing } from '../../chat/dialogs/fields.ts';
 import { API, state } from '../../state.ts';
 import { answered } from '../../ui/answered.ts';
 import { confirmModal, openDialog } from '../../ui/dialogs.ts';
@@ -135,12 +136,7 @@ export function openForm({ template, bytes, scan, back }: Chosen) {
     return true;
   }
 
-  function refuseName(): false {
-    tell(t('fm.tpl.err.name'));
-    name.ariaInvalid = 'true';
-    name.focus();
-    return false;
-  }
+  const refuseName = () => missing(name, t('fm.tpl.err.name'), tell);
 
   /** The new document, or null when the user was told why there is none. */
   async function save(root: string, values: ReadonlyMap<string, string>): Promise<FmFile | null> {

@@ -112,6 +112,8 @@ test('why a document is refused stands in view, however long the form is', {
   const reason = page.getByRole('alert').filter({ hasText: "It can't contain /" });
   const [told, body] = [await reason.boundingBox(), await page.locator('.dialog-body').boundingBox()];
   assert.ok(told!.y + told!.height <= body!.y + body!.height, JSON.stringify({ told, body }));
+  await name.fill('HĐ 021');
+  await reason.waitFor({ state: 'detached' });
 });
 
 test('a template that was put into the folder meanwhile can be chosen', { skip: withoutBrowser }, async t => {

@@ -1,5 +1,6 @@
 /** The dialog that connects the company's Jira, and leaves it again. */
 import type { JiraLogin } from '../../../shared/jira.ts';
+import { missing } from '../../chat/dialogs/fields.ts';
 import { API, quietly } from '../../state.ts';
 import { confirmModal, openDialog } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
@@ -56,15 +57,12 @@ export function openConnection() {
   };
   const LABELS = { baseUrl: 'jira.url', username: 'jira.username', token: 'jira.token' } as const;
 
+  const refuse = (why: string) => tellInLine(body, why, true);
   async function connect() {
-    const missing = (['baseUrl', 'username', 'token'] as const).find(
+    const lacking = (['baseUrl', 'username', 'token'] as const).find(
       name => isNeeded[name]() && !field(name).value.trim(),
     );
-    if (missing) {
-      tellInLine(body, t('jira.missing', { field: t(LABELS[missing]) }), true);
-      field(missing).focus();
-      return false;
-    }
+    if (lacking) return missing(field(lacking), t('jira.missing', { field: t(LABELS[lacking]) }), refuse);
     const login: JiraLogin = {
       baseUrl: field('baseUrl').value,
       auth: field('auth').value as JiraLogin['auth'],
@@ -79,7 +77,7 @@ export function openConnection() {
       // Without one it was taken for https.
       const lacksScheme = result.error === 'network' && !/^https?:/i.test(login.baseUrl.trim());
       const words = [t(`jira.err.${result.error}`), lacksScheme && t('jira.urlHttp')];
-      tellInLine(body, words.filter(Boolean).join(' '), true);
+      refuse(words.filter(Boolean).join(' '));
       return false;
     }
     appToast(t('jira.connected', { user: result.user }));

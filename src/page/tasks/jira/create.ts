@@ -33,21 +33,19 @@ export async function openJiraIssueModal(projectKey: string) {
   const result = await jiraAnswer(API.jiraIssueTypes(projectKey));
   const types = result.ok ? result.types : [];
   render(field('type'), html`${types.map(({ id, name }) => html`<option value="${id}">${name}</option>`)}`);
-  if (!result.ok) return tellInLine(body, jiraErrText(result), true);
-  if (!types.length) return tellInLine(body, t('jira.noIssueTypes'), true);
+  const refuse = (why: string) => tellInLine(body, why, true);
+  if (!result.ok) return refuse(jiraErrText(result));
+  if (!types.length) return refuse(t('jira.noIssueTypes'));
   button.disabled = false;
 
   async function create() {
     const summary = typedLine(field('summary'));
-    if (!summary) {
-      tellInLine(body, t('jira.issueSummaryRequired'), true);
-      return missing(field('summary'));
-    }
+    if (!summary) return missing(field('summary'), t('jira.issueSummaryRequired'), refuse);
     tellInLine(body, t('jira.issueCreating'));
     const description = typed(field('description'));
     const made = await jiraAnswer(API.jiraCreateIssue(projectKey, field('type').value, summary, description));
     if (!made.ok) {
-      tellInLine(body, jiraErrText(made, 'jira.createFailed'), true);
+      refuse(jiraErrText(made, 'jira.createFailed'));
       return false;
     }
     appToast(t('jira.issueCreated', { key: made.key }));

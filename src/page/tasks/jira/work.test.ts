@@ -308,6 +308,9 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
     await page.keyboard.press('Enter');
     await dialog.getByText('Still missing: Token / password').waitFor();
     await dialog.locator('[name="token"]:focus').waitFor();
+    await page.keyboard.type('x');
+    await dialog.getByText('Still missing').waitFor({ state: 'detached' });
+    await page.keyboard.press('Backspace');
     await dialog.getByRole('button', { name: 'Cancel' }).click();
   });
 

@@ -177,10 +177,13 @@ export function styleForResult(
   if (/\/|AVERAGE/.test(formula)) return;
   const cents = centsIn(formula, cells, whole);
   if (!cents.length) return;
-  const isSum = onlyAdds(formula);
   // Seven and a half boxes may cost half a đồng.
-  if (!isSum && showsResult(v, whole)) return;
+  if (showsResult(v, whole) && !onlyAdds(formula)) return;
   const isNew = cents.some(({ cells, r, c }) => !hasCents(cells.source!.format(r, c)));
-  const isMissed = isSum && !formula.includes('!') && cents.some(({ cells, r, c }) => cells.at(r, c));
-  if (isNew || (isMissed && !isFilled(formula, cell))) return withFormat(style, whole + 1);
+  const isMissed = () =>
+    cents.some(({ cells, r, c }) => cells.at(r, c)) &&
+    !formula.includes('!') &&
+    onlyAdds(formula) &&
+    !isFilled(formula, cell);
+  if (isNew || isMissed()) return withFormat(style, whole + 1);
 }

@@ -1650,7 +1650,16 @@ test('whoever types days where the month comes first hears which ones they are',
   await page.keyboard.type('01/13/2027');
   await press('Enter', 'ArrowUp', 'ArrowUp');
   await info.getByText('12/01/27 is 1 December').waitFor();
-  assert.deepEqual(await cells(), ['12/01/27', '01/13/27', '04/04/27']);
+  // A new row goes on in the same way.
+  await press('ArrowDown', 'ArrowDown', 'ArrowDown');
+  await page.keyboard.type('13/01/2027');
+  await press('Enter');
+  await info.getByText('Here the month comes first').waitFor();
+  await press('Escape');
+  await page.keyboard.type('02/01/2027');
+  await press('Enter');
+  await info.getByText('02/01/27 is 1 February').waitFor();
+  assert.deepEqual(await cells(), ['12/01/27', '01/13/27', '04/04/27', '02/01/27']);
 });
 
 test('a formula looks like the amounts it counts with, where that shows its result', skip, async t => {

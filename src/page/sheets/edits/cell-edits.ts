@@ -12,8 +12,17 @@ import type { CellRef, CellSource, Range } from '../types.ts';
 import type { Cut } from './cut.ts';
 import { entered } from './entered.ts';
 import { showingResult, styleForResult } from './formula-format.ts';
+import { listAbove } from './list-above.ts';
 import { hasCents, type Read, type StyledCell } from './text-format.ts';
-import { type CellEdit, holdsSame, pasted, readerOf, storedEdit, typedFault } from './typed.ts';
+import {
+  type CellEdit,
+  holdsSame,
+  isAgainstOrder,
+  pasted,
+  readerOf,
+  storedEdit,
+  typedFault,
+} from './typed.ts';
 
 /** Edits by sheet and cell (`cellKey`), in the order in which they were made. */
 export type EditsBySheet = Map<number, Edits>;
@@ -124,7 +133,10 @@ export class SheetEdits implements EditableCells<CellEdit> {
   /** Why a typed text can't stay as it is in a cell. */
   faultOf(r: number, c: number, raw: string) {
     const table = this.source?.tableAt?.(r, c);
-    return typedFault(raw, { format: this.format(r, c), table, cell: { r, c } }, this.env);
+    const fault = typedFault(raw, { format: this.format(r, c), table, cell: { r, c } }, this.env);
+    const cell = this.styled(r, c);
+    const format = (cell && !cell.style && listAbove(this, cell)?.format) || this.format(r, c);
+    return fault ?? (isAgainstOrder(raw.trim(), format, this.env) ? 'dayFirst' : null);
   }
   /** The number format of a cell. */
   format(r: number, c: number): string {

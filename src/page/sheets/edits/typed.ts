@@ -154,10 +154,10 @@ export function editFault(edit: CellEdit): FormulaFault | null {
   return edit.t === 's' && edit.v.length > LONGEST_TEXT ? 'long' : null;
 }
 
-/** Whether 13/01 was typed where 12/01 is a day of December: whoever did so means January by both. */
-const isDayFirst = (text: string, format: string, env: Env): boolean =>
+/** Whether 13/01 was typed where 12/01 is a day of December: whoever does so means January by both. */
+export const isAgainstOrder = (text: string, format: string, env: Env): boolean =>
   dayOrder(format) === false &&
-  Number(/^(\d\d?)[/.-]\d\d?(?:[/.-]\d+)?$/.exec(text)?.[1]) > 12 &&
+  Number(/^(\d\d?)[/.-]\d\d?(?:[/.-]\d+)?(?!\S)/.exec(text)?.[1]) > 12 &&
   readTyped(text, format, env) !== null;
 
 /** Why a typed text can't stay as it is. */
@@ -165,10 +165,9 @@ export function typedFault(
   raw: string,
   { format, table, cell }: Omit<TypedInto, 't'> & { cell?: CellRef },
   env: Env,
-): FormulaFault | 'groups' | 'self' | 'dayFirst' | null {
+): FormulaFault | 'groups' | 'self' | null {
   const formula = formulaIn(raw, format);
-  if (!formula && raw.length > LONGEST_TEXT) return 'long';
-  if (!formula) return isDayFirst(raw.trim(), format, env) ? 'dayFirst' : null;
+  if (!formula) return raw.length > LONGEST_TEXT ? 'long' : null;
   const stored = asStored(formula, table);
   const tokens = tokensOf(stored);
   // Files have points before decimals, but nobody ends one and a half by a zero, or adds only thousandths.

@@ -375,6 +375,11 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
       [0, 0],
       'the name is not cut off',
     );
+    const isPointed = told.evaluate(one => {
+      const { x, y } = one.getBoundingClientRect();
+      return document.elementFromPoint(x + 5, y + 5) === one;
+    });
+    assert.ok(await isPointed, 'its hint tells all names, where there are more');
     await row('4').click();
     await calls();
   });

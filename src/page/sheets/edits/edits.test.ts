@@ -757,6 +757,11 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
   }
   for (const c of [101, 102]) cells.commit(0, c, '1/5/2027', '', { r: 0, c: 101 });
   assert.deepEqual([shown(0, 101), shown(0, 102)], ['1/5/2027', '05/01/2027'], 'one day fills both');
+  assert.deepEqual(
+    ['15/1/2027', '15.1.2027', '15.5', '15/33'].map(text => cells.faultOf(1, 101, text)),
+    ['dayFirst', 'dayFirst', null, null],
+    'below days with the month first, but a number is none',
+  );
   cells.commit(0, 1, '=5+1');
   cells.fillFrom({ r: 0, c: 1 }, { r: 0, c: 99 });
   assert.deepEqual(

@@ -158,6 +158,7 @@ export function editFault(edit: CellEdit): FormulaFault | null {
 export const isAgainstOrder = (text: string, format: string, env: Env): boolean =>
   dayOrder(format) === false &&
   Number(/^(\d\d?)[/.-]\d\d?(?:[/.-]\d+)?(?!\S)/.exec(text)?.[1]) > 12 &&
+  readTyped(text, 'General', env) === null && // 15.5 is a number there, too
   readTyped(text, format, env) !== null;
 
 /** Why a typed text can't stay as it is. */

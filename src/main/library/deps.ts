@@ -2,7 +2,11 @@ import type { FmChange, FmMove, FmSource } from '../../shared/bridge/library.ts'
 import type { LegacyConverter } from './convert/converter.ts';
 
 /** A file of a chat message, and which chat it came from or went to. */
-export type FileOrigin = FmSource & { path: string };
+export interface FileOrigin extends FmSource {
+  path: string;
+  /** Of a copy that was sent: the document that it was made from. */
+  original?: string;
+}
 export interface SeedTemplate {
   name: string;
   data: Uint8Array;

@@ -12,7 +12,7 @@ import { answer, Refusal } from './answer.ts';
 import type { FmDeps } from './deps.ts';
 import { type CheckedFile, checkKept, type Gate } from './gate.ts';
 import type { List } from './list/list.ts';
-import type { ToFile } from './list/records.ts';
+import type { Records } from './list/records.ts';
 import type { Marks } from './marks.ts';
 import { createNumbered } from './new-files.ts';
 import { extOf, fileId, isGoodName, isOfficeFile, metaKey, norm, realNative } from './paths.ts';
@@ -29,11 +29,12 @@ export function createFileOperations(deps: {
   dropMetaKeys: Marks['dropMetaKeys'];
   /** A document has another name. Its chat messages know that at once. */
   follow: (moved: readonly FmMove[]) => Promise<void>;
-  toFile: ToFile;
+  records: Pick<Records, 'toFile' | 'originalOf'>;
   getRoots: () => Promise<FmRoot[]>;
   desktop: Pick<FmDeps, 'trashItem' | 'openPath' | 'showItem' | 'pickFolder'>;
 }) {
-  const { check, list, toFile, desktop } = deps;
+  const { check, list, desktop } = deps;
+  const { toFile, originalOf } = deps.records;
   /** Beside each other, two requests would each take the other one's document for the copy that stays. */
   const trashInTurn = createTurns(1);
 
@@ -132,6 +133,8 @@ export function createFileOperations(deps: {
       }),
 
     locate,
+    originalOf: async (path: unknown): Promise<FmFile | null> =>
+      typeof path === 'string' ? locate(originalOf(path)) : null,
 
     copyIntoRoot: (path: unknown, rootId: unknown): Promise<FmResult<FmKept>> =>
       answer(async () => {

@@ -42,7 +42,7 @@ export function createFilesManager(deps: FmDeps) {
   const newFiles = createNewFiles({ toFile, add: list.add });
   const files = createFileOperations({
     check,
-    toFile,
+    records,
     list,
     getRoots,
     dropMetaKeys,

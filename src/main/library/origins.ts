@@ -2,7 +2,6 @@ import type { Names } from '../messages/names.ts';
 import { documentOf } from '../store/left-files.ts';
 import type { Store } from '../store/store.ts';
 import type { FileOrigin } from './deps.ts';
-import { fileId } from './paths.ts';
 
 /** Which chat each file came from or went to, told from the files' own lists and not the whole log. */
 export function* fileOrigins({
@@ -34,7 +33,7 @@ export function* fileOrigins({
       ts,
       direction,
       msgId,
-      ...(original && { originalId: fileId(original) }),
+      ...(original && { original }),
       ...(isRecalled && { isRecalled }),
     };
   }

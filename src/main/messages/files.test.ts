@@ -31,7 +31,6 @@ import { fileOf, type StoredMessage } from '../../shared/messages/kinds.ts';
 import { createFreeFile } from '../disk/place.ts';
 import { fpOfPem } from '../lan/connection/fingerprint.ts';
 import { fileOrigins } from '../library/origins.ts';
-import { fileId } from '../library/paths.ts';
 import { pictureSize } from '../picture-size.ts';
 import { Store } from '../store/store.ts';
 
@@ -407,8 +406,8 @@ test('a document whose message is gone still belongs to its chat, whatever it is
         [...fileOrigins({ store, names: { peerName: id => id } })].find(({ msgId }) => msgId === id),
       );
     const [copy, received] = origins();
-    assert.deepEqual([copy!.direction, copy!.originalId], ['out', fileId(own)]);
-    assert.deepEqual([received!.direction, received!.originalId], ['in', undefined]);
+    assert.deepEqual([copy!.direction, copy!.original], ['out', own]);
+    assert.deepEqual([received!.direction, received!.original], ['in', undefined]);
     await remove(id);
     await until(() => [an, binh].every(({ store }) => !store.getById(id) || store.getById(id)!.deleted));
     const recalled = isRecalled && { isRecalled };
@@ -418,7 +417,7 @@ test('a document whose message is gone still belongs to its chat, whatever it is
     ]);
     const to = join(dirname(own), `QT00${i}.xlsx`);
     an.files.moved([{ from: own, to }]);
-    assert.equal(origins()[0]!.originalId, fileId(to));
+    assert.equal(origins()[0]!.original, to);
     const { path } = received!;
     binh.files.moved([{ from: path, to: join(dirname(path), `Cũ ${i}.xlsx`) }]);
     assert.equal(basename(origins()[1]!.path), `Cũ ${i}.xlsx`);

@@ -5,6 +5,7 @@ import { fmtReadAt } from '../ui/format.ts';
 import { inTime } from '../ui/in-time.ts';
 import { inAllLanguages, t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
+import { shelf } from './files/documents.ts';
 import { pickChats } from './list/choose.ts';
 import { albumPhotos } from './log.ts';
 import { pushSentMessages, tellSentTo } from './sent.ts';
@@ -22,6 +23,7 @@ function titleOf({ peerId, kind }: StoredMessage): string | undefined {
 
 /** Lets the user choose chats, and sends copies of the message to them. */
 export async function openForwardModal(message: StoredMessage) {
+  if (message.kind === 'file' && message.out && (await shelf.useOriginal?.(message.id, 'send'))) return;
   const { length: count } = albumPhotos(findChat(message.peerId), message.albumId);
   const edited = message.kind === 'file' && (await editedTs(message.id));
   const title = titleOf(message);

@@ -61,7 +61,7 @@ export const lackingFiles: Answers['fm']['recv'] = {
   readDocText: no,
   stat: no,
   editedTs: () => null,
-  locate: no,
+  locate: () => null,
   saveToRoot: no,
   saveToFolder: no,
 };

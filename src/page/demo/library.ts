@@ -166,6 +166,7 @@ export function libraryAnswers(
     },
     isReadOnly: () => false,
     locate: path => files.get(path) ?? null,
+    originalOf: () => null,
 
     listVersions(path) {
       const file = files.get(path);

@@ -14,6 +14,7 @@ import { addScreen, setRail } from '../shell/modes.ts';
 import { API, quietly } from '../state.ts';
 import { closePopup } from '../ui/menu.ts';
 import { whenAtRest } from './aim.ts';
+import { done } from './answers.ts';
 import { closeCleanup } from './cleanup/cleaning.ts';
 import { setUpHints } from './cleanup/hints.ts';
 import { setUpCleanup } from './cleanup/screen.ts';
@@ -31,8 +32,10 @@ import { setUpOverview } from './overview/overview.ts';
 import { setUpSummary } from './overview/summary.ts';
 import { setUpPaneHead } from './pane/head.ts';
 import { leaveFile, mayDropEdits, openFile, setUpPane, writeOn } from './pane/pane.ts';
+import { askWhatToOpen, askWhatToSend } from './pane/which.ts';
 import { loadRoots } from './roots.ts';
 import { findAbsent, followLibrary, refresh } from './scanning.ts';
+import { sendFiles } from './send.ts';
 import { closeTemplates, mayCloseTemplates } from './templates/dialog.ts';
 import { setUpTemplateHint } from './templates/hint.ts';
 import { setUpVersions } from './versions/column.ts';
@@ -63,6 +66,7 @@ export function setUpDocuments() {
   shelf.show = showInDocuments;
   shelf.keep = keepReceived;
   shelf.noteRead = noteRead;
+  shelf.useOriginal = useOriginal;
   const mayLeave = async () => (await mayDropEdits()) && mayCloseTemplates();
   addScreen('files', { show, hide, mayLeave, goOn: writeOn });
 }
@@ -84,6 +88,15 @@ async function showInDocuments(path: string, place?: DocLoc | null): Promise<boo
   await showOwnList();
   list(NO_FILTERS);
   await openFile(found, { again: true, place });
+  return true;
+}
+
+async function useOriginal(messageId: string, how: 'open' | 'send'): Promise<boolean> {
+  const copy = await quietly(API.fm.recv.locate(messageId));
+  if (!copy) return false;
+  const meant = how === 'open' ? await askWhatToOpen(copy) : (await askWhatToSend([copy]))?.[0];
+  if (meant === copy) return false;
+  if (meant) await (how === 'open' ? done(API.fm.open(meant.path)) : sendFiles([meant]));
   return true;
 }
 

@@ -20,8 +20,6 @@ export interface FmSource {
   ts: number;
   direction: 'in' | 'out';
   msgId: string;
-  /** Of a copy that was sent: the user's own document. */
-  originalId?: string;
   /** Its message was taken back since. */
   isRecalled?: true;
   /** The other chats that an own file went to. */
@@ -222,6 +220,8 @@ export const library = {
   /** Whether nothing could be saved there, as in a folder that others only let read. */
   isReadOnly: op<(path: string) => boolean>(),
   locate: op<(path: string) => FmFile | null>(),
+  /** The document that a sent copy was made from, be it by way of other copies; null where none is known any more. */
+  originalOf: op<(path: string) => FmFile | null>(),
 
   listVersions:
     op<(path: string) => FmResult<{ versions: FmVersion[]; current: { size: number } & Stamp }>>(),

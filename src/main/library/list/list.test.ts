@@ -384,6 +384,38 @@ test('documents know the chat that they belong to', async t => {
   });
 });
 
+test('a sent copy leads to the document that it was made from', async t => {
+  const made = {
+    'Mai/Giá.txt': 'Giá.txt',
+    'Hà/Giá.txt': 'Mai/Giá.txt', // the copy for Mai was passed on
+    'Hà/Phí.txt': 'Tuấn/Phí.txt',
+    'Hà/Cũ.txt': 'gone.txt',
+    // Each of the two was deleted, and made anew from the other.
+    'Mai/Tồn.txt': 'Hà/Tồn.txt',
+    'Hà/Tồn.txt': 'Mai/Tồn.txt',
+  };
+  const chat = { peerId: '', peerName: '', chatId: 'c', chatName: 'c', ts: 1, msgId: 'm' };
+  const names = [...Object.keys(made), 'Giá.txt', 'Tuấn/Phí.txt'];
+  const { library, path, documents } = openLibrary(t, Object.fromEntries(names.map(name => [name, 'x'])), {
+    sources: () => [
+      { ...chat, path: path('Tuấn/Phí.txt'), direction: 'in' },
+      ...Object.entries(made).map(([copy, original]) => ({
+        ...chat,
+        path: path(copy),
+        original: path(original),
+        direction: 'out' as const,
+      })),
+    ],
+  });
+  // Nobody has asked for the list yet.
+  const originals = await Promise.all(names.map(name => library.originalOf(path(name))));
+  assert.deepEqual(
+    originals.map(file => file && relative(documents, file.path)),
+    ['Giá.txt', 'Giá.txt', join('Tuấn', 'Phí.txt'), null, null, null, null, null],
+  );
+  assert.equal(originals[2]!.source?.direction, 'in');
+});
+
 test('an own document that was passed on names everybody who got it, unless it was taken back there', async t => {
   const chat = { peerId: '', peerName: '', direction: 'out' } as const;
   const { library, path } = openLibrary(

@@ -24,7 +24,9 @@ export type ToFile = (real: string, rootId: string, stats: FileStats) => FmFile;
 
 /** Makes the library's records. The chats that files belong to are read from the log now and then, not for each file. */
 export function createRecords(sources: FmDeps['sources']) {
-  let origins = new Map<string, FmSource>();
+  let origins: Map<string, FmSource> | undefined;
+  /** Of sent copies, as `origins` by their paths. */
+  let originals = new Map<string, string>();
 
   function complete({ id, dir, name, rootId, size, mtimeMs }: Listed): FmFile {
     const path = entryOf(dir, name);
@@ -32,45 +34,63 @@ export function createRecords(sources: FmDeps['sources']) {
     const cat = formatOf(ext)!.category;
     // One plain literal: put together from parts, 50,000 records take ten times as long.
     const file: FmFile = { id, path, name, ext, size, mtimeMs, cat, rootId, dir };
-    const source = origins.get(norm(path));
+    if (!origins) reloadOrigins();
+    const source = origins!.get(norm(path));
     if (source) file.source = source;
     return file;
   }
   const toFile: ToFile = (path, rootId, stats) => complete(toListed(path, rootId, stats));
 
+  /** Answers the paths, as `norm` has them, of all files that now belong to another message, or to none. */
+  function reloadOrigins(): string[] {
+    const before = origins ?? new Map<string, FmSource>();
+    origins = new Map();
+    originals = new Map();
+    /** Of own files, by their chats: they may have been passed on. */
+    const sent = new Map<string, Map<string, FmSource>>();
+    try {
+      for (const { path, original, ...source } of sources()) {
+        if (typeof path !== 'string' || !path) continue;
+        const key = norm(resolve(path));
+        if (original) originals.set(key, original);
+        const known = origins.get(key);
+        if (!known || isNearer(source, known)) origins.set(key, source);
+        if (source.direction === 'out' && !source.isRecalled)
+          keptAt(sent, key, () => new Map()).set(source.chatId, source);
+      }
+      for (const [key, chats] of sent) {
+        const source = origins.get(key)!;
+        if (chats.size < 2 || source.direction === 'in') continue;
+        chats.delete(source.chatId);
+        source.others = [...chats.values()].map(({ chatId, chatName, msgId }) => ({
+          chatId,
+          chatName,
+          msgId,
+        }));
+      }
+    } catch (error) {
+      logged(error); // the documents are there without them
+    }
+    const now = origins;
+    const paths = new Set([...before.keys(), ...now.keys()]);
+    return [...paths].filter(path => !isDeepStrictEqual(before.get(path), now.get(path)));
+  }
+
   return {
     complete,
     toFile,
-    /** Answers the paths, as `norm` has them, of all files that now belong to another message, or to none. */
-    reloadOrigins(): string[] {
-      const before = origins;
-      origins = new Map();
-      /** Of own files, by their chats: they may have been passed on. */
-      const sent = new Map<string, Map<string, FmSource>>();
-      try {
-        for (const { path, ...source } of sources()) {
-          if (typeof path !== 'string' || !path) continue;
-          const key = norm(resolve(path));
-          const known = origins.get(key);
-          if (!known || isNearer(source, known)) origins.set(key, source);
-          if (source.direction === 'out' && !source.isRecalled)
-            keptAt(sent, key, () => new Map()).set(source.chatId, source);
-        }
-        for (const [key, chats] of sent) {
-          const source = origins.get(key)!;
-          if (chats.size < 2 || source.direction === 'in') continue;
-          chats.delete(source.chatId);
-          source.others = [...chats.values()].map(({ chatId, chatName, msgId }) => ({
-            chatId,
-            chatName,
-            msgId,
-          }));
-        }
-      } catch (error) {
-        logged(error); // the documents are there without them
+    reloadOrigins,
+    /** Where the document lay that a sent copy was made from, be it by way of other copies. */
+    originalOf(copy: string): string | undefined {
+      if (!origins) reloadOrigins();
+      const passed = new Set([norm(copy)]);
+      let path = copy;
+      for (let next = originals.get(norm(copy)); next; next = originals.get(norm(next))) {
+        if (passed.has(norm(next))) return; // each was made from the other, which had been deleted in between
+        passed.add(norm(next));
+        path = next;
       }
-      const paths = new Set([...before.keys(), ...origins.keys()]);
-      return [...paths].filter(path => !isDeepStrictEqual(before.get(path), origins.get(path)));
+      return path === copy ? undefined : path;
     },
   };
 }

@@ -36,6 +36,11 @@ export const shelf: {
   show?: (path: string, place?: DocLoc | null) => unknown;
   /** Lets the user choose a folder, and copies the message's file there. */
   keep?: (messageId: string) => unknown;
+  /**
+   * Opens or sends the document that a sent copy was made from, if the user means that one, who is asked. False when the
+   * message's own file is meant.
+   */
+  useOriginal?: (messageId: string, how: 'open' | 'send') => Promise<boolean>;
   /** The message's file was opened beside the conversation. */
   noteRead?: (messageId: string) => unknown;
 } = {};

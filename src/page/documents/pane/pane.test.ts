@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { openScripted, stopClock } from '../../../../test/kit/demo.ts';
 import { docx, p } from '../../../../test/kit/docx.ts';
 import { eventually } from '../../../../test/kit/eventually.ts';
+import { fileMessage } from '../../../../test/kit/file-message.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
 import { toast } from '../../../../test/kit/toasts.ts';
 import { workbook } from '../../../../test/kit/workbook.ts';
@@ -85,7 +86,12 @@ function prepare() {
       return { ok: true, mtimeMs: 2.1e12 };
     },
     stat: async (path: string) => ({ ok: true, ...files.find(file => file.path === path) }),
-    recv: { ...talvero.fm.recv, editedTs: async (id: string) => (id === 'b' && disk.text ? 2.1e12 : null) },
+    recv: {
+      ...talvero.fm.recv,
+      editedTs: async (id: string) => (id === 'b' && disk.text ? 2.1e12 : null),
+      stat: async () => ({ ok: true, size: 1, mtimeMs: 1 }),
+      readText: async () => ({ ok: true, text: '185000', mtimeMs: 1 }),
+    },
   });
 }
 
@@ -388,7 +394,7 @@ test('whoever wants to change what was sent is asked whether they mean their own
   const { page } = await openScripted(t, prepare);
   await page.evaluate(() => {
     const minute = 1_000_000_020_000;
-    const places: [dir: string, name: string, mtimeMs: number, direction?: string, originalId?: string][] = [
+    const places: [dir: string, name: string, mtimeMs: number, direction?: string, original?: string][] = [
       ['/d/Talvero/Đạt', 'Kho (1).txt', minute - 1, 'out'],
       ['/d/Talvero/Đạt', 'Kho.txt', 3e12, 'in'],
       ['/d/Talvero/Đạt', 'Giá.txt', 1e12, 'out'],
@@ -404,13 +410,10 @@ test('whoever wants to change what was sent is asked whether they mean their own
       ['/d/Talvero/Đạt', 'Thuế.txt', 1e12, 'out', '/d/Talvero/Mai/Thuế.txt'],
       ['/d/Talvero/Mai', 'Thuế.txt', 2e12, 'in'],
       ['/d/2026', 'Thuế.txt', 1e12],
-      ['/d/Talvero/Hà', 'Sổ.txt', 1e12, 'out', '/d/Talvero/Đạt/Sổ.txt'],
       ['/d/Talvero/Hà', 'Đơn.txt', 1e12, 'out', '/d/Talvero/Mai/Đơn mới.txt'],
       ['/d/Talvero/Mai', 'Đơn mới.txt', 2e12, 'out'],
-      ['/d/Talvero/Hà', 'Cũ.txt', 1e12, 'out', '/d/Talvero/Đạt/Cũ.txt'],
-      ['/d/Talvero/Đạt', 'Cũ.txt', 1e12, 'out', '/d/Talvero/Hà/Cũ.txt'],
     ];
-    const files = places.map(([dir, name, mtimeMs, direction, originalId]) => {
+    const files = places.map(([dir, name, mtimeMs, direction]) => {
       const facts = { name, dir, mtimeMs, ext: 'txt', cat: 'text', rootId: 'r', size: 1 };
       const source = direction && {
         chatId: '4',
@@ -418,12 +421,15 @@ test('whoever wants to change what was sent is asked whether they mean their own
         msgId: 'm',
         peerId: '4',
         direction,
-        originalId,
         isRecalled: name === 'Kho (1).txt',
       };
       return { id: `${dir}/${name}`, path: `${dir}/${name}`, ...facts, ...(source && { source }) };
     });
     talvero.fm.scan = async () => ({ files, scannedAt: 1, truncated: false });
+    talvero.fm.originalOf = async (path: string) => {
+      const original = places.find(([dir, name]) => `${dir}/${name}` === path)![4];
+      return files.find(file => file.path === original) ?? null;
+    };
     talvero.fm.readText = async (path: string) => ({ ok: true, text: path, mtimeMs: 1 });
     talvero.fm.open = async (path: string) => ({ ok: disk.opened.push(path) > 0 });
   });
@@ -442,14 +448,13 @@ test('whoever wants to change what was sent is asked whether they mean their own
     await page.getByRole('menuitem', { name: 'Open with app' }).click();
   };
   await page.click('#railFiles');
-  for (const path of ['/d/Talvero/Đạt/Kho.txt', '/d/Talvero/Đạt/Giá.txt', '/d/Talvero/Hà/Cũ.txt']) {
+  for (const path of ['/d/Talvero/Đạt/Kho.txt', '/d/Talvero/Đạt/Giá.txt']) {
     await edit(path);
     await field.waitFor();
-    assert.equal(await question.count(), 0, 'it is the only one, or there are only copies');
+    assert.equal(await question.count(), 0, 'it is the only one, or somebody else’s');
   }
   for (const [path, original] of [
     ['/d/Talvero/Đạt/Sổ.txt', 'Your own file: QT001.txt · 2027'], // it was renamed since
-    ['/d/Talvero/Hà/Sổ.txt', 'Your own file: QT001.txt · 2027'], // the copy for Đạt was passed on
     ['/d/Talvero/Đạt/Thuế.txt', 'The file you received: Thuế.txt · From Trần Quốc Đạt'],
     ['/d/Talvero/Hà/Đơn.txt', 'Your own file: Đơn mới.txt'], // made beside a received one, and sent from there
   ] as const) {
@@ -520,6 +525,49 @@ test('whoever wants to change what was sent is asked whether they mean their own
   await show('/d/Talvero/Đạt/Giá.txt');
   await page.waitForTimeout(500);
   assert.ok(await page.locator('#filesHead [data-do="edit"]').isVisible());
+});
+
+test('from the chat, too, no outdated copy goes to a colleague or another program unasked', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page, tell } = await openScripted(t, prepare);
+  await page.evaluate(() => {
+    const facts = { name: 'Giá.txt', ext: 'txt', cat: 'text', rootId: 'r', size: 1 };
+    const own = { ...facts, id: 'own', dir: '/d', path: '/d/Giá.txt', mtimeMs: 2e12 };
+    const source = { chatId: '4', chatName: 'Đạt', msgId: 'sent', peerId: '', direction: 'out' };
+    const copy = { ...facts, id: 'copy', dir: '/d/Đạt', path: '/d/Đạt/Giá.txt', mtimeMs: 1e12, source };
+    talvero.fm.recv.locate = async () => copy;
+    talvero.fm.originalOf = async () => own;
+    talvero.fm.open = async (path: string) => ({ ok: disk.opened.push(path) > 0 });
+    talvero.openFile = async (id: string) => void disk.opened.push(id);
+    talvero.sendFiles = async (_: string, paths: string[]) => void disk.opened.push(`sent ${paths}`);
+    talvero.forwardMessage = async (id: string) => void disk.opened.push(`forwarded ${id}`);
+  });
+  await page.click('#chatList [data-chat="4"]');
+  await tell('onMessageNew', fileMessage('sent', { name: 'Giá.txt', path: '/d/Đạt/Giá.txt' }, { out: true }));
+  const question = page.locator('.dialog', { hasText: 'This is the copy that was sent' });
+  await page.locator('[data-id="sent"] .file-main').click();
+  for (const answer of ['Cancel', 'The sent copy', 'My own file']) {
+    await page.locator('.sheet').getByRole('button', { name: 'Open with app' }).click();
+    await question.getByRole('button', { name: answer }).click();
+  }
+  await page.keyboard.press('Escape');
+  for (const answer of ['Cancel', 'The sent copy', 'My own file']) {
+    await page.locator('[data-id="sent"] .bubble').click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'Forward' }).click();
+    await question.getByRole('button', { name: answer }).click();
+    if (answer === 'Cancel') continue;
+    await page.locator('.dialog .chat-choice').first().click();
+    await page.locator('.dialog').getByRole('button', { name: 'Send' }).click();
+  }
+  await eventually(async () =>
+    assert.deepEqual(await page.evaluate(() => disk.opened), [
+      'sent',
+      '/d/Giá.txt',
+      'forwarded sent',
+      'sent /d/Giá.txt',
+    ]),
+  );
 });
 
 test("what can't be saved isn't written in for nothing", { skip: withoutBrowser }, async t => {

@@ -20,7 +20,7 @@ import { changeFiles, type FilesChange, filesChanged, keepKeyboard, library } fr
 import { touchRecent } from '../marks.ts';
 import { opened, openedChanged, openedEdited } from '../opened.ts';
 import { isGone, setUpGone, showGone, tellAway } from './gone.ts';
-import { askForOriginal, askWhich } from './which.ts';
+import { askWhatToOpen, askWhich } from './which.ts';
 import './pane.css';
 
 /** None while a document is being opened. */
@@ -355,8 +355,8 @@ export async function discardEdits(asking: Parameters<typeof mayDropEdits>[0]): 
 export async function openOutside() {
   const { turn, file } = opened;
   if (!file || !(await saveBefore([file]))) return;
-  // Whoever edits has said which one they mean, and a PDF is only read there.
-  const meant = opened.editing || file.cat === 'pdf' ? file : await askForOriginal(file);
+  // Whoever edits has said which one they mean.
+  const meant = opened.editing ? file : await askWhatToOpen(file);
   if (!meant || turn !== opened.turn) return;
   if (meant !== file) void showFile(meant);
   await done(API.fm.open(meant.path));

@@ -1,8 +1,10 @@
 /** Which file is meant to be changed or sent, where there are two of a document. */
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { splitExtension } from '../../../shared/file-name.ts';
+import { API, quietly } from '../../state.ts';
 import { decideModal } from '../../ui/dialogs.ts';
 import { fmtReadAt } from '../../ui/format.ts';
+import { inTime } from '../../ui/in-time.ts';
 import { t } from '../../ui/texts.ts';
 import { placeText } from '../facts.ts';
 import { library } from '../library.ts';
@@ -20,9 +22,16 @@ export async function askWhich(file: FmFile, target: string | null | undefined):
 }
 
 /** Whoever corrects the copy would take their own document for corrected, and send the old one again. */
-export async function askForOriginal(copy: FmFile): Promise<FmFile | null> {
-  const original = originalOf(copy);
-  if (!original) return copy;
+async function askForOriginal(copy: FmFile): Promise<FmFile | null> {
+  const original = await originalOf(copy);
+  return original ? askBetween(original, copy) : copy;
+}
+
+/** For another program. A PDF is only read there. */
+export const askWhatToOpen = async (file: FmFile): Promise<FmFile | null> =>
+  file.cat === 'pdf' ? file : askForOriginal(file);
+
+function askBetween(original: FmFile, copy: FmFile): Promise<FmFile | null> {
   // The copy's time is a moment less, which may be the minute before.
   const date = (file: FmFile) => fmtReadAt(file.mtimeMs + 1);
   const about = (file: FmFile) =>
@@ -45,15 +54,16 @@ export async function askForOriginal(copy: FmFile): Promise<FmFile | null> {
 
 /** A sent copy goes out again without a question as long as the user's own document is no newer. Null when nothing is to go. */
 export async function askWhatToSend(files: readonly FmFile[]): Promise<FmFile[] | null> {
-  const meant = new Set<FmFile>(); // the user's own may be chosen, too
+  const meant = new Map<string, FmFile>(); // the user's own may be chosen, too
   for (const file of files) {
     const isEdited = opened.editing && file.id === opened.file?.id; // they have said that they mean it
-    const isOutdated = !isEdited && (originalOf(file)?.mtimeMs ?? 0) > file.mtimeMs + COPIED_WITHIN_MS;
-    const answer = isOutdated ? await askForOriginal(file) : file;
+    const original = isEdited ? null : await originalOf(file);
+    const isOutdated = original && original.mtimeMs > file.mtimeMs + COPIED_WITHIN_MS;
+    const answer = isOutdated ? await askBetween(original, file) : file;
     if (!answer) return null;
-    meant.add(answer);
+    meant.set(answer.id, answer);
   }
-  return [...meant];
+  return [...meant.values()];
 }
 
 const askForCopy = (file: FmFile, copy: FmFile): Promise<FmFile | null> =>
@@ -76,22 +86,18 @@ function editedCopy({ dir, name }: FmFile, ext: string): FmFile | undefined {
   return [...library.files.values()].filter(isCopy).sort((a, b) => b.mtimeMs - a.mtimeMs)[0];
 }
 
-/** The document that this copy in a chat's folder was made from, be it by way of other copies. */
-function originalOf(copy: FmFile): FmFile | undefined {
-  const passed = new Set<FmFile>(); // of two copies each may have been made from the other, which was deleted in between
-  let file = copy;
-  for (let next = madeFrom(copy); next && !passed.has(next); next = madeFrom(next)) {
-    passed.add(next);
-    file = next;
-  }
-  return file === copy || file.source?.originalId ? undefined : file; // of mere copies none is the right one
+/** A drive that is silent for longer keeps nobody from the copy. */
+const PATIENCE_MS = 1_000;
+
+/** The document that this copy in a chat's folder was made from. */
+async function originalOf(copy: FmFile): Promise<FmFile | null | undefined> {
+  if (copy.source?.direction !== 'out') return;
+  const known = await inTime(PATIENCE_MS, quietly(API.fm.originalOf(copy.path))).catch(() => null);
+  return known ?? likeliest(copy);
 }
 
 /** Of what an older version has sent only the name tells; of several own documents, the likeliest. */
-function madeFrom({ source, dir, name, mtimeMs }: FmFile): FmFile | undefined {
-  if (source?.direction !== 'out') return;
-  const known = library.files.get(source.originalId ?? '');
-  if (known) return known;
+function likeliest({ dir, name, mtimeMs }: FmFile): FmFile | undefined {
   const chats = dir.replace(/[^\\/]+$/, '');
   const { base, extension } = splitExtension(name);
   const names = [name, base.replace(/ \(\d+\)$/, '') + extension];

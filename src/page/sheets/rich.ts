@@ -66,6 +66,7 @@ class Reading implements CellEditor {
     const { index, cells } = sheet;
     await this.locks.prepare(index);
     this.sources.set(index, sourceOf(this.book, sheet));
+    this.edits.forgetStyles();
     growByAll(sheet, this.cellsOf(index));
     if (!cells.hasFormulas) this.plain.add(index);
     if (cells.isUnsolved) this.totals.update();

@@ -147,14 +147,11 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const edit = this.at(r, c);
     return edit ? edit.style : this.resultStyle(r, c);
   }
-  private resultStyle(
-    r: number,
-    c: number,
-    v = this.deps.results?.(this.sheet).get(cellKey(r, c)),
-  ): number | undefined {
+  private resultStyle(r: number, c: number): number | undefined {
     const { source, env } = this;
-    if (typeof v !== 'number' || Number.isInteger(v) || !source?.fits || !this.hasCents()) return;
     const key = cellKey(r, c);
+    const v = this.deps.results?.(this.sheet).get(key);
+    if (typeof v !== 'number' || Number.isInteger(v) || !source?.fits || !this.hasCents()) return;
     if (this.fitted.has(key) || depth > MOST_DEEP) return this.fitted.get(key);
     const cell = { r, c, source, env, style: source.style!(r, c) };
     this.fitted.set(key, undefined); // it may read itself
@@ -177,11 +174,12 @@ export class SheetEdits implements EditableCells<CellEdit> {
     this.fitted.clear();
   }
   /** The styles that formulas of the file need since they have other results. */
-  async resultStyles(): Promise<Map<number, number>> {
+  async resultStyles(isWanted: () => boolean): Promise<Map<number, number>> {
     const styles = new Map<number, number>();
-    await eachInSteps(this.deps.results?.(this.sheet) ?? [], ([key, v]) => {
+    await eachInSteps(this.deps.results?.(this.sheet) ?? [], ([key]) => {
+      if (!isWanted()) return;
       const { r, c } = cellAt(key);
-      const style = this.at(r, c) ? undefined : this.resultStyle(r, c, v);
+      const style = this.at(r, c) ? undefined : this.resultStyle(r, c);
       if (style !== undefined) styles.set(key, style);
     });
     return styles;
@@ -313,6 +311,7 @@ export class CellEdits {
   private readonly book = crypto.randomUUID().slice(0, 8);
   /** Whether somebody has typed cents. Without any, each format of the file stays as it was chosen. */
   hasCents = false;
+  private newestResults = 0;
   constructor(private readonly deps: Deps) {}
 
   readonly cellsOf = (sheet: number): SheetEdits =>
@@ -327,8 +326,12 @@ export class CellEdits {
   }
 
   fitResults(resultsOf: (sheet: number) => Changed) {
-    this.renewStyles();
+    this.hasCents = [...this.sheets.values()].some(cells => cells.showsCents());
+    this.forgetStyles();
     for (const [sheet, cells] of this.sheets) cells.fitResults(resultsOf(sheet));
+    // Reading 100,000 formulas takes a second, for which a save would wait.
+    const own = ++this.newestResults;
+    void this.resultStyles(() => own === this.newestResults);
   }
 
   isDirty(): boolean {
@@ -350,16 +353,14 @@ export class CellEdits {
     this.deps.changed();
   }
 
-  private renewStyles() {
-    const sheets = [...this.sheets.values()];
-    this.hasCents = sheets.some(cells => cells.showsCents());
-    for (const cells of sheets) cells.forgetStyles();
+  /** To be called when what formulas read may look otherwise. */
+  forgetStyles() {
+    for (const cells of this.sheets.values()) cells.forgetStyles();
   }
-  async resultStyles(): Promise<StylesBySheet> {
+  async resultStyles(isWanted = () => true): Promise<StylesBySheet> {
     const found: StylesBySheet = new Map();
     if (!this.hasCents) return found;
-    this.renewStyles();
-    for (const [sheet, cells] of this.sheets) found.set(sheet, await cells.resultStyles());
+    for (const [sheet, cells] of this.sheets) found.set(sheet, await cells.resultStyles(isWanted));
     return found;
   }
 

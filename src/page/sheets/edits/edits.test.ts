@@ -858,6 +858,39 @@ test('a day without its year belongs to the list, as long as it has not come', t
   }
 });
 
+test('a save finds the cents of formulas ready', async () => {
+  const book = await openBook(
+    await workbook({
+      styles: '<cellXfs><xf/><xf numFmtId="3"/></cellXfs>',
+      sheet:
+        '<sheetData><row r="1"><c r="A1" s="1"><v>1000</v></c><c r="B1" s="1"><f>A1+5</f><v>1005</v></c></row></sheetData>',
+    }),
+    { locale: 'vi' },
+  );
+  const stored = sourceOf(book, await book.loadSheet(0));
+  let read = 0;
+  const formula = (r: number, c: number) => {
+    read++;
+    return stored.formula(r, c);
+  };
+  const total = cellKey(0, 1);
+  const results = new Map([[total, 1005.75]]);
+  const model = new CellEdits({
+    date1904: () => false,
+    locale: 'vi',
+    source: () => ({ ...stored, formula }),
+    locked: () => [],
+    placesIn: (formula, sheet) => placesIn(formula, sheet, book),
+    results: () => results,
+    changed: () => {},
+  });
+  model.cellsOf(0).commit(0, 0, '1.000,75');
+  model.fitResults(() => results);
+  const before = read;
+  assert.deepEqual([...(await model.resultStyles()).get(0)!], [[total, withFormat(1, 4)]]);
+  assert.equal(read, before, 'there may be 100,000');
+});
+
 test('what is typed while a save is at work is neither lost nor taken for saved', () => {
   const { model, cells } = edits();
   cells.commit(0, 0, '2');

@@ -919,7 +919,7 @@ test('a total leaves out what replaces a heading or a number below its list', sk
     `<row r="${r}">${cells.map((cell, i) => `<c r="${'ABCDE'[i]}${r}"${cell}</c>`).join('')}</row>`;
   const [one, none] = ['><v>1</v>', '>'];
   const text = (content: string) => ` t="str"><v>${content}</v>`;
-  const list = [1, 2, 3].map(r => row(r, one, one, none, one, one));
+  const list = [1, 2, 3].map(r => row(r, one, one, none, one, r === 1 ? one : text('?')));
   const { page, press, active } = await openSheet(t, {
     sheet: `<sheetData>${list.join('')}${row(4, text('Khác'), one, none, text('?'), text('12,5tr'))}${row(5, ...[...'AB DE'].map(c => (c === ' ' ? none : `><f>SUM(${c}1:${c}3)</f>`)))}</sheetData>`,
   });

@@ -38,7 +38,7 @@ export function reachTo({ r, c, last }: TotalBelow, edits: SheetEdits) {
       const found = isRange(token) ? parseA1Ref(token.value) : undefined;
       if (!found || !('range' in found) || found.sheetName || found.workbookName) return token.value;
       const { top, bottom, left, right } = found.range;
-      const isList = top != null && top < end && bottom != null && bottom >= end && bottom < last;
+      const isList = top != null && bottom != null && top < bottom && bottom >= end && bottom < last;
       const isHere = left != null && right != null && left <= c && right >= c;
       return isList && isHere
         ? stringifyA1Ref({ ...found, range: { ...found.range, bottom: last } })

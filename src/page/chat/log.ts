@@ -1,8 +1,9 @@
 /** Finds things among the loaded messages of a chat without walking through all of them. */
 
 import { addTo } from '../../shared/maps.ts';
-import type { HiddenKind, Message, StoredMessage } from '../../shared/messages/kinds.ts';
+import type { CalendarEvent, HiddenKind, Message, StoredMessage } from '../../shared/messages/kinds.ts';
 import { quotedIn } from '../../shared/messages/quotes.ts';
+import { type EventState, eventStateOf } from '../../shared/messages/tallies.ts';
 import type { ChatRecord } from '../state.ts';
 
 interface Index {
@@ -87,6 +88,10 @@ export const messagesAbout = (
   chat: Pick<ChatRecord, 'messages'> | undefined,
   id: string,
 ): readonly StoredMessage[] => (chat?.messages && indexOf(chat.messages).about.get(id)) ?? none;
+
+/** What the loaded messages of its chat say about an event. */
+export const answersTo = (chat: ChatRecord | undefined, { eventId }: CalendarEvent): EventState =>
+  eventStateOf(messagesAbout(chat, eventId), eventId);
 
 /** The loaded messages that quote one, which may be loaded or not. */
 export const messagesQuoting = (

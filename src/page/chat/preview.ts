@@ -6,9 +6,9 @@ import {
   type StoredMessage,
 } from '../../shared/messages/kinds.ts';
 import { findChat } from '../state.ts';
-import { fmtCallDur } from '../ui/format.ts';
+import { fmtCallDur, stampOf } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
-import { albumOf } from './log.ts';
+import { albumOf, answersTo } from './log.ts';
 import { taskChange } from './task-changes.ts';
 import { withoutBold } from './timeline/format.ts';
 
@@ -37,10 +37,19 @@ const PREVIEWS: { [K in MessageKind]: (message: Message<K>) => string } = {
   'call-log': call => t(isMissedCall(call) ? 'preview.callMissed' : 'preview.call'),
 };
 
+/** Whoever has seen an event still reads everywhere that it was called off: the notice of it is soon gone. */
+function wasExpected(message: StoredMessage): message is Message<'event'> {
+  if (message.kind !== 'event' || message.out) return false;
+  const { myStatus } = answersTo(findChat(message.peerId), message.event);
+  return myStatus !== 'no' && !!(myStatus || message.wasSeen);
+}
+export const calledOffText = ({ event: { title, at } }: Message<'event'>): string =>
+  t('notify.eventCalledOff', { title: oneLine(title), time: stampOf(at) });
+
 /** One line for a message, in lists and quotes; empty for none. */
 export function previewText(message: StoredMessage | null | undefined): string {
   if (!message) return '';
-  if (message.deleted) return t('preview.recalled');
+  if (message.deleted) return wasExpected(message) ? calledOffText(message) : t('preview.recalled');
   return (PREVIEWS[message.kind] as (message: StoredMessage) => string)(message);
 }
 

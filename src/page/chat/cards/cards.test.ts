@@ -9,7 +9,8 @@ const { bubbleHtml } = await import('./index.ts');
 const { stateIcon } = await import('./parts.ts');
 const { allTasks } = await import('../task-changes.ts');
 const { membersSection } = await import('../panel/members.ts');
-const { chatRow } = await import('../list/list.ts');
+const { chatRow, lastLine } = await import('../list/list.ts');
+const { serviceHtml } = await import('./service.ts');
 const { taskStateOf } = await import('./task.ts');
 const { unitsHtml, buildRenderUnits } = await import('../timeline/units.ts');
 const { chatNameOf } = await import('../../people.ts');
@@ -324,12 +325,20 @@ test('an announcement counts its readers', () => {
   assert.match(plain(drawn([own()])), /Seen 0\/0\|\d/);
 });
 
-test('whoever has seen an event still reads that it was called off, unless they had declined', () => {
+test('whoever has seen an event reads everywhere that it was called off, unless they had declined', () => {
   const at = new Date('2031-03-15T17:00').getTime();
   const fields = { kind: 'event', deleted: true, event: { eventId: 'e', title: 'Họp lương', at } };
   const line = (status?: string, wasSeen?: true) => {
     const answer = message({ out: true, kind: 'event-rsvp', eventRsvp: { eventId: 'e', status } });
-    return plain(drawn([message({ ...fields, wasSeen }), ...(status ? [answer] : [])])).split('|')[1];
+    const event = message({ ...fields, wasSeen });
+    const quoting = message({ replyTo: { id: event.id, text: '' } });
+    const pin = message({ kind: 'pin', pin: { refId: event.id, on: true } });
+    const messages = [event, quoting, pin, ...(status ? [answer] : [])];
+    const text = plain(drawn(messages)).split('|')[1]!;
+    const again = { ...state.chats[0]!, again: event };
+    for (const other of [lastLine(again), bubbleHtml(quoting, true), serviceHtml(pin as Message<'pin'>)])
+      assert.ok(plain(other.text).includes(text), plain(other.text));
+    return text;
   };
   assert.deepEqual(
     [line('going'), line('maybe'), line(undefined, true), line('no', true), line()],

@@ -75,7 +75,7 @@ function quoteOf({ peerId, replyTo }: StoredMessage): { id: string; name: string
   const chat = findChat(peerId);
   const original = messageById(chat, id);
   const isRecalled = original ? original.deleted : !text;
-  const quoted = isRecalled ? t('preview.recalled') : original ? quoteText(original) : excerptOf(text);
+  const quoted = original ? quoteText(original) : excerptOf(text) || t('preview.recalled');
   return {
     id,
     name: original ? writerOf(original, chat) : plainText(senderName) || '...',

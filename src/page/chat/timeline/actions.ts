@@ -6,13 +6,12 @@ import { safeUrl } from '../../ui/html.ts';
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
-import { answersTo } from '../cards/event.ts';
 import { answerEvent } from '../event-answers.ts';
 import { type FileAction, runFileAction } from '../files/files.ts';
 import { tryOpenFileSheet } from '../files/sheet.ts';
 import { openImageLightbox } from '../files/viewer.ts';
 import { playVoice } from '../files/voice-player.ts';
-import { messageById, subjectMessage } from '../log.ts';
+import { answersTo, messageById, subjectMessage } from '../log.ts';
 import { showSeenList, showUnseenDialog } from '../menus/seen.ts';
 import { sendReaction } from '../reactions.ts';
 import { pushSentMessages } from '../sent.ts';
@@ -99,6 +98,11 @@ const send = async (answer: Promise<StoredMessage | null>) => pushSentMessages([
 async function answer(chat: ChatRecord, eventId: string, status: string) {
   const message = subjectMessage(chat, eventId);
   if (message?.kind !== 'event') return;
-  const event = { ...message.event, chatId: chat.id, msgId: message.id, answers: answersTo(message) };
+  const event = {
+    ...message.event,
+    chatId: chat.id,
+    msgId: message.id,
+    answers: answersTo(chat, message.event),
+  };
   await answerEvent(event, status);
 }

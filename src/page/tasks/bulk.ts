@@ -1,6 +1,6 @@
 /** Several tasks of the list are chosen, and changed together. */
 import { TASK_PRIORITIES, type TaskPriority } from '../../shared/messages/kinds.ts';
-import { statusLabel } from '../chat/cards/task.ts';
+import { priorityLabel, statusLabel } from '../chat/cards/task.ts';
 import { state } from '../state.ts';
 import { chosenText, fmtCount } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
@@ -10,7 +10,6 @@ import { t } from '../ui/texts.ts';
 import { appToast } from '../ui/toast.ts';
 import { confirmCancel, type TaskPatch, updateTasks } from './edits.ts';
 import { hub, hubChanged } from './hub.ts';
-import { priorityLabel } from './rows.ts';
 import { chatTaskOf, shownChatTasks } from './shown.ts';
 import { QUICK_DUES, taskDueQuick } from './times.ts';
 

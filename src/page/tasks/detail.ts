@@ -1,7 +1,7 @@
 /** The details of one task, where each field is changed in its place. */
 import { TASK_PRIORITIES, type TaskPriority, type TaskStatus } from '../../shared/messages/kinds.ts';
 import { MAX_DESCRIPTION, MAX_TITLE } from '../../shared/messages/tasks.ts';
-import { statusChip, statusLabel } from '../chat/cards/task.ts';
+import { priorityLabel, statusChip, statusLabel } from '../chat/cards/task.ts';
 import { assigneesOf, TASK_DUE } from '../chat/dialogs/task.ts';
 import { openChatAtMessage } from '../chat/open.ts';
 import { chatNameOf, goneAssignee } from '../people.ts';
@@ -31,7 +31,7 @@ import {
 import { jiraDetailHtml, setUpJiraDetail } from './jira/detail.ts';
 import { ensureJiraDetail } from './jira/details.ts';
 import { jiraLeft } from './jira/jira.ts';
-import { assigneeAvatar, priorityLabel } from './rows.ts';
+import { assigneeAvatar } from './rows.ts';
 import { chatTaskAt, LANES, selectedTask } from './shown.ts';
 import { saveText, TEXT_FIELDS, takeBack, takeBackButton } from './texts.ts';
 import './detail.css';

@@ -1,29 +1,16 @@
 /** A task as the lists show it: in the hub and on its board. */
 import type { JiraIssue, JiraStatusCat, JiraSubtask } from '../../shared/jira.ts';
-import type { TaskPriority } from '../../shared/messages/kinds.ts';
 import { isOverdue } from '../../shared/messages/tasks.ts';
-import { doerOf, statusChip } from '../chat/cards/task.ts';
+import { doerOf, prioChip, statusChip } from '../chat/cards/task.ts';
 import { avatar, chatNameOf, colorOf, goneAssignee } from '../people.ts';
 import { findChat, state } from '../state.ts';
 import { fmtDateTime, fmtShort, needsYear } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { type IconName, icon } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
-import { type ChatTask, type HubTask, isJiraTask, prioOf, taskAssigneeName } from './hub-task.ts';
+import { type ChatTask, type HubTask, isJiraTask, taskAssigneeName } from './hub-task.ts';
 import { taskDateText, taskRelTime } from './times.ts';
 import './rows.css';
-
-export const priorityLabel = (priority: TaskPriority): string => t(`taskhub.prio.${priority}`);
-const PRIORITY_LOOK = { urgent: 'seal', high: 'warn', normal: '', low: '' };
-
-/** Nothing for what is as important as most. */
-export function prioChip(task: HubTask): Html | false {
-  const priority = prioOf(task);
-  return (
-    priority !== 'normal' &&
-    html`<span class="chip ${PRIORITY_LOOK[priority]}">${icon('flag', 14)}${priorityLabel(priority)}</span>`
-  );
-}
 
 function checklistChip({ checklist }: HubTask): Html | false {
   if (!checklist) return false;

@@ -2,7 +2,7 @@
 import { isOverdue } from '../../shared/messages/tasks.ts';
 import { type EventView, isOver, type TaskView } from '../../shared/messages/views.ts';
 import { eventPlace } from '../calendar/event-rows.ts';
-import { statusLabel } from '../chat/cards/task.ts';
+import { prioChip, statusLabel } from '../chat/cards/task.ts';
 import { inviteButton } from '../chat/list/invite.ts';
 import { chatMark, lastLine } from '../chat/list/list.ts';
 import {
@@ -73,7 +73,7 @@ function eventRow(event: EventView, now: number): Html {
 function taskItemHtml(task: TaskView, now: number): Html {
   const about = [chatNameOf(task.chatId), statusLabel(task.status)].join(' · ');
   const look = isOverdue(task, now) && 'overdue';
-  return itemRow(task, { sign: 'square-check', look, time: task.deadline, about });
+  return itemRow(task, { sign: 'square-check', look, time: task.deadline, about, mark: prioChip(task) });
 }
 
 /** A press leads to its message; the personal calendar has no conversation to open, but days. */
@@ -85,7 +85,15 @@ const itemRow = (
     time,
     about,
     day,
-  }: { sign: IconName; look: string | false; time?: number; about: string; day?: number },
+    mark,
+  }: {
+    sign: IconName;
+    look: string | false;
+    time?: number;
+    about: string;
+    day?: number;
+    mark?: Html | false;
+  },
 ): Html => html`
   <button class="row ${look}" data-key="${msgId}" data-chat="${chatId}" data-message="${msgId}" data-at="${day}" ${!findChat(chatId) && !day && 'disabled'}>
     ${icon(sign)}
@@ -93,6 +101,7 @@ const itemRow = (
       <span class="ellipsis" title="${title}">${title}</span>
       <span class="meta ellipsis" title="${about}">${time && html`<b>${fmtDateTime(time)}</b> · `}${about}</span>
     </span>
+    ${mark}
   </button>`;
 
 const inbox = ({ inbox }: Overview): Html =>

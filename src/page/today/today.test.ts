@@ -56,7 +56,7 @@ Object.assign((globalThis as any).talvero, {
   getTasks: async () => [
     task('some day'),
     task('next', at(1)),
-    task('late', at(0, 8), { status: 'doing' }),
+    task('late', at(0, 8), { status: 'doing', priority: 'urgent' }),
     task('done', at(0, 8), { status: 'done' }),
     task("Bình's", at(0, 8), { assignee: 'binh' }),
     ...[2, 3, 4, 5, 6].map(day => task(`day ${day}`, at(day))),
@@ -101,6 +101,7 @@ test('an event is over half an hour after its beginning; the first tasks lead to
   assert.equal(row(at(0, 9, 30, 1))[1], 'over');
   assert.equal(shown(at(0, 9)).match(/data-key="(late|next|day|some)/g)!.length, 6);
   assert.match(shown(at(0, 9)), /View all \(8\)/);
+  assert.equal(/data-key="late".*?<\/button>/s.exec(shown(at(0, 9)))![0].match(/Urgent/g)?.length, 1);
 });
 
 test('who has nothing to do here but in Jira hears so', async () => {

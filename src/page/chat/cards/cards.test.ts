@@ -146,6 +146,15 @@ test('whoever has given a task to a colleague has no button that takes it back',
   state.me = null;
 });
 
+test('a task says on its card that it is urgent, also when it has become so', () => {
+  const card = (was: string, is: string) => {
+    const task = message({ kind: 'task', task: { taskId: 't', title: 'Dọn kho', priority: was } });
+    const update = message({ ts: 11, kind: 'task-update', taskUpdate: { taskId: 't', priority: is } });
+    return /Urgent|Normal/.exec(plain(drawn([task, update])))?.[0];
+  };
+  assert.deepEqual([card('normal', 'urgent'), card('urgent', 'normal')], ['Urgent', undefined]);
+});
+
 test('an open task names who has it, and that they left the group', () => {
   const facts = (assignee: string, status = 'open') => {
     const task = message({

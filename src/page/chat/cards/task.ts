@@ -1,4 +1,4 @@
-import type { Message } from '../../../shared/messages/kinds.ts';
+import type { Message, TaskPriority } from '../../../shared/messages/kinds.ts';
 import { isOpenTask, isOverdue, type TaskState, taskAfter } from '../../../shared/messages/tasks.ts';
 import { goneAssignee, nameNow } from '../../people.ts';
 import { state } from '../../state.ts';
@@ -28,6 +28,13 @@ export const statusLabel = (status: string): string =>
 export const statusChip = (status: TaskState['status']): Html =>
   html`<span class="chip ${STATUSES[status]?.[1]}">${statusLabel(status)}</span>`;
 
+export const priorityLabel = (priority: TaskPriority): string => t(`taskhub.prio.${priority}`);
+const PRIORITY_LOOK = { urgent: 'seal', high: 'warn', normal: '', low: '' };
+/** Nothing for what is as important as most. */
+export const prioChip = ({ priority = 'normal' }: Pick<TaskState, 'priority'>): Html | false =>
+  priority !== 'normal' &&
+  html`<span class="chip ${PRIORITY_LOOK[priority]}" title="${t('taskhub.priority')}">${icon('flag', 14)}${priorityLabel(priority)}</span>`;
+
 const assigneeText = (task: TaskState, chatId: string): string | undefined =>
   (isOpenTask(task) && goneAssignee(task, chatId)) || nameNow(task.assignee, task.assigneeName);
 /** The same for lists, where the user looks for the own tasks among those of colleagues. */
@@ -44,7 +51,7 @@ export function taskCardHtml(message: Message<'task'>, meta: Html): Html {
   const tile = html`<span class="slip-icon">${icon(task.status === 'done' ? 'square-check-big' : 'square-check')}</span>`;
   const assignee = assigneeText(task, message.peerId);
   const description = cardText(task.description);
-  const facts = html`${assignee && html`<span>${icon('user', 14)}${assignee}</span>`}${
+  const facts = html`${prioChip(task)}${assignee && html`<span>${icon('user', 14)}${assignee}</span>`}${
     task.deadline &&
     html`<span class="${isOverdue(task) && 'overdue'}">${icon('clock', 14)}${fmtDateTime(task.deadline)}</span>`
   }${

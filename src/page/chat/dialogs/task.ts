@@ -11,6 +11,7 @@ import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { typed } from '../../ui/typed.ts';
+import { priorityLabel } from '../cards/task.ts';
 import { showSent } from '../sent.ts';
 import { destination, missing } from './fields.ts';
 
@@ -77,7 +78,7 @@ export function openTaskModal(
         <label class="field">${t('task.assignTo')}<select class="input" name="assignee"></select></label>
         <label class="field">${t('task.priorityLabel')}
           <select class="input" name="priority">${TASK_PRIORITIES.map(one =>
-            option(one, t(`taskhub.prio.${one}`), one === 'normal'),
+            option(one, priorityLabel(one), one === 'normal'),
           )}</select></label>
       </div>
       <label class="field">${t('task.deadlineOptional')}

@@ -9,6 +9,7 @@ import {
   MAX_SUMMARY,
   type SprintData,
 } from '../../../shared/jira.ts';
+import { prioChip } from '../../chat/cards/task.ts';
 import { API } from '../../state.ts';
 import { fmtDateTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
@@ -22,7 +23,7 @@ import { dueSection } from '../dues.ts';
 import { dueChip, onEnter, section, typedLine } from '../fields.ts';
 import { changeHub } from '../hub.ts';
 import type { JiraTask } from '../hub-task.ts';
-import { jiraAvatar, jiraStatusChip, prioChip } from '../rows.ts';
+import { jiraAvatar, jiraStatusChip } from '../rows.ts';
 import { takeBackButton } from '../texts.ts';
 import { isSending, jiraAddSubtask, jiraDoTransition, jiraEditIssue, jiraSendComment } from './actions.ts';
 import { jiraDetailOf } from './details.ts';

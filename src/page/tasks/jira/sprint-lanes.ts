@@ -1,6 +1,7 @@
 /** The issues of a sprint in the columns that their board has in Jira. */
 import type { SprintData, SprintIssue } from '../../../shared/jira.ts';
 import { isOverdue } from '../../../shared/messages/tasks.ts';
+import { prioChip } from '../../chat/cards/task.ts';
 import { fmtCount } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { renderRows } from '../../ui/rows.ts';
@@ -8,7 +9,7 @@ import { t } from '../../ui/texts.ts';
 import { hub } from '../hub.ts';
 import { jiraAsTask } from '../hub-task.ts';
 import { setUpLanes } from '../lanes.ts';
-import { jiraAvatar, prioChip, rowAttributes } from '../rows.ts';
+import { jiraAvatar, rowAttributes } from '../rows.ts';
 import { taskDayText } from '../times.ts';
 import { isSending } from './actions.ts';
 import { jiraConfig } from './jira.ts';

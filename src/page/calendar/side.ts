@@ -6,7 +6,7 @@ import { answerButtons } from '../chat/cards/event.ts';
 import { statusLabel } from '../chat/cards/task.ts';
 import { avatar, codesOfNamesakes, hasColleagues, nameApart, nameWithCode } from '../people.ts';
 import { findChat, state } from '../state.ts';
-import { chatFact, doerFact } from '../tasks/rows.ts';
+import { namesHtml } from '../tasks/rows.ts';
 import { figure } from '../ui/controls.ts';
 import { fmtTime } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
@@ -107,7 +107,7 @@ function taskRow(task: TaskView): Html {
     ${icon(status === 'done' ? 'check' : 'list-todo', 18)}
     <span class="row-text">
       <span class="ellipsis" title="${title}">${title}</span>
-      <span class="task-facts meta">${fmtTime(deadline!)}<span class="unseen">${statusLabel(status)}</span>${doerFact(task)}${chatFact(task)}</span>
+      <span class="task-facts meta">${fmtTime(deadline!)}<span class="unseen">${statusLabel(status)}</span>${namesHtml(task)}</span>
     </span>
   </button>`;
 }

@@ -38,15 +38,20 @@ function jiraOrigin({ key, parent, project, type }: JiraIssue): Html {
   return html`<span class="chip">${key}</span><span class="ellipsis" title="${parent?.summary ?? place}">${place}</span>`;
 }
 
-const fact = (sign: IconName, text: string, look?: string): Html =>
-  html`${icon(sign, 14)}<span class="ellipsis ${look}" title="${text}">${text}</span>`;
+const fact = (sign: IconName, text: string, look: string): Html =>
+  html`<span class="${look}">${icon(sign, 14)}<span class="ellipsis" title="${text}">${text}</span></span>`;
 /** In words: a chat between two is called like one of them, whoever has the task. Jira lists only the user's. */
-export function doerFact(task: HubTask): Html | false {
+function doerFact(task: HubTask): Html | false {
   const name = !isJiraTask(task) && doerOf(task, task.chatId);
   return !!name && fact('user', name, 'task-doer');
 }
-export const chatFact = ({ chatId }: ChatTask): Html => fact('message-square', chatNameOf(chatId));
+const chatFact = ({ chatId }: ChatTask): Html => fact('message-square', chatNameOf(chatId), 'task-chat');
 const originHtml = (task: HubTask): Html => (isJiraTask(task) ? jiraOrigin(task.jira) : chatFact(task));
+/** Who has it, and where it comes from if there is room for both. */
+export const namesHtml = (task: HubTask): Html =>
+  isJiraTask(task)
+    ? originHtml(task)
+    : html`<span class="task-names">${doerFact(task)}${originHtml(task)}</span>`;
 
 export function assigneeAvatar(task: HubTask): Html {
   const name = taskAssigneeName(task);
@@ -101,7 +106,7 @@ export const taskHubRow = (task: HubTask, look: RowLook, top: number): Html => h
     ${checkHtml(task, look.isChosen)}
     <span class="row-text">
       <span class="task-title ellipsis" title="${task.title}">${task.title}</span>
-      <span class="task-facts meta">${doerFact(task)}${originHtml(task)}${prioChip(task)}${checklistChip(task)}</span>
+      <span class="task-facts meta">${namesHtml(task)}${prioChip(task)}${checklistChip(task)}</span>
     </span>
     <span class="task-status">${isJiraTask(task) ? jiraStatusChip(task.jira) : statusChip(task.status)}</span>
     ${assigneeAvatar(task)}

@@ -1615,7 +1615,7 @@ test('whoever types 45.200 is told that it is taken for 45.2', skip, async t => 
   await page.keyboard.type('1.250.000đ');
   await press('Enter');
   await eventually(async () =>
-    assert.deepEqual(await page.locator('.xr-x').allTextContents(), ['45.2', '45200', '1,250,000']),
+    assert.deepEqual(await page.locator('.xr-x').allTextContents(), ['45.2', '45200', '₫1250000']),
   );
   const isAmount = page.locator('.xr-info', { hasText: '12.500 is 12500 here. For decimals, write 12.5' });
   await press('ArrowRight');

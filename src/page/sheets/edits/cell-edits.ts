@@ -16,6 +16,7 @@ import { listAbove } from './list-above.ts';
 import { hasCents, type Read, type StyledCell } from './text-format.ts';
 import {
   type CellEdit,
+  hasOtherMoneyAbove,
   holdsSame,
   isAgainstOrder,
   pasted,
@@ -190,7 +191,8 @@ export class SheetEdits implements EditableCells<CellEdit> {
 
   styled(r: number, c: number): StyledCell | null {
     const { source, env } = this;
-    return source && { r, c, source, env, style: this.styleAt(r, c) };
+    const isBelowOther = () => hasOtherMoneyAbove(this, { r, c });
+    return source && { r, c, source, env, style: this.styleAt(r, c), isBelowOther };
   }
 
   /** The cells that a formula of this sheet reads. */

@@ -56,7 +56,10 @@ test('a typed text means what the cell is made for', () => {
     ['500.000 đ', 'z', general, 500_000],
     ['500 USD', 'z', general, '500 USD'],
     ['5đ3', 'z', general, '5đ3'],
-    ['-$500', 'z', '#,##0.00', -500],
+    ['-$500', 'z', '"$"#,##0.00', -500],
+    ['$500', 'z', '#,##0.00', '$500'],
+    ['$500', 'z', '[$€-407] #,##0.00', '$500'],
+    ['500.000 đ', 'z', '"CHF" #,##0', '500.000 đ'],
     ['(1)', 'z', general, '(1)'],
     ['(2.1)', 'z', general, '(2.1)'],
     ['(150)', 'z', general, -150],
@@ -189,9 +192,10 @@ test('a typed text means what the cell is made for', () => {
     ['en', '150.250,-', 150_250, '#,##0.00'],
     ['id', ',-', ',-'],
     ['pt', 'R$ 1.500,50', 1500.5],
-    ['en', '500.000 đ', 500_000, '#,##0'],
-    ['th', 'Rp 500.000', 500_000, '#,##0.00'],
-    ['vi', '$500.000', 500_000, '#,##0'],
+    ['en', '500.000 đ', 500_000, '"₫"#,##0'],
+    ['en', '500.000 đ', '500.000 đ'],
+    ['th', 'Rp 500.000', 500_000, '"Rp"#,##0.00'],
+    ['vi', '$500.000', 500_000, '"$"#,##0'],
     ['en', '5/1/2024', 45_296, 'yyyy-mm-dd'],
     ['en', '5/1/2024', 45_413, 'm/d/yyyy'],
   ] as const) {
@@ -622,13 +626,13 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [1, 61, '500.50 USD', '$500.50'],
     [2, 61, '450', '$450.00'],
     [3, 61, '120 €', '€120'],
-    [4, 61, '500.000 đ', '500,000'],
+    [4, 61, '500.000 đ', '₫500,000'], // else it would be euros
     [4, 61, '$1.300', '$1,300'],
     [5, 61, '5€3', false],
     [5, 61, '20%', '20%'],
     [1, 51, '$500', '$500'], // among boxes
     [2, 51, '€20', '€20'],
-    [1, 56, '500.000 đ', '500,000'], // among dollars
+    [1, 56, '500.000 đ', '₫500,000'], // among dollars
     [0, 68, '$1,250,000', '$1,250,000'], // without its sign it would be đồng
     [1, 68, '฿500', '฿500'],
     [2, 68, 'US$ 500', false],
@@ -823,6 +827,52 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     for (const [r, text] of texts.entries()) cells.commit(r, c, text);
     const r = texts.length - 1;
     assert.equal(source.format(r, c, cells.held(r, c).style), format, texts.join(' '));
+  }
+});
+
+test('an amount that is typed with its money never becomes other money', async () => {
+  const styles =
+    '<numFmts><numFmt numFmtId="164" formatCode="[$€-407] #,##0.00"/><numFmt numFmtId="165" formatCode="&quot;CHF&quot; #,##0"/><numFmt numFmtId="166" formatCode="#,##0 &quot;₫&quot;"/></numFmts><fonts><font/></fonts><cellXfs><xf/><xf numFmtId="164"/><xf numFmtId="165"/><xf numFmtId="166"/></cellXfs>';
+  const row = '<row r="1"><c r="A1" s="1"/><c r="B1" s="2"/><c r="C1" s="3"/></row>';
+  const book = await openBook(await workbook({ styles, sheet: `<sheetData>${row}</sheetData>` }));
+  const source = sourceOf(book, await book.loadSheet(0));
+  for (const locale of ['vi', 'en', 'id', 'pt', 'th']) {
+    /** What a cell shows after these were typed, one below the other. */
+    const shown = (c: number, ...texts: string[]) => {
+      const cells = new CellEdits({
+        date1904: () => false,
+        locale,
+        source: () => source,
+        locked: () => [],
+        changed: () => {},
+      }).cellsOf(0);
+      for (const [r, text] of texts.entries()) cells.commit(r, c, text);
+      const edit = cells.held(texts.length - 1, c);
+      return edit.t === 'n' ? formatNumber(edit.v, cells.format(texts.length - 1, c), book.env) : edit.raw;
+    };
+    for (const [texts, expected, home] of [
+      [['250.000 đ', '250.000 VND', 'VNĐ 250.000', '250.000 ₫'], '₫250,000', 'vi'],
+      [['Rp 250.000', 'IDR 250.000', 'rp250.000', '250.000 rupiah'], 'Rp250,000', 'id'],
+      [['R$ 250.000', 'BRL 250.000'], 'R$250,000', 'pt'],
+      [['250,000 บาท', '฿250,000', 'THB 250,000'], '฿250,000', 'th'],
+      [['$ 250,000', '250,000 USD'], '$250,000'],
+      [['250,000 €', 'EUR 250,000'], '€250,000'],
+      [['£250,000'], '£250,000'],
+    ] as const)
+      for (const text of texts) {
+        const where = `${text} in ${locale}`;
+        const plain = home === locale ? '250,000' : expected;
+        assert.equal(shown(3, text), plain, where);
+        assert.equal(shown(3, '1.500.000', text), plain, `${where} below a number`);
+        for (const above of [['20 €'], ['20 €', '7,5'], ['Price (EUR)'], ['£5']])
+          assert.equal(shown(3, ...above, text), expected, `${where} below ${above}`);
+        assert.equal(shown(1, text), expected, `${where} among francs`);
+        if (!expected.startsWith('€')) assert.equal(shown(0, text), expected, `${where} among euros`);
+      }
+    for (const text of ['CHF 500', 'US$ 500', '500 US$', 'Rp 500 €'])
+      for (const above of ['', '12,50 €']) assert.equal(shown(3, above, text), text);
+    assert.equal(shown(2, '500.000 đ'), '500,000 ₫', 'as the file writes it');
+    assert.equal(shown(3, '12,50 €', '500.000 đ', '7,5'), '7.5');
   }
 });
 

@@ -49,7 +49,7 @@ function goesOn(
   if (last.t !== 'clear' && (last.t === 's') !== (edit.t === 's')) return false;
   if (edit.t !== 'n') return isLong;
   if (cell.source.fits && !isLegible(edit.v, { ...cell, style: edit.style! })) return false;
-  const sign = shownSign(format, cell.env);
+  const sign = shownSign(format, cell);
   // Below days, 31-12-26 is one.
   if (sign === AMOUNT || !plain || (!sign && plain.t === 's')) return true;
   // A number is none, but below hours, 13.30 is half past one.

@@ -1,9 +1,10 @@
 /** The number format that a typed text brings into a cell, and whether a format shows a number as it is. */
 import { builtinFmt, isDateFmt, isTimeFmt, MONEY_FMTS, moneyFmt } from '../numbers/codes.ts';
 import { formatNumber } from '../numbers/format.ts';
+import { isOtherMoney, moneyIn } from '../numbers/money.ts';
 import { asKept } from '../numbers/rounded.ts';
 import { MONTHS } from '../numbers/serial.ts';
-import { type Env, hasDecimalCommas, isHomeMoney, readTyped } from '../numbers/typed.ts';
+import { type Env, hasDecimalCommas, readTyped } from '../numbers/typed.ts';
 import { withFormat } from '../reader/styles.ts';
 import type { CellRef, CellSource } from '../types.ts';
 import type { CellEdit } from './typed.ts';
@@ -21,6 +22,8 @@ export interface StyledCell extends CellRef {
   source: CellSource;
   style: number;
   env: Env;
+  /** Whether the column names other money above it than this country's own. */
+  isBelowOther?: () => boolean;
 }
 /** What a text means in a number format. */
 export type Read = (format: string) => CellEdit;
@@ -28,24 +31,27 @@ export type Read = (format: string) => CellEdit;
 /** The format of amounts, shares or money without decimals; undefined for any other. */
 export function wholeFmt(format: string): number | undefined {
   if (/^0(?:\.00)?%$/.test(format)) return SHARE;
-  const [isAmount, sign] = /^(?:"(\p{Sc})")?#,##0(?:\.00)?$/u.exec(format) ?? [];
-  return isAmount ? (sign ? moneyFmt(sign) : AMOUNT) : undefined;
+  const [isAmount, unit] = /^(?:"([^"]+)")?#,##0(?:\.00)?$/.exec(format) ?? [];
+  if (!unit) return isAmount ? AMOUNT : undefined;
+  const id = moneyFmt(unit);
+  return format.startsWith(builtinFmt(id)) ? id : undefined;
 }
 
 /** Whether a format shows the decimals of amounts, shares or money. `whole` is the same one without them. */
 export const hasCents = (format: string, whole = wholeFmt(format)): boolean =>
   !!whole && format.includes('.') && wholeFmt(format) === whole;
 
-/** The same for the sign that an amount has. This country's own money needs none. */
-function signFmt(text: string, env: Env): number | undefined {
+/** The same for the sign that an amount has. This country's own money needs none where the column names no other. */
+function signFmt(text: string, { source, r, c, env, isBelowOther }: StyledCell): number | undefined {
   if (text.endsWith('%')) return SHARE;
-  if (isHomeMoney(text, env)) return AMOUNT;
-  const [sign] = /(?<!\p{L})\p{Sc}|usd|eur/iu.exec(text) ?? [];
-  return sign ? moneyFmt({ usd: '$', eur: '€' }[sign.toLowerCase()] ?? sign) : undefined;
+  const money = moneyIn(text);
+  if (!money) return;
+  const isPlain = money.home === env.locale && !isOtherMoney(source.format(r, c), env) && !isBelowOther?.();
+  return isPlain ? AMOUNT : moneyFmt(money.sign);
 }
 /** And for the one that a format writes beside numbers; undefined for days and times. */
-export const shownSign = (format: string, env: Env): number | undefined =>
-  isDateFmt(format) ? undefined : (signFmt(formatNumber(1, format, env).trim(), env) ?? AMOUNT);
+export const shownSign = (format: string, cell: StyledCell): number | undefined =>
+  isDateFmt(format) ? undefined : (signFmt(formatNumber(1, format, cell.env).trim(), cell) ?? AMOUNT);
 
 const NAMED_DAY = new RegExp(`^(?:\\d\\d?[- ](?:${MONTHS})|(?:${MONTHS}) \\d)[-, \\d]*$`, 'i');
 /** The format that a text of a day or a time asks for. */
@@ -69,17 +75,17 @@ export function readInto(read: Read, typed: string, cell: StyledCell): CellEdit 
   const text = typed.trim();
   const format = source.format(r, c, style);
   const known = wholeFmt(format);
-  const shownAs = shownSign(format, env);
+  const shownAs = shownSign(format, cell);
   const isPlain = !shownAs || shownAs === SHARE ? isLargeNumber(text, read) : false;
-  const sign = signFmt(text, env) ?? (isPlain ? AMOUNT : undefined);
+  const sign = signFmt(text, cell) ?? (isPlain ? AMOUNT : undefined);
   const isOther = sign && format !== '@' && sign !== shownAs;
   if (!source.fits || !(known || isOther || format === 'General')) return read(format);
   const moment = momentFmt(text);
   const named = moment && read(builtinFmt(moment));
   if (named && named.t === 'n') return { ...named, style: withFormat(style, moment) };
 
-  const whole = sign ?? known ?? AMOUNT;
-  const isUsual = !isOther && whole === (known ?? AMOUNT) && whole < MONEY_FMTS;
+  const whole = (isOther ? sign : known) ?? AMOUNT;
+  const isUsual = !isOther && whole < MONEY_FMTS;
   // Whatever other amounts look like, $1,300 is no dollar and thirty cents.
   const isCentless = /,\d{3}(?!\d)/.test(text);
   const edit = read(isUsual ? format : builtinFmt(isCentless ? whole : whole + 1));

@@ -7,6 +7,7 @@ import { tokensOf } from '../formula/parse.ts';
 import { asStored, asWritten } from '../formula/texts.ts';
 import { toText } from '../formula/values.ts';
 import { isDateFmt } from '../numbers/codes.ts';
+import { isOtherMoney, namesOtherMoney } from '../numbers/money.ts';
 import { dateOf, now } from '../numbers/serial.ts';
 import {
   dayOrder,
@@ -113,6 +114,19 @@ export function hasDecimalsAbove(cells: SheetEdits, { r, c }: CellRef): boolean 
     if (isWhole || sign === decimal) return isWhole !== (sign === decimal);
   }
   return;
+}
+
+/** Whether a column names other money than this country's own, by an amount or at its head. */
+export function hasOtherMoneyAbove(cells: SheetEdits, { r, c }: CellRef): boolean {
+  const { env } = cells;
+  let last = '';
+  for (let up = r - 1; up >= Math.max(0, r - MOST_ABOVE); up--) {
+    const [format, held] = [cells.format(up, c), cells.held(up, c)];
+    if (held.t === 's' && namesOtherMoney(held.v, env.locale)) return true;
+    if (format !== last && isOtherMoney(format, env)) return true;
+    last = format;
+  }
+  return false;
 }
 
 /** The year at the head of a column is none. */

@@ -54,13 +54,17 @@ for (const [first, last] of [
  * From here on, money with its sign. No workbook has so many formats; it gives these numbers of its own when it's saved.
  */
 export const MONEY_FMTS = 30_000;
+/** Those that no single character stands for. */
+const LONG_SIGNS = ['Rp', 'R$'];
 /** Without decimals; the next one is with them. */
-export const moneyFmt = (sign: string): number => MONEY_FMTS + 2 * sign.charCodeAt(0);
+export const moneyFmt = (sign: string): number =>
+  MONEY_FMTS + 2 * (LONG_SIGNS.includes(sign) ? LONG_SIGNS.indexOf(sign) : sign.charCodeAt(0));
 
 /** What an id means that the workbook itself doesn't define. */
 export function builtinFmt(id: number): string {
-  const sign = id < MONEY_FMTS ? '' : String.fromCharCode((id - MONEY_FMTS) / 2);
-  if (/\p{Sc}/u.test(sign)) return `"${sign}"#,##0${id % 2 ? '.00' : ''}`;
+  const sign = Math.floor((id - MONEY_FMTS) / 2);
+  const money = sign < 0 ? '' : (LONG_SIGNS[sign] ?? String.fromCharCode(sign));
+  if (/\p{Sc}|Rp/u.test(money)) return `"${money}"#,##0${id % 2 ? '.00' : ''}`;
   return BUILTIN_FMT.get(id) ?? 'General';
 }
 

@@ -4,6 +4,7 @@ import { DAY_MS } from '../../../shared/units.ts';
 import type { BookEnv } from '../types.ts';
 import { DAY_FMT, isDateFmt, isTimeFmt, splitFmt, withoutLiterals } from './codes.ts';
 import { formatNumber } from './format.ts';
+import { isOtherMoney, type Money, moneyIn } from './money.ts';
 import { asKept, MOST_DIGITS } from './rounded.ts';
 import { MONTHS, serialOf } from './serial.ts';
 
@@ -78,29 +79,14 @@ export function isGrouped(text: string, format: string, env: Env): boolean {
   return !!env.isBelowAmount || text.endsWith('000') || !hasDecimals(format);
 }
 
-const beside = (words: string) => new RegExp(`(?<=^[-+(]?)(?:${words})\\s*|\\s*(?:${words})(?=\\)?$)`, 'iu');
-/** What a language writes beside its own money. */
-const MONEY = new Map([
-  ['vi', beside('đồng|vnđ|vnd|đ|₫')],
-  ['id', beside('rp\\.?|idr|rupiah')],
-  ['pt', beside('r\\$|brl')],
-  ['th', beside('บาท|thb|฿')],
-]);
-const homeMoney = (text: string, { locale }: Env) =>
-  MONEY.get(locale) ?? [...MONEY.values()].find(money => money.test(text));
-export const isHomeMoney = (text: string, env: Env): boolean => !!homeMoney(text, env)?.test(text);
-const OTHER_MONEY = beside('\\p{Sc}|usd|eur');
-
 /** On paper and in bank statements, blanks part thousands: ordinary ones, and those where no line ends. */
 const WITH_BLANKS = /^[-+(]?([1-9]\d{0,2}(?:[ \u00a0\u2009\u202f]\d{3})+)([.,]\d+|%)?\)?$/;
 const LONG_AS_PHONE = 9;
+const withoutMoney = (text: string, money = moneyIn(text)) => (money ? text.replace(money.words, '') : text);
 
 /** An amount such as 2 500,00 € with signs that cells know. 912 345 678 may be somebody's phone, and +84 903 456 000 is. */
 export function withoutBlanks(text: string): string {
-  const amount = [...MONEY.values(), OTHER_MONEY].reduce(
-    (rest, money) => rest.replace(money, ''),
-    text.trim(),
-  );
+  const amount = withoutMoney(text.trim());
   const [, whole, behind = ''] = WITH_BLANKS.exec(amount) ?? [];
   const groups = whole?.split(/\s/) ?? [];
   const isSure = behind || amount !== text.trim() || (groups.at(-1) === '000' && amount[0] !== '+');
@@ -115,8 +101,8 @@ const ITEM = /^\(\d\d?(?:\.\d)?\)$/;
 
 /** Where no format says so, nobody can tell a share, a section or another country's money from a text. */
 function isOwnAmount(text: string, env: Env): boolean {
-  const money = homeMoney(text, env);
-  const amount = money ? text.replace(money, '') : text;
+  const money = moneyIn(text);
+  const amount = money?.home === env.locale ? withoutMoney(text, money) : text;
   if (ITEM.test(amount)) return !!env.isBelowAmount;
   return /^(?:[-+]?[\d.,]+(?:e[-+]?\d+)?|\([\d.,]+\))$/i.test(amount);
 }
@@ -127,13 +113,19 @@ const unitsOf = (format: string) =>
     .map(([, text]) => text!.trim())
     .filter(text => /\p{L}/u.test(text) && !/\d/.test(text));
 
+/** No format makes euros of rupiah. Without any sign, amounts are in the money of this country. */
+function isShown({ sign, home }: Money, format: string, env: Env): boolean {
+  const shown = moneyIn(formatNumber(1, format, env).trim());
+  return shown ? shown.sign === sign : home === env.locale && !isOtherMoney(format, env);
+}
+
 function readAmount(text: string, format: string, env: Env): number | null {
   const bare = unitsOf(format).reduce((rest, unit) => rest.replace(unit, ''), text);
-  const [home, money] = [...MONEY].find(([, money]) => money.test(text)) ?? [env.locale, OTHER_MONEY];
+  const money = moneyIn(text) ?? moneyIn(bare);
+  if (money && !isShown(money, format, env)) return null;
   // 500.000 đ is the same amount in every window.
-  const own = hasDecimalCommas(env) ? env : { ...env, locale: home };
-  const plain = bare
-    .replace(money, '')
+  const own = hasDecimalCommas(env) ? env : { ...env, locale: money?.home ?? env.locale };
+  const plain = withoutMoney(bare.trim(), money)
     .trim()
     .replace(/^\((.*)\)$/, '-$1');
   const [, amount = '', percent] = /^(.*?)\s*(%)?$/s.exec(plain)!;

@@ -264,7 +264,9 @@ test('other programs show the money, whatever numbers the formats of a workbook 
   const own = `<numFmt numFmtId="371" formatCode="yyyy"/><numFmt numFmtId="400" formatCode="0"/>`;
   const styles = `<numFmts>${own}</numFmts><fonts><font/></fonts><fills><fill/></fills><borders><border/></borders><cellXfs><xf/><xf numFmtId="371"/></cellXfs>`;
   let bytes = await workbook({ styles, sheet: data('<row r="1"><c r="A1" s="1"><v>46023</v></c></row>') });
-  const formats = ['$', '€', '₩'].flatMap(sign => [0, 1].map(more => withFormat(0, moneyFmt(sign) + more)));
+  const formats = ['$', '€', 'Rp', 'R$'].flatMap(sign =>
+    [0, 1].map(more => withFormat(0, moneyFmt(sign) + more)),
+  );
   for (const times of [1, 2]) {
     const edits = formats.map(
       (style, i) => [cellKey(times, i), { t: 'n', v: 1300, raw: '', style }] as const,
@@ -272,7 +274,7 @@ test('other programs show the money, whatever numbers the formats of a workbook 
     bytes = await patchXlsx(bytes, new Map([[0, new Map(edits)]]), ['Một']);
   }
   const [csv] = await officeConverts('csv:Text - txt - csv (StarCalc):9,34,76', { 'a.xlsx': bytes });
-  const row = '$1,300\t$1,300.00\t€1,300\t€1,300.00\t₩1,300\t₩1,300.00\n';
-  assert.equal(csv!.toString(), `2026\t\t\t\t\t\n${row}${row}`);
+  const row = '$1,300\t$1,300.00\t€1,300\t€1,300.00\tRp1,300\tRp1,300.00\tR$1,300\tR$1,300.00\n';
+  assert.equal(csv!.toString(), `2026\t\t\t\t\t\t\t\n${row}${row}`);
   assert.equal((await partOf(bytes, 'xl/styles.xml'))!.match(/<numFmt /g)!.length, 2 + formats.length);
 });

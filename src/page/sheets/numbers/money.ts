@@ -1,0 +1,46 @@
+/** Money beside an amount, as people write it and as formats do. */
+import { formatNumber } from './format.ts';
+
+export interface Money {
+  /** As cells show it. */
+  sign: string;
+  /** The language of the country that pays with it. */
+  home?: string;
+  words: RegExp;
+}
+const beside = (words: string) =>
+  new RegExp(`(?<=^[-+(]?)(?:${words})(?!\\p{L})\\s*|\\s*(?<!\\p{L})(?:${words})(?=\\)?$)`, 'iu');
+const KNOWN: Money[] = [
+  { sign: '₫', home: 'vi', words: beside('đồng|vnđ|vnd|đ|₫') },
+  { sign: 'Rp', home: 'id', words: beside('rp\\.?|idr|rupiah') },
+  { sign: 'R$', home: 'pt', words: beside('r\\$|brl') },
+  { sign: '฿', home: 'th', words: beside('บาท|thb|฿') },
+  { sign: '$', words: beside('\\$|usd') },
+  { sign: '€', words: beside('€|eur') },
+];
+const OTHER = beside('\\p{Sc}');
+
+export function moneyIn(text: string): Money | undefined {
+  if (!/[\p{L}\p{Sc}]/u.test(text)) return;
+  const [other] = OTHER.exec(text) ?? [];
+  return (
+    KNOWN.find(({ words }) => words.test(text)) ?? (other ? { sign: other.trim(), words: OTHER } : undefined)
+  );
+}
+
+/** CHF and US$ aren't read, but in a format they aren't this country's money, either. */
+const UNREAD = /(?<!\p{L})(?:[A-Z]{3}(?!\p{L})|\p{L}*\p{Sc})/u;
+
+/** Whether a format shows numbers as money of another country than that of the window. */
+export function isOtherMoney(format: string, env: { date1904: boolean; locale: string }): boolean {
+  if (!/[\p{L}\p{Sc}]/u.test(format) || format === 'General') return false;
+  const text = formatNumber(1, format, env).trim();
+  const money = moneyIn(text);
+  return money ? money.home !== env.locale : UNREAD.test(text);
+}
+/** Whether a text such as "Price (EUR)" names it. */
+export const namesOtherMoney = (text: string, locale: string): boolean =>
+  text.split(/[\s()/:,]+/).some(word => {
+    const money = moneyIn(word);
+    return !!money && money.home !== locale;
+  });

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { effort } from '../../../../test/kit/process-costs.ts';
 import { workbook } from '../../../../test/kit/workbook.ts';
+import { buildMinimalXlsx } from '../../../shared/office/write-xlsx.ts';
 import { Changes } from '../../viewer/grid/changes.ts';
 import { formulaFault, unclearComma } from '../formula/fault.ts';
 import { placesIn } from '../formula/moved.ts';
@@ -873,6 +874,44 @@ test('an amount that is typed with its money never becomes other money', async (
       for (const above of ['', '12,50 €']) assert.equal(shown(3, above, text), text);
     assert.equal(shown(2, '500.000 đ'), '500,000 ₫', 'as the file writes it');
     assert.equal(shown(3, '12,50 €', '500.000 đ', '7,5'), '7.5');
+  }
+});
+
+test('a price that is calculated in a quotation shows its cents', async () => {
+  for (const [centCols, formula, result, expected] of [
+    [[2], '=8*1,05', 8.4, '8.40'],
+    [[2], '=9,92*0,95', 9.424, '9.42'],
+    [[2], '=100/8', 12.5, '12.50'],
+    [[2], '=4*2', 8, '8'],
+    [[], '=12500*0,95/2', 5937.5, '5,938'], // nobody pays half a đồng
+  ] as const) {
+    const rows = [
+      [100, null, { f: 'A1*B1' }],
+      [100, null, 5],
+    ];
+    const file = await buildMinimalXlsx(rows, {
+      colWidths: [9, 9, 9],
+      numberCols: [1],
+      centCols: [...centCols],
+    });
+    const book = await openBook(file);
+    const source = sourceOf(book, await book.loadSheet(0));
+    const model = new CellEdits({
+      date1904: () => false,
+      locale: 'pt',
+      source: () => source,
+      locked: () => [],
+      placesIn: (formula, sheet) => placesIn(formula, sheet, { sheets: book.sheets, definedNames: [] }),
+      changed: () => {},
+    });
+    const cells = model.cellsOf(0);
+    const shown = (r: number) => {
+      cells.commit(r, 1, formula);
+      model.fitResults(() => new Map([[cellKey(r, 1), result]]));
+      return formatNumber(result, cells.format(r, 1), book.env);
+    };
+    assert.equal(shown(0), expected, formula);
+    assert.equal(shown(1), formatNumber(result, '#,##0', book.env), 'no amount counts with it');
   }
 });
 

@@ -4,6 +4,7 @@ import { tokensOf } from '../formula/parse.ts';
 import { shiftFormula } from '../formula/texts.ts';
 import { isUnknown, type Scalar } from '../formula/values.ts';
 import { builtinFmt, isDateFmt, isTimeFmt } from '../numbers/codes.ts';
+import { inRange } from '../reader/references.ts';
 import { partsOfStyle, withFormat } from '../reader/styles.ts';
 import type { CellRef } from '../types.ts';
 import type { SheetEdits } from './cell-edits.ts';
@@ -158,9 +159,23 @@ const isFilled = (formula: string, { r, c, source }: StyledCell): boolean =>
     return !!other && other === shiftFormula(formula, { r, c }, next);
   });
 
+/** So close behind a price stands its amount. */
+const NEAR = 3;
+/** Whether an amount with cents counts with a cell of its row: 100 at 8 aren't 840.00. */
+const isInCents = ({ r, c }: CellRef, cells: SheetEdits, whole: number): boolean =>
+  Array.from({ length: NEAR }, (_, i) => c + 1 + i).some(next => {
+    const held = cells.held(r, next);
+    return (
+      held.t === 'f' &&
+      hasCents(cells.format(r, next), whole) &&
+      cells.placesIn(held.v).some(place => place.cells === cells && inRange(place.area, r, c))
+    );
+  });
+
 /**
  * A format of the file stays as it was chosen (undefined), whatever it rounds. Only cents that somebody has typed are shown, too: where
- * the amounts had none before, or in a single total, which hardly anybody rounds below them. Reading a formula takes longest.
+ * the amounts had none before, or in a single total, which hardly anybody rounds below them. So are those of a price that somebody
+ * calculates where it's typed. Reading a formula takes longest.
  */
 export function styleForResult(
   formulaOf: () => string,
@@ -173,6 +188,7 @@ export function styleForResult(
   const format = source.format(r, c, style);
   const whole = wholeFmt(format);
   if (!whole || format !== builtinFmt(whole) || isExact(v, whole) || !hasRoom(whole + 1, v, cell)) return;
+  if (cells.at(r, c) && isInCents(cell, cells, whole)) return withFormat(style, whole + 1);
   const formula = formulaOf();
   if (/\/|AVERAGE/.test(formula)) return;
   const cents = centsIn(formula, cells, whole);

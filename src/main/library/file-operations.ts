@@ -1,5 +1,6 @@
 import { lstat } from 'node:fs/promises';
-import { basename, dirname, join, resolve } from 'node:path';
+import { tmpdir } from 'node:os';
+import { basename, dirname, join, resolve, sep } from 'node:path';
 import type { FmFile, FmKept, FmMove, FmRefusal, FmResult, FmRoot } from '../../shared/bridge/library.ts';
 import { splitExtension } from '../../shared/file-name.ts';
 import { createTurns } from '../../shared/turns.ts';
@@ -10,12 +11,22 @@ import { moveTo } from '../disk/place.ts';
 import { renameRetry } from '../disk/replace-file.ts';
 import { answer, Refusal } from './answer.ts';
 import type { FmDeps } from './deps.ts';
-import { type CheckedFile, checkKept, type Gate } from './gate.ts';
+import { type CheckedFile, checkKept, checkRecv, type Gate } from './gate.ts';
 import type { List } from './list/list.ts';
 import type { Records } from './list/records.ts';
 import type { Marks } from './marks.ts';
 import { createNumbered } from './new-files.ts';
-import { extOf, fileId, isGoodName, isOfficeFile, metaKey, norm, realNative } from './paths.ts';
+import {
+  extOf,
+  fileId,
+  isGoodName,
+  isInside,
+  isOfficeFile,
+  isSkippedFolder,
+  metaKey,
+  norm,
+  realNative,
+} from './paths.ts';
 
 const MAX_TRASH = 5_000;
 const MAX_NAME = 255;
@@ -35,6 +46,8 @@ export function createFileOperations(deps: {
 }) {
   const { check, list, desktop } = deps;
   const { toFile, originalOf } = deps.records;
+  /** Originals of sent copies that the page has heard of, though the library doesn't hold them. */
+  const outside = new Set<unknown>();
   /** Beside each other, two requests would each take the other one's document for the copy that stays. */
   const trashInTurn = createTurns(1);
 
@@ -67,9 +80,9 @@ export function createFileOperations(deps: {
   }
 
   /** The record of a document that the user may see, or null. */
-  async function locate(path: unknown): Promise<FmFile | null> {
+  async function locate(path: unknown, gate = check): Promise<FmFile | null> {
     try {
-      const { real, root } = await check(path);
+      const { real, root } = await gate(path);
       return list.find(fileId(real)) ?? toFile(real, root.id, await lstat(real));
     } catch {
       return null;
@@ -122,7 +135,8 @@ export function createFileOperations(deps: {
 
     open: (path: unknown): Promise<FmResult> =>
       answer(async () => {
-        const message = await desktop.openPath((await check(path)).real);
+        const { real } = await (outside.has(path) ? checkRecv : check)(path);
+        const message = await desktop.openPath(real);
         if (message) throw new Refusal('failed', { message });
         return {};
       }),
@@ -132,9 +146,16 @@ export function createFileOperations(deps: {
         return {};
       }),
 
-    locate,
-    originalOf: async (path: unknown): Promise<FmFile | null> =>
-      typeof path === 'string' ? locate(originalOf(path)) : null,
+    locate: (path: unknown): Promise<FmFile | null> => locate(path),
+    originalOf: async (path: unknown): Promise<FmFile | null> => {
+      const original = typeof path === 'string' && originalOf(path);
+      if (!original) return null;
+      const listed = await locate(original);
+      if (listed || isPassing(original)) return listed;
+      const file = await locate(original, checkRecv);
+      if (file) outside.add(file.path);
+      return file;
+    },
 
     copyIntoRoot: (path: unknown, rootId: unknown): Promise<FmResult<FmKept>> =>
       answer(async () => {
@@ -145,6 +166,10 @@ export function createFileOperations(deps: {
     copyIntoFolder,
   };
 }
+
+/** Where other programs put what they show or hand over: nobody looks for a document of theirs there. */
+const isPassing = (path: string): boolean =>
+  isInside(tmpdir(), path) || dirname(path).split(sep).some(isSkippedFolder);
 
 /** Where new documents of a root go. */
 export async function folderOf(roots: FmRoot[], rootId: string): Promise<string> {

@@ -220,7 +220,10 @@ export const library = {
   /** Whether nothing could be saved there, as in a folder that others only let read. */
   isReadOnly: op<(path: string) => boolean>(),
   locate: op<(path: string) => FmFile | null>(),
-  /** The document that a sent copy was made from, be it by way of other copies; null where none is known any more. */
+  /**
+   * The document that a sent copy was made from, be it by way of other copies; null where none is known any more. One that
+   * lies outside the library has no root, and can only be sent, or opened by another program.
+   */
   originalOf: op<(path: string) => FmFile | null>(),
 
   listVersions:

@@ -9,6 +9,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join, relative, sep } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -414,6 +415,41 @@ test('a sent copy leads to the document that it was made from', async t => {
     ['Giá.txt', 'Giá.txt', join('Tuấn', 'Phí.txt'), null, null, null, null, null],
   );
   assert.equal(originals[2]!.source?.direction, 'in');
+});
+
+test('a sent copy leads out of the library, too, but not to what another program has put aside', {
+  skip: WIN && 'there the test itself lies where programs put things aside',
+}, async t => {
+  const opened: string[] = [];
+  const { library, path, folder, put } = openLibrary(
+    t,
+    { 'Giá.txt': 'x', 'Thư.txt': 'x' },
+    {
+      sources: () =>
+        ['Giá.txt', 'Thư.txt'].map((name, i) => ({
+          ...{ peerId: '', peerName: '', chatId: 'c', chatName: 'c', ts: 1, msgId: 'm', direction: 'out' },
+          path: path(name),
+          original: join(folder, ['Kế toán', 'AppData/Temp'][i]!, name),
+        })),
+      async openPath(path) {
+        opened.push(path);
+        return '';
+      },
+    },
+  );
+  const TMPDIR = tmpdir();
+  t.after(() => Object.assign(process.env, { TMPDIR }));
+  process.env.TMPDIR = join(folder, 'tmp');
+  const own = put('../Kế toán/Giá.txt');
+  put('../AppData/Temp/Thư.txt');
+  const other = put('../Kế toán/Lương.txt');
+  const found = await library.originalOf(path('Giá.txt'));
+  assert.deepEqual([found?.path, found?.rootId], [own, '']);
+  assert.equal(await library.originalOf(path('Thư.txt')), null);
+  assert.deepEqual(
+    [await library.open(own), (await library.open(other)).ok, opened],
+    [{ ok: true }, false, [own]],
+  );
 });
 
 test('an own document that was passed on names everybody who got it, unless it was taken back there', async t => {

@@ -412,9 +412,12 @@ test('whoever wants to change what was sent is asked whether they mean their own
       ['/d/2026', 'Thuế.txt', 1e12],
       ['/d/Talvero/Hà', 'Đơn.txt', 1e12, 'out', '/d/Talvero/Mai/Đơn mới.txt'],
       ['/d/Talvero/Mai', 'Đơn mới.txt', 2e12, 'out'],
+      ['/d/Talvero/Hà', 'Lương.txt', 1e12, 'out', '/outside/Lương.txt'],
+      ['/outside', 'Lương.txt', 2e12],
     ];
     const files = places.map(([dir, name, mtimeMs, direction]) => {
-      const facts = { name, dir, mtimeMs, ext: 'txt', cat: 'text', rootId: 'r', size: 1 };
+      const rootId = dir === '/outside' ? '' : 'r';
+      const facts = { name, dir, mtimeMs, ext: 'txt', cat: 'text', rootId, size: 1 };
       const source = direction && {
         chatId: '4',
         chatName: 'Đạt',
@@ -425,7 +428,8 @@ test('whoever wants to change what was sent is asked whether they mean their own
       };
       return { id: `${dir}/${name}`, path: `${dir}/${name}`, ...facts, ...(source && { source }) };
     });
-    talvero.fm.scan = async () => ({ files, scannedAt: 1, truncated: false });
+    const listed = files.filter(({ rootId }) => rootId);
+    talvero.fm.scan = async () => ({ files: listed, scannedAt: 1, truncated: false });
     talvero.fm.originalOf = async (path: string) => {
       const original = places.find(([dir, name]) => `${dir}/${name}` === path)![4];
       return files.find(file => file.path === original) ?? null;
@@ -476,6 +480,8 @@ test('whoever wants to change what was sent is asked whether they mean their own
   }
 
   await openOutside(); // they have just said that they mean the copy
+  await edit('/d/Talvero/Hà/Lương.txt');
+  await question.getByRole('button', { name: 'My own file' }).click(); // the library can't show it
   await show('/d/Talvero/Đạt/Tồn (1).txt');
   await openOutside();
   // The other program reads the file itself, however long that takes here.
@@ -489,6 +495,7 @@ test('whoever wants to change what was sent is asked whether they mean their own
   await eventually(async () =>
     assert.deepEqual(await page.evaluate(() => disk.opened), [
       '/d/Talvero/Đạt/Kho (1).txt',
+      '/outside/Lương.txt',
       '/d/2027/Tồn (1).txt',
     ]),
   );

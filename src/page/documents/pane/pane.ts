@@ -304,6 +304,7 @@ export async function editFile() {
   const meant = await askWhich(file, target);
   if (!meant || turn !== opened.turn) return;
   if (meant !== file) {
+    if (!meant.rootId) return void (await done(API.fm.open(meant.path))); // outside the library
     void showFile(meant);
     return editFile(); // waits until it is shown, unless another one is opened by then
   }
@@ -358,7 +359,7 @@ export async function openOutside() {
   // Whoever edits has said which one they mean.
   const meant = opened.editing ? file : await askWhatToOpen(file);
   if (!meant || turn !== opened.turn) return;
-  if (meant !== file) void showFile(meant);
+  if (meant !== file && meant.rootId) void showFile(meant);
   await done(API.fm.open(meant.path));
 }
 

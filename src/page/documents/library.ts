@@ -38,11 +38,13 @@ export const scanProgressed = signal();
 
 export const isShown = (): boolean => state.railMode === 'files';
 
-/** Whatever closes beside the list or above it leaves the keyboard to the list. */
+const find = (selector: string) => document.querySelector<HTMLElement>(selector);
+/** Whatever closes or has done its work around the open document leaves the keyboard to that; elsewhere the list gets it. */
 export const keepKeyboard = (redraw: () => void) =>
-  passFocusOn('#filesView > *, #filesSelection, #filesNone', redraw, () =>
-    document.getElementById('filesList'),
-  );
+  passFocusOn('#filesView > *, #filesSelection, #filesNone', redraw, around => {
+    const document = around.matches('#filesView > *') ? find('#filesBody .fv-root') : null;
+    return document?.checkVisibility() ? document : find('#filesList');
+  });
 
 const due = new Set<() => void>();
 async function drawDue() {

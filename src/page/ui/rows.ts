@@ -67,12 +67,16 @@ export function keepFocus(place: HTMLElement, redraw: () => void, next = '[tabin
  * Redraws a screen. When that takes away what had the focus, such as the bar of a choice that ended, a document that was
  * closed or a button that has done its work, the keyboard goes on in the list.
  */
-export function passFocusOn(parts: string, redraw: () => void, list: () => HTMLElement | null) {
+export function passFocusOn(
+  parts: string,
+  redraw: () => void,
+  list: (around: Element) => HTMLElement | null,
+) {
   const focused = document.activeElement;
   const around = focused?.closest(parts);
   redraw();
   if (focused && around && (!focused.checkVisibility() || focused.matches(':disabled')))
-    list()?.focus({ preventScroll: true });
+    list(around)?.focus({ preventScroll: true });
 }
 
 const STEPS: Record<string, (at: number, last: number) => number> = {

@@ -36,21 +36,49 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
   const banners = createBanners(root, part('fv-banners'));
   on(root, 'click', { '[data-open-external]': openExternal });
 
-  /** F6 moves the focus between the view, which may keep the Tab key to itself, and what stands above it. */
-  const paneKeys = new AbortController();
-  around.addEventListener('keydown', changePane, paneKeys);
+  const isInView = (element: Element | null) => part('fv-body').contains(element);
+  const findField = (...panes: string[]) =>
+    panes
+      .flatMap(pane => [...around.querySelectorAll<HTMLElement>(`${pane} :is(${FOCUSABLE})`)])
+      .find(field => field.checkVisibility());
   let lastInView: HTMLElement | undefined;
-  function changePane(event: Event) {
-    if ((event as KeyboardEvent).key !== 'F6') return;
+  root.addEventListener('focusin', ({ target }) => {
+    const field = target as HTMLElement;
+    if (isInView(field) && !field.matches('button, .fv-body')) lastInView = field;
+  });
+  /** Whoever comes to the view goes on where they were in it, or waits for it there. */
+  root.focus = () => {
+    if (isInView(document.activeElement)) return;
+    const field = lastInView?.checkVisibility() ? lastInView : findField('.fv-body');
+    if (field) field.focus({ preventScroll: true });
+    else focusBody();
+  };
+  function focusBody() {
+    const body = part('fv-body');
+    body.tabIndex = -1;
+    body.focus({ preventScroll: true });
+  }
+
+  const keys = new AbortController();
+  const isInFront = () => root.checkVisibility() && !root.closest('[inert]');
+  /** F6 leads to the view, and from there, as it may keep the Tab key to itself, to what stands above it. */
+  addEventListener('keydown', changePane, keys);
+  function changePane(event: KeyboardEvent) {
+    if (event.key !== 'F6' || event.defaultPrevented || !isInFront()) return;
     event.preventDefault();
-    const isInView = part('fv-body').contains(document.activeElement);
-    const panes = isInView ? ['.fv-banners', ':scope > header [class$="-actions"]', '.fv-bar'] : ['.fv-body'];
-    const fields = panes.flatMap(pane => [
-      ...around.querySelectorAll<HTMLElement>(`${pane} :is(${FOCUSABLE})`),
-    ]);
-    if (isInView) lastInView = document.activeElement as HTMLElement;
-    else if (lastInView) fields.unshift(lastInView);
-    fields.find(field => field.checkVisibility())?.focus({ preventScroll: true });
+    if (!isInView(document.activeElement)) root.focus();
+    else findField('.fv-banners', ':scope > header [class$="-actions"]', '.fv-bar')?.focus();
+  }
+  /** The page keys are for what stands open, also from the list beside it or the field in which it was searched for. */
+  addEventListener('keydown', turnPage, { capture: true, signal: keys.signal });
+  function turnPage(event: KeyboardEvent) {
+    const target = event.target as Element;
+    if (!/^Page(Up|Down)$/.test(event.key) || hasCard || isInView(target) || !isInFront()) return;
+    if (target.closest('textarea, .menu')) return;
+    event.stopImmediatePropagation();
+    root.focus();
+    // What the view has no use for itself, the browser does where the focus is now.
+    if (!document.activeElement!.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault();
   }
 
   let generation = 0;
@@ -58,6 +86,8 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
   /** Why the newest save has failed. */
   let failure: HTMLElement | undefined;
   let view: FormatHandle | undefined;
+  /** Nothing is to be read: a card says why. */
+  let hasCard = false;
   let ctx: FormatCtx;
   /** Where the file was read last: its own view, and the one that is converted. */
   const places = new Map<boolean, Place | undefined>();
@@ -152,18 +182,16 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
       const own = ++generation;
       // Nobody waits for a view whose place has left the page, as when several files are clicked one after the other.
       const stale = () => own !== generation || !root.isConnected;
-      const hadFocus = root.contains(document.activeElement);
+      const hadFocus = container.contains(document.activeElement);
       if (view) places.set(isConverted, view.place?.());
       isConverted = viewOnly;
       endView();
+      hasCard = false;
       banners.clear();
       setDirty(false);
       showStatus();
       const [barLeft, body] = [renew('fv-bar-l'), renew('fv-body')];
-      if (hadFocus) {
-        body.tabIndex = -1;
-        body.focus({ preventScroll: true });
-      }
+      if (hadFocus) focusBody();
       bar.hidden = false;
       render(body, loadingSign());
       const notice: FormatCtx['notice'] = (...about) =>
@@ -198,16 +226,16 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
       view = handle;
       tellHost('onShown', true);
       bar.hidden = !part('fv-bar-l').hasChildNodes();
-      const body = part('fv-body');
-      if (document.activeElement !== body) return;
-      body.querySelector<HTMLElement>(FOCUSABLE)?.focus({ preventScroll: true });
+      if (document.activeElement === part('fv-body')) findField('.fv-body')?.focus({ preventScroll: true });
     },
     showCard(kind: CardKind) {
+      hasCard = true;
       bar.hidden = true;
       render(part('fv-body'), fileCard(frame.file, kind));
       tellHost('onShown', false);
     },
     showError(failure: unknown) {
+      hasCard = true;
       console.warn('[FileViewer]', failure);
       render(part('fv-body'), errorCard(frame.file, failure));
       tellHost('onShown', false);
@@ -239,7 +267,7 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
 
     destroy() {
       banners.clear();
-      paneKeys.abort();
+      keys.abort();
       endView();
       root.remove();
     },

@@ -45,6 +45,7 @@ test('a document beside the conversation', { skip: withoutBrowser }, async t => 
     await sheet.locator('[role="grid"]').waitFor();
     assert.equal(await sheet.locator('h2').innerText(), names.here);
     await sheet.getByText("It's no longer what").waitFor();
+    await sheet.locator('textarea:focus').waitFor(); // the next keys read on
     await sheet.getByRole('gridcell', { name: 'a' }).click();
     await page.keyboard.press('Tab');
     assert.equal(await page.locator(':focus').getAttribute('aria-label'), 'B1 b', 'the next cell');

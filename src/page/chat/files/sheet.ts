@@ -119,11 +119,11 @@ function sheetHtml(chat: ChatRecord, message: Message<'file'>): Html {
           ${action('open', 'external-link', t('fm.action.open'))}
           ${shelf.show && action('reveal', 'folder-open', t('fm.sheet.reveal'))}
         </div>
-        ${iconButton('x', t('modal.close'), html`data-do="close" autofocus`)}
+        ${iconButton('x', t('modal.close'), html`data-do="close"`)}
       </header>
       <p class="sheet-note sheet-edited" role="status" hidden></p>
       <p class="sheet-note sheet-unlisted" role="status" hidden></p>
-      <div class="sheet-body"><p class="meta">${t('fm.viewer.loading')}</p></div>
+      <div class="sheet-body" tabindex="-1" autofocus><p class="meta">${t('fm.viewer.loading')}</p></div>
     </section>`;
 }
 

@@ -697,6 +697,48 @@ test('a look into the chat leaves the document where it is read', { skip: withou
   await page.locator('#filesOverview').waitFor();
 });
 
+test('keys around the open document are for that one', { skip: withoutBrowser }, async t => {
+  const { page } = await openScripted(t, prepare);
+  const field = page.locator('#filesBody textarea');
+  const readsOn = async (name: string) => {
+    await page.keyboard.press('PageDown');
+    await eventually(async () => assert.ok((await field.evaluate(area => area.scrollTop)) > 100));
+    await page.waitForTimeout(200); // another one would be open by then
+    assert.equal(await page.locator('#filesHead h2').innerText(), name);
+  };
+  await page.click('#railFiles');
+  // It may still be on its way.
+  await page.locator('.file-row', { hasText: 'a.txt' }).click();
+  await page.keyboard.press('PageDown');
+  await page.evaluate(() => {
+    talvero.fm.readText = async () => ({ ok: true, text: 'a line\n'.repeat(500), mtimeMs: 2e12 - 1 });
+    asked.read!();
+  });
+  await page.locator('#filesBody textarea:focus').waitFor();
+  assert.equal(await page.locator('#filesHead h2').innerText(), 'a.txt');
+
+  await page.locator('.file-row', { hasText: 'b.txt' }).click();
+  await field.waitFor();
+  await readsOn('b.txt');
+  await page.fill('#filesSearch', 'a.txt');
+  await page.keyboard.press('Enter');
+  await page.locator('#filesHead h2', { hasText: 'a.txt' }).waitFor();
+  await readsOn('a.txt');
+  await page.focus('#filesSearch');
+  await page.keyboard.press('F6');
+  await page.locator('#filesBody textarea:focus').waitFor();
+
+  await page.click('#filesHead [data-do="edit"]');
+  await field.fill('one');
+  await page.locator('[data-do="save"]:enabled').waitFor();
+  for (const key of ['F6', 'Enter']) await page.keyboard.press(key);
+  await page.waitForFunction(() => asked.write);
+  await page.evaluate(() => asked.write!());
+  await page.locator('[data-do="save"]:disabled').waitFor();
+  await page.keyboard.type(' two');
+  assert.equal(await field.inputValue(), 'one two');
+});
+
 test('whoever comes back to a letter or a sheet writes on where they were, by keys as by the mouse', {
   skip: withoutBrowser,
 }, async t => {

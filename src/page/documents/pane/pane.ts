@@ -48,9 +48,6 @@ export function setUpPane() {
   openedChanged.on(tellEdits);
   openedEdited.on(tellEdits);
   element('filesBody').addEventListener('input', tellEdits); // an open cell is an edit, too
-  element('filesBody').addEventListener('focusin', ({ target }) => {
-    if ((target as HTMLElement).matches(`${WRITTEN_IN}, [role="grid"]`)) lastField = target as HTMLElement;
-  });
   // Around the document nothing else could take the next keys, such as Ctrl+Z. A marked name may be copied.
   element('filesView').addEventListener('click', ({ target }) => {
     const isReading = (target as Element).closest('#filesAssistant, #filesHistory');
@@ -72,12 +69,9 @@ function tellEdits() {
 const PATIENCE_MS = 10_000;
 let newestWish = 0;
 const WRITTEN_IN = 'textarea, [contenteditable]';
-let lastField: HTMLElement | undefined;
-/** Where they were, in a text or among the cells of a sheet, which are others once it was saved. */
+/** Where they were in the text or the sheet. */
 export function writeOn() {
-  const cells = () => element('filesBody').querySelector<HTMLElement>('[role="grid"]');
-  const field = lastField?.isConnected ? lastField : cells();
-  if (opened.editing) field?.focus({ preventScroll: true });
+  if (opened.editing) element('filesBody').querySelector<HTMLElement>('.fv-root')?.focus();
 }
 
 /**

@@ -481,7 +481,8 @@ test('whoever wants to change what was sent is asked whether they mean their own
 
   await openOutside(); // they have just said that they mean the copy
   await edit('/d/Talvero/Hà/Lương.txt');
-  await question.getByRole('button', { name: 'My own file' }).click(); // the library can't show it
+  await question.getByRole('button', { name: 'My own file' }).click();
+  await toast(page, '“Lương.txt” is outside the folders in Documents');
   await show('/d/Talvero/Đạt/Tồn (1).txt');
   await openOutside();
   // The other program reads the file itself, however long that takes here.

@@ -298,7 +298,7 @@ export async function editFile() {
   const meant = await askWhich(file, target);
   if (!meant || turn !== opened.turn) return;
   if (meant !== file) {
-    if (!meant.rootId) return void (await done(API.fm.open(meant.path))); // outside the library
+    if (!meant.rootId) return editOutside(meant);
     void showFile(meant);
     return editFile(); // waits until it is shown, unless another one is opened by then
   }
@@ -309,6 +309,11 @@ export async function editFile() {
   const field = element('filesBody').querySelector<HTMLElement>(WRITTEN_IN);
   field?.focus({ preventScroll: true });
   if (!target && opened.editing) void tellReadOnly(file);
+}
+
+/** The library can't show it. */
+async function editOutside({ name, path }: FmFile) {
+  if (await done(API.fm.open(path))) appToast(t('fm.edit.outside', { name }));
 }
 
 /** Said at once: whoever hears it when they save has nowhere to put what they have written. */

@@ -157,7 +157,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const cell = { r, c, source, env, style: source.style!(r, c) };
     this.fitted.set(key, undefined); // it may read itself
     depth++;
-    const style = styleForResult(() => source.formula(r, c), v, cell, this);
+    const style = styleForResult(source.formula(r, c), v, cell, this);
     depth--;
     this.fitted.set(key, style);
     return style;

@@ -117,7 +117,7 @@ export function showingResult(
   const own = { ...cell, style: before };
   const isBrought = partsOfStyle(before).numFmtId !== undefined;
   const style =
-    (isBrought ? broughtFor(edit.v, v, own, cells) : styleForResult(() => edit.v, v, own, cells)) ?? before;
+    (isBrought ? broughtFor(edit.v, v, own, cells) : styleForResult(edit.v, v, own, cells)) ?? before;
   const shown = style === cell.style ? edit : { ...edit, style };
   fitted.set(shown, { v, before });
   return shown;
@@ -175,10 +175,10 @@ const isInCents = ({ r, c }: CellRef, cells: SheetEdits, whole: number): boolean
 /**
  * A format of the file stays as it was chosen (undefined), whatever it rounds. Only cents that somebody has typed are shown, too: where
  * the amounts had none before, or in a single total, which hardly anybody rounds below them. So are those of a price that somebody
- * calculates where it's typed. Reading a formula takes longest.
+ * calculates where it's typed.
  */
 export function styleForResult(
-  formulaOf: () => string,
+  formula: string,
   v: Scalar,
   cell: StyledCell,
   cells: SheetEdits,
@@ -189,17 +189,12 @@ export function styleForResult(
   const whole = wholeFmt(format);
   if (!whole || format !== builtinFmt(whole) || isExact(v, whole) || !hasRoom(whole + 1, v, cell)) return;
   if (cells.at(r, c) && isInCents(cell, cells, whole)) return withFormat(style, whole + 1);
-  const formula = formulaOf();
   if (/\/|AVERAGE/.test(formula)) return;
-  const cents = centsIn(formula, cells, whole);
-  if (!cents.length) return;
+  const isSum = onlyAdds(formula);
   // Seven and a half boxes may cost half a đồng.
-  if (showsResult(v, whole) && !onlyAdds(formula)) return;
+  if (!isSum && showsResult(v, whole)) return;
+  const cents = centsIn(formula, cells, whole);
   const isNew = cents.some(({ cells, r, c }) => !hasCents(cells.source!.format(r, c)));
-  const isMissed = () =>
-    cents.some(({ cells, r, c }) => cells.at(r, c)) &&
-    !formula.includes('!') &&
-    onlyAdds(formula) &&
-    !isFilled(formula, cell);
-  if (isNew || isMissed()) return withFormat(style, whole + 1);
+  const isMissed = isSum && !formula.includes('!') && cents.some(({ cells, r, c }) => cells.at(r, c));
+  if (isNew || (isMissed && !isFilled(formula, cell))) return withFormat(style, whole + 1);
 }

@@ -2,7 +2,7 @@
 import { builtinFmt, isDateFmt, isTimeFmt, MONEY_FMTS, moneyFmt } from '../numbers/codes.ts';
 import { formatNumber } from '../numbers/format.ts';
 import { isOtherMoney, moneyIn } from '../numbers/money.ts';
-import { asKept } from '../numbers/rounded.ts';
+import { asKept, rounded } from '../numbers/rounded.ts';
 import { MONTHS } from '../numbers/serial.ts';
 import { type Env, hasDecimalCommas, readTyped } from '../numbers/typed.ts';
 import { withFormat } from '../reader/styles.ts';
@@ -121,9 +121,7 @@ export function isLegible(v: number, { source, r, c, style, env }: StyledCell): 
  * Whether a plain format with so many decimals shows what was calculated. `whole` is the one without them. A quarter of a box of a
  * thousand counts, and half a đồng of a million doesn't.
  */
-export const showsResult = (v: number, whole: number, decimals = 0, loss = 1e-5): boolean => {
-  const shown = v * 10 ** (decimals + (whole === SHARE ? 2 : 0));
-  return Math.abs(Math.round(shown) - shown) <= Math.abs(shown) * loss;
-};
+export const showsResult = (v: number, whole: number, decimals = 0, loss = 1e-5): boolean =>
+  Math.abs(rounded(v, decimals + (whole === SHARE ? 2 : 0)) - v) <= Math.abs(v) * loss;
 /** Whether it loses nothing; only a processor makes more of its decimals. */
 export const isExact = (v: number, whole: number): boolean => showsResult(v, whole, 0, 1e-12);

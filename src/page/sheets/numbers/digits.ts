@@ -147,9 +147,9 @@ function write({ whole, decimals, hasPoint, isGrouped, shift, isGeneral }: Secti
 
 /** All digits of a number up to so many decimals, rounded as it's written and not as a processor holds it. */
 function decimalDigits(size: number, places: number): string {
-  const text = size.toExponential(14);
-  const digits = text[0] + text.slice(2, 16);
-  const kept = Number(text.slice(17)) + 1 + places;
+  const [mantissa, exponent] = size.toExponential(14).split('e');
+  const digits = mantissa!.replace('.', '');
+  const kept = Number(exponent) + 1 + places;
   if (!size || kept < 0) return '0';
   if (kept >= digits.length) return digits + '0'.repeat(kept - digits.length);
   return String(Number(digits.slice(0, kept)) + Number(digits[kept]! >= '5'));

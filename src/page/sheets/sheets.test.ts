@@ -124,10 +124,10 @@ test('cells are edited by keyboard and input method, and only they are written',
     'Ngày vào',
     'Lương',
     'Hai\ndòng',
-    '05/01/24',
+    '05/01/2024',
     '3.00',
     'được !',
-    '06/01/24',
+    '06/01/2024',
     '6.00',
   ]);
   assert.equal(await active(), 'C2: =SUM(1,2)');
@@ -609,7 +609,9 @@ test('one text fills all chosen cells at once', skip, async t => {
 });
 
 test('a typed day is seen in a column of usual width', skip, async t => {
-  const { page, press, cells } = await openSheet(t, { sheet: '<sheetData/>' });
+  const { page, press, cells } = await openSheet(t, {
+    sheet: '<cols><col min="1" max="1" width="9.14" customWidth="1"/></cols><sheetData/>',
+  });
   await page.evaluate(() => handle.setEditing(true));
   await press('Control+Home');
   for (const day of ['30/12/27', '29/12/2027']) {
@@ -1391,7 +1393,7 @@ test('a row that is typed right below a table is its own, and looks and counts a
   await press('ArrowRight');
   await page.keyboard.type('500');
   await press('Enter');
-  await has('16/01/27', '5500');
+  await has('16/01/2027', '5500');
   await press('Control+z');
   await has('5000');
   await press('ArrowDown');
@@ -1600,6 +1602,44 @@ test('an amount that its column has no room for is told in full', skip, async t 
   assert.deepEqual((await seen()).slice(-3), ['12730000', '1250000', '12'], 'at least its digits are shown');
 });
 
+test('a column grows with its numbers until somebody chooses its width', skip, async t => {
+  const { page, press, paste, cells, part } = await openSheet(t, {
+    sheet: '<cols><col min="4" max="4" width="9" customWidth="1"/></cols><sheetData/>',
+  });
+  const widths = () =>
+    page
+      .locator('.xr-h', { hasText: /^[A-D]$/ })
+      .evaluateAll(heads => heads.map(head => (head as HTMLElement).offsetWidth));
+  const type = async (text: string) => {
+    await page.keyboard.type(text);
+    await press('Tab');
+  };
+  await page.evaluate(() => handle.setEditing(true));
+  const before = await widths();
+  await paste('350.000.000\t0071001234567\t\t350.000.000');
+  const seen = ['350,000,000', '0071001234567', '3.500E+08'];
+  assert.deepEqual(await cells(), seen);
+  const [a, b, ...others] = await widths();
+  assert.ok(a! > before[0]! && b! > before[1]!);
+  assert.deepEqual(others, before.slice(2));
+  await press('Control+z');
+  assert.deepEqual(await widths(), before);
+  await press('Control+y', 'Home');
+  await press('ArrowRight', 'ArrowRight');
+  await type('=A1*10');
+  await eventually(async () => assert.deepEqual(await cells(), seen.toSpliced(2, 0, '3,500,000,000')));
+  const grown = await widths();
+  await press('Control+s');
+  await page.getByRole('button', { name: 'Save anyway' }).click();
+  await saved(page);
+  await page.waitForFunction(() => !document.querySelector('.xr-ed')); // read again from the file
+  assert.deepEqual(await widths(), grown);
+  assert.match(
+    await part('xl/worksheets/sheet1.xml'),
+    /<cols>(?:<col [^>]*bestFit="1"[^>]*>){3}<col min="4" max="4" width="9" customWidth="1"\/><\/cols>/,
+  );
+});
+
 test('whoever types 45.200 is told that it is taken for 45.2', skip, async t => {
   const { page, press, paste } = await openSheet(t, {
     sheet: '<sheetData><row r="1"><c r="A1"><v>1</v></c></row></sheetData>',
@@ -1615,7 +1655,7 @@ test('whoever types 45.200 is told that it is taken for 45.2', skip, async t => 
   await page.keyboard.type('1.250.000đ');
   await press('Enter');
   await eventually(async () =>
-    assert.deepEqual(await page.locator('.xr-x').allTextContents(), ['45.2', '45200', '₫1250000']),
+    assert.deepEqual(await page.locator('.xr-x').allTextContents(), ['45.2', '45200', '₫1,250,000']),
   );
   const isAmount = page.locator('.xr-info', { hasText: '12.500 is 12500 here. For decimals, write 12.5' });
   await press('ArrowRight');
@@ -1678,7 +1718,7 @@ test('a formula looks like the amounts it counts with, where that shows its resu
   await type('10%', '15%', '=AVERAGE(A9:A10)');
   const shown = [
     ...['1,300,000', '9,500,000', '185,714', '0.136842', '1,624.80'],
-    ...['10800000', '$1,300', '2,600', '10%', '15%', '12.50%'],
+    ...['10,800,000', '$1,300', '2,600', '10%', '15%', '12.50%'],
   ];
   const seen = async () => (await cells()).map((text, i) => text.slice(0, shown[i]!.length));
   await eventually(async () => assert.deepEqual(await seen(), shown));

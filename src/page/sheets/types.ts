@@ -172,6 +172,8 @@ export interface ColumnEntry {
   max: number;
   /** In characters. */
   width?: number;
+  /** Somebody has chosen its width. Others grow with the numbers that are typed into them. */
+  isFixed: boolean;
   hidden: boolean;
   style: number;
 }
@@ -349,8 +351,15 @@ export interface Geometry {
   C: number;
   colX: Float64Array;
   rowY: Float64Array;
+  /** Those of the edits that it was made for. */
+  widths: Reach['widths'];
   defRowPx: number;
   defColPx: number;
+}
+/** How far edits reach. */
+export interface Reach extends CellRef {
+  /** In characters, of columns that have grown. */
+  widths: ReadonlyMap<number, number>;
 }
 export interface CellInfo {
   /** Nothing, number, text, boolean or error. */
@@ -382,8 +391,10 @@ export interface CellSource {
   format(r: number, c: number, style?: number): string;
   /** Its number, for `withFormat`. */
   formatId?(r: number, c: number, style?: number): number;
-  /** Whether a number has room in the cell in such a style. */
+  /** Whether a number has room in the cell in such a style, or its column will grow. */
   fits?(r: number, c: number, value: number, style: number): boolean;
+  /** How wide the column must become to show this, in characters; undefined where it stays as it is. */
+  widthFor?(r: number, c: number, value: number | string, style: number): number | undefined;
   /** What texts need that are typed where an old Vietnamese font would show other letters. */
   typedFont?(r: number, c: number, style?: number): FontRecord | undefined;
   /** The name of the table that the cell belongs to. */

@@ -8,7 +8,7 @@ import { asWritten, shiftFormula } from '../formula/texts.ts';
 import { withoutBlanks } from '../numbers/typed.ts';
 import { cellAt, cellKey, decodeCell, inRange, refOf } from '../reader/references.ts';
 import { partsOfStyle } from '../reader/styles.ts';
-import type { CellRef, CellSource, Range } from '../types.ts';
+import type { CellRef, CellSource, Range, Reach } from '../types.ts';
 import type { Cut } from './cut.ts';
 import { entered } from './entered.ts';
 import { showingResult, styleForResult } from './formula-format.ts';
@@ -24,6 +24,7 @@ import {
   storedEdit,
   typedFault,
 } from './typed.ts';
+import { grow, withWidth } from './widths.ts';
 
 /** Edits by sheet and cell (`cellKey`), in the order in which they were made. */
 export type EditsBySheet = Map<number, Edits>;
@@ -102,16 +103,17 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const key = cellKey(r, c);
     return this.pending.get(key) ?? this.written.get(key);
   }
-  /** The last row and column with an edit. */
-  reach(): CellRef {
-    const last = { r: 0, c: 0 };
+  /** The last row and column with an edit, and what columns have grown to. */
+  reach(): Reach {
+    const reached = { r: 0, c: 0, widths: new Map<number, number>() };
     for (const layer of [this.written, this.pending])
-      for (const key of layer.keys()) {
+      for (const [key, { width }] of layer) {
         const { r, c } = cellAt(key);
-        last.r = Math.max(last.r, r);
-        last.c = Math.max(last.c, c);
+        reached.r = Math.max(reached.r, r);
+        reached.c = Math.max(reached.c, c);
+        grow(reached.widths, c, width);
       }
-    return last;
+    return reached;
   }
   /** What a cell holds in the file. */
   private base(r: number, c: number): CellEdit {
@@ -280,8 +282,9 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const style = base.style ?? this.source?.style?.(r, c);
     if (holdsSame(edit, base) && (edit.style ?? style) === style) this.pending.delete(key);
     else {
-      const font = edit.t === 's' && this.source?.typedFont?.(r, c, edit.style);
-      this.pending.set(key, font ? { ...edit, font } : edit);
+      const font = edit.t === 's' && this.source!.typedFont?.(r, c, edit.style);
+      const held = font ? { ...edit, font } : edit;
+      this.pending.set(key, withWidth(held, { r, c }, this.source!, edit.style ?? style ?? 0));
     }
     this.deps.edited?.(this.sheet, key, this.at(r, c));
     this.deps.changed();

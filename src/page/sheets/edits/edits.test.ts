@@ -573,9 +573,8 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     '<numFmts><numFmt numFmtId="164" formatCode="#,##0 &quot;hộp&quot;"/><numFmt numFmtId="165" formatCode="m/d/yyyy"/></numFmts><fonts><font/><font/><font><b/></font></fonts><cellXfs><xf/><xf fontId="1"/><xf numFmtId="1"/><xf numFmtId="20"/><xf numFmtId="164"/><xf fontId="2"/><xf numFmtId="49"/><xf numFmtId="7"/><xf numFmtId="10"/><xf numFmtId="14"/><xf numFmtId="165"/></cellXfs>';
   const row =
     '<row r="1"><c r="A1"/><c r="B1" s="1"/><c r="C1" s="2"/><c r="D1"/><c r="E1" s="3"/><c r="AZ1" s="4"/><c r="BB1" s="5"><v>2027</v></c><c r="BC1" s="6"/><c r="BE1" s="7"><v>5</v></c><c r="BG1" s="8"/><c r="BH1" s="9"/><c r="CX1" s="10"/></row>';
-  const book = await openBook(await workbook({ styles, sheet: `<sheetData>${row}</sheetData>` }), {
-    locale: 'vi',
-  });
+  const sheet = `<cols><col min="1" max="1" width="9" customWidth="1"/></cols><sheetData>${row}</sheetData>`;
+  const book = await openBook(await workbook({ styles, sheet }), { locale: 'vi' });
   const source = sourceOf(book, await book.loadSheet(0));
   const sheets = ['Một', 'Công nợ'].map(name => ({ ...book.sheets[0]!, name }));
   const deps: ConstructorParameters<typeof CellEdits>[0] = {
@@ -704,9 +703,9 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     // On paper, blanks part thousands. Nine digits alone may be a phone number.
     [0, 85, '2\u00a0500,00 €', '€2,500'],
     [0, 86, '1 250,50', '1,250.50'],
-    [0, 87, '12\u202f000\u202f000 đ', '12000000'], // no room
+    [0, 87, '12\u202f000\u202f000 đ', '12,000,000'],
     [0, 88, '(12 500)', '-12500'],
-    [0, 90, '1 250 500.5', '1250500.5'],
+    [0, 90, '1 250 500.5', '1,250,500.50'],
     [0, 91, '912 345 678', false],
     [0, 92, '+84 903 456 789', false],
     [0, 92, '+84 903 456 000', false],

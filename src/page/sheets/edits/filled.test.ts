@@ -29,11 +29,12 @@ test('formulas count with what is filled into a template', async () => {
     cell('A17', '{{ngay}}'),
     cell('A18', '{{mã}}', 2),
     cell('A19', '{{giờ}}'),
+    cell('C20', '{{nợ}}'),
   ];
   const template = await workbook({
     styles:
       '<cellXfs count="4"><xf/><xf numFmtId="3"/><xf numFmtId="14"/><xf numFmtId="0" fontId="1"><alignment horizontal="center"/></xf></cellXfs>',
-    sheet: `<sheetData>${cells.map((cell, i) => `<row r="${i + 1}">${cell}</row>`).join('')}</sheetData><mergeCells><mergeCell ref="A13:B13"/><mergeCell ref="A17:B17"/></mergeCells>`,
+    sheet: `<cols><col min="1" max="1" width="9" customWidth="1"/></cols><sheetData>${cells.map((cell, i) => `<row r="${i + 1}">${cell}</row>`).join('')}</sheetData><mergeCells><mergeCell ref="A13:B13"/><mergeCell ref="A17:B17"/></mergeCells>`,
   });
   const values = new Map([
     ['tien', '1.500.000'],
@@ -74,7 +75,9 @@ test('formulas count with what is filled into a template', async () => {
     '<c r="A17" s="6"><v>46115</v></c>',
     '<c r="A18" s="2" t="inlineStr"><is><t xml:space="preserve">0101234567</t></is></c>',
     '<c r="A19" s="0" t="inlineStr"><is><t xml:space="preserve">08:30</t></is></c>', // with its 0
+    '<c r="C20" s="4"><v>15000000</v></c>',
   ]);
+  assert.match(sheet, /<col (?=.*min="3")(?=.*width="1\d)[^>]*><\/cols>/, 'nobody has chosen this width');
   // They keep their groups, and all else that their cells look like.
   assert.match(
     await zip.text(zip.entry('xl/styles.xml')!),

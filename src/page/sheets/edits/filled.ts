@@ -11,6 +11,7 @@ import { CELL } from '../types.ts';
 import type { EditsBySheet } from './cell-edits.ts';
 import { readInto } from './text-format.ts';
 import { type CellEdit, parseInput } from './typed.ts';
+import { withWidth } from './widths.ts';
 
 /** In a cell without a format, the long number of an account would be shown as 1E+11. So it stays the text that it is. */
 const AMOUNT = /^[-(]?(?:\d{1,11}|\d{1,3}(?:[.,]\d{3})+)(?:[.,]\d\d?)?(?![-/:\d.,e])/i;
@@ -54,7 +55,7 @@ export async function numbersIn(
         if (edit.t !== 'n' || value.startsWith('+')) continue;
         // Where a day without a format has no room, at least its text is seen.
         if (!DAY.test(value) || !edit.style || source.fits!(r, c, edit.v, edit.style))
-          numbers.set(cellKey(r, c), edit);
+          numbers.set(cellKey(r, c), withWidth(edit, { r, c }, source, edit.style ?? source.style!(r, c)));
       }
     if (numbers.size || cells.hasFormulas) edits.set(index, numbers);
   }

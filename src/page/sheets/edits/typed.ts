@@ -21,8 +21,11 @@ import {
 import type { CellRef, CellSource, FontRecord } from '../types.ts';
 import type { SheetEdits } from './cell-edits.ts';
 
-/** What a cell is to hold; `raw` is the text as it was typed. It may get another style, or lose its own (0). */
-export type CellEdit = { raw: string; style?: number } & (
+/**
+ * What a cell is to hold; `raw` is the text as it was typed. It may get another style, or lose its own (0), and its column may need
+ * another width.
+ */
+export type CellEdit = { raw: string; style?: number; width?: number } & (
   | { t: 'n'; v: number }
   | { t: 'b'; v: boolean }
   | { t: 's'; v: string; font?: FontRecord }

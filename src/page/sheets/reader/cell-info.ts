@@ -14,6 +14,7 @@ import {
   type Sheet,
   type TextRun,
 } from '../types.ts';
+import { LIM } from './limits.ts';
 import { inRange } from './references.ts';
 
 /** The cell's own style, else its row's, else its column's. */
@@ -95,25 +96,31 @@ export const editText = (book: Book, sheet: Sheet, r: number, c: number): string
 };
 
 const MARGINS = 0.7;
+/** Letters are a little wider on some screens. */
+const SPARE = 1;
+const columnAt = ({ cols }: Sheet, c: number) => cols.find(({ min, max }) => min <= c && c <= max);
 /** How many digits a cell has room for, with all that is merged with it. */
-function roomIn({ merges, cols, fmtPr }: Sheet, r: number, c: number): number {
-  const { c0, c1 } = merges.at(r, c) ?? { c0: c, c1: c };
+function roomIn(sheet: Sheet, r: number, c: number): number {
+  const { c0, c1 } = sheet.merges.at(r, c) ?? { c0: c, c1: c };
   let room = -MARGINS;
-  for (let k = c0; k <= c1; k++)
-    room += cols.find(({ min, max }) => min <= k && k <= max)?.width ?? fmtPr.defaultColWidth ?? 9.14;
+  for (let k = c0; k <= c1; k++) room += columnAt(sheet, k)?.width ?? sheet.fmtPr.defaultColWidth ?? 9.14;
   return room;
 }
 
 /** A sheet as the edit model and saving see it. */
 export function sourceOf(book: Book, sheet: Sheet): CellSource {
   const { cells } = sheet;
-  const fits: CellSource['fits'] = (r, c, value, style) => {
+  /** Columns are measured in digits of the usual font, and points are half as wide. */
+  const lengthOf = (value: number | string, style: number) => {
     const { fmt, font } = book.xf(style);
-    const text = formatNumber(value, fmt, book.env);
-    // Columns are measured in digits of the usual font, and points are half as wide.
+    const text = typeof value === 'number' ? formatNumber(value, fmt, book.env) : value;
     const width = text.replace(/[.,]/g, '').length + text.length;
-    return (width / 2) * (font.sz / book.env.defaultFont.sz) <= roomIn(sheet, r, c);
+    return (width / 2) * (font.sz / book.env.defaultFont.sz);
   };
+  const grows = (r: number, c: number) => !columnAt(sheet, c)?.isFixed && !sheet.merges.at(r, c);
+  // Without a format, decimals give way before a column grows.
+  const fits: CellSource['fits'] = (r, c, value, style) =>
+    (grows(r, c) && book.xf(style).fmt !== 'General') || lengthOf(value, style) <= roomIn(sheet, r, c);
   return {
     value(r, c) {
       const at = cells.find(r, c);
@@ -134,6 +141,10 @@ export function sourceOf(book: Book, sheet: Sheet): CellSource {
     formatId: (r, c, style = styleAt(sheet, r, c)) => book.xf(style).numFmtId,
     // Where a file has no formats, a save would drop the one that a typed day brings.
     ...(book.hasFormats && { fits }),
+    widthFor(r, c, value, style) {
+      const length = grows(r, c) ? lengthOf(value, style) : 0;
+      return length > roomIn(sheet, r, c) ? Math.min(LIM.columnWidth, length + MARGINS + SPARE) : undefined;
+    },
     typedFont(r, c, style = styleAt(sheet, r, c)) {
       const { old, ...font } = book.xf(style).font;
       return old && font;

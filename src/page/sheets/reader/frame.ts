@@ -24,11 +24,13 @@ export function readFrame(worksheet: Node, sheet: Sheet) {
     .slice(0, COLS)
     .map(({ a }) => {
       const first = Math.max(1, int(a.get('min'), 1));
+      const hidden = bool(a.get('hidden'), false);
       return {
         min: first - 1,
         max: Math.min(COLS, int(a.get('max'), first)) - 1,
         width: sizeIn(a.get('width'), LIM.columnWidth),
-        hidden: bool(a.get('hidden'), false),
+        isFixed: hidden || (bool(a.get('customWidth'), false) && !bool(a.get('bestFit'), false)),
+        hidden,
         style: int(a.get('style'), 0),
       };
     })

@@ -146,8 +146,8 @@ test('rows, columns and the view are read, within bounds', async () => {
   );
   assert.deepEqual([maxR, maxC], [7, 2]);
   assert.deepEqual(cols, [
-    { min: 0, max: 1, width: 12.5, hidden: false, style: 3 },
-    { min: 4, max: 16_383, width: undefined, hidden: true, style: 0 },
+    { min: 0, max: 1, width: 12.5, isFixed: false, hidden: false, style: 3 },
+    { min: 4, max: 16_383, width: undefined, isFixed: true, hidden: true, style: 0 },
   ]);
   assert.deepEqual(view, {
     grid: false,

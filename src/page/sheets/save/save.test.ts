@@ -118,6 +118,29 @@ test('only edited cells are written anew', async () => {
     assert.equal(await patched(before, typed), after, what);
 });
 
+test('a column keeps the width that its numbers have given it', async () => {
+  const edits: EditsBySheet = new Map([[0, new Map()]]);
+  for (const [ref, width] of Object.entries({ B1: 12, B2: 13.5, D1: 11 }))
+    edits.get(0)!.set(cellKey(decodeCell(ref).r, decodeCell(ref).c), { t: 'n', v: 1, raw: '1', width });
+  const grown = (n: number, width: number, more = '') =>
+    `<col min="${n}" max="${n}"${more} width="${width}" bestFit="1" customWidth="1"/>`;
+  for (const [before, after] of [
+    ['', `${grown(2, 13.5)}${grown(4, 11)}`],
+    [
+      '<cols><col min="1" max="3" style="2"/><col min="4" max="4" width="20"/><col min="9" max="9" hidden="1"/></cols>',
+      `<col min="1" max="1" style="2"/>${grown(2, 13.5, ' style="2"')}<col min="3" max="3" style="2"/>${grown(4, 20)}<col min="9" max="9" hidden="1"/>`,
+    ],
+  ] as const) {
+    const bytes = await workbook({ sheet: `<sheetFormatPr/>${before}${data('')}<pageMargins/>` });
+    const sheet = (await partOf(await patchXlsx(bytes, edits, ['Một'])))!;
+    const sorted = (text: string) => text.replace(/<col [^/]*/g, tag => tag.split(' ').sort().join(' '));
+    const [, cols] = /<sheetFormatPr\/><cols>(.*)<\/cols><sheetData>.*<\/sheetData><pageMargins\/>/.exec(
+      sheet,
+    )!;
+    assert.equal(sorted(cols!), sorted(after));
+  }
+});
+
 test('of a formula whose result has changed, only the result is written anew', async () => {
   const before = data(
     '<row r="1" spans="1:9"><c r="A1" s="2"><f>B1</f><v>1</v></c><c r="B1" t="str" vm="1"><f>"a"</f><v>a</v></c><c r="C1"><f t="shared" si="0"/></c><c r="D1"><f>1/0</f><v/></c><c r="E1"><v>5</v></c><c r="AA1" t="e"><f>A1</f><v>#N/A</v><extLst/></c></row><row r="2"><c r="A2" t="b"><f>A1</f><v>1</v></c></row>',

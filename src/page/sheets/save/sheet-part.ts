@@ -6,6 +6,7 @@ import type { Tick } from '../reader/pace.ts';
 import { cellAt, decodeRange, refOf } from '../reader/references.ts';
 import { TagScanner } from '../reader/tag-scanner.ts';
 import { type CellChange, isContent } from './cell-xml.ts';
+import { widthsFor, withWidths } from './columns.ts';
 import { resultsInRow } from './results.ts';
 import { rewriteRow, SaveFault, sharedGroup } from './row.ts';
 import { filled, withAttributes } from './tags.ts';
@@ -21,6 +22,8 @@ interface Row extends Place {
 }
 interface Layout {
   dimension: Place | null;
+  /** The list of columns, or where it would stand. */
+  cols: Place;
   /** The start tag, and where the rows end. */
   data: Place & { isSelf: boolean; rowsEnd: number };
   rows: Row[];
@@ -40,7 +43,7 @@ export async function patchSheet(
 ): Promise<Iterable<string | Uint8Array>> {
   const layout = await findRows(bytes, tick);
   const textAt = ({ start, end }: Place) => decoder.decode(bytes.subarray(start, end));
-  const { data, rows, dimension, columns } = layout;
+  const { data, rows, dimension, cols, columns } = layout;
   const columnStyle = (c: number) => columns.find(({ min, max }) => min <= c + 1 && c < max)?.style ?? 0;
   const dataTag = textAt(data);
   const [, prefix = ''] = /^<([^\s/>:]+:)?/.exec(dataTag)!;
@@ -71,6 +74,8 @@ export async function patchSheet(
   const pieces = new Pieces(bytes);
   pieces.declare();
   if (dimension) pieces.put(dimension, widened(textAt(dimension), edits));
+  const widths = widthsFor(edits);
+  if (widths.size) pieces.put(cols, withWidths(textAt(cols) || `<${prefix}cols/>`, widths));
   for (const row of rows) {
     const own = stored.get(row.r) === row ? byRow.get(row.r)! : new Map<number, CellChange>();
     if (!row.isUnnumbered && !separated.has(row)) {
@@ -108,9 +113,11 @@ export async function patchSheet(
 async function findRows(bytes: Uint8Array, tick: Tick): Promise<Layout> {
   const tags = new TagScanner(bytes);
   let dimension: Place | null = null;
+  const cols = { start: 0, end: 0 };
   const columns: Layout['columns'] = [];
   while (tags.next() && !tags.is('sheetData'))
     if (tags.is('dimension') && tags.isSelf) dimension = { start: tags.start, end: tags.end };
+    else if (tags.is('cols')) Object.assign(cols, { end: tags.end }, !tags.isEnd && { start: tags.start });
     else if (tags.is('col') && !tags.isEnd) {
       const column = { min: 0, max: 0, style: 0 };
       while (tags.nextAttr())
@@ -121,7 +128,9 @@ async function findRows(bytes: Uint8Array, tick: Tick): Promise<Layout> {
   if (!tags.is('sheetData')) throw new Error('sheetData missing');
   const data = { start: tags.start, end: tags.end, isSelf: tags.isSelf, rowsEnd: tags.end };
   const rows: Row[] = [];
-  if (data.isSelf) return { dimension, data, rows, columns };
+  if (!cols.end) cols.start = cols.end = data.start;
+  const layout = { dimension, cols, data, rows, columns };
+  if (data.isSelf) return layout;
   let open: Row | null = null;
   let last = -1;
   for (let count = 1; tags.next(); count++) {
@@ -143,7 +152,7 @@ async function findRows(bytes: Uint8Array, tick: Tick): Promise<Layout> {
     } else if (tags.isEnd && tags.is('sheetData')) {
       if (open) throw broken();
       data.rowsEnd = tags.start;
-      return { dimension, data, rows, columns };
+      return layout;
     }
   }
   throw broken();

@@ -1,6 +1,6 @@
 import type { Tick } from '../reader/pace.ts';
 import { COLS, ROWS } from '../reader/references.ts';
-import type { Book, CellRef, Geometry, Sheet } from '../types.ts';
+import type { Book, Geometry, Reach, Sheet } from '../types.ts';
 
 const ptToPx = (points: number): number => Math.round((points * 96) / 72);
 
@@ -20,14 +20,16 @@ interface Extent {
   extraR: number;
   extraC: number;
   /** What else counts as content. */
-  reached?: CellRef;
+  reached?: Reach;
   /** Rows that grow with what they hold. */
   autoRowPt?: RowHeights;
 }
 
+const NOWHERE: Reach = { r: 0, c: 0, widths: new Map() };
+
 /** Where each column and row begins. */
 export function sheetGeom(sheet: Sheet, book: Book, extent: Extent): Geometry {
-  const { mdw, extraR, extraC, autoRowPt, reached = { r: 0, c: 0 } } = extent;
+  const { mdw, extraR, extraC, autoRowPt, reached = NOWHERE } = extent;
   const { fmtPr } = sheet;
   const { dataR, dataC } = reach(sheet);
   const R = Math.min(ROWS, Math.max(dataR, reached.r) + 1 + extraR);
@@ -36,7 +38,7 @@ export function sheetGeom(sheet: Sheet, book: Book, extent: Extent): Geometry {
   const usualPx = ptToPx(usualHeight);
   const defRowPx = fmtPr.zeroHeight ? 0 : usualPx;
   const defColPx = defaultColumnWidth(sheet, mdw);
-  const colX = columnEdges(sheet, C, mdw);
+  const colX = columnEdges(sheet, C, mdw, reached.widths);
   const rowY = edges(R, defRowPx, heights => {
     if (!fmtPr.customHeight)
       for (const [r, points] of autoRowPt ?? []) if (r < R) heights[r] = Math.max(defRowPx, ptToPx(points));
@@ -47,11 +49,16 @@ export function sheetGeom(sheet: Sheet, book: Book, extent: Extent): Geometry {
         heights[r] = hidden ? 0 : ht === undefined ? ownPx : ptToPx(ht);
       }
   });
-  return { R, C, colX, rowY, defRowPx, defColPx };
+  return { R, C, colX, rowY, widths: reached.widths, defRowPx, defColPx };
 }
 
 /** Where so many columns begin, and the last one ends. */
-export function columnEdges(sheet: Sheet, count: number, mdw: number): Float64Array {
+export function columnEdges(
+  sheet: Sheet,
+  count: number,
+  mdw: number,
+  grown: Reach['widths'] = NOWHERE.widths,
+): Float64Array {
   const usual = defaultColumnWidth(sheet, mdw);
   return edges(count, usual, widths => {
     let next = 0;
@@ -61,6 +68,7 @@ export function columnEdges(sheet: Sheet, count: number, mdw: number): Float64Ar
       if (max >= next) widths.fill(px, Math.max(min, next), max + 1);
       next = Math.max(next, max + 1);
     }
+    for (const [c, width] of grown) widths[c] = Math.max(widths[c]!, colWidthPx(width, mdw));
   });
 }
 

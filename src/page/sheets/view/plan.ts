@@ -1,5 +1,5 @@
 import { firstWhere } from '../../../shared/sorted.ts';
-import type { Book, CellRef, Geometry, Range, Sheet } from '../types.ts';
+import type { Book, CellRef, Geometry, Range, Reach, Sheet } from '../types.ts';
 import { type RowHeights, sheetGeom } from './geometry.ts';
 import { digitWidth } from './row-heights.ts';
 
@@ -96,7 +96,7 @@ export function planOf(
   book: Book,
   sheet: Sheet,
   autoRowPt: RowHeights,
-  { zoom, room, isEditing, reached }: { zoom: number; room: Size; isEditing: boolean; reached: CellRef },
+  { zoom, room, isEditing, reached }: { zoom: number; room: Size; isEditing: boolean; reached: Reach },
 ): Plan {
   const mdw = digitWidth(book);
   const { extraR, extraC } = extraOf(isEditing);

@@ -219,7 +219,7 @@ export class SheetView {
   planAt(sheet: Sheet, zoom: number, { r, c } = A1): Plan {
     const [room, isEditing] = [this.paper.measure(), this.isEditing];
     const edited = this.cells.cellsOf(sheet.index).reach();
-    const reached = { r: Math.max(r, edited.r), c: Math.max(c, edited.c) };
+    const reached = { ...edited, r: Math.max(r, edited.r), c: Math.max(c, edited.c) };
     return planOf(this.book, sheet, heightsOf.get(sheet)!, { zoom, room, isEditing, reached });
   }
 
@@ -267,8 +267,11 @@ export class SheetView {
   cellsChanged(r0: number, r1: number) {
     if (!this.shown) return;
     const { plan, sheet } = this.shown;
-    const { r, c } = this.cells.cellsOf(sheet.index).reach();
-    if (Math.min(ROWS, r + NEAR_END) > plan.R || Math.min(COLS, c + NEAR_END) > plan.C) this.resize();
+    const { r, c, widths } = this.cells.cellsOf(sheet.index).reach();
+    const isWider = String([...widths]) !== String([...plan.geometry.widths]);
+    if (isWider) this.clear();
+    if (isWider || Math.min(ROWS, r + NEAR_END) > plan.R || Math.min(COLS, c + NEAR_END) > plan.C)
+      this.resize();
     this.paper.forgetRows(r0, r1);
     this.draw();
     this.drawBar();

@@ -916,6 +916,41 @@ test('a row that is typed above a total belongs to it', skip, async t => {
   assert.equal(await active(), 'B6: =SUM(B1:B5)', 'also when the next one is known before');
 });
 
+test('a row of a cash book belongs to all its totals, however far below they stand', skip, async t => {
+  const formulas = ['SUM(A1:A3)', 'SUM(B1:B3)', 'SUM(A1:A3)-SUM(B1:B3)', 'SUM(D1:D3)-D4'];
+  const row = (r: number, column: string) => `<row r="${r}"><c r="${column}${r}"><v>1</v></c></row>`;
+  const totals = formulas.map((formula, i) => `<c r="${'ABCD'[i]}9"><f>${formula}</f></c>`);
+  const { page, press, paste, active } = await openSheet(t, {
+    sheet: `<sheetData>${row(1, 'A')}${row(2, 'B')}${row(3, 'A')}<row r="9">${totals.join('')}</row></sheetData>`,
+  });
+  await page.evaluate(() => handle.setEditing(true));
+  const reach = async (last: number) => {
+    await press('Control+End', 'Home');
+    for (const [i, formula] of formulas.entries()) {
+      const grown = i < 3 ? formula.replaceAll('3)', `${last})`) : formula;
+      assert.equal(await active(), `${'ABCD'[i]}9: =${grown}`);
+      await press('ArrowRight');
+    }
+  };
+  const at = async (down: number, right: number) => {
+    await press('Control+Home', ...Array(down).fill('ArrowDown'), ...Array(right).fill('ArrowRight'));
+  };
+  await at(3, 0);
+  await press('7', 'Enter');
+  await reach(4);
+  await at(4, 1);
+  await press('7', 'Enter');
+  await reach(5);
+  await press('Control+z');
+  await reach(4);
+  await at(4, 0);
+  await paste('\t5\n6\t\n\t7');
+  await reach(7);
+  await at(3, 3);
+  await press('5', 'Enter'); // a discount
+  await reach(7);
+});
+
 test('a total leaves out what replaces a heading or a number below its list', skip, async t => {
   const row = (r: number, ...cells: string[]) =>
     `<row r="${r}">${cells.map((cell, i) => `<c r="${'ABCDE'[i]}${r}"${cell}</c>`).join('')}</row>`;

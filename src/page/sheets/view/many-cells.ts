@@ -51,7 +51,7 @@ export class ManyCells {
     ];
     const make = (place: (typeof all)[0]) => {
       if ('owner' in place) place.owner.hold(place.r, place.c, place.edit);
-      else if ('last' in place) reachTo(place, editor);
+      else if ('typed' in place) reachTo(place, editor);
       else if (!('table' in place)) change(place);
       else if (place.r <= place.table.g.r1) editor.fillFrom({ ...place, r: place.r - 1 }, place);
     };

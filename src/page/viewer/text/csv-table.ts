@@ -72,10 +72,10 @@ export function createCsvTable(source: string, delim = detectDelimiter(source)) 
       text = written;
     },
     /** One row and one column more than there are invite to go on, as long as the table may be edited. */
-    model(isEditable: () => boolean, changed: () => void): GridModel<string> {
+    model(isEditable: () => boolean, changed: (text: string) => void): GridModel<string> {
       const write = (r: number, c: number, text: string) => {
         commit(r, c, text);
-        changed();
+        changed(text);
       };
       return {
         rowCount: () => rows.length + Number(isEditable()),

@@ -94,6 +94,24 @@ test('a table is edited by keyboard, and only its edited cells change', skip, as
   assert.equal(await page.evaluate(() => handle.isDirty()), true);
 });
 
+test('whoever types a formula into a text hears that it stays one', skip, async t => {
+  const viewer = await openViewer(t);
+  const { page } = viewer;
+  await edit(viewer, 'tiền.csv', 'Tiền\n5\n7\n');
+  await page.locator('.fv-gc').getByText('7').click();
+  await page.keyboard.press('ArrowDown');
+  const told = page.getByText("doesn't calculate formulas");
+  for (const [text, times] of [
+    ['="007"', 0],
+    ['=SUM(A2:A3)', 1],
+    ['=A2*2', 1],
+  ] as const) {
+    await page.keyboard.type(text);
+    await page.keyboard.press('Enter');
+    assert.equal(await told.count(), times, text);
+  }
+});
+
 test('what is cut from a table stays until it is pasted', skip, async t => {
   const viewer = await openViewer(t);
   const { page } = viewer;

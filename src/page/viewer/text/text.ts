@@ -59,6 +59,13 @@ export async function buildText(
   }
   const tellDirty = () => ctx.setDirty(isDirty());
   const canEditTable = () => editing && !!table?.ok;
+  let formulaNotice: HTMLElement | undefined;
+  function cellChanged(text: string) {
+    tellDirty();
+    // Some programs keep the zeros of codes so: ="007".
+    if (/^=[^"]/.test(text) && !formulaNotice?.isConnected)
+      formulaNotice = ctx.notice('info', t('fm.viewer.plainFormula'));
+  }
 
   const show: Record<Mode, () => HTMLElement> = {
     /** The field is made when it's first seen, because a long text in it costs time. */
@@ -87,7 +94,7 @@ export async function buildText(
         table = createCsvTable(content, table?.delim);
         isTableOfEdits = content !== saved;
       }
-      grid = createGrid(table!.model(canEditTable, tellDirty));
+      grid = createGrid(table!.model(canEditTable, cellChanged));
       grid.el.classList.toggle('fv-editable', canEditTable());
       ctx.body.replaceChildren(grid.el);
       grid.refresh();

@@ -86,6 +86,22 @@ test('a double click does what one click does', { skip: withoutBrowser }, async 
     await page.locator('[data-id="t"] .chip.ok').waitFor(); // first taken, then done
   });
 
+  await t.test('on Enter, which would also end the task that it has taken', async () => {
+    const task = { taskId: 'u', title: 'Báo giá', status: 'open' };
+    const from = { peerId: '4', out: false, ts: Date.now() };
+    await tell('onMessageNew', { ...from, id: 'u', kind: 'task', text: '', task } as never);
+    const button = page.locator('[data-id="u"] .task-act').first();
+    await button.focus();
+    await page.keyboard.down('Enter');
+    await page.locator('[data-id="u"] .chip.ink').waitFor();
+    await page.keyboard.down('Enter'); // held
+    await page.keyboard.up('Enter');
+    assert.deepEqual(await called(), ['task']);
+    await button.press('Enter');
+    await page.locator('[data-id="u"] .chip.ok').waitFor();
+    await called();
+  });
+
   await t.test('on a star, though it shines only once it is kept', async () => {
     await page.click('#railFiles');
     await page.locator('.file-row').first().click();

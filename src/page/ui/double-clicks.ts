@@ -75,10 +75,11 @@ const SAME_PRESS_MS = 600;
 
 /**
  * Enter is pressed twice, too: when the first one has ended a dialog, the second would open it anew, and when it has led into a
- * text, send the half sentence that was left there, or write an empty line.
+ * text, send the half sentence that was left there, or write an empty line. And a button may have become the next one.
  */
 function setUpDoubleEnter() {
   let first: Element | null = null;
+  let look = '';
   let wasInText = false;
   let layer: Element | null = null;
   let pressedAt = Number.NEGATIVE_INFINITY;
@@ -93,8 +94,11 @@ function setUpDoubleEnter() {
       const isBack = !!layer && !layer.isConnected && openers.get(layer) === target && !!controlAt(target);
       // From one text to the next, as between a letter's paragraphs, it's a key like others; only messages would be sent.
       const isLed = target !== first && target.matches(wasInText ? 'textarea' : ':read-write');
-      if (isSamePress && (isBack || isLed)) return ignore(event);
+      const isButton = !!controlAt(target) && !target.closest(STEPS);
+      const isNext = target === first && isButton && target.outerHTML !== look;
+      if (isSamePress && (isBack || isLed || isNext)) return ignore(event);
       first = target;
+      look = isButton ? target.outerHTML : '';
       wasInText = target.matches(':read-write'); // it may be gone by the next one
       layer = target.closest('.veil');
       pressedAt = event.timeStamp;

@@ -13,6 +13,11 @@ let lastTop = 0;
 /** The message that was searched for, and by which words. It stays in the middle until the user goes on. */
 let found: { message: StoredMessage; words?: RegExp } | null = null;
 let isOnTheWay = false;
+/** Keys that turn pages, and which of the messages seen then the reader has come to. */
+const TURNS: Record<string, 0 | -1> = { PageUp: 0, Home: 0, PageDown: -1, End: -1 };
+/** More than the way takes, also past older messages that are read meanwhile. Later the view moves by itself. */
+const TURN_MS = 2000;
+let turned = { to: 0, at: Number.NEGATIVE_INFINITY };
 /** The first message that came to the end while nobody saw it. */
 let unseen: StoredMessage | null = null;
 
@@ -40,18 +45,32 @@ export function watchScrolling(timeline: HTMLElement, scrolled: (top: number) =>
   );
   timeline.addEventListener('scrollend', () => {
     isOnTheWay = false;
+    takeFocusAlong();
   });
   const sizes = new ResizeObserver(() => {
     // Even a scroll to where it is already would stop a smooth one that has just begun.
     if (!catchUp() && found) scrollToFound();
   });
   for (const part of [timeline, ...timeline.children]) sizes.observe(part);
-  const goOn = () => {
+  const goOn = (event: Event) => {
     found = null;
+    const to = event instanceof KeyboardEvent ? TURNS[event.key] : undefined;
+    turned = { to: to ?? 0, at: to === undefined ? Number.NEGATIVE_INFINITY : event.timeStamp };
   };
   // Before the handlers of the press or key, which may search for the next one.
   for (const type of ['wheel', 'pointerdown', 'keydown'])
     addEventListener(type, goOn, { capture: true, passive: true });
+}
+
+/** Else the menu key would open that of a message which is no longer seen. */
+function takeFocusAlong() {
+  const chosen = list().querySelector<HTMLElement>('.msg-row:focus-within');
+  if (!chosen || performance.now() - turned.at > TURN_MS) return;
+  const endOf = (row: HTMLElement) => belowEdge(row) + row.offsetHeight;
+  const below = drawnRows().filter(row => endOf(row) > 0);
+  const whole = below.filter(row => belowEdge(row) >= 0 && endOf(row) <= root().clientHeight);
+  if (whole.includes(chosen)) return;
+  (whole.at(turned.to) ?? below[0])?.focus({ preventScroll: true });
 }
 
 const distanceToEnd = () => root().scrollHeight - root().scrollTop - root().clientHeight;

@@ -201,6 +201,18 @@ test('messages are reached and answered by keys', { skip: withoutBrowser }, asyn
   );
   assert.ok(menu!.y + menu!.height <= bubble!.y, 'the menu leaves its message in sight');
   await press('Escape');
+  for (const [key, lies] of [
+    ['PageUp', (at: number) => at < 690],
+    ['Home', (at: number) => at < 650],
+    ['End', (at: number) => at === 699],
+  ] as const) {
+    await press(key);
+    await eventually(async () => {
+      const id = await focused();
+      assert.ok(lies(Number(id?.slice(1))), `${key} leads to ${id}`);
+      await isInView(page, id!);
+    });
+  }
   // m695 is one's own and stands at the right.
   await page.locator('[data-id="m695"]').click({ button: 'right', position: { x: 5, y: 5 } });
   assert.equal(await page.locator('.menu').count(), 0, 'empty space belongs to no message');

@@ -1767,6 +1767,25 @@ test('a formula looks like the amounts it counts with, where that shows its resu
   );
 });
 
+test('euros and rupiah come to no sum of euros', skip, async t => {
+  const { page, press, cells } = await openSheet(t, {
+    sheet: `<cols><col min="1" max="1" width="7" customWidth="1"/></cols><sheetData><row r="1">${text('A1', 'Giá')}</row></sheetData>`,
+  });
+  await page.evaluate(() => handle.setEditing(true));
+  await page.locator('.xr-c', { hasText: 'Giá' }).click();
+  for (const typed of ['€20', 'Rp 5.000', 'Rp 125.000.000']) {
+    await press('ArrowDown');
+    await page.keyboard.type(typed);
+    await press('Control+Enter');
+  }
+  const shown = ['Giá', '€20', 'Rp5000', '1.3E+08'];
+  await eventually(async () => assert.deepEqual(await cells(), shown));
+  const foot = page.locator('.xr-stat');
+  await press('ArrowUp');
+  await press('Shift+ArrowUp');
+  await foot.getByText('Sum: 5,020.00').waitFor();
+});
+
 test('a saved total shows the cents that come later, and so does the foot', skip, async t => {
   const sum = (ref: string, formula: string, value: number, style: number) =>
     `<c r="${ref}" s="${style}"><f>${formula}</f><v>${value}</v></c>`;

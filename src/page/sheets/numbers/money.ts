@@ -28,15 +28,19 @@ export function moneyIn(text: string): Money | undefined {
   );
 }
 
-/** CHF and US$ aren't read, but in a format they aren't this country's money, either. */
+/** CHF and US$ aren't read, but formats have them. */
 const UNREAD = /(?<!\p{L})(?:[A-Z]{3}(?!\p{L})|\p{L}*\p{Sc})/u;
+export const signIn = (text: string): string | undefined => moneyIn(text)?.sign ?? UNREAD.exec(text)?.[0];
 
-/** Whether a format shows numbers as money of another country than that of the window. */
+/** The money that a format shows; undefined for plain numbers. */
+export function moneyOf(format: string, env: { date1904: boolean }): string | undefined {
+  if (format === 'General' || !/[\p{L}\p{Sc}]/u.test(format)) return;
+  return signIn(formatNumber(1, format, env).trim());
+}
+/** Whether it's that of another country than the window's. */
 export function isOtherMoney(format: string, env: { date1904: boolean; locale: string }): boolean {
-  if (!/[\p{L}\p{Sc}]/u.test(format) || format === 'General') return false;
-  const text = formatNumber(1, format, env).trim();
-  const money = moneyIn(text);
-  return money ? money.home !== env.locale : UNREAD.test(text);
+  const money = moneyOf(format, env);
+  return !!money && KNOWN.find(({ sign }) => sign === money)?.home !== env.locale;
 }
 /** Whether a text such as "Price (EUR)" names it. */
 export const namesOtherMoney = (text: string, locale: string): boolean =>

@@ -4,7 +4,7 @@ import { DAY_MS } from '../../../shared/units.ts';
 import type { BookEnv } from '../types.ts';
 import { DAY_FMT, isDateFmt, isTimeFmt, splitFmt, withoutLiterals } from './codes.ts';
 import { formatNumber } from './format.ts';
-import { isOtherMoney, type Money, moneyIn } from './money.ts';
+import { type Money, moneyIn, moneyOf } from './money.ts';
 import { asKept, MOST_DIGITS } from './rounded.ts';
 import { MONTHS, serialOf } from './serial.ts';
 
@@ -115,8 +115,8 @@ const unitsOf = (format: string) =>
 
 /** No format makes euros of rupiah. Without any sign, amounts are in the money of this country. */
 function isShown({ sign, home }: Money, format: string, env: Env): boolean {
-  const shown = moneyIn(formatNumber(1, format, env).trim());
-  return shown ? shown.sign === sign : home === env.locale && !isOtherMoney(format, env);
+  const shown = moneyOf(format, env);
+  return shown ? shown === sign : home === env.locale;
 }
 
 function readAmount(text: string, format: string, env: Env): number | null {

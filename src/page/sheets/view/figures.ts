@@ -4,6 +4,7 @@ import { hasCents, wholeFmt } from '../edits/text-format.ts';
 import { CellError, isBlank, isUnknown, type Scalar } from '../formula/values.ts';
 import { formatNumber } from '../numbers/format.ts';
 import { fmtGeneral } from '../numbers/general.ts';
+import { moneyOf } from '../numbers/money.ts';
 import { Total } from '../numbers/total.ts';
 import { makeCtl } from '../reader/pace.ts';
 import { cellAt, cellKey, inRange } from '../reader/references.ts';
@@ -32,6 +33,8 @@ export async function figuresOf(
   let [count, numbers, visited] = [0, 0, 0];
   const total = new Total();
   let format: { fmt: string; isDate: boolean } | undefined;
+  /** Euros and rupiah come to no amount of either. */
+  const money = new Set<string>();
   /** Some cells have no result yet, which may be any number. */
   let isOpen = false;
   const add = (r: number, c: number, value: Scalar) => {
@@ -41,9 +44,11 @@ export async function figuresOf(
     if (typeof value !== 'number') return;
     numbers++;
     total.add(value);
-    // The first cell may be the only one without cents.
-    if (numbers > MOST_ASKED || (format && hasCents(format.fmt))) return;
+    if (numbers > MOST_ASKED) return;
     const own = looks.style(r, c);
+    const sign = moneyOf(own.fmt, book.env);
+    if (sign) money.add(sign);
+    // The first cell may be the only one without cents.
     if (!format || hasCents(own.fmt, wholeFmt(format.fmt))) format = own;
   };
   for (let r = r0; r <= Math.min(r1, maxR) && visited < MOST_CELLS; r++) {
@@ -67,6 +72,7 @@ export async function figuresOf(
   if (!count) return [];
   const text = (value: number) => {
     if (isOpen) return NO_RESULT_YET;
+    if (money.size > 1) return formatNumber(value, '#,##0.00', book.env);
     return format && !format.isDate && format.fmt !== 'General'
       ? formatNumber(value, format.fmt, book.env)
       : fmtGeneral(Number(value.toPrecision(12)));

@@ -1,6 +1,7 @@
 import { isDateFmt } from '../numbers/codes.ts';
 import { formatNumber } from '../numbers/format.ts';
 import { fitGeneral } from '../numbers/general.ts';
+import { signIn } from '../numbers/money.ts';
 import type { CellStyle, TextRun } from '../types.ts';
 import type { Own } from './content.ts';
 import { cssFont, measure, pointsToPx } from './fonts.ts';
@@ -95,7 +96,7 @@ function fitting(
   const whole = forms.find(fits);
   if (whole) return whole;
   // Of money, too, the digits say more than nothing. The bar above has all of it.
-  const isPlain = !format || format === 'General' || /\p{Sc}/u.test(forms[0]!);
+  const isPlain = !format || format === 'General' || !!signIn(forms[0]!.trim());
   const shorter = isPlain ? fitGeneral(value, fits) : null;
   return shorter ?? '#'.repeat(Math.max(1, Math.floor(room / (measure(font, '#') || room))));
 }

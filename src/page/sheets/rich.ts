@@ -68,6 +68,7 @@ class Reading implements CellEditor {
     this.sources.set(index, sourceOf(this.book, sheet));
     this.edits.forgetStyles();
     growByAll(sheet, this.cellsOf(index));
+    this.cellsOf(index).fitWidths(this.changed(index));
     if (!cells.hasFormulas) this.plain.add(index);
     if (cells.isUnsolved) this.totals.update();
   }
@@ -205,7 +206,8 @@ class Workbook implements FormatHandle {
       };
       // Whatever is typed from here on waits for the next save.
       if (this.edits.hasCents) await this.current.prepareChanged(results?.keys() ?? []);
-      return await saveSheets({ ...order, styles: await this.edits.resultStyles() });
+      const styles = await this.edits.resultStyles();
+      return await saveSheets({ ...order, styles, widths: this.edits.widths() });
     } finally {
       view.info.flash('');
     }

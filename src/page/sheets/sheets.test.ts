@@ -1639,35 +1639,38 @@ test('an amount that its column has no room for is told in full', skip, async t 
 
 test('a column grows with its numbers until somebody chooses its width', skip, async t => {
   const { page, press, paste, cells, part } = await openSheet(t, {
-    sheet: '<cols><col min="4" max="4" width="9" customWidth="1"/></cols><sheetData/>',
+    sheet:
+      '<cols><col min="4" max="4" width="9" customWidth="1"/></cols><sheetData><row r="2"><c r="C2"><f>A1*10</f><v>0</v></c></row></sheetData>',
   });
   const widths = () =>
     page
       .locator('.xr-h', { hasText: /^[A-D]$/ })
       .evaluateAll(heads => heads.map(head => (head as HTMLElement).offsetWidth));
-  const type = async (text: string) => {
-    await page.keyboard.type(text);
-    await press('Tab');
-  };
+  const shows = (...texts: string[]) => eventually(async () => assert.deepEqual(await cells(), texts));
   await page.evaluate(() => handle.setEditing(true));
+  await press('Control+Home');
   const before = await widths();
   await paste('350.000.000\t0071001234567\t\t350.000.000');
-  const seen = ['350,000,000', '0071001234567', '3.500E+08'];
-  assert.deepEqual(await cells(), seen);
-  const [a, b, ...others] = await widths();
-  assert.ok(a! > before[0]! && b! > before[1]!);
-  assert.deepEqual(others, before.slice(2));
+  const pasted = ['350,000,000', '0071001234567', '3.500E+08'];
+  await shows(...pasted, '3500000000');
+  assert.deepEqual(
+    (await widths()).map((width, c) => width > before[c]!),
+    [true, true, true, false],
+  );
   await press('Control+z');
+  await shows('0');
   assert.deepEqual(await widths(), before);
-  await press('Control+y', 'Home');
-  await press('ArrowRight', 'ArrowRight');
-  await type('=A1*10');
-  await eventually(async () => assert.deepEqual(await cells(), seen.toSpliced(2, 0, '3,500,000,000')));
+  await press('Control+y', 'Control+Home', 'ArrowRight', 'ArrowRight');
+  await page.keyboard.type('=A1*100');
+  await press('Enter');
+  const typed = pasted.toSpliced(2, 0, '35,000,000,000');
+  await shows(...typed, '3500000000');
   const grown = await widths();
   await press('Control+s');
   await page.getByRole('button', { name: 'Save anyway' }).click();
   await saved(page);
   await page.waitForFunction(() => !document.querySelector('.xr-ed')); // read again from the file
+  await shows(...typed, '3500000000');
   assert.deepEqual(await widths(), grown);
   assert.match(
     await part('xl/worksheets/sheet1.xml'),

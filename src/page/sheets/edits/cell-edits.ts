@@ -24,13 +24,15 @@ import {
   storedEdit,
   typedFault,
 } from './typed.ts';
-import { grow, withWidth } from './widths.ts';
+import { grow, widthsOf, withWidth } from './widths.ts';
 
 /** Edits by sheet and cell (`cellKey`), in the order in which they were made. */
 export type EditsBySheet = Map<number, Edits>;
 type Edits = Map<number, CellEdit>;
 /** By sheet and cell, too: the styles that cells get. */
 export type StylesBySheet = Map<number, Map<number, number>>;
+/** By sheet and column, in characters. */
+export type WidthsBySheet = ReadonlyMap<number, Reach['widths']>;
 
 interface Deps {
   /** Whether the workbook counts its days from 1904. */
@@ -65,6 +67,8 @@ export class SheetEdits implements EditableCells<CellEdit> {
   written: Edits = new Map();
   /** Free cells above a total that got a text, such as "?" or "12,5tr": it may become an amount yet. */
   readonly unsettled = new Set<number>();
+  /** By column, the widths that the results of formulas need. */
+  private resultWidths: Reach['widths'] = new Map();
   /** The styles that formulas of the file need for their newest results. */
   private readonly fitted = new Map<number, number | undefined>();
   constructor(
@@ -105,7 +109,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
   }
   /** The last row and column with an edit, and what columns have grown to. */
   reach(): Reach {
-    const reached = { r: 0, c: 0, widths: new Map<number, number>() };
+    const reached = { r: 0, c: 0, widths: new Map(this.resultWidths) };
     for (const layer of [this.written, this.pending])
       for (const [key, { width }] of layer) {
         const { r, c } = cellAt(key);
@@ -212,6 +216,12 @@ export class SheetEdits implements EditableCells<CellEdit> {
       if (edit.t === 'f' && v !== undefined)
         this.pending.set(key, showingResult(edit, v, this.styled(r, c)!, this));
     }
+    this.fitWidths(results);
+  }
+  fitWidths(results: Changed) {
+    this.resultWidths = widthsOf(results, ({ r, c }, v) =>
+      this.source?.widthFor?.(r, c, v, this.styleAt(r, c)),
+    );
   }
 
   /**
@@ -345,6 +355,11 @@ export class CellEdits {
   /** All that differs from what was read. */
   all(): EditsBySheet {
     return this.collect(({ written, pending }) => new Map([...written, ...pending]));
+  }
+
+  /** By sheet, the columns that have grown. */
+  widths(): WidthsBySheet {
+    return new Map([...this.sheets].map(([sheet, cells]) => [sheet, cells.reach().widths]));
   }
 
   /** All that is to be written now. */

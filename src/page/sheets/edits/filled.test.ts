@@ -49,11 +49,21 @@ test('formulas count with what is filled into a template', async () => {
     ['nợ', '15.000.000'],
     ['giờ', '08:30'],
   ]);
-  const { edits, names } = await numbersIn(template, values, 'vi');
+  const { edits, names, widths } = await numbersIn(template, values, 'vi');
   const english = await numbersIn(template, values, 'en');
   const day = english.edits.get(0)!.get(cellKey(4, 0))!;
   assert.equal('v' in day && day.v, 46_115);
-  const zip = openZip(await patchXlsx((await fillZip(template, values)).bytes, edits, names, null));
+  const zip = openZip(
+    await patchXlsx(
+      (await fillZip(template, values)).bytes,
+      edits,
+      names,
+      null,
+      undefined,
+      undefined,
+      widths,
+    ),
+  );
   const sheet = await zip.text(zip.entry('xl/worksheets/sheet1.xml')!);
   assert.deepEqual(sheet.match(/<c .*?<\/c>/g), [
     '<c r="A1" s="1"><v>1500000</v></c>',

@@ -8,10 +8,10 @@ import { cellKey, inRange } from '../reader/references.ts';
 import { lockedCellsForSheet } from '../save/package.ts';
 import { saveSheets } from '../save/save.ts';
 import { CELL } from '../types.ts';
-import type { EditsBySheet } from './cell-edits.ts';
+import type { EditsBySheet, WidthsBySheet } from './cell-edits.ts';
 import { readInto } from './text-format.ts';
 import { type CellEdit, parseInput } from './typed.ts';
-import { withWidth } from './widths.ts';
+import { grow } from './widths.ts';
 
 /** In a cell without a format, the long number of an account would be shown as 1E+11. So it stays the text that it is. */
 const AMOUNT = /^[-(]?(?:\d{1,11}|\d{1,3}(?:[.,]\d{3})+)(?:[.,]\d\d?)?(?![-/:\d.,e])/i;
@@ -29,11 +29,12 @@ export async function numbersIn(
   template: Uint8Array,
   values: ReadonlyMap<string, string>,
   locale: string,
-): Promise<{ edits: EditsBySheet; names: string[] }> {
+): Promise<{ edits: EditsBySheet; widths: WidthsBySheet; names: string[] }> {
   const book = await openBook(template, { locale });
   const zip = openZip(template);
   const env = { ...book.env, isDayFirst: true }; // as the form writes them in every language
   const edits: EditsBySheet = new Map();
+  const widths = new Map<number, Map<number, number>>();
   for (const [index, { type, path }] of book.sheets.entries()) {
     if (type !== 'sheet' || !path) continue;
     const sheet = await book.loadSheet(index);
@@ -42,6 +43,8 @@ export async function numbersIn(
     const { format } = source;
     const locked = await lockedCellsForSheet(zip, path);
     const numbers = new Map<number, CellEdit>();
+    const grown = new Map<number, number>();
+    widths.set(index, grown);
     for (let r = 0; r <= maxR; r++)
       for (let at = cells.from(r, 0); at < cells.end(r); at++) {
         const c = cells.column(at);
@@ -54,12 +57,14 @@ export async function numbersIn(
         // No amount begins with a plus, but phone numbers do.
         if (edit.t !== 'n' || value.startsWith('+')) continue;
         // Where a day without a format has no room, at least its text is seen.
-        if (!DAY.test(value) || !edit.style || source.fits!(r, c, edit.v, edit.style))
-          numbers.set(cellKey(r, c), withWidth(edit, { r, c }, source, edit.style ?? source.style!(r, c)));
+        if (!DAY.test(value) || !edit.style || source.fits!(r, c, edit.v, edit.style)) {
+          numbers.set(cellKey(r, c), edit);
+          grow(grown, c, source.widthFor!(r, c, edit.v, edit.style ?? source.style!(r, c)));
+        }
       }
     if (numbers.size || cells.hasFormulas) edits.set(index, numbers);
   }
-  return { edits, names: book.sheets.map(({ name }) => name) };
+  return { edits, widths, names: book.sheets.map(({ name }) => name) };
 }
 
 /** Lets formulas count with what was filled into their cells; as texts, a total would leave the numbers out. */

@@ -118,10 +118,7 @@ export function showingResult(
   const isBrought = partsOfStyle(before).numFmtId !== undefined;
   const style =
     (isBrought ? broughtFor(edit.v, v, own, cells) : styleForResult(edit.v, v, own, cells)) ?? before;
-  // Decimals give way where there is no room.
-  const width =
-    typeof v === 'number' ? cell.source.widthFor?.(cell.r, cell.c, Math.trunc(v), style) : undefined;
-  const shown = style === cell.style && width === edit.width ? edit : { ...edit, style, width };
+  const shown = style === cell.style ? edit : { ...edit, style };
   fitted.set(shown, { v, before });
   return shown;
 }

@@ -1,3 +1,5 @@
+import type { Changed } from '../formula/sheet-values.ts';
+import { cellAt } from '../reader/references.ts';
 import type { CellRef, CellSource } from '../types.ts';
 import type { CellEdit } from './typed.ts';
 
@@ -9,6 +11,19 @@ export function withWidth(edit: CellEdit, { r, c }: CellRef, source: CellSource,
   const isNumber = edit.t === 'n' || (edit.t === 's' && DIGITS.test(edit.v));
   const width = isNumber && source.widthFor?.(r, c, edit.v, style);
   return width ? { ...edit, width } : edit;
+}
+
+/** Of each column only the largest result is measured. Its decimals give way where there is no room. */
+export function widthsOf(results: Changed, widthFor: (cell: CellRef, v: number) => number | undefined) {
+  const largest = new Map<number, { r: number; v: number }>();
+  for (const [key, v] of results) {
+    if (typeof v !== 'number') continue;
+    const { r, c } = cellAt(key);
+    if (Math.abs(v) > Math.abs(largest.get(c)?.v ?? 0)) largest.set(c, { r, v });
+  }
+  const widths = new Map<number, number>();
+  for (const [c, { r, v }] of largest) grow(widths, c, widthFor({ r, c }, Math.trunc(v)));
+  return widths;
 }
 
 /** The widest of a column's cells decides. */

@@ -4,8 +4,7 @@ import type { Scalar } from '../formula/values.ts';
 import { type FontRecord, NO_RESULT_YET } from '../types.ts';
 
 /** What is written into a cell: a typed value or formula, or only what its own formula gives now. */
-export type CellChange =
-  (CellEdit & { result?: Scalar }) | { t: 'result'; result: Scalar; style?: number; width?: number };
+export type CellChange = (CellEdit & { result?: Scalar }) | { t: 'result'; result: Scalar; style?: number };
 /** Whether a cell is made for it where there is none. */
 export const isContent = (change: CellChange): boolean =>
   change.t === 'clear' ? !!change.style : change.t !== 'result';

@@ -1,16 +1,6 @@
 import { elems, parseNodes } from '../../../shared/office/xml-nodes.ts';
 import { attrMap } from '../../../shared/office/xml-scanner.ts';
-import { grow } from '../edits/widths.ts';
-import { cellAt } from '../reader/references.ts';
-import type { CellChange } from './cell-xml.ts';
 import { filled, withAttributes } from './tags.ts';
-
-/** By column, the width that these cells need. */
-export function widthsFor(edits: ReadonlyMap<number, CellChange>): ReadonlyMap<number, number> {
-  const widths = new Map<number, number>();
-  for (const [key, { width }] of edits) grow(widths, cellAt(key).c, width);
-  return widths;
-}
 
 /**
  * The list of a sheet's columns where some are wider. "bestFit" says that nobody has chosen the width: other programs let such a column

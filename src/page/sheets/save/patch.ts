@@ -1,7 +1,7 @@
 import { UNPACKED } from '../../../shared/office/limits.ts';
 import { dirOf, relsPathFor, resolvePart } from '../../../shared/office/relationships.ts';
 import { type Change, openZip, rewrite, type ZipPackage } from '../../../shared/office/zip.ts';
-import type { EditsBySheet, StylesBySheet } from '../edits/cell-edits.ts';
+import type { EditsBySheet, StylesBySheet, WidthsBySheet } from '../edits/cell-edits.ts';
 import type { TableEnds } from '../edits/table-rows.ts';
 import { editFault } from '../edits/typed.ts';
 import type { Changed } from '../formula/sheet-values.ts';
@@ -38,8 +38,9 @@ export const patchXlsx = (
   results: ReadonlyMap<number, Changed> | null = new Map(),
   ends: TableEnds = new Map(),
   styles: StylesBySheet = new Map(),
+  widths: WidthsBySheet = new Map(),
 ): Promise<Uint8Array> =>
-  edits.size ? orBroken(patch(bytes, edits, names, results, ends, styles)) : Promise.resolve(bytes);
+  edits.size ? orBroken(patch(bytes, edits, names, results, ends, styles, widths)) : Promise.resolve(bytes);
 
 type Changes = Map<number, Map<number, CellChange>>;
 
@@ -89,6 +90,7 @@ async function patch(
   results: ReadonlyMap<number, Changed> | null,
   ends: TableEnds,
   styles: StylesBySheet,
+  widths: WidthsBySheet,
 ) {
   const tick = makeCtl();
   const zip = openZip(bytes, UNPACKED.total);
@@ -102,7 +104,7 @@ async function patch(
   const newStyles = await addStyles(zip, found.styles, new Set(used), changes);
   const edits = changesOf(typed, results ?? (await noResults(zip, found)), styles, newStyles);
   for (const index of edits.keys()) {
-    const patching = patchOne(zip, found, index, edits, changes, tick);
+    const patching = patchOne(zip, found, index, edits, widths, changes, tick);
     // Where nothing was typed, old results are no reason to lose what was typed elsewhere.
     await (typed.has(index)
       ? patching
@@ -121,6 +123,7 @@ async function patchOne(
   { sheets }: SheetsPackage,
   index: number,
   edits: Changes,
+  widths: WidthsBySheet,
   changes: Map<string, Change>,
   tick: Tick,
 ) {
@@ -137,7 +140,7 @@ async function patchOne(
     if (fault) throw new SaveFault(fault, refOf(r, c));
   }
   const bytes = asUtf8(await zip.bytes(entry, UNPACKED.main));
-  changes.set(entry.name, await patchSheet(bytes, edits.get(index)!, tick));
+  changes.set(entry.name, await patchSheet(bytes, edits.get(index)!, widths.get(index) ?? new Map(), tick));
 }
 
 /** The order in which formulas were calculated no longer holds; it's found anew. */

@@ -1,5 +1,5 @@
 /** Writes edited cells into a workbook beside the page, which goes on meanwhile. */
-import type { EditsBySheet, StylesBySheet } from '../edits/cell-edits.ts';
+import type { EditsBySheet, StylesBySheet, WidthsBySheet } from '../edits/cell-edits.ts';
 import type { TableEnds } from '../edits/table-rows.ts';
 import { type Packed, PackedCells } from '../formula/packed.ts';
 import { patchXlsx } from './patch.ts';
@@ -14,6 +14,7 @@ export interface SaveOrder {
   /** Those that the results need. */
   styles?: StylesBySheet;
   ends?: TableEnds;
+  widths?: WidthsBySheet;
 }
 export type SaveAnswer =
   { bytes: Uint8Array<ArrayBuffer> } | { message: string; fault?: Pick<SaveFault, 'code' | 'ref'> };
@@ -31,6 +32,7 @@ self.onmessage = async ({ data }: MessageEvent<SaveOrder>) => {
       results,
       data.ends,
       data.styles,
+      data.widths,
     )) as Uint8Array<ArrayBuffer>;
     answer({ bytes }, [bytes.buffer]);
   } catch (error) {

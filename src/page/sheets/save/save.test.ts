@@ -119,9 +119,16 @@ test('only edited cells are written anew', async () => {
 });
 
 test('a column keeps the width that its numbers have given it', async () => {
-  const edits: EditsBySheet = new Map([[0, new Map()]]);
-  for (const [ref, width] of Object.entries({ B1: 12, B2: 13.5, D1: 11 }))
-    edits.get(0)!.set(cellKey(decodeCell(ref).r, decodeCell(ref).c), { t: 'n', v: 1, raw: '1', width });
+  const edits: EditsBySheet = new Map([[0, new Map([[0, { t: 'n', v: 1, raw: '1' }]])]]);
+  const widths = new Map([
+    [
+      0,
+      new Map([
+        [3, 11],
+        [1, 13.5],
+      ]),
+    ],
+  ]);
   const grown = (n: number, width: number, more = '') =>
     `<col min="${n}" max="${n}"${more} width="${width}" bestFit="1" customWidth="1"/>`;
   for (const [before, after] of [
@@ -132,7 +139,9 @@ test('a column keeps the width that its numbers have given it', async () => {
     ],
   ] as const) {
     const bytes = await workbook({ sheet: `<sheetFormatPr/>${before}${data('')}<pageMargins/>` });
-    const sheet = (await partOf(await patchXlsx(bytes, edits, ['Một'])))!;
+    const sheet = (await partOf(
+      await patchXlsx(bytes, edits, ['Một'], undefined, undefined, undefined, widths),
+    ))!;
     const sorted = (text: string) => text.replace(/<col [^/]*/g, tag => tag.split(' ').sort().join(' '));
     const [, cols] = /<sheetFormatPr\/><cols>(.*)<\/cols><sheetData>.*<\/sheetData><pageMargins\/>/.exec(
       sheet,

@@ -6,7 +6,7 @@ import type { Tick } from '../reader/pace.ts';
 import { cellAt, decodeRange, refOf } from '../reader/references.ts';
 import { TagScanner } from '../reader/tag-scanner.ts';
 import { type CellChange, isContent } from './cell-xml.ts';
-import { widthsFor, withWidths } from './columns.ts';
+import { withWidths } from './columns.ts';
 import { resultsInRow } from './results.ts';
 import { rewriteRow, SaveFault, sharedGroup } from './row.ts';
 import { filled, withAttributes } from './tags.ts';
@@ -39,6 +39,7 @@ const broken = () => new Error('XML parse error');
 export async function patchSheet(
   bytes: Uint8Array,
   edits: ReadonlyMap<number, CellChange>,
+  widths: ReadonlyMap<number, number>,
   tick: Tick,
 ): Promise<Iterable<string | Uint8Array>> {
   const layout = await findRows(bytes, tick);
@@ -74,7 +75,6 @@ export async function patchSheet(
   const pieces = new Pieces(bytes);
   pieces.declare();
   if (dimension) pieces.put(dimension, widened(textAt(dimension), edits));
-  const widths = widthsFor(edits);
   if (widths.size) pieces.put(cols, withWidths(textAt(cols) || `<${prefix}cols/>`, widths));
   for (const row of rows) {
     const own = stored.get(row.r) === row ? byRow.get(row.r)! : new Map<number, CellChange>();

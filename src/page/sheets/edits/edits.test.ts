@@ -332,6 +332,10 @@ test('a copied cell means the same in another one', () => {
     [{ text: '8000' }, 'General', 8000],
     [{ text: '007', format: '@' }, '0', '007'],
     [{ text: '8,000', number: 8000 }, '@', '8,000'],
+    // Francs are no euros.
+    [{ text: 'CHF 500', number: 500 }, '"€"#,##0', 'CHF 500'],
+    [{ text: 'CHF 500', number: 500 }, '#,##0', 500],
+    [{ text: '500', number: 500 }, '"€"#,##0', 500],
     // A day keeps its number only where it looks like one.
     [{ text: '05/01/2024', number: 45_296, format: 'dd/mm/yyyy' }, 'General', '05/01/2024'],
     [{ text: '05/01/2024', number: 45_296 }, 'm/d/yyyy', 45_296],

@@ -7,7 +7,7 @@ import { tokensOf } from '../formula/parse.ts';
 import { asStored, asWritten } from '../formula/texts.ts';
 import { toText } from '../formula/values.ts';
 import { isDateFmt } from '../numbers/codes.ts';
-import { isOtherMoney, namesOtherMoney } from '../numbers/money.ts';
+import { isOtherMoney, moneyOf, namesOtherMoney, signIn } from '../numbers/money.ts';
 import { dateOf, now } from '../numbers/serial.ts';
 import {
   dayOrder,
@@ -210,7 +210,9 @@ export function pasted(copied: CopiedCell, format: string, env: Env): CellEdit {
   const { text, number, format: own } = copied;
   // Without the look of a day, its number says nothing to anybody.
   const isDay = isDateFmt(own ?? '') || (own === undefined && /\d[/:]\d/.test(text));
-  const isText = own === '@' || format === '@' || (isDay && !isDateFmt(format));
+  const [money, shown] = [signIn(text.trim()), moneyOf(format, env)];
+  const isOther = !!money && !!shown && money !== shown;
+  const isText = own === '@' || format === '@' || (isDay && !isDateFmt(format)) || isOther;
   const value = isText ? null : (number ?? readCopied(copied, format, env));
   if (value !== null) return { t: 'n', v: value, raw: typedText(value, format, env) };
   const typed = parseInput(text, { t: 's', format }, env);

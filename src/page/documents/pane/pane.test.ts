@@ -411,7 +411,7 @@ test('whoever wants to change what was sent is asked whether they mean their own
       ['/d/Talvero/Mai', 'Thuế.txt', 2e12, 'in'],
       ['/d/2026', 'Thuế.txt', 1e12],
       ['/d/Talvero/Hà', 'Đơn.txt', 1e12, 'out', '/d/Talvero/Mai/Đơn mới.txt'],
-      ['/d/Talvero/Mai', 'Đơn mới.txt', 2e12, 'out'],
+      ['/d/Talvero/Mai', 'Đơn mới.txt', 9e11, 'out'],
       ['/d/Talvero/Hà', 'Lương.txt', 1e12, 'out', '/outside/Lương.txt'],
       ['/outside', 'Lương.txt', 2e12],
     ];
@@ -457,13 +457,15 @@ test('whoever wants to change what was sent is asked whether they mean their own
     await field.waitFor();
     assert.equal(await question.count(), 0, 'it is the only one, or somebody else’s');
   }
-  for (const [path, original] of [
+  for (const [path, original, likely = 'My own file'] of [
     ['/d/Talvero/Đạt/Sổ.txt', 'Your own file: QT001.txt · 2027'], // it was renamed since
-    ['/d/Talvero/Đạt/Thuế.txt', 'The file you received: Thuế.txt · From Trần Quốc Đạt'],
-    ['/d/Talvero/Hà/Đơn.txt', 'Your own file: Đơn mới.txt'], // made beside a received one, and sent from there
+    ['/d/Talvero/Đạt/Thuế.txt', 'The file you received: Thuế.txt · From Trần Quốc Đạt', 'The received file'],
+    // Made beside a received one, and sent from there; then the copy was corrected.
+    ['/d/Talvero/Hà/Đơn.txt', 'Your own file: Đơn mới.txt', 'The sent copy'],
   ] as const) {
     await edit(path);
     await question.getByText(original).waitFor();
+    assert.equal(await question.locator('.solid').innerText(), likely);
     await question.getByRole('button', { name: 'Cancel' }).click();
   }
   for (const [answer, path] of [

@@ -12,6 +12,7 @@ import { opened } from '../opened.ts';
 
 /** A copy gets the time of its original, as far as the disk can keep it: on a memory stick it is rounded. */
 const COPIED_WITHIN_MS = 2_000;
+const isNewer = (file: FmFile, than: FmFile) => file.mtimeMs > than.mtimeMs + COPIED_WITHIN_MS;
 
 /** Null when the user would rather edit none. `target` is the format that an old one is converted to. */
 export async function askWhich(file: FmFile, target: string | null | undefined): Promise<FmFile | null> {
@@ -41,14 +42,14 @@ function askBetween(original: FmFile, copy: FmFile): Promise<FmFile | null> {
     own: about(original),
     copy: about(copy),
   });
+  const ofCopy = { text: t('fm.edit.sentCopy'), answer: () => copy };
+  const own = { text: t(isReceived ? 'fm.edit.received' : 'fm.edit.original'), answer: () => original };
+  // Whoever has corrected the copy nevertheless goes on there.
+  const [other, likely] = isNewer(copy, original) ? [own, ofCopy] : [ofCopy, own];
   return decideModal<FmFile>({ title: t('fm.edit.which'), desc }, [
     { text: t('modal.cancel') },
-    { text: t('fm.edit.sentCopy'), answer: () => copy },
-    {
-      text: t(isReceived ? 'fm.edit.received' : 'fm.edit.original'),
-      look: 'solid',
-      answer: () => original,
-    },
+    other,
+    { ...likely, look: 'solid' },
   ]);
 }
 
@@ -58,8 +59,7 @@ export async function askWhatToSend(files: readonly FmFile[]): Promise<FmFile[] 
   for (const file of files) {
     const isEdited = opened.editing && file.id === opened.file?.id; // they have said that they mean it
     const original = isEdited ? null : await originalOf(file);
-    const isOutdated = original && original.mtimeMs > file.mtimeMs + COPIED_WITHIN_MS;
-    const answer = isOutdated ? await askBetween(original, file) : file;
+    const answer = original && isNewer(original, file) ? await askBetween(original, file) : file;
     if (!answer) return null;
     meant.set(answer.id, answer);
   }

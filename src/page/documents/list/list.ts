@@ -175,7 +175,8 @@ export function choose(index: number, isRange: boolean) {
   selectionChanged();
 }
 
-export const cursorIndex = () => at.cursor;
+/** −1 also while what was searched for is yet to be listed: Enter means the first of that. */
+export const cursorIndex = () => (isOutdated() ? -1 : at.cursor);
 
 /** The keyboard comes to a list in which it hasn't been: it begins at the open document, or else at the first. */
 function begin() {

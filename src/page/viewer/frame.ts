@@ -74,7 +74,7 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
   function turnPage(event: KeyboardEvent) {
     const target = event.target as Element;
     if (!/^Page(Up|Down)$/.test(event.key) || hasCard || isInView(target) || !isInFront()) return;
-    if (target.closest('textarea, .menu')) return;
+    if (target.closest('textarea, .menu, .selectable')) return; // which turn their own pages
     event.stopImmediatePropagation();
     root.focus();
     // What the view has no use for itself, the browser does where the focus is now.

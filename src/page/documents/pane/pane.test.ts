@@ -731,6 +731,19 @@ test('keys around the open document are for that one', { skip: withoutBrowser },
   await page.keyboard.press('F6');
   await page.locator('#filesBody textarea:focus').waitFor();
 
+  // But what the assistant has written about it is read, too.
+  await page.evaluate(() => {
+    talvero.fm.ai.run = async () => ({ ok: true, kind: 'summary', text: 'a line\n'.repeat(99) });
+  });
+  await page.getByRole('button', { name: 'AI', exact: true }).click();
+  await page.getByRole('button', { name: 'Summarize' }).click();
+  const summary = page.locator('#docAiText', { hasText: 'a line' });
+  await summary.click();
+  const leftBelow = () => summary.evaluate(text => text.scrollHeight - text.clientHeight - text.scrollTop);
+  assert.ok((await leftBelow()) < 1);
+  await page.keyboard.press('PageUp');
+  await eventually(async () => assert.ok((await leftBelow()) > 100));
+
   await page.click('#filesHead [data-do="edit"]');
   await field.fill('one');
   await page.locator('[data-do="save"]:enabled').waitFor();

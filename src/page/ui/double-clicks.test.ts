@@ -102,6 +102,17 @@ test('a double click does what one click does', { skip: withoutBrowser }, async 
     await called();
   });
 
+  await t.test('on the space bar, which would end it, too', async () => {
+    const task = { taskId: 'v', title: 'Báo giá', status: 'open' };
+    const from = { peerId: '4', out: false, ts: Date.now() };
+    await tell('onMessageNew', { ...from, id: 'v', kind: 'task', text: '', task } as never);
+    await page.locator('[data-id="v"] .task-act').first().press(' ');
+    await page.locator('[data-id="v"] .chip.ink').waitFor();
+    await page.keyboard.press(' ');
+    await page.waitForTimeout(100);
+    assert.deepEqual(await called(), ['task']);
+  });
+
   await t.test('on a star, though it shines only once it is kept', async () => {
     await page.click('#railFiles');
     await page.locator('.file-row').first().click();

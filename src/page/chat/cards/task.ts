@@ -47,7 +47,7 @@ export function taskCardHtml(message: Message<'task'>, meta: Html): Html {
   /** Here "Take task" would take it back from the colleague who has it. */
   const isGiven = message.out && !!task.assignee && task.assignee !== state.me?.deviceId;
   const act = (to: 'doing' | 'done', text: string, look: string) =>
-    html`<button class="button small ${look} task-act" data-task="${task.taskId}" data-act="${to}" ${isClosed(message) && 'disabled'}>${text}</button>`;
+    html`<button class="button small ${look} task-act" data-key="${to}" data-task="${task.taskId}" data-act="${to}" ${isClosed(message) && 'disabled'}>${text}</button>`;
   const tile = html`<span class="slip-icon">${icon(task.status === 'done' ? 'square-check-big' : 'square-check')}</span>`;
   const assignee = assigneeText(task, message.peerId);
   const description = cardText(task.description);

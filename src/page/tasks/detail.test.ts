@@ -549,3 +549,28 @@ test('work that was finished while the question was open is not cancelled unaske
   await cancel();
   await eventually(async () => assert.equal(await status(), 'cancelled'));
 });
+
+test('only who cancels a task is led to the next one', { skip: withoutBrowser }, async t => {
+  const { page } = await openScripted(t);
+  await page.click('#railTasks');
+  const row = page.locator('.task-row', { hasText: 'Gửi danh sách khách' });
+  const taskId = (await row.getAttribute('data-key'))!;
+  const shown = () => page.getAttribute('#taskDetail [data-task]', 'data-task');
+  await row.click();
+  await eventually(async () => assert.equal(await shown(), taskId));
+  await page.click('#taskDetail h2');
+  await page.evaluate(async taskId => {
+    const [{ chatId }] = await talvero.getTasks([taskId]);
+    const message = await talvero.updateTask(chatId, { taskId, status: 'cancelled' });
+    tell('onMessageNew', { ...message, out: false });
+  }, taskId);
+  await page.locator('#taskDetail .chip', { hasText: 'cancelled' }).waitFor();
+  assert.equal(await shown(), taskId);
+
+  await page.click('[data-source="chat"]');
+  await eventually(async () => assert.notEqual(await shown(), taskId));
+  const next = await shown();
+  await page.click('#taskCancel');
+  await page.locator('#modalOverlay').getByRole('button', { name: 'Cancel task' }).click();
+  await eventually(async () => assert.notEqual(await shown(), next));
+});

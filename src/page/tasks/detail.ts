@@ -32,7 +32,7 @@ import { jiraDetailHtml, setUpJiraDetail } from './jira/detail.ts';
 import { ensureJiraDetail } from './jira/details.ts';
 import { jiraLeft } from './jira/jira.ts';
 import { assigneeAvatar } from './rows.ts';
-import { chatTaskAt, LANES, selectedTask } from './shown.ts';
+import { chatTaskAt, chatTaskOf, LANES, selectedTask } from './shown.ts';
 import { saveText, TEXT_FIELDS, takeBack, takeBackButton } from './texts.ts';
 import './detail.css';
 
@@ -157,7 +157,8 @@ const emptyDetail = (): Html => html`
   </div>`;
 
 function fieldsOf(task: ChatTask): Html {
-  const { taskId, title, description, deadline } = task;
+  const { taskId, title, description } = task;
+  const isGone = !chatTaskOf(taskId); // what was being written can still be copied
   const name = chatNameOf(task.chatId);
   const descriptionHint = t('taskhub.descPlaceholder');
   return html`
@@ -165,21 +166,7 @@ function fieldsOf(task: ChatTask): Html {
       <div class="task-fields">
         <p class="task-origin meta">${icon('message-square', 14)}<span class="ellipsis" title="${name}">${t('taskhub.talveroSource')} · ${name}</span></p>
         <textarea id="taskTitle" data-draft rows="1" maxlength="${MAX_TITLE}" aria-label="${t('taskhub.titleLabel')}" spellcheck="false">${draftIn(taskId, 'taskTitle')?.text ?? title}</textarea>
-        <p class="task-state">${statusChip(task.status)}${dueChip(task)}</p>
-        ${section(
-          t('taskhub.changeStatus'),
-          segments('status', LANES, task.status, statusLabel, t('taskhub.changeStatus')),
-        )}
-        ${section(
-          t('taskhub.priority'),
-          segments('priority', TASK_PRIORITIES, prioOf(task), priorityLabel, t('taskhub.priority')),
-        )}
-        ${section(
-          t('taskhub.assignee'),
-          html`<button class="input" id="taskAssignee" aria-haspopup="menu">
-            ${assigneeAvatar(task)}<span class="ellipsis" title="${assigneeText(task)}">${assigneeText(task)}</span>${icon('chevron-down', 16)}</button>`,
-        )}
-        ${dueSection(momentText(deadline), TASK_DUE)}
+        ${!isGone && choicesOf(task)}
         ${checklistHtml(task)}
         ${section(
           t('taskhub.description'),
@@ -187,13 +174,31 @@ function fieldsOf(task: ChatTask): Html {
             aria-label="${t('taskhub.description')}">${draftIn(taskId, 'taskText')?.text ?? description}</textarea>`,
         )}
       </div>
-      <footer>
-        <button class="button" id="taskOpenChat" ${!findChat(task.chatId) && 'disabled'}>${t('taskhub.openChat')}</button>
-        <button class="button text danger" id="taskCancel">${t('taskhub.cancelTask')}</button>
-        ${takeBackButton(taskId)}
-      </footer>
+      <footer>${isGone ? html`<p class="error" role="alert">${t('taskhub.gone')}</p>` : buttonsOf(task)}</footer>
     </div>`;
 }
+
+const buttonsOf = ({ taskId, chatId }: ChatTask): Html => html`
+  <button class="button" id="taskOpenChat" ${!findChat(chatId) && 'disabled'}>${t('taskhub.openChat')}</button>
+  <button class="button text danger" id="taskCancel">${t('taskhub.cancelTask')}</button>
+  ${takeBackButton(taskId)}`;
+
+const choicesOf = (task: ChatTask): Html => html`
+  <p class="task-state">${statusChip(task.status)}${dueChip(task)}</p>
+  ${section(
+    t('taskhub.changeStatus'),
+    segments('status', LANES, task.status, statusLabel, t('taskhub.changeStatus')),
+  )}
+  ${section(
+    t('taskhub.priority'),
+    segments('priority', TASK_PRIORITIES, prioOf(task), priorityLabel, t('taskhub.priority')),
+  )}
+  ${section(
+    t('taskhub.assignee'),
+    html`<button class="input" id="taskAssignee" aria-haspopup="menu">
+      ${assigneeAvatar(task)}<span class="ellipsis" title="${assigneeText(task)}">${assigneeText(task)}</span>${icon('chevron-down', 16)}</button>`,
+  )}
+  ${dueSection(momentText(task.deadline), TASK_DUE)}`;
 
 const assigneeText = (task: ChatTask): string =>
   peopleFor(task).find(({ id }) => id === task.assignee)?.name ?? t('taskhub.unassigned');

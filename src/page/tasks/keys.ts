@@ -27,7 +27,7 @@ const KEYS: Record<string, () => unknown> = {
   x: () => {
     const task = chatTaskOf(hub.selected);
     const list = shownList();
-    if (!task || !list?.contains(document.activeElement)) return false; // it begins a text
+    if (!task || task.status === 'cancelled' || !list?.contains(document.activeElement)) return false; // it begins a text
     list.focus({ preventScroll: true }); // not in a row, where the pointer has left it
     keepPlace(task);
     void toggleDone(task);

@@ -56,9 +56,13 @@ export function keepPlace(task: HubTask) {
 
 /** The next key means the chosen task. */
 const isAtHand = () => !!document.activeElement?.matches('#taskList, #taskBoard');
+/** The task that the user has cancelled last. */
+let cancelled: string | undefined;
 messageChanged.on(change => {
-  const isTheirs = change.kind === 'task-update' && !change.out;
-  const task = isTheirs && change.taskUpdate.taskId === hub.selected && chatTaskOf(hub.selected);
+  if (change.kind !== 'task-update') return;
+  const { taskId, status } = change.taskUpdate;
+  if (change.out && status === 'cancelled') cancelled = taskId;
+  const task = !change.out && taskId === hub.selected && chatTaskOf(taskId);
   if (task && isAtHand()) keepPlace(task);
 });
 
@@ -116,8 +120,10 @@ export function isListed(taskId: string | null): boolean {
  * writing about it, nor where the next key would end that one.
  */
 export function arrangeTasks(isWriting: boolean) {
+  const isSameView = chosenView() === arrangedFor;
   const isShown = isListed(hub.selected) || isFromElsewhere(hub.selected);
-  if (isShown || isWriting || hub.page !== 'tasks') return;
+  const isGone = isSameView && isTakenAway(hub.selected);
+  if (isShown || isGone || isWriting || hub.page !== 'tasks') return;
   const next = shown.tasks.find(({ status }) => status !== 'done') ?? shown.tasks[0];
   hub.selected = (!isAtHand() && next?.taskId) || null;
 }
@@ -128,6 +134,10 @@ function isFromElsewhere(taskId: string | null): boolean {
   return !!key && !!jiraIssueOf(key) && !issues.some(issue => issue.key === key);
 }
 
+/** A colleague has cancelled it, or taken it back: the next press would fall on another one. */
+const isTakenAway = (taskId: string | null): boolean =>
+  taskId !== cancelled && !shown.all.some(task => task.taskId === taskId) && !!selectedTask();
+
 export const chatTaskOf = (taskId: unknown): ChatTask | undefined =>
   allTasksCache.find(task => task.taskId === taskId);
 
@@ -135,11 +145,16 @@ export const chatTaskOf = (taskId: unknown): ChatTask | undefined =>
 export const chatTaskAt = (control: Element): ChatTask | undefined =>
   chatTaskOf(control.closest<HTMLElement>('[data-task]')?.dataset.task);
 
+/** As it was when it was last there. */
+let lastSelected: ChatTask | undefined;
 export function selectedTask(): HubTask | undefined {
   const key = jiraKeyOf(hub.selected);
-  if (!key) return chatTaskOf(hub.selected);
-  const issue = jiraIssueOf(key);
-  return issue && jiraAsTask(issue);
+  if (key) {
+    const issue = jiraIssueOf(key);
+    return issue && jiraAsTask(issue);
+  }
+  lastSelected = chatTaskOf(hub.selected) ?? lastSelected;
+  return lastSelected?.taskId === hub.selected ? lastSelected : undefined;
 }
 
 /** Issues of Jira change in Jira. */

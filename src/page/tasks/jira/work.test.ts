@@ -339,8 +339,8 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
   await t.test('what is typed about a task that a colleague takes back changes no other', async () => {
     const theirs = page.locator('.task-row', { hasText: 'Gửi danh sách khách' });
     await theirs.click();
-    await page.click('#taskText');
     const taskId = await theirs.getAttribute('data-key');
+    await page.fill(`[data-task="${taskId}"] #taskClText`, 'Hỏi kế ');
     const { msgId, chatId } = await page.evaluate(
       async taskId => (await talvero.getTasks()).find((task: { taskId: string }) => task.taskId === taskId),
       taskId,
@@ -348,10 +348,12 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
     await page.evaluate(msgId => talvero.recall(msgId), msgId);
     await tell('onMessageDeleted', { id: msgId, peerId: chatId });
     await theirs.waitFor({ state: 'detached' });
-    await page.locator('#taskTitle').waitFor(); // of the next one
     await page.keyboard.type('xem');
+    await page.getByText('This task no longer exists').waitFor();
+    await page.locator('#taskClText').blur();
     await page.waitForTimeout(100);
-    assert.equal(await page.locator('[data-status="done"][aria-pressed="true"]').count(), 0);
+    assert.equal(await page.inputValue('#taskClText'), 'Hỏi kế xem');
+    assert.match(await page.inputValue('#taskTitle'), /^Gửi danh sách khách/);
   });
 
   await t.test('also where no task is listed, a key makes one', async () => {

@@ -88,9 +88,8 @@ export function moveOn(page: Element, text: HTMLElement, key: string) {
     key === 'ArrowDown' || key === (getComputedStyle(text).direction === 'rtl' ? 'ArrowLeft' : 'ArrowRight');
   const place = () => {
     const selection = getSelection()!;
-    return isSideways
-      ? [selection.focusNode, selection.focusOffset]
-      : [selection.getRangeAt(0).getClientRects()[0]?.top];
+    const line = isSideways ? undefined : selection.getRangeAt(0).getClientRects()[0];
+    return line ? [line.top] : [selection.focusNode, selection.focusOffset]; // an empty line can't be measured
   };
   const before = place();
   leave = () => {

@@ -408,6 +408,16 @@ test('the caret stays in the column, and what is deleted comes back to its cell'
   await click('cột 19.');
   assert.equal(await press('ArrowDown'), 'Cuối');
 
+  // Two empty lines leave room for a signature.
+  await show(page, await docx(p('Đầu') + p('Giám đốc') + p('Cuối')));
+  await page.evaluate(() => handle.setEditing(true));
+  await click('Giám đốc');
+  await press('End', 'Shift+Enter', 'Shift+Enter', 'Shift+Enter', 'K');
+  await press('ArrowUp', 'ArrowUp', 'ArrowDown', 'ArrowUp', '1', 'ArrowDown');
+  assert.equal(await press('2'), 'Giám đốc\n1\n2\nK');
+  await press('Control+End', 'ArrowUp', 'Backspace');
+  assert.equal(await press('ArrowDown'), 'Cuối', 'from the last line, though it is empty');
+
   await show(page, file);
   await page.evaluate(() => handle.setEditing(true));
   // However busy the computer is, the next keys are for the place below.

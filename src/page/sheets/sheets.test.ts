@@ -1789,6 +1789,18 @@ test('euros and rupiah come to no sum of euros', skip, async t => {
   await foot.getByText('Sum: 5,020.00').waitFor();
 });
 
+test('the sum of an amount and a quantity has groups', skip, async t => {
+  const { page, press } = await openSheet(t, {
+    sheet:
+      '<sheetData><row r="1"><c r="A1"><v>14.2</v></c><c r="B1" s="4"><v>1150000</v></c></row></sheetData>',
+  });
+  await page.locator('.xr-c', { hasText: '14.2' }).click();
+  await press('Shift+ArrowRight');
+  const foot = page.locator('.xr-stat');
+  await foot.getByText('Sum: 1,150,014.2').waitFor();
+  await foot.getByText('Average: 575,007.1').waitFor();
+});
+
 test('a saved total shows the cents that come later, and so does the foot', skip, async t => {
   const sum = (ref: string, formula: string, value: number, style: number) =>
     `<c r="${ref}" s="${style}"><f>${formula}</f><v>${value}</v></c>`;

@@ -33,6 +33,8 @@ export async function figuresOf(
   let [count, numbers, visited] = [0, 0, 0];
   const total = new Total();
   let format: { fmt: string; isDate: boolean } | undefined;
+  /** An amount keeps its groups also where it is chosen with numbers that have no format. */
+  let isAmount = false;
   /** Euros and rupiah come to no amount of either. */
   const money = new Set<string>();
   /** Some cells have no result yet, which may be any number. */
@@ -48,6 +50,7 @@ export async function figuresOf(
     const own = looks.style(r, c);
     const sign = moneyOf(own.fmt, book.env);
     if (sign) money.add(sign);
+    isAmount ||= own.fmt.includes('#,##0');
     // The first cell may be the only one without cents.
     if (!format || hasCents(own.fmt, wholeFmt(format.fmt))) format = own;
   };
@@ -73,9 +76,11 @@ export async function figuresOf(
   const text = (value: number) => {
     if (isOpen) return NO_RESULT_YET;
     if (money.size > 1) return formatNumber(value, '#,##0.00', book.env);
-    return format && !format.isDate && format.fmt !== 'General'
-      ? formatNumber(value, format.fmt, book.env)
-      : fmtGeneral(Number(value.toPrecision(12)));
+    if (format && !format.isDate && format.fmt !== 'General')
+      return formatNumber(value, format.fmt, book.env);
+    const rounded = Number(value.toPrecision(12));
+    if (!isAmount) return fmtGeneral(rounded);
+    return formatNumber(rounded, Number.isInteger(rounded) ? '#,##0' : '#,##0.##', book.env);
   };
   return [
     ...(numbers ? [t('fm.xr.avg', { x: text(total.sum / numbers).trim() })] : []),

@@ -571,6 +571,15 @@ test('only who cancels a task is led to the next one', { skip: withoutBrowser },
   await eventually(async () => assert.notEqual(await shown(), taskId));
   const next = await shown();
   await page.click('#taskCancel');
-  await page.locator('#modalOverlay').getByRole('button', { name: 'Cancel task' }).click();
+  const confirm = page.locator('#modalOverlay').getByRole('button', { name: 'Cancel task' });
+  await confirm.click();
   await eventually(async () => assert.notEqual(await shown(), next));
+
+  // It may be one of several.
+  const first = await shown();
+  await page.getByRole('button', { name: 'Select multiple' }).click();
+  for (const i of [0, 1]) await page.locator('.task-row .check').nth(i).click();
+  await page.click('#taskBulkCancel');
+  await confirm.click();
+  await eventually(async () => assert.notEqual(await shown(), first));
 });

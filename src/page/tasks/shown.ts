@@ -56,12 +56,12 @@ export function keepPlace(task: HubTask) {
 
 /** The next key means the chosen task. */
 const isAtHand = () => !!document.activeElement?.matches('#taskList, #taskBoard');
-/** The task that the user has cancelled last. */
-let cancelled: string | undefined;
+/** By the user. */
+const cancelled = new Set<string | null>();
 messageChanged.on(change => {
   if (change.kind !== 'task-update') return;
   const { taskId, status } = change.taskUpdate;
-  if (change.out && status === 'cancelled') cancelled = taskId;
+  if (change.out && status === 'cancelled') cancelled.add(taskId);
   const task = !change.out && taskId === hub.selected && chatTaskOf(taskId);
   if (task && isAtHand()) keepPlace(task);
 });
@@ -136,7 +136,7 @@ function isFromElsewhere(taskId: string | null): boolean {
 
 /** A colleague has cancelled it, or taken it back: the next press would fall on another one. */
 const isTakenAway = (taskId: string | null): boolean =>
-  taskId !== cancelled && !shown.all.some(task => task.taskId === taskId) && !!selectedTask();
+  !cancelled.has(taskId) && !shown.all.some(task => task.taskId === taskId) && !!selectedTask();
 
 export const chatTaskOf = (taskId: unknown): ChatTask | undefined =>
   allTasksCache.find(task => task.taskId === taskId);

@@ -79,8 +79,7 @@ export async function figuresOf(
     if (format && !format.isDate && format.fmt !== 'General')
       return formatNumber(value, format.fmt, book.env);
     const rounded = Number(value.toPrecision(12));
-    if (!isAmount) return fmtGeneral(rounded);
-    return formatNumber(rounded, Number.isInteger(rounded) ? '#,##0' : '#,##0.##', book.env);
+    return isAmount ? formatNumber(rounded, '#,##0.##', book.env) : fmtGeneral(rounded);
   };
   return [
     ...(numbers ? [t('fm.xr.avg', { x: text(total.sum / numbers).trim() })] : []),

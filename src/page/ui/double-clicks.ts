@@ -75,7 +75,8 @@ const SAME_PRESS_MS = 600;
 
 /**
  * Enter is pressed twice, too: when the first one has ended a dialog, the second would open it anew, and when it has led into a
- * text, send the half sentence that was left there, or write an empty line. And a button may have become the next one.
+ * text, send the half sentence that was left there, or write an empty line. And a button may have become the next one, or a
+ * question that nobody has read yet have taken the focus.
  */
 function setUpDoubleEnter() {
   let first: Element | null = null;
@@ -96,7 +97,9 @@ function setUpDoubleEnter() {
       const isLed = target !== first && target.matches(wasInText ? 'textarea' : ':read-write');
       const isButton = !!controlAt(target) && !target.closest(STEPS);
       const isNext = target === first && isButton && target.outerHTML !== look;
-      if (isSamePress && (isBack || isLed || isNext)) return ignore(event);
+      const question = target.closest('[role="alertdialog"]');
+      const isAsked = !!question && !question.contains(first);
+      if (isSamePress && (isBack || isLed || isNext || isAsked)) return ignore(event);
       first = target;
       look = isButton ? target.outerHTML : '';
       wasInText = target.matches(':read-write'); // it may be gone by the next one

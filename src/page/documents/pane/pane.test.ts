@@ -753,6 +753,22 @@ test('keys around the open document are for that one', { skip: withoutBrowser },
   await page.locator('[data-do="save"]:disabled').waitFor();
   await page.keyboard.type(' two');
   assert.equal(await field.inputValue(), 'one two');
+
+  // Enter pressed twice answers no question that the first one has led to.
+  await page.evaluate(() => {
+    const { writeText } = talvero.fm;
+    talvero.fm.writeText = async () => {
+      talvero.fm.writeText = writeText;
+      return { ok: false, error: 'conflict' };
+    };
+  });
+  await page.locator('[data-do="save"]:enabled').waitFor();
+  for (const key of ['F6', 'Enter']) await page.keyboard.press(key);
+  const overwrite = page.getByRole('button', { name: 'Overwrite' });
+  await overwrite.and(page.locator(':focus')).waitFor();
+  await page.keyboard.press('Enter');
+  await page.waitForTimeout(100);
+  assert.ok(await overwrite.isVisible());
 });
 
 test('whoever comes back to a letter or a sheet writes on where they were, by keys as by the mouse', {

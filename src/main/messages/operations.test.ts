@@ -5,7 +5,7 @@ import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { test } from 'node:test';
 import { type ChatDesk, openChatDesks } from '../../../test/kit/chat-desks.ts';
 import { until } from '../../../test/kit/peers.ts';
-import type { AnyPayload, StoredMessage } from '../../shared/messages/kinds.ts';
+import type { AnyPayload, Message, StoredMessage } from '../../shared/messages/kinds.ts';
 import { placeTs } from '../../shared/messages/log.ts';
 import { reactionsOf } from '../../shared/messages/tallies.ts';
 
@@ -232,6 +232,24 @@ test('who has seen an event is told that it is called off, and nobody else which
   const slip = await make('Kỷ luật Bình');
   assert.deepEqual(await recall(seen[1]!), ['Ăn trưa', true, false], 'something new waits');
   assert.deepEqual(await recall(slip), ['an event', undefined, false]);
+});
+
+test('who has a task to do is told that it is taken back, unless they have never seen it', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const recalled = async (title: string, assigneeId: string, isSeen = true, status?: 'done') => {
+    const { id, task } = (await an.operations.createTask(binh.id, { title, assigneeId })) as Message<'task'>;
+    await binh.nextMessage();
+    if (isSeen) await binh.operations.markRead(an.id);
+    if (status) await binh.operations.updateTask(an.id, { taskId: task.taskId, status });
+    const told = binh.notices.length;
+    await an.operations.recall(id);
+    await until(() => binh.store.getById(id)?.deleted);
+    return [binh.notices.slice(told).map(({ body }) => body), binh.store.getSummary()[0]!.again?.id === id];
+  };
+  assert.deepEqual(await recalled('In báo giá', binh.id), [['🚫 Task cancelled: In báo giá'], true]);
+  assert.deepEqual(await recalled('Gọi khách', binh.id, true, 'done'), [[], false]);
+  assert.deepEqual(await recalled('Việc của An', an.id), [[], false]);
+  assert.deepEqual(await recalled('Nhầm người', binh.id, false), [[], false]);
 });
 
 test('an answer no longer quotes what was recalled', async t => {

@@ -33,7 +33,7 @@ export interface KeptUnread extends Omit<Unread, 'late' | 'newest' | 'again'> {
   newTs?: number;
   /** The ids of what the user is to look at again; they count as unread, too. An older version kept a single one. */
   again?: string[] | string;
-  /** The ids of the events among what has arrived. */
+  /** The ids of the events and tasks among what has arrived. */
   events?: string[];
   /** The ids of the tasks that have changed. */
   tasks?: string[];

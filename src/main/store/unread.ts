@@ -49,8 +49,8 @@ export class UnreadChats {
     const { unread, again } = this.#kept(chatId);
     return unread > again.length;
   }
-  /** Whether the user has seen the chat since an event came there. */
-  isEventSeen({ id, peerId }: StoredMessage): boolean {
+  /** Whether the user has seen the chat since an event or a task came there. */
+  isSeen({ id, peerId }: StoredMessage): boolean {
     return !this.#kept(peerId).events?.includes(id);
   }
 
@@ -75,7 +75,9 @@ export class UnreadChats {
       unread: before.unread + 1,
       ...(taskId && { tasks: [...(before.tasks ?? []), taskId].slice(-MAX_NOTED) }),
       ...(isMention && { mention: true }),
-      ...(kind === 'event' && { events: [...(before.events ?? []), id].slice(-MAX_NOTED) }),
+      ...((kind === 'event' || kind === 'task') && {
+        events: [...(before.events ?? []), id].slice(-MAX_NOTED),
+      }),
       ...(seenTs !== undefined && { seenTs, newTs }),
       ...(isAmongSeen && isFirst && { late: id }),
     });

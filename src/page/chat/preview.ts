@@ -37,14 +37,20 @@ const PREVIEWS: { [K in MessageKind]: (message: Message<K>) => string } = {
   'call-log': call => t(isMissedCall(call) ? 'preview.callMissed' : 'preview.call'),
 };
 
-/** Whoever has seen an event still reads everywhere that it was called off: the notice of it is soon gone. */
-function wasExpected(message: StoredMessage): message is Message<'event'> {
+/**
+ * Whoever has seen an event, or has had a task to do, still reads everywhere that it was called off: the notice of it is soon
+ * gone.
+ */
+function wasExpected(message: StoredMessage): message is Message<'event'> | Message<'task'> {
+  if (message.kind === 'task') return !!message.wasSeen;
   if (message.kind !== 'event' || message.out) return false;
   const { myStatus } = answersTo(findChat(message.peerId), message.event);
   return myStatus !== 'no' && !!(myStatus || message.wasSeen);
 }
-export const calledOffText = ({ event: { title, at } }: Message<'event'>): string =>
-  t('notify.eventCalledOff', { title: oneLine(title), time: stampOf(at) });
+export const calledOffText = (message: Message<'event'> | Message<'task'>): string =>
+  message.kind === 'task'
+    ? t('notify.taskCalledOff', { title: oneLine(message.task.title) })
+    : t('notify.eventCalledOff', { title: oneLine(message.event.title), time: stampOf(message.event.at) });
 
 /** One line for a message, in lists and quotes; empty for none. */
 export function previewText(message: StoredMessage | null | undefined): string {

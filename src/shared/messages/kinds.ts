@@ -302,7 +302,7 @@ interface MessageBase {
   deleted?: boolean;
   /** Of an own recalled message: who has it, and hasn't heard of that yet. */
   stillWith?: string[];
-  /** Of a recalled event: the user had seen it, and still reads which one it was. */
+  /** Of a recalled event, or a task that the user had to do: they had seen it, and still read which one it was. */
   wasSeen?: true;
   pinned?: boolean;
   /** Of an assistant's answer. */

@@ -5,6 +5,7 @@ import { isWithOthers } from '../../../shared/messages/chats.ts';
 import { fileOf, type StoredMessage } from '../../../shared/messages/kinds.ts';
 import { authorOf } from '../../../shared/messages/log.ts';
 import { changeQuote, quotedIn, quoteOf, setQuote } from '../../../shared/messages/quotes.ts';
+import { isOpenTask } from '../../../shared/messages/tasks.ts';
 import { othersIn } from '../../../shared/people.ts';
 import { isUnsent, type News } from '../../store/waiting.ts';
 import { isPutOut, lists } from '../groups/records.ts';
@@ -93,15 +94,23 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
     }
   });
 
+  /** The user may come to it, or has it to do. */
+  function isExpected(message: StoredMessage): boolean {
+    if (message.out) return false;
+    const task = message.kind === 'task' && store.getTask(message.task.taskId);
+    const isToDo = !!task && isOpenTask(task) && task.assignee === getSelf().deviceId;
+    return isToDo || message.kind === 'event';
+  }
+
   /** The message keeps its place without its text and file; a downloaded file stays on disk. */
   function erase(message: StoredMessage): void {
+    const wasSeen = isExpected(message) && store.unread.isSeen(message);
     unpin(message);
     store.leftFiles.add([message], true);
     message.deleted = true;
     message.text = '';
     const file = fileOf(message);
     if ('file' in message) delete message.file;
-    const wasSeen = message.kind === 'event' && !message.out && store.unread.isEventSeen(message);
     if (wasSeen) message.wasSeen = true;
     store.touch(message);
     // Only now: the store embeds again what still has a text.

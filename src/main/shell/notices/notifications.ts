@@ -100,29 +100,39 @@ export function createNotifications(
   /**
    * For a message that was taken back. Whoever meant to come to an event would wait there alone, so this comes as surely as
    * the reminder would have, though nobody is woken by it. Whoever hasn't answered may have meant to come as well, and hears of
-   * it as of any message. Only who had seen it is told which one it was: it may have been meant for somebody else. Answers
-   * whether the user was to know it.
+   * it as of any message; so does whoever would go on with a task in vain. Only who had seen it is told which one it was: it
+   * may have been meant for somebody else. Answers whether the user was to know it.
    */
   function notifyRecalled(messageId: string): boolean {
     const message = store.getById(messageId);
+    const isUnwelcome = () => store.isMuted(message!.peerId) || !notices.welcome();
+    if (message?.kind === 'task' && message.wasSeen) {
+      if (!isUnwelcome()) tellRecalled(message, t('notify.taskCalledOff', { title: message.task.title }));
+      return true;
+    }
     if (message?.kind !== 'event' || message.out || isOver(message.event, deps.now())) return false;
     const { eventId, title, at } = message.event;
     const { myStatus } = eventStateOf(store.getOfKind(message.peerId, 'event-rsvp'), eventId);
     if (myStatus === 'no') return false;
     const isKnown = !!(myStatus || message.wasSeen);
-    if (!myStatus && (store.isMuted(message.peerId) || !notices.welcome())) return isKnown;
+    if (!myStatus && isUnwelcome()) return isKnown;
     const day = new Date(at);
     const time = `${timeText(day)} ${dayText(day)}`;
+    tellRecalled(
+      message,
+      isKnown ? t('notify.eventCalledOff', { title, time }) : t('notify.someEventCalledOff', { time }),
+    );
+    return isKnown;
+  }
+  const tellRecalled = (message: StoredMessage, body: string) =>
     notices.raise({
       title: titleOf(message, false),
-      body: isKnown ? t('notify.eventCalledOff', { title, time }) : t('notify.someEventCalledOff', { time }),
+      body,
       isPrivate: true,
       open: openChat(message.peerId),
       flash: true,
       isQuiet: true,
     });
-    return isKnown;
-  }
 
   /** For an incoming call that ended unanswered. */
   function notifyMissedCall(deviceId: string) {

@@ -358,6 +358,14 @@ test('whoever has seen an event reads everywhere that it was called off, unless 
   );
 });
 
+test('whoever has had a task to do still reads that it was taken back', () => {
+  const line = (wasSeen?: true) => {
+    const task = { taskId: 't', title: 'In báo giá' };
+    return plain(drawn([message({ kind: 'task', deleted: true, task, wasSeen })])).split('|')[1];
+  };
+  assert.deepEqual([line(true), line()], ['🚫 Task cancelled: In báo giá', 'This message was recalled']);
+});
+
 test('whoever has recalled a message reads who can still read it', () => {
   const line = (...stillWith: string[]) =>
     plain(drawn([message({ out: true, deleted: true, stillWith })])).split('|')[2];

@@ -696,18 +696,32 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     assert.equal(await page.evaluate(() => (globalThis as any).recalled), 'wrong');
   });
 
-  await t.test('whoever calls an event off hears that its name stays with who has seen it', async () => {
-    const event = { eventId: 'e', title: 'Họp lương', at: new Date('2031-03-15T17:00').getTime() };
-    for (const state of ['delivered', 'read']) {
-      await tell('onMessageNew', message('4', state, { kind: 'event', event, out: true, state }));
-      await timeline.locator(`[data-id="${state}"] .bubble`).click({ button: 'right' });
-      await page.getByRole('menuitem', { name: 'Recall' }).click();
-    }
-    const told = page.getByRole('dialog', { name: "The event's name can still be read" });
-    await told.getByText('reads: “📅 Cancelled: Họp lương, 15/03/2031 17:00”').waitFor();
-    await page.keyboard.press('Escape');
-    assert.equal(await told.count(), 0);
-  });
+  await t.test(
+    'whoever calls an event or a task off hears that its name stays with who has seen it',
+    async () => {
+      const event = { eventId: 'e', title: 'Họp lương', at: new Date('2031-03-15T17:00').getTime() };
+      for (const state of ['delivered', 'read']) {
+        await tell('onMessageNew', message('4', state, { kind: 'event', event, out: true, state }));
+        await timeline.locator(`[data-id="${state}"] .bubble`).click({ button: 'right' });
+        await page.getByRole('menuitem', { name: 'Recall' }).click();
+      }
+      const told = page.getByRole('dialog', { name: "The event's name can still be read" });
+      await told.getByText('reads: “📅 Cancelled: Họp lương, 15/03/2031 17:00”').waitFor();
+      await page.keyboard.press('Escape');
+      assert.equal(await told.count(), 0);
+
+      for (const assignee of [undefined, '4']) {
+        const task = { taskId: `t${assignee}`, title: 'In báo giá', assignee };
+        const fields = { kind: 'task', task, out: true, state: 'read' };
+        await tell('onMessageNew', message('4', `for ${assignee}`, fields));
+        await timeline.locator(`[data-id="for ${assignee}"] .bubble`).click({ button: 'right' });
+        await page.getByRole('menuitem', { name: 'Recall' }).click();
+      }
+      await page.getByRole('dialog').getByText('reads: “🚫 Task cancelled: In báo giá”').waitFor();
+      await page.keyboard.press('Escape');
+      await page.getByRole('dialog').waitFor({ state: 'detached' });
+    },
+  );
 
   await t.test('a task that somebody still waits for doesn’t go with its card by a slip', async () => {
     const task = { taskId: 't', title: 'Sửa ống nước', status: 'open', assignee: 'me' };

@@ -1,9 +1,18 @@
 /** The menu of a message in the timeline. */
 import { isLocalChat } from '../../../shared/messages/chats.ts';
 import { fileOf, type StoredFile, type StoredMessage, traitsOf } from '../../../shared/messages/kinds.ts';
+import { isOpenTask } from '../../../shared/messages/tasks.ts';
 import { hasColleagues, nameApart, nameNow } from '../../people.ts';
 import { aiCloudBadge, aiNeeded, aiState, aiUsable, aiVisionUsable } from '../../shell/ai-readiness.ts';
-import { API, activeChat, type ChatRecord, messageChanged, quietly, stateChanged } from '../../state.ts';
+import {
+  API,
+  activeChat,
+  type ChatRecord,
+  messageChanged,
+  quietly,
+  state,
+  stateChanged,
+} from '../../state.ts';
 import { copyText } from '../../ui/copy.ts';
 import { decideModal, tellModal } from '../../ui/dialogs.ts';
 import { type MenuItem, menuPlace, openMenu, type Place } from '../../ui/menu.ts';
@@ -11,6 +20,7 @@ import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { assistance, textGone } from '../assistance.ts';
+import { taskStateOf } from '../cards/task.ts';
 import { field, leaveMessage, setReply, startEdit } from '../composer/writing.ts';
 import { openRemindModal } from '../dialogs/remind.ts';
 import { isToCome, shelf } from '../files/documents.ts';
@@ -162,13 +172,19 @@ async function recall(chat: ChatRecord, message: StoredMessage) {
   else if (left) await tellModal(left);
 }
 
-/** What can't be taken back: somebody has the file, or would come to an event for which nobody else does. */
+/** What can't be taken back: somebody has the file, or would come to an event or go on with a task in vain. */
 function leftWithOthers(chat: ChatRecord, message: StoredMessage) {
+  // Of a group nobody hears who has seen it.
+  const isSeen = message.state === 'read' || (chat.kind === 'group' && message.state === 'delivered');
   if (message.kind === 'event') {
-    // Of a group nobody hears who has seen it.
-    const isSeen = message.state === 'read' || (chat.kind === 'group' && message.state === 'delivered');
     const text = calledOffText(message);
     return isSeen && { title: t('ctx.eventStays'), desc: t('ctx.eventStaysDesc', { text }) };
+  }
+  if (message.kind === 'task') {
+    const task = taskStateOf(message);
+    const isTheirs = isOpenTask(task) && !!task.assignee && task.assignee !== state.me?.deviceId;
+    const text = calledOffText(message);
+    return isSeen && isTheirs && { title: t('ctx.taskStays'), desc: t('ctx.taskStaysDesc', { text }) };
   }
   const names = holdersOf(chat, fileOf(message));
   return names && { title: t('ctx.fileStays'), desc: t('ctx.fileStaysDesc', { names }) };

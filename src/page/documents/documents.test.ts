@@ -150,14 +150,24 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.locator('#modalOverlay button').first().click();
   });
 
-  await t.test('an arrow means what is found, also before that is listed', async () => {
-    await page.evaluate(() => {
-      const field = document.querySelector<HTMLInputElement>('#filesSearch')!;
-      field.value = '599';
-      field.dispatchEvent(new Event('input', { bubbles: true }));
-      document.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowDown' }));
-    });
-    await page.locator('#filesHead h2', { hasText: 'Sheet 599.csv' }).waitFor();
+  await t.test('an arrow and Enter mean what is found, also before that is listed', async () => {
+    for (const [word, ...keys] of [
+      ['599', 'ArrowDown'],
+      ['598', 'Enter'],
+      ['58', 'ArrowDown', 'Enter'],
+    ]) {
+      await page.evaluate(
+        ([word, ...keys]) => {
+          const field = document.querySelector<HTMLInputElement>('#filesSearch')!;
+          field.focus();
+          field.value = word!;
+          field.dispatchEvent(new Event('input', { bubbles: true }));
+          for (const key of keys) field.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+        },
+        [word!, ...keys],
+      );
+      await page.locator('#filesHead h2', { hasText: `Sheet ${word}.csv` }).waitFor({ timeout: 10_000 });
+    }
     await page.fill('#filesSearch', '59'); // which finds the open one, too
     await page.keyboard.press('ArrowDown');
     await page.locator('#filesHead h2', { hasText: 'Sheet 59.csv' }).waitFor();

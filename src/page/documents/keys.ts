@@ -3,7 +3,16 @@ import type { FmFile } from '../../shared/bridge/library.ts';
 import { stepOf } from '../ui/long-list.ts';
 import { cleaning } from './cleanup/cleaning.ts';
 import { isShown } from './library.ts';
-import { choose, cursorIndex, fileAtHand, hasLeftOut, meant, moveCursor, open } from './list/list.ts';
+import {
+  choose,
+  cursorIndex,
+  fileAtHand,
+  hasLeftOut,
+  meant,
+  moveCursor,
+  open,
+  openFound,
+} from './list/list.ts';
 import { FILE_HEIGHT } from './list/sections.ts';
 import { list, listing, selectedFiles } from './listing.ts';
 import { isInContent, searchContent } from './modes.ts';
@@ -82,8 +91,7 @@ function onKey(event: KeyboardEvent): boolean {
     return true;
   }
   if (key === 'Enter' && focused === search && !isInContent()) {
-    if (cursorIndex() < 0) moveCursor(1);
-    else void open();
+    openFound();
     return true;
   }
   if (!isInList) return false;

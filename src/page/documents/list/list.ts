@@ -220,6 +220,13 @@ export function moveCursor(step: number) {
   openTimer = setTimeout(open, OPEN_MS);
 }
 
+/** For Enter in the search: the document at the cursor, or else the first one that is found. */
+export function openFound() {
+  if (isOutdated() && early.length) return; // the step opens it
+  if (isOutdated() || at.cursor < 0) moveCursor(1);
+  else void open();
+}
+
 /**
  * In the list the document at the cursor, and elsewhere the open one, or the one that opens in a moment since a key has just
  * gone to it.

@@ -48,7 +48,8 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
   });
   /** Whoever comes to the view goes on where they were in it, or waits for it there. */
   root.focus = () => {
-    if (isInView(document.activeElement)) return;
+    const focused = document.activeElement;
+    if (isInView(focused) && focused !== part('fv-body')) return;
     const field = lastInView?.checkVisibility() ? lastInView : findField('.fv-body');
     if (field) field.focus({ preventScroll: true });
     else focusBody();
@@ -226,7 +227,7 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
       view = handle;
       tellHost('onShown', true);
       bar.hidden = !part('fv-bar-l').hasChildNodes();
-      if (document.activeElement === part('fv-body')) findField('.fv-body')?.focus({ preventScroll: true });
+      if (document.activeElement === part('fv-body')) root.focus();
     },
     showCard(kind: CardKind) {
       hasCard = true;

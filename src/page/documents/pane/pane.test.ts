@@ -839,6 +839,12 @@ test('whoever comes back to a letter or a sheet writes on where they were, by ke
   assert.equal(await letter.textContent(), 'Tầng 2, trái');
   await page.click('#filesHead [data-do="discard"]');
   await page.locator('.dialog').getByRole('button', { name: 'Discard' }).click();
+  // Whoever ends it reads on.
+  await page.locator('.dxr-scroll:focus').waitFor();
+  await page.click('#filesHead [data-do="edit"]');
+  await page.locator('.fv-dx-t:focus').waitFor();
+  await page.getByRole('button', { name: 'Done editing' }).click();
+  await page.locator('.dxr-scroll:focus').waitFor();
 
   await page.locator('.file-row', { hasText: 'b.xlsx' }).click();
   await page.click('#filesHead [data-do="edit"]');

@@ -113,6 +113,8 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
       if (!isWanted()) return shown.destroy();
       pages = shown;
       host.querySelector('.fv-loading')?.remove();
+      // Whoever has ended editing reads on.
+      if (document.activeElement === ctx.body) ctx.body.closest<HTMLElement>('.fv-root')!.focus();
       drawBar();
     } catch (error) {
       await showPlain(error);

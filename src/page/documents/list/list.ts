@@ -175,7 +175,7 @@ export function choose(index: number, isRange: boolean) {
   selectionChanged();
 }
 
-/** −1 also while what was searched for is yet to be listed: Enter means the first of that. */
+/** −1 also while another list is on its way, where the keyboard hasn't been yet. */
 export const cursorIndex = () => (isOutdated() ? -1 : at.cursor);
 
 /** The keyboard comes to a list in which it hasn't been: it begins at the open document, or else at the first. */
@@ -223,7 +223,7 @@ export function moveCursor(step: number) {
 /** For Enter in the search: the document at the cursor, or else the first one that is found. */
 export function openFound() {
   if (isOutdated() && early.length) return; // the step opens it
-  if (isOutdated() || at.cursor < 0) moveCursor(1);
+  if (cursorIndex() < 0) moveCursor(1);
   else void open();
 }
 

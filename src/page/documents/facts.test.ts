@@ -22,7 +22,7 @@ test('a document tells to which of two colleagues of one name it went', () => {
 test('a document whose message was taken back still tells which way it went', () => {
   const source = { peerName: 'Vân', chatId: 'a', chatName: 'Lan', isRecalled: true };
   const told = ['out', 'in'].map(direction => originText({ source: { ...source, direction } } as FmFile));
-  assert.deepEqual(told, ['Sent to Lan · recalled', 'From Vân · recalled']);
+  assert.deepEqual(told, ['Recalled · Sent to Lan', 'Recalled · From Vân']);
 });
 
 test('a document of another year, also of one to come, has its date', () => {

@@ -511,7 +511,7 @@ test('whoever wants to change what was sent is asked whether they mean their own
   };
   const choice = page.locator('.dialog', { has: page.locator('.chat-choice') });
   await send('/d/Talvero/Đạt/Kho (1).txt');
-  await choice.getByText('Sent to Trần Quốc Đạt · recalled').waitFor();
+  await choice.getByText('Recalled · Sent to Trần Quốc Đạt').waitFor();
   await choice.getByRole('button', { name: 'Cancel' }).click();
   await send('/d/Talvero/Đạt/Tồn (1).txt');
   await question.getByRole('button', { name: 'My own file' }).click();

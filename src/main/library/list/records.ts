@@ -2,7 +2,7 @@ import { basename, dirname, resolve } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { FmFile, FmSource } from '../../../shared/bridge/library.ts';
 import { formatOf } from '../../../shared/file-formats.ts';
-import { keptAt } from '../../../shared/maps.ts';
+import { addTo } from '../../../shared/maps.ts';
 import { logged } from '../answer.ts';
 import type { FmDeps } from '../deps.ts';
 import { entryOf, extOf, fileId, norm } from '../paths.ts';
@@ -44,34 +44,20 @@ export function createRecords(sources: FmDeps['sources']) {
   /** Answers the paths, as `norm` has them, of all files that now belong to another message, or to none. */
   function reloadOrigins(): string[] {
     const before = origins ?? new Map<string, FmSource>();
-    origins = new Map();
+    const messages = new Map<string, FmSource[]>();
     originals = new Map();
-    /** Of own files, by their chats: they may have been passed on. */
-    const sent = new Map<string, Map<string, FmSource>>();
     try {
       for (const { path, original, ...source } of sources()) {
         if (typeof path !== 'string' || !path) continue;
         const key = norm(resolve(path));
         if (original) originals.set(key, original);
-        const known = origins.get(key);
-        if (!known || isNearer(source, known)) origins.set(key, source);
-        if (source.direction === 'out' && !source.isRecalled)
-          keptAt(sent, key, () => new Map()).set(source.chatId, source);
-      }
-      for (const [key, chats] of sent) {
-        const source = origins.get(key)!;
-        if (chats.size < 2 || source.direction === 'in') continue;
-        chats.delete(source.chatId);
-        source.others = [...chats.values()].map(({ chatId, chatName, msgId }) => ({
-          chatId,
-          chatName,
-          msgId,
-        }));
+        addTo(messages, key, source);
       }
     } catch (error) {
       logged(error); // the documents are there without them
     }
-    const now = origins;
+    const now = new Map([...messages].map(([path, all]) => [path, sourceOf(all)]));
+    origins = now;
     const paths = new Set([...before.keys(), ...now.keys()]);
     return [...paths].filter(path => !isDeepStrictEqual(before.get(path), now.get(path)));
   }
@@ -95,6 +81,16 @@ export function createRecords(sources: FmDeps['sources']) {
   };
 }
 export type Records = ReturnType<typeof createRecords>;
+
+/** What is told of a file that all these messages hold: where it is from, or else to whom it went. */
+function sourceOf(messages: readonly FmSource[]): FmSource {
+  const source = messages.reduce((known, other) => (isNearer(other, known) ? other : known));
+  if (source.direction === 'in') return source;
+  const sent = messages.filter(({ isRecalled }) => !isRecalled);
+  const chats = new Map(sent.map(({ chatId, chatName, msgId }) => [chatId, { chatId, chatName, msgId }]));
+  chats.delete(source.chatId);
+  return chats.size ? { ...source, others: [...chats.values()] } : source;
+}
 
 /** A received file stays its sender's when it's passed on; else the newest message counts that wasn't taken back. */
 function isNearer(a: FmSource, b: FmSource): boolean {

@@ -82,8 +82,8 @@ export function createFileOperations(deps: {
   /** The record of a document that the user may see, or null. */
   async function locate(path: unknown, gate = check): Promise<FmFile | null> {
     try {
-      const { real, root } = await gate(path);
-      return list.find(fileId(real)) ?? toFile(real, root.id, await lstat(real));
+      const { real, rootId } = await gate(path);
+      return list.find(fileId(real)) ?? toFile(real, rootId, await lstat(real));
     } catch {
       return null;
     }
@@ -117,7 +117,7 @@ export function createFileOperations(deps: {
 
     rename: (path: unknown, newName: unknown): Promise<FmResult<{ file: FmFile }>> =>
       answer(async () => {
-        const { real, root } = await check(path);
+        const { real, rootId } = await check(path);
         const target = join(dirname(real), checkName(newName, extOf(real)));
         const isSameFile = norm(target) === norm(real); // in other letter case
         if (!isSameFile && !(await moveTo(real, target))) throw new Refusal('exists');
@@ -125,7 +125,7 @@ export function createFileOperations(deps: {
         const moved = target === real ? [] : [{ from: real, to: target }];
         const following = deps.follow(moved);
         list.touchSources();
-        const file = toFile(target, root.id, await lstat(target));
+        const file = toFile(target, rootId, await lstat(target));
         const id = fileId(real);
         list.rename(id, file);
         await following;

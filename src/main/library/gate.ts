@@ -11,9 +11,9 @@ import { extOf, isHiddenName, isInside, isOfficeFile, norm, realNative } from '.
 /** A file that an operation may touch, by its real path. */
 export interface CheckedFile {
   real: string;
-  root: FmRoot;
-  rootReal: string;
   ext: string;
+  /** Of the library's folder that it lies in; empty for a file of a chat. */
+  rootId: string;
 }
 /** Throws a `Refusal` for a path that the operation must not touch. */
 export type Gate = (path: unknown, options?: GateOptions) => Promise<CheckedFile>;
@@ -47,7 +47,7 @@ export function createGate(deps: { getRoots: () => Promise<FmRoot[]>; dataDir: s
     // Each document of a file server that has gone would be waited for.
     const home = enabled.find(holds(absolute));
     if (home && !(await findRoot(home))) throw new Refusal('notFound');
-    const { real, ext } = await (isGone ? placeOfGone(absolute) : realDocument(absolute));
+    const real = await (isGone ? placeOfGone(absolute) : realDocument(absolute));
     // Roots whose path holds the file's come first: others may lie on a server that has gone.
     const isLikely = holds(real);
     for (const root of [...enabled.filter(isLikely), ...enabled.filter(root => !isLikely(root))]) {
@@ -55,8 +55,9 @@ export function createGate(deps: { getRoots: () => Promise<FmRoot[]>; dataDir: s
       if (!rootReal || norm(rootReal) === norm(real) || !isInside(rootReal, real)) continue;
       if (await isOwn(rootReal, real)) continue;
       if (!isGone && !(await lstat(real)).isFile()) throw new Refusal('denied');
+      const ext = extOf(real);
       if (writableOnly && !formatOf(ext)?.written) throw new Refusal('denied');
-      return { real, root, rootReal, ext };
+      return { real, ext, rootId: root.id };
     }
     throw new Refusal('denied');
   };
@@ -65,15 +66,9 @@ export function createGate(deps: { getRoots: () => Promise<FmRoot[]>; dataDir: s
 const gateOfChats =
   (isWanted: (path: string) => boolean): Gate =>
   async path => {
-    const { real, ext } = await realDocument(pathOfDocument(path, isWanted), isWanted);
+    const real = await realDocument(pathOfDocument(path, isWanted), isWanted);
     if (!(await lstat(real)).isFile()) throw new Refusal('denied');
-    const folder = dirname(real);
-    return {
-      real,
-      root: { id: '', path: folder, label: '', builtin: false, enabled: true },
-      rootReal: folder,
-      ext,
-    };
+    return { real, ext: extOf(real), rootId: '' };
   };
 /** Files of chat messages, which may lie anywhere: only the back end names them, and they are only read. */
 export const checkRecv = gateOfChats(isOfficeFile);
@@ -89,22 +84,19 @@ function pathOfDocument(path: unknown, isWanted = isOfficeFile): string {
 }
 
 /** By the real path of the innermost folder that is still there. */
-async function placeOfGone(absolute: string): Promise<{ real: string; ext: string }> {
+async function placeOfGone(absolute: string): Promise<string> {
   for (let folder = dirname(absolute); folder !== dirname(folder); folder = dirname(folder)) {
     const real = await realNative(folder).catch(() => null);
-    if (real) return { real: join(real, relative(folder, absolute)), ext: extOf(absolute) };
+    if (real) return join(real, relative(folder, absolute));
   }
   throw new Refusal('notFound');
 }
 
-async function realDocument(
-  absolute: string,
-  isWanted = isOfficeFile,
-): Promise<{ real: string; ext: string }> {
+async function realDocument(absolute: string, isWanted = isOfficeFile): Promise<string> {
   const real = await askFar(absolute, () => realNative(absolute)).catch(error => {
     throw new Refusal(['ENOENT', 'ETIMEDOUT'].includes(codeOf(error)) ? 'notFound' : 'denied');
   });
   // A link must not lead to a file of another kind.
   if (!isWanted(real) || basename(real).startsWith('~$')) throw new Refusal('denied');
-  return { real, ext: extOf(real) };
+  return real;
 }

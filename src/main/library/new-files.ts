@@ -31,7 +31,7 @@ export function createNewFiles(deps: { toFile: ToFile; add: (file: FmFile) => vo
     create,
     /** A document derived from another one: "Plan (edited).docx" beside "Plan.doc". */
     writeBeside: (source: CheckedFile, suffix: string, ext: string, content: Uint8Array): Promise<FmFile> =>
-      create(dirname(source.real), source.root.id, {
+      create(dirname(source.real), source.rootId, {
         stem: `${splitExtension(basename(source.real)).base} ${suffix}`,
         ext,
         content,

@@ -87,7 +87,7 @@ test('whatever was filed stays, however new its copies are', () => {
     filed(name, 'contracts', i ? { mtimeMs: NOW } : {}),
   );
   const renamed = filed('b.txt', 'contracts', { mtimeMs: NOW });
-  const [thisYear, nextYear] = [2026, 2027].map(year => filed(`Budget (${year}).xlsx`, 'plans'));
+  const numbered = ['2026', '2027', '01', '02'].map(number => filed(`Budget (${number}).xlsx`, 'plans'));
   const [old, downloaded] = [0, 1].map(mtimeMs => file('d', { dir: 'd', rootId: 'downloads', mtimeMs }));
   const sent = file('sent', { dir: 'chat', mtimeMs: NOW, source: { ...received(0)!, direction: 'out' } });
   for (const [group, kept, marked] of [
@@ -100,10 +100,7 @@ test('whatever was filed stays, however new its copies are', () => {
       [contract, renamed],
       [renamed, contract],
     ],
-    [
-      [thisYear, nextYear],
-      [thisYear, nextYear],
-    ],
+    [numbered, numbered],
     [[contract, copies[0]], [copies[0]], copies[0]],
     [[old, contract], [old, contract], old],
     [[old, downloaded], [downloaded]],

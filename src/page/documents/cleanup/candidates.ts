@@ -82,9 +82,9 @@ export function chosenOf(found: Found, tab: CleanTab, chosen: ReadonlySet<string
 const DOWNLOADS = ['downloads', 'talvero'];
 type Test = (file: FmFile) => boolean;
 
-/** What systems add to the name of a copy. More digits are a year, and that document is another one. */
+/** What systems add to the name of a copy. 2027 is a year and 01 a part's number, and such a document is another one. */
 const COPY_MARKS =
-  /(?: [-–] (?:copy|sao chép|bản sao|c[oó]pia|salin(?:an)?|สำเนา)| \((?:copy|bản sao|c[oó]pia|salinan|สำเนา)? ?\d{0,2}\))+(?=\.[^.]*$)/iu;
+  /(?: [-–] (?:copy|sao chép|bản sao|c[oó]pia|salin(?:an)?|สำเนา)| \((?:copy|bản sao|c[oó]pia|salinan|สำเนา)? ?(?!0)\d{0,2}\))+(?=\.[^.]*$)/iu;
 const plainName = (name: string) => name.replace(COPY_MARKS, '');
 
 /**

@@ -1,11 +1,9 @@
 import { lstat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join, resolve, sep } from 'node:path';
-import type { FmFile, FmKept, FmMove, FmRefusal, FmResult, FmRoot } from '../../shared/bridge/library.ts';
+import type { FmFile, FmKept, FmMove, FmResult, FmRoot } from '../../shared/bridge/library.ts';
 import { splitExtension } from '../../shared/file-name.ts';
-import { createTurns } from '../../shared/turns.ts';
-import { codeOf, isGone } from '../disk/errors.ts';
-import { askFar, realFolder } from '../disk/far-folder.ts';
+import { realFolder } from '../disk/far-folder.ts';
 import { copyMark } from '../disk/mark-of-the-web.ts';
 import { moveTo } from '../disk/place.ts';
 import { renameRetry } from '../disk/replace-file.ts';
@@ -14,7 +12,6 @@ import type { FmDeps } from './deps.ts';
 import { type CheckedFile, checkKept, checkRecv, type Gate } from './gate.ts';
 import type { List } from './list/list.ts';
 import type { Records } from './list/records.ts';
-import type { Marks } from './marks.ts';
 import { createNumbered } from './new-files.ts';
 import {
   extOf,
@@ -23,61 +20,26 @@ import {
   isInside,
   isOfficeFile,
   isSkippedFolder,
-  metaKey,
   norm,
   realNative,
 } from './paths.ts';
 
-const MAX_TRASH = 5_000;
 const MAX_NAME = 255;
 
-type Failed = { path: string; error: FmRefusal; message?: string };
-
-/** What users do with documents as a whole. */
+/** What users do with documents as a whole; `trash.ts` has the bin. */
 export function createFileOperations(deps: {
   check: Gate;
-  list: Pick<List, 'add' | 'find' | 'rename' | 'remove' | 'tellOwn' | 'duplicateGroups' | 'touchSources'>;
-  dropMetaKeys: Marks['dropMetaKeys'];
+  list: Pick<List, 'add' | 'find' | 'rename' | 'tellOwn' | 'touchSources'>;
   /** A document has another name. Its chat messages know that at once. */
   follow: (moved: readonly FmMove[]) => Promise<void>;
   records: Pick<Records, 'toFile' | 'originalOf'>;
   getRoots: () => Promise<FmRoot[]>;
-  desktop: Pick<FmDeps, 'trashItem' | 'openPath' | 'showItem' | 'pickFolder'>;
+  desktop: Pick<FmDeps, 'openPath' | 'showItem' | 'pickFolder'>;
 }) {
   const { check, list, desktop } = deps;
   const { toFile, originalOf } = deps.records;
   /** Originals of sent copies that the page has heard of, though the library doesn't hold them. */
   const outside = new Set<unknown>();
-  /** Beside each other, two requests would each take the other one's document for the copy that stays. */
-  const trashInTurn = createTurns(1);
-
-  async function trashAll(paths: string[]): Promise<{ done: string[]; failed: Failed[] }> {
-    const kept = await lastCopies(paths, list.duplicateGroups());
-    const done: string[] = [];
-    const failed: Failed[] = [];
-    const moved: string[] = [];
-    for (const path of paths) {
-      if (kept.has(path)) {
-        failed.push({ path, error: 'denied', message: 'lastCopy' });
-        continue;
-      }
-      const answered = await answer(async () => {
-        const { real } = await check(path);
-        await desktop.trashItem(real).catch((error: unknown) => {
-          throw codeOf(error) ? error : new Refusal('noBin'); // Windows only says that it failed
-        });
-        return { real };
-      });
-      if (answered.ok) {
-        done.push(path);
-        moved.push(answered.real);
-        list.remove(fileId(answered.real));
-      } else failed.push({ path, error: answered.error, message: answered.message });
-    }
-    await deps.dropMetaKeys(moved.map(metaKey));
-    list.tellOwn([], moved.map(fileId));
-    return { done, failed };
-  }
 
   /** The record of a document that the user may see, or null. */
   async function locate(path: unknown, gate = check): Promise<FmFile | null> {
@@ -99,22 +61,7 @@ export function createFileOperations(deps: {
     return { name: basename(path), folder: basename(folder) || folder, file };
   }
 
-  /** The user chooses any folder; null when they don't. */
-  async function copyIntoFolder(path: unknown): Promise<FmResult<FmKept> | null> {
-    const folder = await desktop.pickFolder();
-    if (!folder) return null;
-    return answer(async () => keepIn(await realNative(resolve(folder)), await checkKept(path)));
-  }
-
   return {
-    /** Answers success however many failed: each failure stands beside its path. */
-    trash: (paths: unknown): Promise<FmResult<{ done: string[]; failed: Failed[] }>> =>
-      answer(async () => {
-        const isValid = Array.isArray(paths) && paths.length <= MAX_TRASH;
-        if (!isValid || paths.some(path => typeof path !== 'string')) throw new Refusal('invalid');
-        return trashInTurn(() => trashAll(paths));
-      }),
-
     rename: (path: unknown, newName: unknown): Promise<FmResult<{ file: FmFile }>> =>
       answer(async () => {
         const { real, rootId } = await check(path);
@@ -163,7 +110,12 @@ export function createFileOperations(deps: {
         const source = await checkKept(path);
         return keepIn(await folderOf(await deps.getRoots(), rootId), source);
       }),
-    copyIntoFolder,
+    /** The user chooses any folder; null when they don't. */
+    copyIntoFolder: async (path: unknown): Promise<FmResult<FmKept> | null> => {
+      const folder = await desktop.pickFolder();
+      if (!folder) return null;
+      return answer(async () => keepIn(await realNative(resolve(folder)), await checkKept(path)));
+    },
   };
 }
 
@@ -191,30 +143,3 @@ function checkName(given: unknown, ext: string): string {
   if (!isGoodName(name, MAX_NAME) || name.endsWith('.') || !isOfficeFile(name)) throw new Refusal('invalid');
   return name;
 }
-
-/**
- * Of a document found several times one copy always stays: where all that are still there are to go, the first of them
- * is kept. Answers those among the given paths.
- */
-async function lastCopies(paths: string[], groups: readonly string[][]): Promise<Set<string>> {
-  const kept = new Set<string>();
-  if (!groups.length) return kept;
-  const requested = new Map<string, string>();
-  for (const path of paths) {
-    const real = await askFar(path, () => realNative(path)).catch(() => resolve(path));
-    requested.set(norm(real), path);
-  }
-  for (const group of groups) {
-    if (!group.some(path => requested.has(path))) continue;
-    const there: string[] = [];
-    for (const path of group) if (await exists(path)) there.push(path);
-    if (there[0] && there.every(path => requested.has(path))) kept.add(requested.get(there[0])!);
-  }
-  return kept;
-}
-
-const exists = (path: string): Promise<boolean> =>
-  askFar(path, () => lstat(path)).then(
-    () => true,
-    error => !isGone(error),
-  );

@@ -18,6 +18,7 @@ import { createNewFiles } from './new-files.ts';
 import { realNative } from './paths.ts';
 import { createRoots } from './roots.ts';
 import { createTemplates } from './templates.ts';
+import { createTrash } from './trash.ts';
 import { createVersions } from './versions.ts';
 
 /** The document library: the office documents in the user's own folders, and everything that can be done with them. */
@@ -45,7 +46,6 @@ export function createFilesManager(deps: FmDeps) {
     records,
     list,
     getRoots,
-    dropMetaKeys,
     follow,
     desktop: deps,
   });
@@ -81,6 +81,7 @@ export function createFilesManager(deps: FmDeps) {
     createDocx: createDocxWriter({ ...deps, check, writeBeside: newFiles.writeBeside }),
     ...createConversion({ ...deps, check, runWorker, writeBeside: newFiles.writeBeside }),
     ...files,
+    trash: createTrash({ ...deps, check, list, dropMetaKeys }),
     ...marks,
     pruneMeta,
     /** Documents may have been moved while nobody watched: before the list was first asked for. */

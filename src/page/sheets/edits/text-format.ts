@@ -1,10 +1,11 @@
 /** The number format that a typed text brings into a cell, and whether a format shows a number as it is. */
+import { hasDecimalCommas } from '../numbers/amounts.ts';
 import { builtinFmt, isDateFmt, isTimeFmt, MONEY_FMTS, moneyFmt } from '../numbers/codes.ts';
 import { formatNumber } from '../numbers/format.ts';
 import { isOtherMoney, moneyIn } from '../numbers/money.ts';
 import { asKept, rounded } from '../numbers/rounded.ts';
 import { MONTHS } from '../numbers/serial.ts';
-import { type Env, hasDecimalCommas, readTyped } from '../numbers/typed.ts';
+import { type Env, readTyped } from '../numbers/typed.ts';
 import { withFormat } from '../reader/styles.ts';
 import type { CellRef, CellSource } from '../types.ts';
 import type { CellEdit } from './typed.ts';

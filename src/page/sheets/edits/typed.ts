@@ -6,18 +6,12 @@ import { type FormulaFault, formulaFault, readsItself, righted, unclearComma } f
 import { tokensOf } from '../formula/parse.ts';
 import { asStored, asWritten } from '../formula/texts.ts';
 import { toText } from '../formula/values.ts';
+import { hasDecimalCommas, IN_TWO_WAYS, isGrouped } from '../numbers/amounts.ts';
 import { isDateFmt } from '../numbers/codes.ts';
+import { dayOrder } from '../numbers/moments.ts';
 import { isOtherMoney, moneyOf, namesOtherMoney, signIn } from '../numbers/money.ts';
 import { dateOf, now } from '../numbers/serial.ts';
-import {
-  dayOrder,
-  type Env,
-  hasDecimalCommas,
-  IN_TWO_WAYS,
-  isGrouped,
-  readTyped,
-  typedText,
-} from '../numbers/typed.ts';
+import { type Env, readTyped, typedText } from '../numbers/typed.ts';
 import type { CellRef, CellSource, FontRecord } from '../types.ts';
 import type { SheetEdits } from './cell-edits.ts';
 

@@ -32,3 +32,9 @@ function nearest(value: number, most: number) {
   }
   return best;
 }
+
+export function readFraction(text: string, format: string): number | undefined {
+  const [, sign, whole = 0, upper, lower] = /^([-+]?)(?:(\d+)\s+)?(\d+)\/(\d+)$/.exec(text) ?? [];
+  if (!Number(lower) || !/[?#\d]\//.test(format)) return;
+  return Number(`${sign}1`) * (Number(whole) + Number(upper) / Number(lower));
+}

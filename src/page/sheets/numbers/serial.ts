@@ -9,6 +9,12 @@ export const serialOf = (time: number, date1904 = false): number => (time - firs
 /** What it says in UTC is what the cell says. */
 export const dateOf = (serial: number, date1904 = false): Date =>
   new Date(firstDay(date1904) + serial * DAY_MS);
+/** Null for a date that doesn't exist. */
+export function dateSerial(y: number, m: number, d: number, date1904 = false): number | null {
+  const date = new Date(Date.UTC(y, m - 1, d));
+  if (y < 1900 || y > 9999 || date.getUTCMonth() !== m - 1 || date.getUTCDate() !== d) return null;
+  return serialOf(date.getTime(), date1904);
+}
 /** How months are written, for patterns. */
 export const MONTHS =
   'jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sep(?:tember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?';

@@ -9,7 +9,8 @@ import {
 } from '@borgar/fx/xlsx';
 import { colName } from '../../../shared/office/column-name.ts';
 import type { EditBox } from '../../viewer/grid/edit-box.ts';
-import { type Env, hasDecimalCommas } from '../numbers/typed.ts';
+import { hasDecimalCommas } from '../numbers/amounts.ts';
+import type { Env } from '../numbers/typed.ts';
 import { refOf } from '../reader/references.ts';
 import type { CellRef } from '../types.ts';
 import { arrowGoal, extendTo, type Selection, selectOne } from './selection.ts';

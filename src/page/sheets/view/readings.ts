@@ -1,8 +1,9 @@
 /** Tells how a number or a day was read that somebody may mean otherwise. */
 import { dateLocale, t } from '../../ui/texts.ts';
 import { hasDecimalsAbove, mayMeanThousands, unusualReading } from '../edits/typed.ts';
+import { dayOrder } from '../numbers/moments.ts';
 import { dateOf } from '../numbers/serial.ts';
-import { dayOrder, typedText } from '../numbers/typed.ts';
+import { typedText } from '../numbers/typed.ts';
 import type { CellRef } from '../types.ts';
 import { cellText } from './cell-text.ts';
 import type { SheetView } from './sheet-view.ts';

@@ -1,0 +1,119 @@
+/** Amounts and shares as one types them into a cell. */
+import { splitFmt, withoutLiterals } from './codes.ts';
+import { formatNumber } from './format.ts';
+import { type Money, moneyIn, moneyOf } from './money.ts';
+import { asKept, MOST_DIGITS } from './rounded.ts';
+import type { Env } from './typed.ts';
+
+/** On a receipt 45.200 is an amount, and on scales it isn't. */
+export const IN_TWO_WAYS = /^[-+(]?[1-9]\d{0,2}[.,]\d{3}\)?$/;
+
+/** An account number would lose its last digits, and a phone number its sign. */
+export const isTooLong = (text: string): boolean =>
+  /^\+\d{10,}$/.test(text) ||
+  text.replace(/(?:\.\d*|,(?:\d\d?|\d{4,}))\s*%?$|e.*$/i, '').replace(/\D/g, '').length > MOST_DIGITS;
+
+export const hasDecimalCommas = ({ locale, decimal }: Env) =>
+  decimal ? decimal === ',' : ['vi', 'pt', 'id'].includes(locale);
+
+/** What a code writes beside and between the digits of a number. */
+const signsOf = (format: string): string => withoutLiterals(splitFmt(format)[0]!);
+export const isPercent = (format: string): boolean => signsOf(format).includes('%');
+const showsThousandths = (format: string, env: Env) =>
+  isPercent(format) || /\d\.\d{3}/.test(formatNumber(1, format, env));
+const hasDecimals = (format: string) => format === 'General' || signsOf(format).includes('.');
+
+/** Whether all points or commas of a number stand between thousands. */
+export function isGrouped(text: string, format: string, env: Env): boolean {
+  const [, whole, sign, more] = /^[-+]?([1-9]\d*)([.,])\d{3}((?:\2\d{3})*)$/.exec(text) ?? [];
+  const isBeforeDecimals = (sign === ',') === hasDecimalCommas(env);
+  if (!sign) return false;
+  // In 1250.000 the first sign was missed.
+  const isMissed = whole!.length > 3;
+  if (more || (isMissed && isBeforeDecimals)) return !isMissed;
+  if (isBeforeDecimals && env.hasThousandths) return false;
+  // Cells have commas there in every language.
+  if (sign === ',' && (!isBeforeDecimals || /[#0],[#0]/.test(format))) return true;
+  // Only where one shows thousandths, 1.500 means one and a half.
+  if (showsThousandths(format, env)) return false;
+  if (!isBeforeDecimals && !isMissed) return true;
+  // Alone, 350.000 is an amount, but 2.250 is a weight.
+  return !!env.isBelowAmount || text.endsWith('000') || !hasDecimals(format);
+}
+
+/** On paper and in bank statements, blanks part thousands: ordinary ones, and those where no line ends. */
+const WITH_BLANKS = /^[-+(]?([1-9]\d{0,2}(?:[ \u00a0\u2009\u202f]\d{3})+)([.,]\d+|%)?\)?$/;
+const LONG_AS_PHONE = 9;
+const withoutMoney = (text: string, money = moneyIn(text)) => (money ? text.replace(money.words, '') : text);
+
+/** An amount such as 2 500,00 € with signs that cells know. 912 345 678 may be somebody's phone, and +84 903 456 000 is. */
+export function withoutBlanks(text: string): string {
+  const amount = withoutMoney(text.trim());
+  const [, whole, behind = ''] = WITH_BLANKS.exec(amount) ?? [];
+  const groups = whole?.split(/\s/) ?? [];
+  const isSure = behind || amount !== text.trim() || (groups.at(-1) === '000' && amount[0] !== '+');
+  if (!whole || (!isSure && groups.join('').length >= LONG_AS_PHONE)) return text;
+  // 12.500 may be twelve and a half.
+  const isClear = groups.length > 2 || /^[.,]/.test(behind);
+  return text.replace(whole, groups.join(isClear ? (behind[0] === '.' ? ',' : '.') : ''));
+}
+
+/** Accountants write negative amounts so. Elsewhere they are numbers in a list. */
+const ITEM = /^\(\d\d?(?:\.\d)?\)$/;
+
+/** Where no format says so, nobody can tell a share, a section or another country's money from a text. */
+export function isOwnAmount(text: string, env: Env): boolean {
+  const money = moneyIn(text);
+  const amount = money?.home === env.locale ? withoutMoney(text, money) : text;
+  if (ITEM.test(amount)) return !!env.isBelowAmount;
+  return /^(?:[-+]?[\d.,]+(?:e[-+]?\d+)?|\([\d.,]+\))$/i.test(amount);
+}
+
+/** The units that a format writes. */
+const unitsOf = (format: string) =>
+  [...format.matchAll(/"([^"]*)"/g)]
+    .map(([, text]) => text!.trim())
+    .filter(text => /\p{L}/u.test(text) && !/\d/.test(text));
+
+/** No format makes euros of rupiah. Without any sign, amounts are in the money of this country. */
+function isShown({ sign, home }: Money, format: string, env: Env): boolean {
+  const shown = moneyOf(format, env);
+  return shown ? shown === sign : home === env.locale;
+}
+
+export function readAmount(text: string, format: string, env: Env): number | null {
+  const bare = unitsOf(format).reduce((rest, unit) => rest.replace(unit, ''), text);
+  const money = moneyIn(text) ?? moneyIn(bare);
+  if (money && !isShown(money, format, env)) return null;
+  const plain = withoutMoney(bare.trim(), money)
+    .trim()
+    .replace(/^\((.*)\)$/, '-$1');
+  const [, digits = '', percent] = /^(.*?)\s*(%)?$/s.exec(plain)!;
+  if (/^[-+]?(?:\d+(?:\.\d*)?|\.\d+)e[-+]?\d+$/i.test(digits))
+    return percent || !Number.isFinite(Number(digits)) ? null : Number(digits);
+  // 500.000 đ is the same amount in every window.
+  const own = hasDecimalCommas(env) ? env : { ...env, locale: money?.home ?? env.locale };
+  const value = readDigits(digits, percent ? '0%' : format, own);
+  if (value === null) return null;
+  // Of 15 in a cell of shares, as of 15%, everybody means the same; 0.15 is written by programs.
+  if (percent || (isPercent(format) && Math.abs(value) >= 1)) return asKept(value / 100);
+  // 1.5 tr are 1,500,000 in a cell that shows millions so.
+  return bare === text ? value : asKept(value * thousandsIn(format));
+}
+
+/** Groups may be parted by points or by commas. */
+function readDigits(text: string, format: string, env: Env): number | null {
+  const plain = isGrouped(text, format, env) ? text.replace(/[.,]/g, '') : text;
+  const [, sign = '', whole = '', decimals = ''] =
+    /^([-+]?)(\d+|[1-9]\d{0,2}(?:,\d{3})+(?=\.)|[1-9]\d{0,2}(?:\.\d{3})+(?=,))?(\.\d*|,\d+)?$/.exec(plain) ??
+    [];
+  // Codes begin with zeros, such as 007.
+  if (!/\d/.test(whole + decimals) || /^0\d/.test(whole)) return null;
+  return Number(`${sign}${whole.replace(/\D/g, '') || 0}${decimals.replace(',', '.')}`);
+}
+
+/** What each digit that a format shows is worth: each comma at the end leaves out three of them. */
+function thousandsIn(format: string): number {
+  const [, commas = ''] = /[0#?](,+)(?![0#?,])/.exec(signsOf(format)) ?? [];
+  return 1000 ** commas.length;
+}

@@ -1,0 +1,92 @@
+/** Days and times as one types them into a cell. */
+import { commonYear } from '../../../shared/clock.ts';
+import { DAY_MS } from '../../../shared/units.ts';
+import { DAY_FMT, isTimeFmt, withoutLiterals } from './codes.ts';
+import { formatNumber } from './format.ts';
+import { dateSerial, MONTHS } from './serial.ts';
+import type { Env } from './typed.ts';
+
+/** A day, a time, or both. */
+export function readMoment(text: string, format: string, env: Env): number | null {
+  const [, before = '', first, second, third, half] =
+    /^(.*?)(?:(?<!\d)(\d+)[:h](\d\d?)(?::(\d\d?(?:\.\d+)?))?\s*([ap]m)?)?$/i.exec(text) ?? [];
+  const day = before.trim();
+  // Where a cell shows no hours, the first number are minutes.
+  const isShort = third === undefined && !/h/i.test(format) && /s/i.test(format);
+  const [h, m, s] = isShort ? [0, first, second] : [first, second, third ?? 0];
+  const hours = half ? (Number(h) % 12) + (half.toLowerCase() === 'pm' ? 12 : 0) : Number(h);
+  if (first ? Number(m) > 59 || Number(s) >= 60 || (day && hours > 23) : !day) return null;
+  const time = first ? (hours * 3600 + Number(m) * 60 + Number(s)) / (DAY_MS / 1000) : 0;
+  const date = day
+    ? (readDay(day, format, env) ?? readNamedDay(day, env) ?? readShownDay(text, time, format, env))
+    : 0;
+  return date === null ? null : date + time;
+}
+
+const yearOf = ({ year = new Date().getFullYear() }: Env): number => year;
+const lettersOf = (format: string) => withoutLiterals(format).toLowerCase();
+const hasDays = (format: string) => /(?<!d)dd?(?!d)/.test(lettersOf(format));
+const fullYear = (year: number): number => (year > 99 ? commonYear(year) : year + (year < 30 ? 2000 : 1900));
+
+/** Without a year it's the current one, and without a day the first of the month. */
+function readDay(text: string, format: string, env: Env): number | null {
+  const { date1904 } = env;
+  const numbers = /^\d+(?:[/.-]\d+){1,2}$/.test(text) ? text.split(/[/.-]/) : [];
+  const lengths = numbers.map(({ length }) => Math.max(2, length)).join(' ');
+  const [first, second, third] = numbers.map(Number);
+  if (lengths === '4 2 2') return dateSerial(fullYear(first!), second!, third!, date1904);
+  if (lengths === '2 4' || (lengths === '2 2' && !hasDays(format)))
+    return dateSerial(fullYear(second!), first!, 1, date1904);
+  if (!/^2 2(?: [24])?$/.test(lengths)) return null;
+  const year = fullYear(third ?? yearOf(env));
+  const monthFirst =
+    (env.isDayFirst ?? isDayFirst(format)) ? null : dateSerial(year, first!, second!, date1904);
+  return monthFirst ?? dateSerial(year, second!, first!, date1904); // 15/6 is a day everywhere
+}
+
+/** 2 Jan, 2-Jan-27 or January 2, 2027. */
+function readNamedDay(text: string, env: Env): number | null {
+  const dayFirst = text.replace(/^([a-z]+) (\d\d?)(?:,? |$)/i, '$2 $1 ').trim();
+  const [, day, name, year] = /^(\d\d?)[- ]([a-z]{3,})(?:[- ](\d\d(?:\d\d)?))?$/i.exec(dayFirst) ?? [];
+  const month = MONTHS.split('|').findIndex(month => new RegExp(`^${month}$`, 'i').test(name ?? '')) + 1;
+  const ofYear = year ? fullYear(Number(year)) : yearOf(env);
+  return month ? dateSerial(ofYear, month, Number(day), env.date1904) : null;
+}
+
+const MOST_NUMBERS = 5;
+
+/** As the cell itself writes it: with the month's name, or with words between the numbers. */
+function readShownDay(text: string, time: number, format: string, env: Env): number | null {
+  const numbers = (text.match(/\d+/g) ?? []).map(Number);
+  if (numbers.length > MOST_NUMBERS) return null;
+  const days = hasDays(format) ? numbers : [1];
+  const years = lettersOf(format).includes('y')
+    ? numbers.flatMap(year => [fullYear(year), fullYear(year + 2500)])
+    : [yearOf(env)];
+  for (const year of years)
+    for (let month = 1; month <= 12; month++)
+      for (const day of days) {
+        const date = dateSerial(year, month, day, env.date1904);
+        const shown = date !== null && formatNumber(date + time, format, env).trim();
+        if (shown && shown.toLowerCase() === text.toLowerCase()) return date;
+      }
+  return null;
+}
+
+/** Whether a code has the day before the month; undefined where it lacks one of them, or begins with the year. */
+export function dayOrder(format: string): boolean | undefined {
+  const order = /d+[^a-z]*m+|(?<!m)m{1,2}[^a-z]*d+[^a-z]*y/.exec(lettersOf(format))?.[0];
+  return order?.startsWith('d');
+}
+const isDayFirst = (format: string): boolean => dayOrder(format) ?? true;
+
+/** The text that would be read as this day or time again. */
+export function momentText(value: number, format: string, env: Env): string {
+  const isTime = isTimeFmt(format) || (value >= 0 && value < 1);
+  const isExact = !/h/i.test(format) && /s/i.test(format); // else hours would be read as minutes
+  const seconds = isExact || Math.abs(value * 86_400 - Math.round(value * 1440) * 60) > 0.001 ? ':ss' : '';
+  const date = isDayFirst(format) ? DAY_FMT : 'm/d/yyyy';
+  const isWhole = Math.abs(value - Math.round(value)) < 1e-9;
+  const code = isTime ? `[h]:mm${seconds}` : isWhole ? date : `${date} h:mm${seconds}`;
+  return formatNumber(value, code, env);
+}

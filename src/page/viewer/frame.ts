@@ -7,9 +7,8 @@ import { createBanners } from './banners.ts';
 import { type CardKind, errorCard, failureText, fileCard } from './cards.ts';
 import type { FormatCtx, FormatHandle, Place, ViewerOptions } from './contract.ts';
 import { extOf } from './formats.ts';
+import { leadKeyboard } from './keyboard.ts';
 import { loadingSign } from './loading-sign.ts';
-
-const FOCUSABLE = 'button:not(:disabled), textarea, [tabindex="0"]';
 
 export type Frame = ReturnType<typeof createFrame>;
 
@@ -28,67 +27,18 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
       <div class="fv-body"></div>`,
   );
   container.replaceChildren(root);
-  /** Whoever holds the viewer has a head of its own above it. */
-  const around = root.closest(':has(> header)') ?? root;
   const part = (name: string) => root.querySelector<HTMLElement>(`.${name}`)!;
   const bar = part('fv-bar');
   const status = part('fv-status');
   const banners = createBanners(root, part('fv-banners'));
+  const keyboard = leadKeyboard(root);
   on(root, 'click', { '[data-open-external]': openExternal });
-
-  const isInView = (element: Element | null) => part('fv-body').contains(element);
-  const findField = (...panes: string[]) =>
-    panes
-      .flatMap(pane => [...around.querySelectorAll<HTMLElement>(`${pane} :is(${FOCUSABLE})`)])
-      .find(field => field.checkVisibility());
-  let lastInView: HTMLElement | undefined;
-  root.addEventListener('focusin', ({ target }) => {
-    const field = target as HTMLElement;
-    if (isInView(field) && !field.matches('button, .fv-body')) lastInView = field;
-  });
-  /** Whoever comes to the view goes on where they were in it, or waits for it there. */
-  root.focus = () => {
-    const focused = document.activeElement;
-    if (isInView(focused) && focused !== part('fv-body')) return;
-    const field = lastInView?.checkVisibility() ? lastInView : findField('.fv-body');
-    if (field) field.focus({ preventScroll: true });
-    else focusBody();
-  };
-  function focusBody() {
-    const body = part('fv-body');
-    body.tabIndex = -1;
-    body.focus({ preventScroll: true });
-  }
-
-  const keys = new AbortController();
-  const isInFront = () => root.checkVisibility() && !root.closest('[inert]');
-  /** F6 leads to the view, and from there, as it may keep the Tab key to itself, to what stands above it. */
-  addEventListener('keydown', changePane, keys);
-  function changePane(event: KeyboardEvent) {
-    if (event.key !== 'F6' || event.defaultPrevented || !isInFront()) return;
-    event.preventDefault();
-    if (!isInView(document.activeElement)) root.focus();
-    else findField('.fv-banners', ':scope > header [class$="-actions"]', '.fv-bar')?.focus();
-  }
-  /** The page keys are for what stands open, also from the list beside it or the field in which it was searched for. */
-  addEventListener('keydown', turnPage, { capture: true, signal: keys.signal });
-  function turnPage(event: KeyboardEvent) {
-    const target = event.target as Element;
-    if (!/^Page(Up|Down)$/.test(event.key) || hasCard || isInView(target) || !isInFront()) return;
-    if (target.closest('textarea, .menu, .selectable')) return; // which turn their own pages
-    event.stopImmediatePropagation();
-    root.focus();
-    // What the view has no use for itself, the browser does where the focus is now.
-    if (!document.activeElement!.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault();
-  }
 
   let generation = 0;
   let dirty = false;
   /** Why the newest save has failed. */
   let failure: HTMLElement | undefined;
   let view: FormatHandle | undefined;
-  /** Nothing is to be read: a card says why. */
-  let hasCard = false;
   let ctx: FormatCtx;
   /** Where the file was read last: its own view, and the one that is converted. */
   const places = new Map<boolean, Place | undefined>();
@@ -135,6 +85,13 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
     } catch (error) {
       console.error('[FileViewer]', error);
     }
+  }
+
+  /** Says in the view's place why there is none. */
+  function showCard(card: Html) {
+    bar.hidden = true;
+    render(part('fv-body'), card);
+    tellHost('onShown', false);
   }
 
   const frame = {
@@ -187,12 +144,11 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
       if (view) places.set(isConverted, view.place?.());
       isConverted = viewOnly;
       endView();
-      hasCard = false;
       banners.clear();
       setDirty(false);
       showStatus();
       const [barLeft, body] = [renew('fv-bar-l'), renew('fv-body')];
-      if (hadFocus) focusBody();
+      if (hadFocus) keyboard.waitForView();
       bar.hidden = false;
       render(body, loadingSign());
       const notice: FormatCtx['notice'] = (...about) =>
@@ -229,20 +185,10 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
       bar.hidden = !part('fv-bar-l').hasChildNodes();
       if (document.activeElement === part('fv-body')) root.focus();
     },
-    showCard(kind: CardKind) {
-      hasCard = true;
-      bar.hidden = true;
-      render(part('fv-body'), fileCard(frame.file, kind));
-      tellHost('onShown', false);
-    },
+    showCard: (kind: CardKind) => showCard(fileCard(frame.file, kind)),
     showError(failure: unknown) {
-      hasCard = true;
       console.warn('[FileViewer]', failure);
-      render(part('fv-body'), errorCard(frame.file, failure));
-      tellHost('onShown', false);
-    },
-    hideBar() {
-      bar.hidden = true;
+      showCard(errorCard(frame.file, failure));
     },
     /** Puts a button of the frame's own before those of the view. */
     addButton(button: Html, press: () => unknown) {
@@ -268,7 +214,7 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
 
     destroy() {
       banners.clear();
-      keys.abort();
+      keyboard.stop();
       endView();
       root.remove();
     },

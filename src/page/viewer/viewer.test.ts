@@ -397,6 +397,7 @@ test('a file that cannot be shown says why, and can be opened elsewhere', skip, 
   ] as const) {
     await show(name);
     await page.locator('.fv-card').getByText(reason).waitFor();
+    assert.ok(await page.locator('.fv-bar').isHidden(), `an empty toolbar above ${name}`);
   }
   await page.evaluate(async () => {
     shelf.set('lớn.txt', { data: new Uint8Array(5 * 1024 ** 2 + 1), mtimeMs: 1 });

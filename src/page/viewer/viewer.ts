@@ -36,9 +36,7 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
       else if (view === 'text') await loadText();
       else await loadBytes(view);
     } catch (failure) {
-      if (ctx.stale()) return;
-      frame.hideBar();
-      frame.showError(failure);
+      if (!ctx.stale()) frame.showError(failure);
     }
 
     /** Nothing where a card says why. */

@@ -9,21 +9,15 @@ import { withoutBlanks } from '../numbers/amounts.ts';
 import { cellAt, cellKey, decodeCell, inRange, refOf } from '../reader/references.ts';
 import { partsOfStyle } from '../reader/styles.ts';
 import type { CellRef, CellSource, Range, Reach } from '../types.ts';
+import { hasOtherMoneyAbove, readerOf } from './context.ts';
 import type { Cut } from './cut.ts';
 import { entered } from './entered.ts';
 import { showingResult, styleForResult } from './formula-format.ts';
 import { listAbove } from './list-above.ts';
+import { pasted } from './pasted.ts';
 import { hasCents, type Read, type StyledCell } from './text-format.ts';
-import {
-  type CellEdit,
-  hasOtherMoneyAbove,
-  holdsSame,
-  isAgainstOrder,
-  pasted,
-  readerOf,
-  storedEdit,
-  typedFault,
-} from './typed.ts';
+import { type CellEdit, holdsSame, storedEdit } from './typed.ts';
+import { isAgainstOrder, typedFault } from './typed-fault.ts';
 import { grow, widthsOf, withWidth } from './widths.ts';
 
 /** Edits by sheet and cell (`cellKey`), in the order in which they were made. */

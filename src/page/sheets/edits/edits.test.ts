@@ -17,7 +17,9 @@ import { cellKey } from '../reader/references.ts';
 import { withFormat } from '../reader/styles.ts';
 import type { CellSource } from '../types.ts';
 import { CellEdits } from './cell-edits.ts';
-import { type CellEdit, parseInput, pasted, typedFault } from './typed.ts';
+import { pasted } from './pasted.ts';
+import { type CellEdit, parseInput } from './typed.ts';
+import { typedFault } from './typed-fault.ts';
 
 const env = { date1904: false, locale: 'vi' };
 

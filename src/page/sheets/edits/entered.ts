@@ -10,7 +10,7 @@
  * 4. No format that was brought shows another number than the cell holds: it gets decimals, or goes again. Once saved, nobody can tell
  *    it from a chosen one: such a format of the file stays, whatever it rounds, and only shows cents that were typed since.
  * 5. 12,500 may have groups or decimals. The signs of what was typed above decide; where they don't tell, the user hears how it was read
- *    (`typed.ts`).
+ *    (`context.ts`).
  */
 import type { CellRef } from '../types.ts';
 import type { SheetEdits } from './cell-edits.ts';

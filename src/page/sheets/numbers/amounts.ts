@@ -41,6 +41,10 @@ export function isGrouped(text: string, format: string, env: Env): boolean {
   return !!env.isBelowAmount || text.endsWith('000') || !hasDecimals(format);
 }
 
+/** Whether what stands between the digits of a text was taken for the signs of groups. */
+export const isReadWhole = (text: string, value: number): boolean =>
+  Math.abs(value) === Number(text.replace(/\D/g, ''));
+
 /** On paper and in bank statements, blanks part thousands: ordinary ones, and those where no line ends. */
 const WITH_BLANKS = /^[-+(]?([1-9]\d{0,2}(?:[ \u00a0\u2009\u202f]\d{3})+)([.,]\d+|%)?\)?$/;
 const LONG_AS_PHONE = 9;

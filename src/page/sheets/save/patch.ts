@@ -3,7 +3,7 @@ import { dirOf, relsPathFor, resolvePart } from '../../../shared/office/relation
 import { type Change, openZip, rewrite, type ZipPackage } from '../../../shared/office/zip.ts';
 import type { EditsBySheet, StylesBySheet, WidthsBySheet } from '../edits/cell-edits.ts';
 import type { TableEnds } from '../edits/table-rows.ts';
-import { editFault } from '../edits/typed.ts';
+import { editFault } from '../edits/typed-fault.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import type { Scalar } from '../formula/values.ts';
 import { makeCtl, type Tick } from '../reader/pace.ts';

@@ -1,9 +1,10 @@
 /** Tells how a number or a day was read that somebody may mean otherwise. */
 import { dateLocale, t } from '../../ui/texts.ts';
-import { hasDecimalsAbove, mayMeanThousands, unusualReading } from '../edits/typed.ts';
+import { hasDecimalsAbove } from '../edits/context.ts';
+import { hasDecimalCommas, IN_TWO_WAYS, isReadWhole } from '../numbers/amounts.ts';
 import { dayOrder } from '../numbers/moments.ts';
 import { dateOf } from '../numbers/serial.ts';
-import { typedText } from '../numbers/typed.ts';
+import { type Env, typedText } from '../numbers/typed.ts';
 import type { CellRef } from '../types.ts';
 import { cellText } from './cell-text.ts';
 import type { SheetView } from './sheet-view.ts';
@@ -19,6 +20,18 @@ export function tellTyped(view: SheetView, cell: CellRef) {
   if (mayMeanThousands(typed, edit.v, shown!.looks.style(cell.r, cell.c).fmt))
     tellReading(view, typed, edit.v, 'decimals');
   else if (hasDecimalsAbove(editor!, cell) === undefined) tellReading(view, typed, edit.v);
+}
+
+/** Whether 45.200 was taken for 45.2. */
+const mayMeanThousands = (text: string, value: number, format: string): boolean =>
+  Math.abs(value) < 1000 && !format.includes('.000') && /^[-+]?[1-9]\d{0,2}[.,]\d\d0$/.test(text);
+
+/** What a number was taken for, against the signs of this window: there, 12,500 may have decimals. */
+function unusualReading(text: string, value: number, env: Env): 'thousands' | 'decimals' | undefined {
+  if (!IN_TWO_WAYS.test(text)) return;
+  const isWhole = isReadWhole(text, value);
+  const isBeforeDecimals = text.includes(',') === hasDecimalCommas(env);
+  return isWhole !== isBeforeDecimals ? undefined : isWhole ? 'thousands' : 'decimals';
 }
 
 /** False where nobody would mean another one. */

@@ -1,0 +1,98 @@
+/** What a cell and those above it tell of a text that is typed there. */
+import { hasDecimalCommas, IN_TWO_WAYS, isReadWhole } from '../numbers/amounts.ts';
+import { isDateFmt } from '../numbers/codes.ts';
+import { dayOrder } from '../numbers/moments.ts';
+import { isOtherMoney, namesOtherMoney } from '../numbers/money.ts';
+import { dateOf, now } from '../numbers/serial.ts';
+import { readTyped } from '../numbers/typed.ts';
+import type { CellRef } from '../types.ts';
+import type { SheetEdits } from './cell-edits.ts';
+import type { Read } from './text-format.ts';
+import { type CellEdit, parseInput } from './typed.ts';
+
+/** `before` is what the text was completed from, if it was. */
+export function readerOf(typed: string, before: string, cells: SheetEdits, { r, c }: CellRef): Read {
+  const [held, own] = [cells.held(r, c), cells.format(r, c)];
+  // Who changes a 0 to an amount often types behind it. Elsewhere codes and phone numbers begin so.
+  const isBehindZero = !!before && own !== '@' && held.t === 'n' && !held.v;
+  const isAmount = isBehindZero || /[#0][.,][#0]/.test(own);
+  const text = isAmount ? typed.replace(/^0+(?=\d[\d.,]*%?$)/, '') : typed;
+  const decimal = decimalIn(text, before, held, own);
+  const hasThousandths = IN_TWO_WAYS.test(text.trim()) ? hasDecimalsAbove(cells, { r, c }) : undefined;
+  const env = {
+    ...cells.env,
+    isDayFirst: dayOrder(own),
+    hasThousandths,
+    isBelowAmount: hasThousandths === false || isAmountAbove(cells, { r, c }),
+    year: yearAbove(text, cells, { r, c }),
+    ...(decimal && { decimal, hasThousandths: true }),
+  };
+  const into = { t: cells.source?.value(r, c).t ?? 'z', table: cells.source?.tableAt?.(r, c) };
+  return format => parseInput(text, { ...into, format }, env);
+}
+
+/** What surely stands before decimals, because it does so in what the cell holds. */
+function decimalIn(text: string, before: string, held: CellEdit, format: string): string | undefined {
+  if (held.t !== 'n' || Number.isInteger(held.v)) return;
+  // Who completes 24.5 goes on behind its point, and over 12.345, 12.355 is no more than it looks like, either.
+  const [start] = /^.*[.,]/.exec(before) ?? [];
+  const isSure =
+    (start && text.startsWith(start)) || (format === 'General' && /\.\d{3}$/.test(String(held.v)));
+  return isSure ? /[.,](?=[^.,]*$)/.exec(text)?.[0] : undefined;
+}
+
+const MOST_ABOVE = 100;
+
+/**
+ * Nobody writes one list in two ways: below 1.000, the comma of 12,500 stands before decimals. Whether this window's sign for those
+ * does so in what was typed above; undefined where nothing tells.
+ */
+export function hasDecimalsAbove(cells: SheetEdits, { r, c }: CellRef): boolean | undefined {
+  const decimal = hasDecimalCommas(cells.env) ? ',' : '.';
+  for (let up = r - 1; up >= Math.max(0, r - MOST_ABOVE); up--) {
+    const edit = cells.at(up, c);
+    if (edit?.t !== 'n' || !edit.v) continue;
+    const [, sign] = /^[-+(]?[\d.,]*([.,])\d+\D*$/.exec(edit.raw) ?? [];
+    if (!sign || isDateFmt(cells.format(up, c))) continue;
+    const isWhole = isReadWhole(edit.raw, edit.v);
+    // 12.5 is half a kilo more than 12 in every window.
+    if (isWhole || sign === decimal) return isWhole !== (sign === decimal);
+  }
+  return;
+}
+
+/** Whether a column names other money than this country's own, by an amount or at its head. */
+export function hasOtherMoneyAbove(cells: SheetEdits, { r, c }: CellRef): boolean {
+  const { env } = cells;
+  let last = '';
+  for (let up = r - 1; up >= Math.max(0, r - MOST_ABOVE); up--) {
+    const [format, held] = [cells.format(up, c), cells.held(up, c)];
+    if (held.t === 's' && namesOtherMoney(held.v, env.locale)) return true;
+    if (format !== last && isOtherMoney(format, env)) return true;
+    last = format;
+  }
+  return false;
+}
+
+/** The year at the head of a column is none. */
+function isAmountAbove(cells: SheetEdits, { r, c }: CellRef): boolean {
+  const up = r - 1;
+  if (up < 0 || cells.source?.isHead?.(cells.styleAt(up, c)) || isDateFmt(cells.format(up, c))) return false;
+  const held = cells.held(up, c);
+  return held.t === 'n' && Number.isInteger(held.v) && Math.abs(held.v) >= 1000;
+}
+
+/** So many days lie between those of a list at most; a deadline may be later. */
+const QUARTER = 90;
+/** In January, days of December are still typed: they belong to the year of the list as long as this one's haven't come. */
+function yearAbove(text: string, cells: SheetEdits, { r, c }: CellRef): number | undefined {
+  if (!r) return;
+  const [above, format] = [cells.held(r - 1, c), cells.format(r - 1, c)];
+  const year = new Date().getFullYear() - 1;
+  const { env } = cells;
+  if (above.t !== 'n' || !isDateFmt(format) || dateOf(above.v, env.date1904).getUTCFullYear() !== year)
+    return;
+  const [next, last] = [undefined, year].map(year => readTyped(text, format, { ...env, year }));
+  if (next == null || last == null || next < now(env.date1904)) return;
+  return Math.abs(last - above.v) < QUARTER ? year : undefined;
+}

@@ -1,0 +1,36 @@
+import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
+import { isDateFmt } from '../numbers/codes.ts';
+import { dayOrder } from '../numbers/moments.ts';
+import { moneyOf, signIn } from '../numbers/money.ts';
+import { type Env, readTyped, typedText } from '../numbers/typed.ts';
+import { type CellEdit, parseInput } from './typed.ts';
+
+/** What a copied cell means in another one. Its text is as one would type it there. */
+export function pasted(copied: CopiedCell, format: string, env: Env): CellEdit {
+  const { text, number, format: own } = copied;
+  // Without the look of a day, its number says nothing to anybody.
+  const isDay = isDateFmt(own ?? '') || (own === undefined && /\d[/:]\d/.test(text));
+  const [money, shown] = [signIn(text.trim()), moneyOf(format, env)];
+  const isOther = !!money && !!shown && money !== shown;
+  const isText = own === '@' || format === '@' || (isDay && !isDateFmt(format)) || isOther;
+  const value = isText ? null : (number ?? readCopied(copied, format, env));
+  if (value !== null) return { t: 'n', v: value, raw: typedText(value, format, env) };
+  const typed = parseInput(text, { t: 's', format }, env);
+  // A text stays one, even if it could be a number or a formula.
+  const isSame = typed.t === 'clear' || (typed.t === 's' && typed.v === text);
+  return isSame ? typed : { t: 's', v: text, raw: `'${text}` };
+}
+
+/** 9.000 and 2/1 mean what they meant where they come from, whatever the language of the window. */
+function readCopied(copied: CopiedCell, format: string, env: Env): number | null {
+  const { decimal, hasThousandths, isNumber } = copied;
+  const text = copied.text.trim();
+  if (isDateFmt(format)) {
+    const isDayFirst = dayOrder(copied.format ?? '') ?? copied.isDayFirst;
+    return readTyped(text, format, { ...env, isDayFirst });
+  }
+  const looks = isNumber && format === 'General' ? '#,##0' : format;
+  // Cells have points before decimals.
+  const plain = decimal === ',' ? text.replace(/[.,]/g, sign => (sign === ',' ? '.' : ',')) : text;
+  return readTyped(plain, looks, { ...env, decimal: decimal && '.', hasThousandths });
+}

@@ -1,0 +1,53 @@
+/** Why a typed text can't stay as it is in a cell. */
+import { type Token, tokenTypes } from '@borgar/fx/xlsx';
+import { LONGEST_TEXT } from '../../../shared/office/limits.ts';
+import { type FormulaFault, formulaFault, readsItself, righted, unclearComma } from '../formula/fault.ts';
+import { tokensOf } from '../formula/parse.ts';
+import { asStored } from '../formula/texts.ts';
+import { hasDecimalCommas, isGrouped } from '../numbers/amounts.ts';
+import { dayOrder } from '../numbers/moments.ts';
+import { type Env, readTyped } from '../numbers/typed.ts';
+import type { CellRef } from '../types.ts';
+import { type CellEdit, formulaIn, type TypedInto } from './typed.ts';
+
+export function typedFault(
+  raw: string,
+  { format, table, cell }: Omit<TypedInto, 't'> & { cell?: CellRef },
+  env: Env,
+): FormulaFault | 'groups' | 'self' | null {
+  const formula = formulaIn(raw, format);
+  if (!formula) return raw.length > LONGEST_TEXT ? 'long' : null;
+  const stored = asStored(formula, table);
+  if (hasGroups(tokensOf(stored), env)) return 'groups';
+  return (
+    formulaFault(righted(stored)) ??
+    unclearComma(formula, hasDecimalCommas(env)) ??
+    (cell && readsItself(stored, cell) ? 'self' : null)
+  );
+}
+
+/** Files have points before decimals, but nobody ends one and a half by a zero, or adds only thousandths. */
+function hasGroups(tokens: Token[], env: Env): boolean {
+  const grouped = tokens.filter(
+    ({ type, value }) => type === tokenTypes.NUMBER && isGrouped(value, 'General', env),
+  );
+  const isSumOfThem = tokens.every(token => grouped.includes(token) || /^[-+\s]+$/.test(token.value));
+  // 7.000.000 falls into "7." and "000.000".
+  const hasMillions = tokens.some(
+    ({ value }, i) => /^\d+\.$/.test(value) && /^\d{3}\.\d{3}$/.test(tokens[i + 1]?.value ?? ''),
+  );
+  return grouped.some(({ value }) => value.endsWith('0')) || isSumOfThem || hasMillions;
+}
+
+/** Whether 13/01 was typed where 12/01 is a day of December: whoever does so means January by both. */
+export const isAgainstOrder = (text: string, format: string, env: Env): boolean =>
+  dayOrder(format) === false &&
+  Number(/^(\d\d?)[/.-]\d\d?(?:[/.-]\d+)?(?!\S)/.exec(text)?.[1]) > 12 &&
+  readTyped(text, 'General', env) === null && // 15.5 is a number there, too
+  readTyped(text, format, env) !== null;
+
+/** Why other programs would take a workbook with this cell for damaged. */
+export function editFault(edit: CellEdit): FormulaFault | null {
+  if (edit.t === 'f') return formulaFault(edit.v);
+  return edit.t === 's' && edit.v.length > LONGEST_TEXT ? 'long' : null;
+}

@@ -2,30 +2,18 @@
 import { isRange } from '@borgar/fx/xlsx';
 import { tokensOf } from '../formula/parse.ts';
 import { shiftFormula } from '../formula/texts.ts';
-import { isUnknown, type Scalar } from '../formula/values.ts';
-import { builtinFmt, isDateFmt, isTimeFmt } from '../numbers/codes.ts';
-import { inRange } from '../reader/references.ts';
-import { partsOfStyle, withFormat } from '../reader/styles.ts';
+import { isDateFmt, isTimeFmt } from '../numbers/codes.ts';
+import { AMOUNT, builtinFmt, DAY, DURATION, GENERAL, wholeFmt } from '../numbers/format-ids.ts';
+import { withFormat } from '../reader/styles.ts';
 import type { CellRef } from '../types.ts';
 import type { SheetEdits } from './cell-edits.ts';
 import type { List } from './list-above.ts';
-import {
-  AMOUNT,
-  DAY,
-  DURATION,
-  GENERAL,
-  hasCents,
-  isExact,
-  type StyledCell,
-  showsResult,
-  wholeFmt,
-} from './text-format.ts';
-import type { CellEdit } from './typed.ts';
+import type { StyledCell } from './text-format.ts';
 
 /** So many cells of a range are asked for their number format. */
 const MOST_ASKED = 50;
 
-/** A number format, and its number. */
+/** A number format, and its id. */
 type Look = { format: string; id: number };
 
 const GIVES_DAY = /\b(?:TODAY|NOW|DATE|EDATE|EOMONTH|WORKDAY)\((?:[^()]|\(\))*\)/g;
@@ -33,7 +21,7 @@ const GIVES_DAY = /\b(?:TODAY|NOW|DATE|EDATE|EOMONTH|WORKDAY)\((?:[^()]|\(\))*\)
 const FINDS = /\b(?:[VHX]?LOOKUP|INDEX|OFFSET|INDIRECT|CHOOSE)\(/;
 /** Parts of a formula that only adds or chooses. */
 const ADDS = /^(?:[-+(),\s]+|\d+|SUM|SUBTOTAL|AVERAGE|MAX|MIN)$/;
-const onlyAdds = (formula: string) =>
+export const onlyAdds = (formula: string) =>
   tokensOf(formula).every(token => isRange(token) || ADDS.test(token.value));
 
 /**
@@ -58,28 +46,30 @@ export function styleOfFormula(
 
 /** Undefined where it only adds numbers of its own, or cells that nobody has read. */
 function formatOf(formula: string, cells: SheetEdits): number | undefined {
-  let days = 0;
-  const rest = formula.replace(GIVES_DAY, () => String(days++));
+  const rest = formula.replace(GIVES_DAY, '0');
   const isAdded = onlyAdds(rest);
   const read = cellsIn(rest, cells).flatMap(lookOf);
-  days += read.filter(({ format }) => isDateFmt(format) && !isTimeFmt(format)).length;
+  const daysRead = read.filter(({ format }) => isDateFmt(format) && !isTimeFmt(format));
+  const days = daysRead.length + (formula.match(GIVES_DAY)?.length ?? 0);
+  // 30 more than a day is another one, but between two there is a number of them.
   if (isAdded && days === 1 && !/[(:]/.test(rest)) return DAY;
   if (isAdded && !read.length) return;
   const looks = read.filter(({ id }) => id);
   if (!looks.length || (looks.length < read.length && FINDS.test(formula))) return GENERAL;
   if (isAdded && looks.every(({ format }) => isTimeFmt(format))) return DURATION;
-  const isExact = ({ format }: Look) => /0\.0/.test(format);
-  const { format, id } = looks.find(isExact) ?? looks[0]!;
+  const hasDecimals = ({ format }: Look) => /0\.0/.test(format);
+  const { format, id } = looks.find(hasDecimals) ?? looks[0]!;
   const isAlike = new Set(looks.map(({ format }) => wholeFmt(format) ?? format)).size === 1;
   const isChosen = !isDateFmt(format) || /^(?:MAX|MIN)\([^()]*\)$/.test(formula);
   if (isAdded && isAlike && isChosen) return id;
-  const grouped = looks.filter(({ format }) => /[#0],[#0]/.test(format));
-  return grouped.length ? AMOUNT + Number(grouped.some(isExact)) : GENERAL;
+  // What is calculated from amounts is mostly one, too.
+  const amounts = looks.filter(({ format }) => /[#0],[#0]/.test(format));
+  return amounts.length ? AMOUNT + Number(amounts.some(hasDecimals)) : GENERAL;
 }
 
-type ReadCell = CellRef & { cells: SheetEdits };
+export type ReadCell = CellRef & { cells: SheetEdits };
 /** The cells that a formula reads, or the first of each range. */
-function cellsIn(formula: string, cells: SheetEdits): ReadCell[] {
+export function cellsIn(formula: string, cells: SheetEdits): ReadCell[] {
   const found: ReadCell[] = [];
   for (const { cells: own, area } of cells.placesIn(formula)) {
     const end = own.source ? found.length + MOST_ASKED : 0;
@@ -98,103 +88,4 @@ function lookOf({ cells, r, c }: ReadCell): Look | [] {
   if (typeof v !== 'number') return [];
   const id = cells.source!.fits!(r, c, v, withFormat(0, AMOUNT)) ? GENERAL : AMOUNT;
   return { format: builtinFmt(id), id };
-}
-
-const hasRoom = (id: number, v: number, { source, r, c, style }: StyledCell) =>
-  source.fits!(r, c, v, withFormat(style, id));
-
-/** What formulas gave when their look was chosen, and the style that they had before. */
-const fitted = new WeakMap<CellEdit, { v: Scalar; before: number }>();
-/** A typed formula has another result. */
-export function showingResult(
-  edit: CellEdit & { t: 'f' },
-  v: Scalar,
-  cell: StyledCell,
-  cells: SheetEdits,
-): CellEdit {
-  const { v: last, before = cell.style } = fitted.get(edit) ?? {};
-  if (v === last) return edit;
-  const own = { ...cell, style: before };
-  const isBrought = partsOfStyle(before).numFmtId !== undefined;
-  const style =
-    (isBrought ? broughtFor(edit.v, v, own, cells) : styleForResult(edit.v, v, own, cells)) ?? before;
-  const shown = style === cell.style ? edit : { ...edit, style };
-  fitted.set(shown, { v, before });
-  return shown;
-}
-
-/** The format that a formula has brought gets decimals, or goes again, where it shows another number or none. */
-function broughtFor(formula: string, v: Scalar, cell: StyledCell, cells: SheetEdits): number | undefined {
-  const { source, r, c, style } = cell;
-  const whole = wholeFmt(source.format(r, c, style));
-  if (!whole) return;
-  // A quotient may be a share one day, even if it's 0 or 1 now, and so may what only other programs find out.
-  const isLarge = typeof v === 'number' && Math.abs(v) >= 1000;
-  const mayBeShare = whole === AMOUNT && (isUnknown(v) || (formula.includes('/') && !isLarge));
-  const formats = mayBeShare ? [GENERAL, AMOUNT + 1] : [partsOfStyle(style).numFmtId!, whole, whole + 1];
-  const isSeen = (id: number) => {
-    if (typeof v !== 'number') return true;
-    if (!hasRoom(id, v, cell)) return false;
-    if (id === GENERAL) return true;
-    if (hasCents(source.format(r, c, withFormat(style, id)))) return showsResult(v, whole, 2);
-    return showsResult(v, whole) && (isExact(v, whole) || !centsIn(formula, cells, whole).length);
-  };
-  const id = formats.find(isSeen) ?? (whole === AMOUNT ? GENERAL : Number.isInteger(v) ? whole : whole + 1);
-  return withFormat(style, id);
-}
-
-/** The amounts with their cents that a formula counts with. Whoever adds up a list would miss these. */
-const centsIn = (formula: string, cells: SheetEdits, whole: number): ReadCell[] =>
-  cellsIn(formula, cells).filter(({ cells, r, c }) => hasCents(cells.format(r, c), whole));
-
-/** Whether the same formula stands beside this one, as below each month. */
-const isFilled = (formula: string, { r, c, source }: StyledCell): boolean =>
-  [
-    { r, c: c - 1 },
-    { r, c: c + 1 },
-    { r: r - 1, c },
-    { r: r + 1, c },
-  ].some(next => {
-    const other = next.r >= 0 && next.c >= 0 && source.formula(next.r, next.c);
-    return !!other && other === shiftFormula(formula, { r, c }, next);
-  });
-
-/** So close behind a price stands its amount. */
-const NEAR = 3;
-/** Whether an amount with cents counts with a cell of its row: 100 at 8 aren't 840.00. */
-const isInCents = ({ r, c }: CellRef, cells: SheetEdits, whole: number): boolean =>
-  Array.from({ length: NEAR }, (_, i) => c + 1 + i).some(next => {
-    const held = cells.held(r, next);
-    return (
-      held.t === 'f' &&
-      hasCents(cells.format(r, next), whole) &&
-      cells.placesIn(held.v).some(place => place.cells === cells && inRange(place.area, r, c))
-    );
-  });
-
-/**
- * A format of the file stays as it was chosen (undefined), whatever it rounds. Only cents that somebody has typed are shown, too: where
- * the amounts had none before, or in a single total, which hardly anybody rounds below them. So are those of a price that somebody
- * calculates where it's typed.
- */
-export function styleForResult(
-  formula: string,
-  v: Scalar,
-  cell: StyledCell,
-  cells: SheetEdits,
-): number | undefined {
-  const { source, r, c, style } = cell;
-  if (typeof v !== 'number' || Number.isInteger(v)) return;
-  const format = source.format(r, c, style);
-  const whole = wholeFmt(format);
-  if (!whole || format !== builtinFmt(whole) || isExact(v, whole) || !hasRoom(whole + 1, v, cell)) return;
-  if (cells.at(r, c) && isInCents(cell, cells, whole)) return withFormat(style, whole + 1);
-  if (/\/|AVERAGE/.test(formula)) return;
-  const isSum = onlyAdds(formula);
-  // Seven and a half boxes may cost half a đồng.
-  if (!isSum && showsResult(v, whole)) return;
-  const cents = centsIn(formula, cells, whole);
-  const isNew = cents.some(({ cells, r, c }) => !hasCents(cells.source!.format(r, c)));
-  const isMissed = isSum && !formula.includes('!') && cents.some(({ cells, r, c }) => cells.at(r, c));
-  if (isNew || (isMissed && !isFilled(formula, cell))) return withFormat(style, whole + 1);
 }

@@ -1,7 +1,11 @@
 /** The list that a cell without a look of its own goes on with. */
+import { isDateFmt, isTimeFmt } from '../numbers/codes.ts';
+import { formatNumber } from '../numbers/format.ts';
+import { AMOUNT, SHARE } from '../numbers/format-ids.ts';
+import { readTyped } from '../numbers/typed.ts';
 import { withFormat } from '../reader/styles.ts';
 import type { SheetEdits } from './cell-edits.ts';
-import { AMOUNT, isLegible, type Read, readInto, SHARE, type StyledCell, shownSign } from './text-format.ts';
+import { isLarge, isPlainNumber, type Read, readInto, type StyledCell, shownSign } from './text-format.ts';
 import { type CellEdit, holdsSame } from './typed.ts';
 
 /** A row of a list has something in one of these columns, counted from any of its own. */
@@ -36,7 +40,7 @@ export function asNextOf(
 ): CellEdit | undefined {
   const { style } = list;
   const edit = { style, ...readInto(read, text, { ...cell, style }) };
-  const plain = /^[-+(\d.,)]+$/.test(text.trim()) ? alone : undefined;
+  const plain = isPlainNumber(text.trim()) ? alone : undefined;
   return goesOn(list, edit, plain, cell) ? edit : undefined;
 }
 /** Whether a list goes on with an edit. `plain` is what a number without any sign would be elsewhere. */
@@ -50,10 +54,21 @@ function goesOn(
   if (edit.t !== 'n') return isLong;
   if (cell.source.fits && !isLegible(edit.v, { ...cell, style: edit.style! })) return false;
   const sign = shownSign(format, cell);
-  // Below days, 31-12-26 is one.
-  if (sign === AMOUNT || !plain || (!sign && plain.t === 's')) return true;
-  // A number is none, but below hours, 13.30 is half past one.
-  if (!isLong || !sign) return isLong && !holdsSame(plain, edit);
+  if (sign === AMOUNT || !plain) return true;
+  // Below days, 31-12-26 is one. A number is none, but below hours, 13.30 is half past one.
+  if (!sign) return plain.t === 's' || (isLong && !holdsSame(plain, edit));
   // Below a single share mostly stands its amount, and below $1,300 the rate.
-  return !(sign === SHARE && plain.t === 'n' && Math.abs(plain.v) >= 1000);
+  return isLong && !(sign === SHARE && isLarge(plain));
+}
+
+/** Hours that somebody enters end long before; the days of our time begin behind it. */
+const MOST_DAYS = 10_000;
+
+/** Whether a format shows a number as about the same: 7,5% isn't 8%, as a day, 8:30 is none, and no day is a million hours. */
+function isLegible(v: number, { source, r, c, style, env }: StyledCell): boolean {
+  const format = source.format(r, c, style);
+  if (isTimeFmt(format) && v > MOST_DAYS) return false;
+  const shown = readTyped(formatNumber(v, format, env).trim(), format, env);
+  if (shown === null) return !isDateFmt(format) || v >= 1; // a dash, or the name of a day
+  return Math.abs(shown - v) <= Math.abs(v) / 1000;
 }

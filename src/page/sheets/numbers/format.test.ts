@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { INDEXED } from '../reader/colors.ts';
-import { builtinFmt, fmtColor, isDateFmt, splitFmt } from './codes.ts';
+import { fmtColor, isDateFmt, splitFmt } from './codes.ts';
 import { formatNumber, formatText } from './format.ts';
+import { builtinFmt } from './format-ids.ts';
 import { fitGeneral, fmtGeneral } from './general.ts';
 
 test('a day without a code of its own stands before the month', () => {

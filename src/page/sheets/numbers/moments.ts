@@ -1,8 +1,9 @@
 /** Days and times as one types them into a cell. */
 import { commonYear } from '../../../shared/clock.ts';
 import { DAY_MS } from '../../../shared/units.ts';
-import { DAY_FMT, isTimeFmt, withoutLiterals } from './codes.ts';
+import { isTimeFmt, withoutLiterals } from './codes.ts';
 import { formatNumber } from './format.ts';
+import { DAY_FMT } from './format-ids.ts';
 import { dateSerial, MONTHS } from './serial.ts';
 import type { Env } from './typed.ts';
 

@@ -1,7 +1,8 @@
 import { rgbHex } from '../../../shared/office/colors.ts';
 import { oldVietnameseFont } from '../../../shared/office/old-vietnamese.ts';
 import { bool, find, int, kid, kids, num, type XmlElement } from '../../../shared/office/xml-tree.ts';
-import { builtinFmt, isDateFmt } from '../numbers/codes.ts';
+import { isDateFmt } from '../numbers/codes.ts';
+import { builtinFmt } from '../numbers/format-ids.ts';
 import type { BookEnv, Border, BorderSide, CellStyle, DiffStyle, Fill, FontRecord } from '../types.ts';
 import { INDEXED, mix, resolveColor } from './colors.ts';
 import { LIM } from './limits.ts';

@@ -4,7 +4,7 @@ import { xmlEsc } from '../../../shared/office/text.ts';
 import { elems, parseNodes, type XmlNode } from '../../../shared/office/xml-nodes.ts';
 import { attrMap } from '../../../shared/office/xml-scanner.ts';
 import type { Change, ZipPackage } from '../../../shared/office/zip.ts';
-import { builtinFmt, MONEY_FMTS } from '../numbers/codes.ts';
+import { builtinFmt, MONEY_FMTS } from '../numbers/format-ids.ts';
 import { partsOfStyle } from '../reader/styles.ts';
 import { declared } from './sheet-part.ts';
 import { filled, localName, withAttributes } from './tags.ts';

@@ -7,7 +7,7 @@ import { openZip } from '../../../shared/office/zip.ts';
 import type { EditsBySheet } from '../edits/cell-edits.ts';
 import { type CellEdit, parseInput } from '../edits/typed.ts';
 import { CellError, type Scalar } from '../formula/values.ts';
-import { moneyFmt } from '../numbers/codes.ts';
+import { moneyFmt } from '../numbers/format-ids.ts';
 import { openBook } from '../reader/book.ts';
 import { cellKey, decodeCell } from '../reader/references.ts';
 import { withFormat } from '../reader/styles.ts';

@@ -1,8 +1,8 @@
 import { fmtCount } from '../../ui/format.ts';
 import { t } from '../../ui/texts.ts';
-import { hasCents, wholeFmt } from '../edits/text-format.ts';
 import { CellError, isBlank, isUnknown, type Scalar } from '../formula/values.ts';
 import { formatNumber } from '../numbers/format.ts';
+import { hasCents, wholeFmt } from '../numbers/format-ids.ts';
 import { fmtGeneral } from '../numbers/general.ts';
 import { moneyOf } from '../numbers/money.ts';
 import { Total } from '../numbers/total.ts';

@@ -1,0 +1,118 @@
+/** How the look of a cell follows the results of its formula. */
+import { shiftFormula } from '../formula/texts.ts';
+import { isUnknown, type Scalar } from '../formula/values.ts';
+import { AMOUNT, GENERAL, hasCents, SHARE, wholeFmt } from '../numbers/format-ids.ts';
+import { rounded } from '../numbers/rounded.ts';
+import { inRange } from '../reader/references.ts';
+import { partsOfStyle, withFormat } from '../reader/styles.ts';
+import type { CellRef } from '../types.ts';
+import type { SheetEdits } from './cell-edits.ts';
+import { cellsIn, onlyAdds, type ReadCell } from './formula-format.ts';
+import { hasRoom, type StyledCell } from './text-format.ts';
+import type { CellEdit } from './typed.ts';
+
+/** What formulas gave when their look was chosen, and the style that they had before. */
+const fitted = new WeakMap<CellEdit, { v: Scalar; before: number }>();
+/** A typed formula has another result. */
+export function showingResult(
+  edit: CellEdit & { t: 'f' },
+  v: Scalar,
+  cell: StyledCell,
+  cells: SheetEdits,
+): CellEdit {
+  const { v: last, before = cell.style } = fitted.get(edit) ?? {};
+  if (v === last) return edit;
+  const own = { ...cell, style: before };
+  const isBrought = partsOfStyle(before).numFmtId !== undefined;
+  const style =
+    (isBrought ? broughtFor(edit.v, v, own, cells) : styleForResult(edit.v, v, own, cells)) ?? before;
+  const shown = style === cell.style ? edit : { ...edit, style };
+  fitted.set(shown, { v, before });
+  return shown;
+}
+
+/** The format that a formula has brought gets decimals, or goes again, where it shows another number or none. */
+function broughtFor(formula: string, v: Scalar, cell: StyledCell, cells: SheetEdits): number | undefined {
+  const { source, r, c, style } = cell;
+  const whole = wholeFmt(source.format(r, c, style));
+  if (!whole) return;
+  // A quotient may be a share one day, even if it's 0 or 1 now, and so may what only other programs find out.
+  const isLarge = typeof v === 'number' && Math.abs(v) >= 1000;
+  const mayBeShare = whole === AMOUNT && (isUnknown(v) || (formula.includes('/') && !isLarge));
+  const formats = mayBeShare ? [GENERAL, AMOUNT + 1] : [partsOfStyle(style).numFmtId!, whole, whole + 1];
+  const isSeen = (id: number) => {
+    if (typeof v !== 'number') return true;
+    if (!hasRoom(id, v, cell)) return false;
+    if (id === GENERAL) return true;
+    if (hasCents(source.format(r, c, withFormat(style, id)))) return showsResult(v, whole, 2);
+    return showsResult(v, whole) && (isExact(v, whole) || !centsIn(formula, cells, whole).length);
+  };
+  // Shares and money keep their signs, whether they have room or not.
+  const id = formats.find(isSeen) ?? (whole === AMOUNT ? GENERAL : Number.isInteger(v) ? whole : whole + 1);
+  return withFormat(style, id);
+}
+
+/** The amounts with their cents that a formula counts with. Whoever adds up a list would miss these. */
+const centsIn = (formula: string, cells: SheetEdits, whole: number): ReadCell[] =>
+  cellsIn(formula, cells).filter(({ cells, r, c }) => hasCents(cells.format(r, c), whole));
+
+/** Whether the same formula stands beside this one, as below each month. */
+const isFilled = (formula: string, { r, c, source }: StyledCell): boolean =>
+  [
+    { r, c: c - 1 },
+    { r, c: c + 1 },
+    { r: r - 1, c },
+    { r: r + 1, c },
+  ].some(next => {
+    const other = next.r >= 0 && next.c >= 0 && source.formula(next.r, next.c);
+    return !!other && other === shiftFormula(formula, { r, c }, next);
+  });
+
+/** So close behind a price stands its amount. */
+const NEAR = 3;
+/** Whether an amount with cents counts with a cell of its row: 100 at 8 aren't 840.00. */
+const isInCents = ({ r, c }: CellRef, cells: SheetEdits, whole: number): boolean =>
+  Array.from({ length: NEAR }, (_, i) => c + 1 + i).some(next => {
+    const held = cells.held(r, next);
+    return (
+      held.t === 'f' &&
+      hasCents(cells.format(r, next), whole) &&
+      cells.placesIn(held.v).some(place => place.cells === cells && inRange(place.area, r, c))
+    );
+  });
+
+/**
+ * A format of the file stays as it was chosen (undefined), whatever it rounds. Only cents that somebody has typed are shown, too: where
+ * the amounts had none before, or in a single total, which hardly anybody rounds below them. So are those of a price that somebody
+ * calculates where it's typed.
+ */
+export function styleForResult(
+  formula: string,
+  v: Scalar,
+  cell: StyledCell,
+  cells: SheetEdits,
+): number | undefined {
+  const { source, r, c, style } = cell;
+  if (typeof v !== 'number' || Number.isInteger(v)) return;
+  const format = source.format(r, c, style);
+  const whole = wholeFmt(format);
+  if (!whole || hasCents(format) || isExact(v, whole) || !hasRoom(whole + 1, v, cell)) return;
+  if (cells.at(r, c) && isInCents(cell, cells, whole)) return withFormat(style, whole + 1);
+  if (/\/|AVERAGE/.test(formula)) return;
+  const isSum = onlyAdds(formula);
+  // Seven and a half boxes may cost half a đồng.
+  if (!isSum && showsResult(v, whole)) return;
+  const cents = centsIn(formula, cells, whole);
+  const isNew = cents.some(({ cells, r, c }) => !hasCents(cells.source!.format(r, c)));
+  const isMissed = isSum && !formula.includes('!') && cents.some(({ cells, r, c }) => cells.at(r, c));
+  if (isNew || (isMissed && !isFilled(formula, cell))) return withFormat(style, whole + 1);
+}
+
+/**
+ * Whether a plain format with so many decimals shows what was calculated. `whole` is the one without them. A quarter of a box of a
+ * thousand counts, and half a đồng of a million doesn't.
+ */
+const showsResult = (v: number, whole: number, decimals = 0, loss = 1e-5): boolean =>
+  Math.abs(rounded(v, decimals + (whole === SHARE ? 2 : 0)) - v) <= Math.abs(v) * loss;
+/** Whether it loses nothing; only a processor makes more of its decimals. */
+const isExact = (v: number, whole: number): boolean => showsResult(v, whole, 0, 1e-12);

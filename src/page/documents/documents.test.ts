@@ -599,6 +599,11 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await page.keyboard.press('Delete'); // which doesn't mean the chosen one, either
     await page.locator('#modalOverlay', { hasText: 'Sheet 7.csv' }).waitFor();
     await page.locator('#modalOverlay button').first().click();
+    await page.fill('#filesSearch', '');
+    await page.focus('#filesHead [data-do="star"]');
+    await page.keyboard.press('ArrowDown'); // goes through no list that nobody sees
+    await page.waitForTimeout(200);
+    assert.equal(await page.locator('#filesHead h2').innerText(), 'Sheet 7.csv');
 
     await page.click('#filesHead [data-do="assistant"]');
     const find = page.locator('[data-kind="tasks"]');

@@ -40,11 +40,19 @@ const isOpenDocumentMeant = (focused: Element) =>
  * maybe long ago and out of sight.
  */
 function filesMeant(focused: Element): FmFile[] {
-  const isChoosing = !!focused.closest('#filesSelection') || hasLeftOut();
-  const chosen = isChoosing && !isInContent() ? selectedFiles() : [];
   const atHand = fileAtHand(focused.id === 'filesList');
-  if (chosen.length || !atHand) return chosen;
-  return isInContent() ? [atHand] : meant(atHand);
+  if (isInContent()) return atHand ? [atHand] : []; // no ticks are seen there
+  const isChoosing = !!focused.closest('#filesSelection') || hasLeftOut();
+  const chosen = isChoosing ? selectedFiles() : [];
+  return chosen.length || !atHand ? chosen : meant(atHand);
+}
+
+/** The arrow keys go through the list from wherever they have no other use. */
+function isListMeant(focused: Element): boolean {
+  if (isInContent()) return false; // it isn't there
+  if (focused.id === 'filesSearch') return true;
+  if (opened.editing && !focused.closest('#filesColumn')) return false; // it would end there
+  return !isEditable(focused) && !focused.closest('.document-host, #filesCleanup, #filesHistory');
 }
 
 export function setUpKeys() {
@@ -63,8 +71,6 @@ function onKey(event: KeyboardEvent): boolean {
   const focused = document.activeElement ?? document.body;
   const search = document.querySelector<HTMLInputElement>('#filesSearch')!;
   const isInList = focused.id === 'filesList';
-  // A sheet or a page has its own use for these keys.
-  const isInDocument = !!focused.closest('.document-host');
 
   if (event.ctrlKey || event.metaKey) {
     const isSaving = key.toLowerCase() === 's' && opened.editing;
@@ -83,10 +89,7 @@ function onKey(event: KeyboardEvent): boolean {
     return files.length > 0;
   }
   if (key === 'ArrowDown' || key === 'ArrowUp') {
-    const hasRows = !!focused.closest('#filesCleanup, #filesHistory');
-    if (isInDocument || hasRows || (isEditable(focused) && focused !== search)) return false;
-    if (opened.editing && !focused.closest('#filesColumn')) return false; // it would end there
-    if (isInContent() && !focused.closest('#filesView')) return false; // the list isn't there
+    if (!isListMeant(focused)) return false;
     moveCursor(key === 'ArrowDown' ? 1 : -1);
     return true;
   }

@@ -45,47 +45,53 @@ function isUnsettled(r: number, c: number, edits: SheetEdits): boolean {
 const isFree = (r: number, c: number, edits: SheetEdits) =>
   edits.held(r, c).t === 'clear' || isUnsettled(r, c, edits);
 
+/** Lets a total count with what was typed below its list. To be called when the cells were filled. */
+export function reachTo({ r, c, typed }: TotalBelow, edits: SheetEdits) {
+  const total = edits.held(r, c);
+  if (total.t !== 'f') return;
+  const rows = rowsWithAmounts(typed, edits);
+  const parts = tokenize(total.v).map(token => ({
+    text: token.value,
+    range: isRange(token) ? rangeIn(token.value) : undefined,
+  }));
+  /** Whether a row is the next one of a list that ends at `last`. */
+  const isNext = (row: number, last: number, column: number) => {
+    let above = row - 1;
+    while (above > last && isUnsettled(above, column, edits)) above--;
+    const isNew = typed.has(cellKey(row, column)) || isFree(row, column, edits);
+    // A discount below the list is taken off by itself.
+    const isApart = parts.some(({ range }) => range && range.top > last && range.top <= row);
+    return above === last && isNew && !isApart;
+  };
+  const v = parts
+    .map(({ text, range }) => {
+      if (!range || range.top === range.bottom) return text;
+      const column = Math.min(range.right, Math.max(range.left, c));
+      const bottom = rows.reduce((last, row) => (isNext(row, last, column) ? row : last), range.bottom);
+      return bottom === range.bottom ? text : range.endingAt(bottom);
+    })
+    .join('');
+  if (v !== total.v) edits.hold(r, c, { ...total, v, raw: `=${asWritten(v)}` });
+}
+
+/** The rows of typed amounts, from above. A text that was typed among them may become one yet. */
+function rowsWithAmounts(typed: TotalBelow['typed'], edits: SheetEdits): number[] {
+  const rows = new Set<number>();
+  for (const key of typed) {
+    const { r, c } = cellAt(key);
+    const held = edits.held(r, c);
+    if (held.t === 's') edits.unsettled.add(key);
+    if (held.t === 'n' || (held.t === 'f' && !held.v.includes(':'))) rows.add(r);
+  }
+  return [...rows].sort((a, b) => a - b);
+}
+
 /** A range of this sheet that ends somewhere. */
 function rangeIn(text: string) {
   const found = parseA1Ref(text);
   if (!found || !('range' in found) || found.sheetName || found.workbookName) return;
   const { top, bottom, left, right } = found.range;
-  if (top != null && bottom != null && left != null && right != null)
-    return { found, top, bottom, left, right };
-}
-
-/** To be called when the cells were filled. */
-export function reachTo({ r, c, typed }: TotalBelow, edits: SheetEdits) {
-  const total = edits.held(r, c);
-  if (total.t !== 'f') return;
-  const amounts = new Set<number>();
-  for (const key of typed) {
-    const cell = cellAt(key);
-    const held = edits.held(cell.r, cell.c);
-    if (held.t === 's') edits.unsettled.add(key);
-    if (held.t === 'n' || (held.t === 'f' && !held.v.includes(':'))) amounts.add(cell.r);
-  }
-  const rows = [...amounts].sort((a, b) => a - b);
-  const tokens = tokenize(total.v).map(token => ({ token, range: isRange(token) && rangeIn(token.value) }));
-  const goesOn = (last: number, row: number, column: number) => {
-    let end = row - 1;
-    while (end > last && isUnsettled(end, column, edits)) end--;
-    const isNew = typed.has(cellKey(row, column)) || isFree(row, column, edits);
-    // A discount below the list is taken off by itself.
-    return (
-      end === last && isNew && !tokens.some(({ range }) => range && range.top > last && range.top <= row)
-    );
-  };
-  const v = tokens
-    .map(({ token, range }) => {
-      if (!range || range.top === range.bottom) return token.value;
-      const { found, bottom, left, right } = range;
-      const column = Math.min(right, Math.max(left, c));
-      const last = rows.reduce((last, row) => (goesOn(last, row, column) ? row : last), bottom);
-      return last === bottom
-        ? token.value
-        : stringifyA1Ref({ ...found, range: { ...found.range, bottom: last } });
-    })
-    .join('');
-  if (v !== total.v) edits.hold(r, c, { ...total, v, raw: `=${asWritten(v)}` });
+  if (top == null || bottom == null || left == null || right == null) return;
+  const endingAt = (bottom: number) => stringifyA1Ref({ ...found, range: { ...found.range, bottom } });
+  return { top, bottom, left, right, endingAt };
 }

@@ -4,7 +4,7 @@ import { emptyState } from '../../ui/empty.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { drawInView, scrollTo } from '../../ui/long-list.ts';
-import { on } from '../../ui/on.ts';
+import { on, whenQuiet } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { keepStill } from '../aim.ts';
@@ -103,7 +103,7 @@ export function setUpList() {
     begin();
   });
   openedChanged.on(() => {
-    awaited = null;
+    next = null;
     sought = opened.file?.id ?? null;
     if (!isOutdated()) seek(); // else once the list is there, which begins at its top
   });
@@ -199,9 +199,9 @@ function scrollToRow(index: number) {
 }
 
 const OPEN_MS = 140;
-let openTimer: ReturnType<typeof setTimeout> | undefined;
-/** It opens as soon as the one before it is saved. */
-let awaited: FmFile | null = null;
+const openSoon = whenQuiet(open, OPEN_MS);
+/** It opens in a moment: when the key is let go, and the document before it saved. */
+let next: FmFile | null = null;
 
 /** Steps in a list that was still to come: who types a word and presses an arrow means what is found. */
 const early: number[] = [];
@@ -214,26 +214,23 @@ export function moveCursor(step: number) {
   }
   const last = filesNow().length - 1;
   if (last < 0) return;
-  const next = at.cursor < 0 && step === -1 ? last : at.cursor + step;
-  setCursor(Math.max(0, Math.min(last, next)));
-  stopOpening();
-  openTimer = setTimeout(open, OPEN_MS);
+  const wanted = at.cursor < 0 && step === -1 ? last : at.cursor + step;
+  setCursor(Math.max(0, Math.min(last, wanted)));
+  next = fileNow(at.cursor)!;
+  openSoon();
 }
 
 /** For Enter in the search: the document at the cursor, or else the first one that is found. */
 export function openFound() {
-  if (isOutdated() && early.length) return; // the step opens it
+  if (early.length) return; // the step opens it
   if (cursorIndex() < 0) moveCursor(1);
   else void open();
 }
 
-/**
- * In the list the document at the cursor, and elsewhere the open one, or the one that opens in a moment since a key has just
- * gone to it.
- */
+/** In the list the document at the cursor, and elsewhere the one that opens in a moment, or else is open. */
 export function fileAtHand(isInList: boolean): FmFile | null {
   if (early.length) return null; // nobody knows yet
-  return ((isInList || openTimer) && fileNow(at.cursor)) || awaited || opened.file;
+  return (isInList && fileNow(at.cursor)) || next || opened.file;
 }
 
 /** Opens the document at the cursor now. */
@@ -241,13 +238,13 @@ export async function open() {
   stopOpening();
   const file = fileNow(at.cursor);
   if (!file) return;
-  awaited = file;
+  next = file;
   await openFile(file);
-  if (awaited === file) awaited = null;
+  if (next === file) next = null;
 }
 export function stopOpening() {
-  clearTimeout(openTimer);
-  openTimer = undefined;
+  openSoon.stop();
+  next = null;
 }
 
 function drawRows() {

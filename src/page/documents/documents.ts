@@ -24,6 +24,7 @@ import { setUpKeys } from './keys.ts';
 import { findFile, isShown } from './library.ts';
 import { setUpArranging } from './list/arrange.ts';
 import { setUpColumn } from './list/column.ts';
+import { setUpEmptyList } from './list/empty-list.ts';
 import { setUpList, stopOpening } from './list/list.ts';
 import { list, NO_FILTERS } from './listing.ts';
 import { loadMarks, loadRecent, touchRecent } from './marks.ts';
@@ -46,6 +47,7 @@ export function setUpDocuments() {
   setUpArranging();
   setUpDragging();
   setUpList();
+  setUpEmptyList();
   setUpPane();
   setUpPaneHead();
   setUpTemplateHint();

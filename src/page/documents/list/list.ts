@@ -1,21 +1,15 @@
 /** The documents, of which only the rows in view are in the page, however many there are. */
 import type { FmFile } from '../../../shared/bridge/library.ts';
-import { emptyState } from '../../ui/empty.ts';
-import { type Html, html } from '../../ui/html.ts';
-import { icon } from '../../ui/icons.ts';
+import type { Html } from '../../ui/html.ts';
 import { drawInView, scrollTo } from '../../ui/long-list.ts';
 import { on, whenQuiet } from '../../ui/on.ts';
-import { render } from '../../ui/render.ts';
-import { t } from '../../ui/texts.ts';
 import { keepStill } from '../aim.ts';
-import { absentText } from '../facts.ts';
-import { drawWith, isShown, keepKeyboard, library, libraryChanged, scanProgressed } from '../library.ts';
-import { isNarrowed, listAll, listing, selected, selectedFiles, selectionChanged } from '../listing.ts';
+import { drawWith, isShown, keepKeyboard, library } from '../library.ts';
+import { selected, selectedFiles, selectionChanged } from '../listing.ts';
 import { toggleStar } from '../mark-actions.ts';
 import { marksChanged } from '../marks.ts';
 import { opened, openedChanged } from '../opened.ts';
 import { openFile } from '../pane/pane.ts';
-import { addRoot } from '../roots.ts';
 import { sendFiles } from '../send.ts';
 import { trashFiles } from '../trash.ts';
 import { arranged, arrangedChanged, isOutdated, letMove } from './arrange.ts';
@@ -77,7 +71,6 @@ export function setUpList() {
       openFileMenu(meant(file), row); // the menu key means the cursor
     },
   });
-  on(document.getElementById('filesNone')!, 'click', { '[data-do="all"]': listAll, button: addRoot });
 
   keepStill(element);
   let before = arranged.layout;
@@ -108,7 +101,6 @@ export function setUpList() {
     if (!isOutdated()) seek(); // else once the list is there, which begins at its top
   });
   drawWith(drawRows, selectionChanged, marksChanged, openedChanged);
-  drawWith(drawNothing, arrangedChanged, libraryChanged, scanProgressed);
 }
 
 function isInView(layout: Layout, index: number): boolean {
@@ -258,32 +250,4 @@ function drawRows() {
   const drawn = drawInView(element, sections, FILE_HEIGHT, rowAt, headRow);
   const cursor = files[at.cursor];
   element.setAttribute('aria-activedescendant', cursor && drawn.has(cursor.id) ? `file-${cursor.id}` : '');
-}
-
-/** Says why there is nothing to choose from. */
-function drawNothing() {
-  const none = document.getElementById('filesNone')!;
-  none.hidden = filesNow().length > 0 || library.found !== null || !library.from;
-  listElement().hidden = !none.hidden;
-  if (none.hidden) return;
-  const isEmpty = !library.files.size && !listing.query && listing.chip === 'all';
-  const away = isEmpty && absentText(library);
-  if (away) return render(none, emptyState({ icon: 'folder-open', title: away, text: t('fm.absentHint') }));
-  render(
-    none,
-    isEmpty
-      ? emptyState({
-          icon: 'folder-open',
-          title: t('fm.emptyTitle'),
-          text: t('fm.empty'),
-          button: html`<button class="button solid">${icon('folder-plus', 16)}${t('fm.addFolder')}</button>`,
-        })
-      : emptyState({
-          icon: 'search',
-          title: t('fm.noResult'),
-          // Who comes from an open sheet or page believes that it was searched.
-          text: isNarrowed() ? t('fm.noResultFiltered') : listing.query && t('fm.noResultHint'),
-          button: html`${isNarrowed() && html`<button class="button" data-do="all">${t('fm.allDocuments')}</button>`}`,
-        }),
-  );
 }

@@ -68,7 +68,7 @@ class Reading implements CellEditor {
     this.sources.set(index, sourceOf(this.book, sheet));
     this.edits.forgetStyles();
     growByAll(sheet, this.cellsOf(index));
-    this.cellsOf(index).fitWidths(this.changed(index));
+    this.cellsOf(index).resultLooks.fitWidths(this.changed(index));
     if (!cells.hasFormulas) this.plain.add(index);
     if (cells.isUnsolved) this.totals.update();
   }

@@ -6,7 +6,7 @@ import { isOtherMoney, namesOtherMoney } from '../numbers/money.ts';
 import { dateOf, now } from '../numbers/serial.ts';
 import { readTyped } from '../numbers/typed.ts';
 import type { CellRef } from '../types.ts';
-import type { SheetEdits } from './cell-edits.ts';
+import type { SheetEdits } from './sheet-edits.ts';
 import type { Read } from './text-format.ts';
 import { type CellEdit, parseInput } from './typed.ts';
 

@@ -3,7 +3,8 @@ import { afterMove, isWithin, type Move, type Place, placesIn, shifted, stepOf }
 import { asWritten, shiftFormula } from '../formula/texts.ts';
 import { inRange, isSame, touches } from '../reader/references.ts';
 import type { Book, CellRef, Range } from '../types.ts';
-import type { CellEdits, SheetEdits } from './cell-edits.ts';
+import type { CellEdits } from './cell-edits.ts';
+import type { SheetEdits } from './sheet-edits.ts';
 import type { CellEdit } from './typed.ts';
 
 /** Cells that were cut. They stay until they're pasted; by then it's mostly known whose formulas read them. */

@@ -13,9 +13,9 @@
  *    (`context.ts`).
  */
 import type { CellRef } from '../types.ts';
-import type { SheetEdits } from './cell-edits.ts';
 import { styleOfFormula } from './formula-format.ts';
 import { asNextOf, listAbove } from './list-above.ts';
+import type { SheetEdits } from './sheet-edits.ts';
 import { type Read, readInto } from './text-format.ts';
 import type { CellEdit } from './typed.ts';
 
@@ -23,7 +23,7 @@ export function entered(cells: SheetEdits, { r, c }: CellRef, text: string, read
   const cell = cells.styled(r, c);
   const edit = read(cells.format(r, c));
   if (!cell || edit.t === 'clear') return edit;
-  const list = cell.style ? undefined : listAbove(cells, cell);
+  const list = listAbove(cells, cell);
   if (edit.t === 'f') return { ...edit, style: styleOfFormula(edit.v, cells, cell, list) };
   const inList = list && asNextOf(list, text, read, edit, cell);
   return inList ?? { style: cells.newStyle(r, c), ...readInto(read, text, cell) };

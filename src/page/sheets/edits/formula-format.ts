@@ -6,8 +6,8 @@ import { isDateFmt, isTimeFmt } from '../numbers/codes.ts';
 import { AMOUNT, builtinFmt, DAY, DURATION, GENERAL, wholeFmt } from '../numbers/format-ids.ts';
 import { withFormat } from '../reader/styles.ts';
 import type { CellRef } from '../types.ts';
-import type { SheetEdits } from './cell-edits.ts';
 import type { List } from './list-above.ts';
+import type { SheetEdits } from './sheet-edits.ts';
 import type { StyledCell } from './text-format.ts';
 
 /** So many cells of a range are asked for their number format. */

@@ -4,7 +4,7 @@ import { formatNumber } from '../numbers/format.ts';
 import { AMOUNT, SHARE } from '../numbers/format-ids.ts';
 import { readTyped } from '../numbers/typed.ts';
 import { withFormat } from '../reader/styles.ts';
-import type { SheetEdits } from './cell-edits.ts';
+import type { SheetEdits } from './sheet-edits.ts';
 import { isLarge, isPlainNumber, type Read, readInto, type StyledCell, shownSign } from './text-format.ts';
 import { type CellEdit, holdsSame } from './typed.ts';
 
@@ -13,8 +13,10 @@ const NEAR = [-1, 1, -2, 2, -3, 3];
 /** So many rows of a list may leave a column blank, and it still goes on. */
 const MOST_BLANK = 100;
 
-/** The list above a cell: several rows that look alike, or one with a number format. */
-export function listAbove(cells: SheetEdits, { r, c, source }: StyledCell) {
+/** The list above a cell that has no style: several rows that look alike, or one with a number format. */
+export function listAbove(cells: SheetEdits, cell: StyledCell) {
+  const { r, c, source } = cell;
+  if (cell.style) return;
   const isBlank = (r: number, c: number) => c < 0 || cells.held(r, c).t === 'clear';
   const isRow = (r: number) => NEAR.some(step => !isBlank(r, c + step));
   let up = r - 1;

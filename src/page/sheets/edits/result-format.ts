@@ -6,8 +6,8 @@ import { rounded } from '../numbers/rounded.ts';
 import { inRange } from '../reader/references.ts';
 import { partsOfStyle, withFormat } from '../reader/styles.ts';
 import type { CellRef } from '../types.ts';
-import type { SheetEdits } from './cell-edits.ts';
 import { cellsIn, onlyAdds, type ReadCell } from './formula-format.ts';
+import type { SheetEdits } from './sheet-edits.ts';
 import { hasRoom, type StyledCell } from './text-format.ts';
 import type { CellEdit } from './typed.ts';
 

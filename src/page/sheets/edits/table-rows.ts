@@ -3,7 +3,7 @@ import { isSameName } from '../formula/names.ts';
 import { tokensOf } from '../formula/parse.ts';
 import { cellAt, cellKey, decodeRange, touches } from '../reader/references.ts';
 import { type Book, CELL, type CellRef, type Sheet, type Table } from '../types.ts';
-import type { SheetEdits } from './cell-edits.ts';
+import type { SheetEdits } from './sheet-edits.ts';
 
 /** Where tables end since rows were added, by their names. */
 export type TableEnds = ReadonlyMap<string, number>;

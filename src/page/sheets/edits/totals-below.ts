@@ -3,7 +3,7 @@ import { keptAt } from '../../../shared/maps.ts';
 import { asWritten } from '../formula/texts.ts';
 import { cellAt, cellKey } from '../reader/references.ts';
 import type { CellRef } from '../types.ts';
-import type { SheetEdits } from './cell-edits.ts';
+import type { SheetEdits } from './sheet-edits.ts';
 
 /** So far below a list its total is looked for. */
 const MOST_FREE = 100;

@@ -1,5 +1,5 @@
-import type { SheetEdits } from '../edits/cell-edits.ts';
 import type { Cut } from '../edits/cut.ts';
+import type { SheetEdits } from '../edits/sheet-edits.ts';
 import type { Place } from '../formula/moved.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 

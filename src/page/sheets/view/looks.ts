@@ -1,4 +1,4 @@
-import type { SheetEdits } from '../edits/cell-edits.ts';
+import type { SheetEdits } from '../edits/sheet-edits.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import { ConditionalFormats } from '../reader/conditional/formats.ts';
 import { type TableLayer, tableLayer } from '../reader/table-style.ts';

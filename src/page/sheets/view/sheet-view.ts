@@ -8,7 +8,7 @@ import { t } from '../../ui/texts.ts';
 import { chartPicture } from '../../viewer/chart-picture.ts';
 import { Changes } from '../../viewer/grid/changes.ts';
 import { EditBox } from '../../viewer/grid/edit-box.ts';
-import type { SheetEdits } from '../edits/cell-edits.ts';
+import type { SheetEdits } from '../edits/sheet-edits.ts';
 import { lacksSheet } from '../formula/names.ts';
 import { COLS, inRange, ROWS } from '../reader/references.ts';
 import type { Book, CellRef, Range, Sheet } from '../types.ts';

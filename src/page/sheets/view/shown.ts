@@ -1,4 +1,4 @@
-import type { SheetEdits } from '../edits/cell-edits.ts';
+import type { SheetEdits } from '../edits/sheet-edits.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import { isBlank, isUnknown } from '../formula/values.ts';
 import { cellKey, inRange } from '../reader/references.ts';

@@ -12,7 +12,7 @@ import {
   moveCursor,
   open,
   openFound,
-} from './list/list.ts';
+} from './list/cursor.ts';
 import { FILE_HEIGHT } from './list/sections.ts';
 import { list, listing, selectedFiles } from './listing.ts';
 import { isInContent, searchContent } from './modes.ts';

@@ -11,7 +11,7 @@ import { t } from '../../ui/texts.ts';
 import { pageZoom } from '../../ui/zoom.ts';
 import { keepReceived } from '../keep.ts';
 import { library } from '../library.ts';
-import { meant } from '../list/list.ts';
+import { meant } from '../list/cursor.ts';
 import { canSend, sendFiles, sendToChat } from '../send.ts';
 import { beginDrag, type DragKind, dragKind, endDrag, isDragLost, peekDrag, takeDrag } from './dragged.ts';
 import { type DropTarget, dropTargetOf, GOALS } from './targets.ts';

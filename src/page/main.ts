@@ -23,6 +23,7 @@ import { setUpFailures } from './state.ts';
 import { setUpTasks } from './tasks/tasks.ts';
 import { setUpToday } from './today/today.ts';
 import { setUpDoubleClicks } from './ui/double-clicks.ts';
+import { setUpDoubleEnter } from './ui/double-enter.ts';
 import { setUpFullFields } from './ui/full-fields.ts';
 import { setUpMomentFields } from './ui/moment-field.ts';
 import { setUpResizers } from './ui/resizers.ts';
@@ -37,6 +38,7 @@ setUpTheme();
 drawFrame();
 setUpCommandKeys(); // before all that hears a key
 setUpDoubleClicks();
+setUpDoubleEnter();
 setUpResizers();
 setUpTabKeys();
 setUpUndoKeys();

@@ -9,7 +9,7 @@ import { lockedCellsForSheet } from '../save/package.ts';
 import { saveSheets } from '../save/save.ts';
 import { CELL } from '../types.ts';
 import type { EditsBySheet, WidthsBySheet } from './cell-edits.ts';
-import { readInto } from './text-format.ts';
+import { readInto, type StyledCell } from './text-format.ts';
 import { type CellEdit, parseInput } from './typed.ts';
 import { grow } from './widths.ts';
 
@@ -22,6 +22,18 @@ const MOMENT = /\d[/:h-]\d|\d\.\d\d?\.\d/;
 function isNumber(value: string, format: string): boolean {
   if (isDateFmt(format)) return MOMENT.test(value);
   return format !== 'General' || AMOUNT.test(value) || DAY.test(value);
+}
+
+/** The number that a value is in the cell made for it; undefined where it stays a text. */
+function numberIn(value: string, cell: StyledCell) {
+  const { source, r, c, env } = cell;
+  // No amount begins with a plus, but phone numbers do.
+  if (!isNumber(value, source.format(r, c)) || value.startsWith('+')) return;
+  const edit = readInto(format => parseInput(value, { t: 's', format }, env), value, cell);
+  if (edit.t !== 'n') return;
+  // Where a day without a format has no room, at least its text is seen.
+  const hasRoom = !DAY.test(value) || !edit.style || source.fits!(r, c, edit.v, edit.style);
+  return hasRoom ? edit : undefined;
 }
 
 /** Numbers that the values bring into cells made for them, by sheet. A sheet with formulas is there in any case. */
@@ -40,7 +52,6 @@ export async function numbersIn(
     const sheet = await book.loadSheet(index);
     const { cells, maxR } = sheet;
     const source = sourceOf(book, sheet);
-    const { format } = source;
     const locked = await lockedCellsForSheet(zip, path);
     const numbers = new Map<number, CellEdit>();
     const grown = new Map<number, number>();
@@ -51,16 +62,12 @@ export async function numbersIn(
         const key =
           cells.type(at) === CELL.text && !cells.hasFormula(at) && wholeVariable(String(cells.value(at)));
         const value = key && values.get(key)?.trim();
-        if (!value || !isNumber(value, format(r, c)) || locked.some(range => inRange(range, r, c))) continue;
-        const read = (format: string) => parseInput(value, { t: 's', format }, env);
-        const edit = readInto(read, value, { source, r, c, env, style: source.style!(r, c) });
-        // No amount begins with a plus, but phone numbers do.
-        if (edit.t !== 'n' || value.startsWith('+')) continue;
-        // Where a day without a format has no room, at least its text is seen.
-        if (!DAY.test(value) || !edit.style || source.fits!(r, c, edit.v, edit.style)) {
-          numbers.set(cellKey(r, c), edit);
-          grow(grown, c, source.widthFor!(r, c, edit.v, edit.style ?? source.style!(r, c)));
-        }
+        if (!value || locked.some(range => inRange(range, r, c))) continue;
+        const style = source.style!(r, c);
+        const edit = numberIn(value, { source, r, c, env, style });
+        if (!edit) continue;
+        numbers.set(cellKey(r, c), edit);
+        grow(grown, c, source.widthFor!(r, c, edit.v, edit.style ?? style));
       }
     if (numbers.size || cells.hasFormulas) edits.set(index, numbers);
   }

@@ -94,55 +94,61 @@ function isForNegative(sections: string[], section: string): boolean {
 }
 
 /** The number as a whole, and all of its digits. */
-function write({ whole, decimals, hasPoint, isGrouped, shift, isGeneral }: Section, size: number) {
-  const textOf = (parts: Part[]) => parts.map(part => ('text' in part ? part.text : '')).join('');
+function write({ whole, decimals, isGrouped, shift, isGeneral }: Section, size: number) {
+  const written = (parts: Part[], digits = '') =>
+    parts.map(part => ('text' in part ? part.text : digits)).join('');
   if (isGeneral) {
     const digits = fmtGeneral(size);
-    return { digits, all: whole.map(part => ('text' in part ? part.text : digits)).join('') };
+    return { digits, all: written(whole, digits) };
   }
-  const places = decimals.filter(part => 'digit' in part).length;
+  const places = decimals.filter(isDigit).length;
+  if (!places && !whole.some(isDigit))
+    return { digits: String(size), all: written(whole) + written(decimals) };
   const digits = decimalDigits(size, places + shift).padStart(places + 1, '0');
-  const before = digits.slice(0, digits.length - places).replace(/^0+/, '');
-  const behind = digits.slice(digits.length - places);
-  if (!whole.some(part => 'digit' in part) && !places)
-    return { digits: String(size), all: textOf(whole) + textOf(decimals) };
+  const point = digits.length - places;
+  const before = digits.slice(0, point).replace(/^0+/, '');
+  return {
+    digits,
+    all: writeWhole(whole, before, isGrouped) + writeDecimals(decimals, digits.slice(point)),
+  };
+}
+const isDigit = (part: Part) => 'digit' in part;
 
-  // From the point to the left; the first place takes all digits that are left.
+/** From the point to the left; the first place takes all digits that are left. */
+function writeWhole(parts: Part[], digits: string, isGrouped: boolean): string {
   let result = '';
-  let [left, count, open] = [before.length, 0, whole.filter(part => 'digit' in part).length];
+  let [left, count, open] = [digits.length, 0, parts.filter(isDigit).length];
   const put = (digit: string) => {
     if (isGrouped && count && count % 3 === 0) result = (digit === ' ' ? ' ' : ',') + result;
     result = digit + result;
     count++;
   };
-  for (const part of whole.toReversed()) {
+  for (const part of parts.toReversed()) {
     if ('text' in part) {
       result = part.text + result;
       continue;
     }
     open--;
-    if (left > 0) put(before[--left]!);
+    if (left > 0) put(digits[--left]!);
     else if (part.digit !== '#') put(part.digit === '0' ? '0' : ' ');
-    while (!open && left > 0) put(before[--left]!);
+    while (!open && left > 0) put(digits[--left]!);
   }
-  if (!open && !count && !whole.some(part => 'digit' in part)) result += before;
-  const point = result.length;
-  const zeros = /0*$/.exec(behind)!.index;
-  let at = 0;
-  let hasDecimals = false;
-  for (const part of decimals)
+  return parts.some(isDigit) ? result : result + digits;
+}
+
+/** With the point, unless none of the digits is seen. */
+function writeDecimals(parts: Part[], digits: string): string {
+  const zeros = /0*$/.exec(digits)!.index;
+  let [result, at, hasDigits] = ['', 0, false];
+  for (const part of parts)
     if ('text' in part) result += part.text;
     else {
-      const digit = behind[at]!;
+      const digit = digits[at]!;
       const shown = at++ < zeros || part.digit === '0' ? digit : part.digit === '?' ? ' ' : '';
-      if (shown) hasDecimals = true;
+      if (shown) hasDigits = true;
       result += shown;
     }
-  // Without decimals, there is no point either.
-  return {
-    digits,
-    all: hasPoint && hasDecimals ? `${result.slice(0, point)}.${result.slice(point)}` : result,
-  };
+  return hasDigits ? `.${result}` : result;
 }
 
 /** All digits of a number up to so many decimals, rounded as it's written and not as a processor holds it. */

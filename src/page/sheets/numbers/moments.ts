@@ -9,19 +9,22 @@ import type { Env } from './typed.ts';
 
 /** A day, a time, or both. */
 export function readMoment(text: string, format: string, env: Env): number | null {
-  const [, before = '', first, second, third, half] =
+  const [, before = '', ...clock] =
     /^(.*?)(?:(?<!\d)(\d+)[:h](\d\d?)(?::(\d\d?(?:\.\d+)?))?\s*([ap]m)?)?$/i.exec(text) ?? [];
   const day = before.trim();
+  const time = clock[0] ? readTime(clock, format) : 0;
+  if (!day) return clock[0] ? time : null;
+  if (time === null || time >= 1) return null;
+  const date = readDay(day, format, env) ?? readNamedDay(day, env) ?? readShownDay(text, time, format, env);
+  return date === null ? null : date + time;
+}
+/** As a part of a day. */
+function readTime([first, second, third, half]: (string | undefined)[], format: string): number | null {
   // Where a cell shows no hours, the first number are minutes.
   const isShort = third === undefined && !/h/i.test(format) && /s/i.test(format);
-  const [h, m, s] = isShort ? [0, first, second] : [first, second, third ?? 0];
-  const hours = half ? (Number(h) % 12) + (half.toLowerCase() === 'pm' ? 12 : 0) : Number(h);
-  if (first ? Number(m) > 59 || Number(s) >= 60 || (day && hours > 23) : !day) return null;
-  const time = first ? (hours * 3600 + Number(m) * 60 + Number(s)) / (DAY_MS / 1000) : 0;
-  const date = day
-    ? (readDay(day, format, env) ?? readNamedDay(day, env) ?? readShownDay(text, time, format, env))
-    : 0;
-  return date === null ? null : date + time;
+  const [h, m, s] = (isShort ? [0, first, second] : [first, second, third ?? 0]).map(Number);
+  const hours = half ? (h! % 12) + (half.toLowerCase() === 'pm' ? 12 : 0) : h!;
+  return m! > 59 || s! >= 60 ? null : (hours * 3600 + m! * 60 + s!) / (DAY_MS / 1000);
 }
 
 const yearOf = ({ year = new Date().getFullYear() }: Env): number => year;

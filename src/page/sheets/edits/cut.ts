@@ -24,6 +24,32 @@ const overlap = (a: Range, b: Range): Range => ({
   c1: Math.min(a.c1, b.c1),
 });
 
+/** A formula, and what it reads of cells that go elsewhere. */
+function readerAt({ sheet, r, c }: CellPlace, move: Move, edits: Pick<CellEdits, 'cellsOf'>, book: Book) {
+  const owner = edits.cellsOf(sheet);
+  const held = owner.held(r, c);
+  if (held.t !== 'f') return [];
+  const places = placesIn(held.v, sheet, book);
+  const moved = places.filter(place => place.sheet === move.sheet && touches(place.area, move.area));
+  const whole = moved.filter(({ area }) => isWithin(area, move.area));
+
+  const { dr, dc } = stepOf(move);
+  const next = { r: r + dr, c: c + dc };
+  const isInSheet = move.to.sheet === move.sheet && next.r >= 0 && next.c >= 0;
+  const heir = isInSheet ? owner.held(next.r, next.c) : undefined;
+  /** As far away, the same formula reads them from now on. */
+  const hasHeir = heir?.t === 'f' && heir.v === shiftFormula(held.v, { r, c }, next);
+  /** If it followed them, it would read the cells of another one, or some twice. */
+  const isTaken = whole.some(({ area }) => {
+    const goal = shifted(area, move);
+    const isNew = goal.sheet !== move.sheet || !isWithin(goal.area, move.area);
+    const isRead = places.some(({ sheet, area }) => sheet === goal.sheet && isSame(area, goal.area));
+    return isNew && (hasHeir || isRead);
+  });
+  const goals = moved.map(({ area }) => shifted(overlap(area, move.area), move));
+  return { sheet, r, c, owner, held, goals, hasWhole: whole.length > 0, hasHeir, isTaken };
+}
+
 /**
  * What becomes of formulas when cells go elsewhere that they read. They follow, but not from row to row of a list whose
  * formulas each read their own row: there an amount was in the wrong one. `left` are those that lose something.
@@ -34,40 +60,21 @@ export function followersOf(
   edits: Pick<CellEdits, 'cellsOf'>,
   book: Book,
 ): { followers: Follower[]; left: CellPlace[] } {
-  const { dr, dc } = stepOf(move);
   const target = shifted(move.area, move);
-  const isMoved = ({ sheet, area }: Place) => sheet === move.sheet && touches(area, move.area);
-  const goalOf = ({ area }: Place) => shifted(overlap(area, move.area), move);
-
-  const found = readers.flatMap(({ sheet, r, c }) => {
-    const owner = edits.cellsOf(sheet);
-    const held = owner.held(r, c);
-    const isReplaced = [move, target].some(place => sheet === place.sheet && inRange(place.area, r, c));
-    if (held.t !== 'f' || isReplaced) return [];
-    const places = placesIn(held.v, sheet, book);
-    const next = { r: r + dr, c: c + dc };
-    const other = target.sheet === move.sheet && next.r >= 0 && next.c >= 0 && owner.held(next.r, next.c);
-    const hasHeir = other && other.t === 'f' && other.v === shiftFormula(held.v, { r, c }, next);
-    const isTaken = places.filter(isMoved).some(place => {
-      const goal = goalOf(place);
-      const isNew = goal.sheet !== move.sheet || !isWithin(goal.area, move.area);
-      const isRead = places.some(({ sheet, area }) => sheet === goal.sheet && isSame(area, goal.area));
-      return isNew && isWithin(place.area, move.area) && (hasHeir || isRead);
-    });
-    return { sheet, r, c, owner, held, places, hasHeir, isTaken };
-  });
+  const isReplaced = ({ sheet, r, c }: CellPlace) =>
+    [move, target].some(place => sheet === place.sheet && inRange(place.area, r, c));
+  const found = readers.flatMap(place => (isReplaced(place) ? [] : readerAt(place, move, edits, book)));
   const isList = found.some(({ isTaken }) => isTaken);
 
   const [followers, left]: [Follower[], CellPlace[]] = [[], []];
-  for (const { sheet, r, c, owner, held, places, hasHeir } of found) {
-    const moved = places.filter(isMoved);
-    const stays = (isList && moved.some(({ area }) => isWithin(area, move.area))) || !owner.canEdit(r, c);
+  for (const { sheet, r, c, owner, held, goals, hasWhole, hasHeir } of found) {
+    const stays = (isList && hasWhole) || !owner.canEdit(r, c);
     const v = stays ? held.v : afterMove(held.v, move, book, sheet);
     if (v !== held.v) followers.push({ r, c, owner, edit: { ...held, v, raw: `=${asWritten(v)}` } });
     const now = placesIn(v, sheet, book);
     const isLost = (goal: Place) =>
       !now.some(({ sheet, area }) => sheet === goal.sheet && isWithin(goal.area, area));
-    if (!hasHeir && moved.some(place => isLost(goalOf(place)))) left.push({ sheet, r, c });
+    if (!hasHeir && goals.some(isLost)) left.push({ sheet, r, c });
   }
   return { followers, left };
 }

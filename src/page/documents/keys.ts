@@ -17,7 +17,8 @@ import { FILE_HEIGHT } from './list/sections.ts';
 import { list, listing, selectedFiles } from './listing.ts';
 import { isInContent, searchContent } from './modes.ts';
 import { opened } from './opened.ts';
-import { saveFile, stepBack } from './pane/pane.ts';
+import { saveFile } from './pane/edits.ts';
+import { stepBack } from './pane/pane.ts';
 import { trashFiles } from './trash.ts';
 import { history } from './versions/history.ts';
 

@@ -7,7 +7,8 @@ import { asTab } from '../ui/tabs.ts';
 import { t } from '../ui/texts.ts';
 import { isShown } from './library.ts';
 import { listing, listingChanged } from './listing.ts';
-import { leaveFile, mayDropEdits } from './pane/pane.ts';
+import { mayDropEdits } from './pane/edits.ts';
+import { leaveFile } from './pane/pane.ts';
 import { panels, panelsChanged } from './panels.ts';
 import './modes.css';
 

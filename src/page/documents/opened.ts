@@ -1,9 +1,12 @@
 /** Which document the right pane shows. The pane changes it; the list and others read it. */
 import type { FmFile } from '../../shared/bridge/library.ts';
 import { signal } from '../ui/signal.ts';
+import type { ViewerHandle } from '../viewer/contract.ts';
 
 export const opened = {
   file: null as FmFile | null,
+  /** None while it is being opened. */
+  viewer: null as ViewerHandle | null,
   /** Counts openings and closings: what an older one still answers is dropped. */
   turn: 0,
   editing: false,

@@ -11,7 +11,7 @@ import { appToast, toastWhile } from '../ui/toast.ts';
 import { namedApart, originText } from './facts.ts';
 import { letSentMove } from './list/arrange.ts';
 import { selected, selectionChanged } from './listing.ts';
-import { saveBefore } from './pane/pane.ts';
+import { saveBefore } from './pane/edits.ts';
 import { askWhatToSend } from './pane/which.ts';
 
 /** The demo has nobody to send to. */

@@ -14,7 +14,8 @@ import { namedApart } from './facts.ts';
 import { changeFiles, library } from './library.ts';
 import { isMarked, loadMarks } from './marks.ts';
 import { opened } from './opened.ts';
-import { closeFile, hasEdits } from './pane/pane.ts';
+import { hasEdits } from './pane/edits.ts';
+import { closeFile } from './pane/pane.ts';
 
 /** Each takes the system a moment; the list shows how far it has got. */
 const AT_ONCE = 50;

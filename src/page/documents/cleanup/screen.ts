@@ -16,7 +16,8 @@ import { originText } from '../facts.ts';
 import { drawWith, library, libraryChanged } from '../library.ts';
 import { collectionsOf, isMarked, isStarred, marksChanged, tagsOf } from '../marks.ts';
 import { summary } from '../overview/summary.ts';
-import { closeFile, mayDropEdits } from '../pane/pane.ts';
+import { mayDropEdits } from '../pane/edits.ts';
+import { closeFile } from '../pane/pane.ts';
 import { trashFiles } from '../trash.ts';
 import {
   candidateTest,

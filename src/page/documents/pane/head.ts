@@ -27,7 +27,8 @@ import { panels, panelsChanged } from '../panels.ts';
 import { canSend, sendFiles } from '../send.ts';
 import { trashFiles } from '../trash.ts';
 import { hasVersions, history, historyChanged, toggleHistory } from '../versions/history.ts';
-import { closeFile, discardEdits, editFile, mayDropEdits, openOutside, saveFile, showFile } from './pane.ts';
+import { discardEdits, mayDropEdits, saveFile } from './edits.ts';
+import { closeFile, editFile, openOutside, showFile } from './pane.ts';
 import './head.css';
 
 export function setUpPaneHead() {

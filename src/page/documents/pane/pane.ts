@@ -4,14 +4,12 @@ import type { FmFile, FmMove } from '../../../shared/bridge/library.ts';
 import { isLocalChat } from '../../../shared/messages/chats.ts';
 import { SECOND_MS } from '../../../shared/units.ts';
 import { API, quietly } from '../../state.ts';
-import { decideModal } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
-import { inTime } from '../../ui/in-time.ts';
 import { whenQuiet } from '../../ui/on.ts';
 import { element, render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
-import type { ViewerHandle, ViewerOptions } from '../../viewer/contract.ts';
+import type { ViewerOptions } from '../../viewer/contract.ts';
 import { FileViewer } from '../../viewer/viewer.ts';
 import { done } from '../answers.ts';
 import { cleaning, closeCleanup } from '../cleanup/cleaning.ts';
@@ -19,12 +17,11 @@ import { changedText, chatsOf } from '../facts.ts';
 import { changeFiles, type FilesChange, filesChanged, keepKeyboard, library } from '../library.ts';
 import { touchRecent } from '../marks.ts';
 import { opened, openedChanged, openedEdited } from '../opened.ts';
+import { hasEdits, mayDropEdits, saveBefore, setEditing, stay, watchEdits, writeOn } from './edits.ts';
 import { isGone, setUpGone, showGone, tellAway } from './gone.ts';
 import { askWhatToOpen, askWhich } from './which.ts';
 import './pane.css';
 
-/** None while a document is being opened. */
-let viewer: ViewerHandle | null = null;
 /** Settles when the newest document is shown. */
 let shown: Promise<unknown> = Promise.resolve();
 
@@ -43,72 +40,12 @@ export function setUpPane() {
   );
   setUpGone();
   filesChanged.on(followFile);
-  // The page may be loaded again, or its window closed; the browser asks.
-  addEventListener('beforeunload', event => hasEdits() && event.preventDefault());
-  openedChanged.on(tellEdits);
-  openedEdited.on(tellEdits);
-  element('filesBody').addEventListener('input', tellEdits); // an open cell is an edit, too
+  watchEdits();
   // Around the document nothing else could take the next keys, such as Ctrl+Z. A marked name may be copied.
   element('filesView').addEventListener('click', ({ target }) => {
     const isReading = (target as Element).closest('#filesAssistant, #filesHistory');
     if (document.activeElement === document.body && !isReading && getSelection()!.isCollapsed) writeOn();
   });
-}
-
-export const hasEdits = () => opened.dirty || !!viewer?.isDirty();
-
-let isToldOfEdits = false;
-/** The back end doesn't end the program while there are some. */
-function tellEdits() {
-  if (hasEdits() === isToldOfEdits) return;
-  isToldOfEdits = !isToldOfEdits;
-  void quietly(API.setUnsaved(isToldOfEdits));
-}
-
-/** A drive that is silent for longer keeps nobody at a document. */
-const PATIENCE_MS = 10_000;
-let newestWish = 0;
-const WRITTEN_IN = 'textarea, [contenteditable]';
-/** Where they were in the text or the sheet. */
-export function writeOn() {
-  if (opened.editing) element('filesBody').querySelector<HTMLElement>('.fv-root')?.focus();
-}
-
-/**
- * Asks whether unsaved edits may be lost or are to be saved, unless they are just being saved; every caller that would lose
- * them asks this first.
- */
-export async function mayDropEdits({
-  question = t('fm.edit.unsavedConfirm'),
-  /** False for who has just pressed "Discard". */
-  maySave = true,
-} = {}): Promise<boolean> {
-  if (!hasEdits()) return true;
-  const own = ++newestWish;
-  if (viewer) await inTime(PATIENCE_MS, viewer.whenSaved()).catch(() => {}); // then the user decides
-  if (own !== newestWish) return false; // they have clicked on something else meanwhile
-  if (!hasEdits()) return true;
-  const warning = maySave ? viewer?.warning() : undefined;
-  const save = warning?.act ?? t(opened.file?.ext === 'doc' ? 'fm.doc.saveAsDocx' : 'fm.action.save');
-  const answer = await decideModal<'drop' | 'save'>({ title: question, desc: warning?.text }, [
-    { text: t('fm.edit.keep') },
-    { text: t('fm.action.discard'), look: 'danger', answer: () => 'drop' },
-    ...(maySave ? [{ text: save, look: 'solid' as const, answer: () => 'save' as const }] : []),
-  ]);
-  if (answer === 'save') warning?.accept();
-  const mayLeave = answer === 'save' ? await saveToLeave() : answer === 'drop';
-  if (!mayLeave) writeOn(); // also where the save was refused
-  return mayLeave;
-}
-
-/** The save may ask something itself. Whoever writes on before they answer stays. */
-async function saveToLeave(): Promise<boolean> {
-  const own = ++newestWish;
-  const writing = new AbortController();
-  element('filesBody').addEventListener('input', () => newestWish++, writing);
-  const isSaved = await viewer?.save();
-  writing.abort();
-  return !!isSaved && own === newestWish && !hasEdits();
 }
 
 /** Shows a document, if need be at a place. The one that is open already stays as it is, unless it is to be read again. */
@@ -119,8 +56,8 @@ export async function openFile(
   if (opened.file?.id !== file.id || again) {
     if (!(await mayDropEdits())) return;
     await showFile(file);
-  } else newestWish++; // whoever was about to leave it stays
-  if (place && opened.file?.id === file.id) viewer?.goTo(place);
+  } else stay();
+  if (place && opened.file?.id === file.id) opened.viewer?.goTo(place);
 }
 
 /** Shows a document in place of the open one, whose edits are lost. */
@@ -157,8 +94,8 @@ function change(file: FmFile | null) {
 
 /** Ends the view and answers its empty place, for an older version of the document. `showFile` brings it back. */
 export function vacate(): HTMLElement {
-  viewer?.destroy();
-  viewer = null;
+  opened.viewer?.destroy();
+  opened.viewer = null;
   const host = document.createElement('div');
   host.className = 'document-host';
   element('filesBody').querySelector('.document-host')!.replaceWith(host);
@@ -187,7 +124,7 @@ async function mount(file: FmFile) {
 export async function mountView(host: HTMLElement, options: ViewerOptions) {
   const isOpen = whileOpen();
   const handle = await FileViewer.render(host, options);
-  if (isOpen() && host.isConnected) viewer = handle;
+  if (isOpen() && host.isConnected) opened.viewer = handle;
   else handle.destroy();
 }
 
@@ -273,7 +210,7 @@ async function followFile(news: FilesChange) {
   const path = news && !now ? pathAfter(news.moved, file.path) : file.path;
   const moved = path !== file.path && news?.put.find(other => other.path === path);
   if (moved && opened.editing) {
-    viewer?.moveTo(moved);
+    opened.viewer?.moveTo(moved);
     opened.file = moved;
     return openedEdited();
   }
@@ -286,14 +223,15 @@ async function followFile(news: FilesChange) {
   if (now?.mtimeMs === file.mtimeMs && !isGone()) return;
   const isOpen = whileOpen();
   const found = await quietly(look(file.path));
-  if (found?.ok && isOpen()) await viewer?.checkChanged();
+  if (found?.ok && isOpen()) await opened.viewer?.checkChanged();
 }
 
+const WRITTEN_IN = 'textarea, [contenteditable]';
 /** An old format is first converted; then the new document is opened in its place. */
 export async function editFile() {
   const { turn, file } = opened;
   await shown;
-  if (!file || !viewer || turn !== opened.turn) return;
+  if (!file || !opened.viewer || turn !== opened.turn) return;
   const target = FileViewer.editAs(file);
   const meant = await askWhich(file, target);
   if (!meant || turn !== opened.turn) return;
@@ -302,7 +240,7 @@ export async function editFile() {
     void showFile(meant);
     return editFile(); // waits until it is shown, unless another one is opened by then
   }
-  if (target && (await viewer.beginEdit()) !== 'inplace') return;
+  if (target && (await opened.viewer.beginEdit()) !== 'inplace') return;
   if (turn !== opened.turn) return;
   setEditing(true);
   // Whoever edits wants to type.
@@ -322,34 +260,6 @@ async function tellReadOnly({ path }: FmFile) {
   if (!(await quietly(API.fm.isReadOnly(path))) || !isOpen()) return;
   if (!hasEdits()) setEditing(false);
   appToast(t('fm.edit.readOnly'));
-}
-
-function setEditing(on: boolean) {
-  viewer?.setEditing(on);
-  // Some can only be read, and have said why.
-  opened.editing = on && !!viewer?.isEditing();
-  if (on && !opened.editing) viewer?.setEditing(false);
-  openedEdited();
-}
-
-export const saveFile = async () => void (await viewer?.save());
-
-/**
- * What goes to somebody else or to another program goes as it lies on the disk. Answers whether that is what the user
- * sees: an old Word file is saved as a new one, which they are told of.
- */
-export async function saveBefore(files: readonly FmFile[]): Promise<boolean> {
-  if (!hasEdits() || !files.some(({ id }) => id === opened.file?.id)) return true;
-  return !!(await viewer?.save()) && !hasEdits() && opened.file?.ext !== 'doc';
-}
-
-/** Leaves edit mode, with the document as it lies on the disk. */
-export async function discardEdits(asking: Parameters<typeof mayDropEdits>[0]): Promise<boolean> {
-  if (!(await mayDropEdits(asking))) return false;
-  const isEdited = hasEdits();
-  if (opened.editing) setEditing(false);
-  if (isEdited) await viewer?.reload();
-  return true;
 }
 
 export async function openOutside() {

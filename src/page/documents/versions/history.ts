@@ -11,7 +11,8 @@ import { refusalText } from '../../viewer/refusals.ts';
 import { FileViewer } from '../../viewer/viewer.ts';
 import { touchRecent } from '../marks.ts';
 import { opened, openedChanged } from '../opened.ts';
-import { discardEdits, look, showFile } from '../pane/pane.ts';
+import { discardEdits } from '../pane/edits.ts';
+import { look, showFile } from '../pane/pane.ts';
 
 const CLOSED = {
   /** The document whose versions are listed; null while the history is closed. */

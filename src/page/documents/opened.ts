@@ -7,7 +7,7 @@ export const opened = {
   file: null as FmFile | null,
   /** None while it is being opened. */
   viewer: null as ViewerHandle | null,
-  /** Counts openings and closings: what an older one still answers is dropped. */
+  /** Counts openings and closings. */
   turn: 0,
   editing: false,
   /** A card says why it can't be shown. */
@@ -22,3 +22,9 @@ export const opened = {
 export const openedChanged = signal();
 /** The open document has other facts, or is edited. */
 export const openedEdited = signal();
+
+/** Answers, after any wait, whether the document that is open now still is. */
+export const whileOpen = () => {
+  const { turn } = opened;
+  return () => turn === opened.turn;
+};

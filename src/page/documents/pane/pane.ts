@@ -2,10 +2,8 @@
 import type { DocLoc } from '../../../shared/assistant.ts';
 import type { FmFile, FmMove } from '../../../shared/bridge/library.ts';
 import { isLocalChat } from '../../../shared/messages/chats.ts';
-import { SECOND_MS } from '../../../shared/units.ts';
 import { API, quietly } from '../../state.ts';
 import { html } from '../../ui/html.ts';
-import { whenQuiet } from '../../ui/on.ts';
 import { element, render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
@@ -16,9 +14,9 @@ import { cleaning, closeCleanup } from '../cleanup/cleaning.ts';
 import { changedText, chatsOf } from '../facts.ts';
 import { changeFiles, type FilesChange, filesChanged, keepKeyboard, library } from '../library.ts';
 import { touchRecent } from '../marks.ts';
-import { opened, openedChanged, openedEdited } from '../opened.ts';
+import { opened, openedChanged, openedEdited, whileOpen } from '../opened.ts';
 import { hasEdits, mayDropEdits, saveBefore, setEditing, stay, watchEdits, writeOn } from './edits.ts';
-import { isGone, setUpGone, showGone, tellAway } from './gone.ts';
+import { isGone, look, setUpGone, showGone, tellAway } from './gone.ts';
 import { askWhatToOpen, askWhich } from './which.ts';
 import './pane.css';
 
@@ -102,12 +100,6 @@ export function vacate(): HTMLElement {
   return host;
 }
 
-/** Whether the document that is open now still is. */
-const whileOpen = () => {
-  const { turn } = opened;
-  return () => turn === opened.turn;
-};
-
 const adapter = (): ViewerOptions['api'] => ({
   ...API.fm,
   stat: look,
@@ -126,24 +118,6 @@ export async function mountView(host: HTMLElement, options: ViewerOptions) {
   const handle = await FileViewer.render(host, options);
   if (isOpen() && host.isConnected) opened.viewer = handle;
   else handle.destroy();
-}
-
-/** Other programs put files aside while they save. The list may never hear of that, nor of the end of it. */
-const lookAgain = whenQuiet(() => isGone() && quietly(look(opened.file!.path)), 2 * SECOND_MS);
-/** Looks whether the open document is still there. What is said about it, here and in the list, follows. */
-export async function look(path: string) {
-  const isOpen = whileOpen();
-  const found = await API.fm.stat(path);
-  if (!isOpen()) return found;
-  const file = opened.file!;
-  showGone(!found.ok && found.error === 'notFound');
-  if (isGone() && library.files.has(file.id)) lookAgain();
-  if (!found.ok || (found.mtimeMs === file.mtimeMs && found.size === file.size)) return found;
-  const { size, mtimeMs } = found;
-  opened.file = { ...file, size, mtimeMs };
-  openedEdited();
-  if (library.files.has(file.id)) changeFiles({ put: [opened.file] });
-  return found;
 }
 
 /** "Sent to Mai" would else stand above what she has never got. */
@@ -229,19 +203,20 @@ async function followFile(news: FilesChange) {
 const WRITTEN_IN = 'textarea, [contenteditable]';
 /** An old format is first converted; then the new document is opened in its place. */
 export async function editFile() {
-  const { turn, file } = opened;
+  const { file } = opened;
+  const isOpen = whileOpen();
   await shown;
-  if (!file || !opened.viewer || turn !== opened.turn) return;
+  if (!file || !opened.viewer || !isOpen()) return;
   const target = FileViewer.editAs(file);
   const meant = await askWhich(file, target);
-  if (!meant || turn !== opened.turn) return;
+  if (!meant || !isOpen()) return;
   if (meant !== file) {
     if (!meant.rootId) return editOutside(meant);
     void showFile(meant);
     return editFile(); // waits until it is shown, unless another one is opened by then
   }
   if (target && (await opened.viewer.beginEdit()) !== 'inplace') return;
-  if (turn !== opened.turn) return;
+  if (!isOpen()) return;
   setEditing(true);
   // Whoever edits wants to type.
   const field = element('filesBody').querySelector<HTMLElement>(WRITTEN_IN);
@@ -263,11 +238,12 @@ async function tellReadOnly({ path }: FmFile) {
 }
 
 export async function openOutside() {
-  const { turn, file } = opened;
+  const { file } = opened;
+  const isOpen = whileOpen();
   if (!file || !(await saveBefore([file]))) return;
   // Whoever edits has said which one they mean.
   const meant = opened.editing ? file : await askWhatToOpen(file);
-  if (!meant || turn !== opened.turn) return;
+  if (!meant || !isOpen()) return;
   if (meant !== file && meant.rootId) void showFile(meant);
   await done(API.fm.open(meant.path));
 }

@@ -12,7 +12,8 @@ import { FileViewer } from '../../viewer/viewer.ts';
 import { touchRecent } from '../marks.ts';
 import { opened, openedChanged } from '../opened.ts';
 import { discardEdits } from '../pane/edits.ts';
-import { look, showFile } from '../pane/pane.ts';
+import { look } from '../pane/gone.ts';
+import { showFile } from '../pane/pane.ts';
 
 const CLOSED = {
   /** The document whose versions are listed; null while the history is closed. */

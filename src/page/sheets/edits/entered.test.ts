@@ -1,0 +1,536 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { workbook } from '../../../../test/kit/workbook.ts';
+import { buildMinimalXlsx } from '../../../shared/office/write-xlsx.ts';
+import { placesIn } from '../formula/moved.ts';
+import { UNKNOWN } from '../formula/values.ts';
+import { formatNumber } from '../numbers/format.ts';
+import { openBook } from '../reader/book.ts';
+import { sourceOf } from '../reader/cell-info.ts';
+import { cellKey } from '../reader/references.ts';
+import { withFormat } from '../reader/styles.ts';
+import type { CellSource } from '../types.ts';
+import { CellEdits } from './cell-edits.ts';
+
+const emptySheet: CellSource = {
+  value: () => ({ t: 'z', v: null }),
+  formula: () => '',
+  format: () => 'General',
+  arrayRange: () => null,
+};
+
+test('a new row of a list counts and looks as the one above', () => {
+  const formats = ['General', 'dd/mm/yyyy', '0%', '#,##0', '@', 'General', 'h:mm', 'General'];
+  /** By column: the style of the first two rows, and what they hold. The first of them is the head. */
+  const list: [head: number, body: number, value: string | number][] = [
+    [5, 1, 46_000],
+    [5, 2, 0.1],
+    [5, 3, 500_000],
+    [4, 4, '0011'],
+    [5, 5, 'Giấy'],
+    [5, 6, 0.5],
+    [0, 0, 7],
+    [7, 7, 'Hai dòng đầu'],
+  ];
+  const model = new CellEdits({
+    date1904: () => false,
+    locale: 'vi',
+    source: () => ({
+      ...emptySheet,
+      value(r, c) {
+        const v = r > 1 || !list[c] ? null : r ? list[c][2] : 'Đầu';
+        return { t: v === null ? 'z' : typeof v === 'string' ? 's' : 'n', v };
+      },
+      style: (r, c) => (r > 1 || !list[c] ? 0 : list[c][r as 0 | 1]),
+      format: (_r, _c, style = 0) => formats[style]!,
+      isHead: style => style === 7,
+    }),
+    locked: () => [],
+    changed: () => {},
+  });
+  const cells = model.cellsOf(0);
+  const rowOf = (r: number) =>
+    list.map((_, c) => {
+      const edit = cells.held(r, c);
+      return ['v' in edit && edit.v, edit.style];
+    });
+  for (const [c, text] of ['15/01/2026', '8%', '1.500', '0012', 'Mực', '8:30', '15/01/2026', 'An'].entries())
+    cells.commit(2, c, text);
+  assert.deepEqual(rowOf(2), [
+    ...[
+      [46_037, 1],
+      [0.08, 2],
+      [1500, 3],
+      ['0012', 4],
+      ['Mực', 5],
+      [8.5 / 24, 6],
+    ],
+    ['15/01/2026', undefined],
+    ['An', undefined],
+  ]);
+  for (const [c, text] of ['12', '10', '2,5', '13', '14', 'chiều', '', ''].entries())
+    cells.commit(3, c, text);
+  assert.deepEqual(rowOf(3), [
+    ...[
+      [12, undefined],
+      [0.1, 2],
+      [2.5, 3],
+      ['13', 4],
+      [14, undefined],
+      ['chiều', undefined],
+    ],
+    [false, undefined],
+    [false, undefined],
+  ]);
+  for (const [r, text] of [
+    [3, ''],
+    [4, '7%'],
+    [6, '7%'],
+  ] as const)
+    cells.commit(r, 1, text);
+  assert.equal(
+    cells.held(4, 1).style,
+    2,
+    'a row that left the column blank is none the less one of the list',
+  );
+  assert.equal(cells.held(6, 1).style, undefined, 'what stands apart is none');
+});
+
+/** A sheet where hardly any cell has a look of its own. */
+async function plainSheet() {
+  const styles =
+    '<numFmts><numFmt numFmtId="164" formatCode="#,##0 &quot;hộp&quot;"/><numFmt numFmtId="165" formatCode="m/d/yyyy"/></numFmts><fonts><font/><font/><font><b/></font></fonts><cellXfs><xf/><xf fontId="1"/><xf numFmtId="1"/><xf numFmtId="20"/><xf numFmtId="164"/><xf fontId="2"/><xf numFmtId="49"/><xf numFmtId="7"/><xf numFmtId="10"/><xf numFmtId="14"/><xf numFmtId="165"/></cellXfs>';
+  const row =
+    '<row r="1"><c r="A1"/><c r="B1" s="1"/><c r="C1" s="2"/><c r="D1"/><c r="E1" s="3"/><c r="AZ1" s="4"/><c r="BB1" s="5"><v>2027</v></c><c r="BC1" s="6"/><c r="BE1" s="7"><v>5</v></c><c r="BG1" s="8"/><c r="BH1" s="9"/><c r="CX1" s="10"/></row>';
+  const sheet = `<cols><col min="1" max="1" width="9" customWidth="1"/></cols><sheetData>${row}</sheetData>`;
+  const book = await openBook(await workbook({ styles, sheet }), { locale: 'vi' });
+  const source = sourceOf(book, await book.loadSheet(0));
+  const sheets = ['Một', 'Công nợ'].map(name => ({ ...book.sheets[0]!, name }));
+  const deps: ConstructorParameters<typeof CellEdits>[0] = {
+    date1904: () => false,
+    locale: 'vi',
+    source: () => source,
+    locked: () => [],
+    placesIn: (formula, sheet) => placesIn(formula, sheet, { sheets, definedNames: [] }),
+    changed: () => {},
+  };
+  const model = new CellEdits(deps);
+  const cells = model.cellsOf(0);
+  const shown = (r: number, c: number) => {
+    const edit = cells.held(r, c);
+    return edit.t === 'n' && formatNumber(edit.v, source.format(r, c, edit.style), book.env);
+  };
+  return { source, deps, model, cells, shown };
+}
+
+test('what is typed into a plain cell is shown as it was typed', async () => {
+  const { cells, deps, shown } = await plainSheet();
+  for (const [r, c, text, expected] of [
+    [0, 0, '1500000', '1500000'],
+    [0, 0, '1.500.000', '1,500,000'],
+    [0, 0, '12,5', '12.50'],
+    [0, 0, '1.234,5', '1,234.50'],
+    [0, 0, '15.000.000', '15000000'], // the column has no room for more
+    [0, 0, '1.500', '1,500'],
+    [1, 0, '2000', '2,000'],
+    [2, 0, '2,5', '2.50'],
+    [3, 0, '20.000.000 đ', '20000000'],
+    [0, 1, '500.000', '500,000'],
+    [0, 1, '0700000', '700,000'], // no code stands in a cell of amounts
+    [0, 2, '500.000', '500000'], // as somebody has chosen for it
+    [0, 2, '8%', '8%'], // which shows no share
+    [0, 5, '8%', '8%'],
+    [1, 5, '1.000.000', '1,000,000'],
+    [2, 5, '7,5%', '7.50%'],
+    [0, 6, '(250.000)', '-250,000'],
+    [0, 9, '(1)', false],
+    [1, 9, '50.000', '50,000'],
+    [2, 9, '(50)', '-50'], // among amounts
+    // What was a share or a day doesn't make one of an amount.
+    [0, 58, '12', '12.00%'],
+    [0, 58, '2171400', '2,171,400'],
+    [0, 58, '2.171.400', '2,171,400'],
+    [0, 58, '12,5', '12.50%'], // but neither does a slip make it one
+    [0, 59, '250000', '250,000'],
+    // Other money keeps its sign, and gives it only to what follows a list of such.
+    [0, 60, '$1,300', '$1,300'],
+    [1, 60, '26.000', '26,000'],
+    [0, 100, '1.250,500', '1,250.50'],
+    [0, 61, '-$12.5', '-$12.50'],
+    [1, 61, '500.50 USD', '$500.50'],
+    [2, 61, '450', '$450.00'],
+    [3, 61, '120 €', '€120'],
+    [4, 61, '500.000 đ', '₫500,000'], // else it would be euros
+    [4, 61, '$1.300', '$1,300'],
+    [5, 61, '5€3', false],
+    [5, 61, '20%', '20%'],
+    [1, 51, '$500', '$500'], // among boxes
+    [2, 51, '€20', '€20'],
+    [1, 56, '500.000 đ', '₫500,000'], // among dollars
+    [0, 68, '$1,250,000', '$1,250,000'], // without its sign it would be đồng
+    [1, 68, '฿500', '฿500'],
+    [2, 68, 'US$ 500', false],
+    [0, 7, '2/1/2026', '02/01/2026'],
+    [1, 7, '30/2/2026', false],
+    [0, 19, '15/1/27', '15/01/2027'],
+    [0, 20, '1.2.2027', '01/02/2027'],
+    [0, 21, '30/4', `30/04/${new Date().getFullYear()}`],
+    [0, 22, '1.2.27', false], // a section
+    [0, 23, '30/2', false],
+    [0, 64, '2-Jan-27', '02/01/2027'],
+    [1, 64, 'Jan 3', `03/01/${new Date().getFullYear()}`],
+    [2, 64, '30 Feb', false],
+    [2, 64, '3 mayo', false],
+    // Some weigh with three decimals. Where that isn't sure, at least it shows.
+    [0, 8, '1,125', '1.125'],
+    [1, 8, '2,250', '2.25'],
+    [2, 8, '12,000', '12'],
+    [0, 74, '12,000', '12000'],
+    [1, 74, '2,250', '2250'], // below an amount
+    [2, 74, '350,125', '350125'],
+    [3, 74, '500', '500'],
+    [4, 74, '2,250', '2250'],
+    [0, 78, '1.000', '1,000'],
+    [1, 78, '12,500', '12.50'], // not the sign between thousands
+    [2, 78, '2,375', '2.375'],
+    [1, 53, '1,125', '1.125'], // below 2027 in bold
+    // A column goes on as it began only with what it can show.
+    [0, 12, '8%', '8%'],
+    [1, 12, '(50000)', '-50000'],
+    [0, 13, '8%', '8%'],
+    [1, 13, '10%', '10%'],
+    [2, 13, '(150.000)', '-150,000'],
+    [0, 14, '8%', '8%'],
+    [1, 14, '10%', '10%'],
+    [2, 14, '-50000', '-50000'],
+    [0, 15, '8%', '8%'],
+    [1, 15, '10%', '10%'],
+    [2, 15, '2,5', '2.50%'],
+    [0, 16, '8%', '8%'],
+    [1, 16, '(5)', false],
+    [0, 17, '20/1/2027', '20/01/2027'],
+    [1, 17, '(50000)', '-50000'],
+    [0, 18, '20/1/2027', '20/01/2027'],
+    [1, 18, '8:30', '8:30'],
+    [0, 24, '7:30', '7:30'],
+    [1, 24, '36:00', '36:00:00'],
+    [2, 24, '7:75', false],
+    [0, 65, '8:30 PM', '8:30 PM'],
+    // Some write hours with a point.
+    [0, 103, '8:30', '8:30'],
+    [1, 103, '2.25', '2.25'],
+    [1, 103, '12:00', '12:00'],
+    [2, 103, '13.30', '13:30'],
+    [3, 103, '09.00', '9:00'],
+    [4, 103, '1.5', '1.5'],
+    [2, 24, '20/1/2027', '20/01/2027'], // below hours
+    [3, 24, '36:00', '36:00:00'],
+    [0, 4, '8:30', '8:30'],
+    [1, 4, '20/1/2027', '20/01/2027'],
+    // Alone it may be a number of something.
+    [0, 96, '31-12-26', false],
+    [0, 97, '31/12/2026', '31/12/2026'],
+    [1, 97, '30-12-26', '30/12/2026'],
+    [2, 97, '1.2.27', '01/02/2027'],
+    [3, 97, '0912-345-678', false],
+    [4, 97, '1.5', '1.5'],
+    // On paper, blanks part thousands. Nine digits alone may be a phone number.
+    [0, 85, '2\u00a0500,00 €', '€2,500'],
+    [0, 86, '1 250,50', '1,250.50'],
+    [0, 87, '12\u202f000\u202f000 đ', '12,000,000'],
+    [0, 88, '(12 500)', '-12500'],
+    [0, 90, '1 250 500.5', '1,250,500.50'],
+    [0, 91, '912 345 678', false],
+    [0, 92, '+84 903 456 789', false],
+    [0, 92, '+84 903 456 000', false],
+    [0, 93, 'Phòng 12 500', false],
+    [0, 94, '8%', '8%'],
+    [1, 94, '10%', '10%'],
+    [2, 94, '12 000', '12000'],
+  ] as const) {
+    cells.commit(r, c, text);
+    assert.equal(shown(r, c), expected, text);
+  }
+  const english = new CellEdits({ ...deps, locale: 'en' }).cellsOf(0);
+  for (const [r, c, text, expected] of [
+    [0, 0, '$1.125', 1.125],
+    [0, 82, '1,000', 1000],
+    [1, 82, '2.375', 2.375],
+  ] as const) {
+    english.commit(r, c, text);
+    const edit = english.held(r, c);
+    assert.equal(edit.t === 'n' && edit.v, expected, text);
+  }
+  assert.equal(cells.held(0, 1).style, withFormat(1, 3), 'all else looks as before');
+  cells.commit(0, 1, '0912 345 678');
+  assert.equal(cells.editValue(0, 1), '0912 345 678', 'what is no amount there stays as it was typed');
+});
+
+test('what is pasted into a plain cell is shown as where it comes from', async () => {
+  const { cells, shown } = await plainSheet();
+  cells.paste(0, 95, { text: '2 500,00' });
+  assert.equal(shown(0, 95), '2,500');
+  cells.paste(0, 95, { text: '12 500', format: '@' });
+  assert.equal(cells.editValue(0, 95), '12 500', 'the number of a room stays one');
+  cells.paste(0, 3, { text: '9,000,000', number: 9_000_000, format: '#,##0' });
+  assert.equal(shown(0, 3), '9,000,000');
+  cells.paste(0, 98, { text: '1,251', number: 1250.5, format: '#,##0' });
+  assert.equal(shown(0, 98), '1,251', 'as where it comes from');
+  for (const [r, text] of ['1.500.000', '10%', '(150.000)', '1.350.000', '$1,300'].entries())
+    cells.paste(r, 25, { text, decimal: ',' });
+  assert.deepEqual(
+    [0, 1, 2, 3, 4].map(r => shown(r, 25)),
+    ['1,500,000', '10%', '-150,000', '1,350,000', '$1,300'],
+  );
+});
+
+test('a formula looks like the cells that it counts with', async () => {
+  const { cells, model, source } = await plainSheet();
+  for (const [r, c, text] of [
+    [0, 7, '2/1/2026'],
+    [0, 5, '8%'],
+    [1, 5, '1.000.000'],
+    [2, 5, '7,5%'],
+    [5, 72, '2.000'],
+    [5, 73, '1985'],
+  ] as const)
+    cells.commit(r, c, text);
+  for (const [r, c, formula, style] of [
+    [0, 10, '=H1+30', withFormat(0, 14)], // a later day
+    [0, 11, '=H1-H1', undefined],
+    [3, 5, '=F2*F3', withFormat(0, 3)], // tax below its rate
+    [4, 5, '=45000+5000', withFormat(0, 3)], // one more amount
+    [0, 52, '=SUM(AZ1:AZ1)', withFormat(0, 164)], // boxes
+    [0, 69, '=VLOOKUP(5,BT1:BU9,2,0)', withFormat(0, 3)],
+    [0, 70, '=VLOOKUP(5,BT1:BV9,3,0)', undefined], // a price, or a year
+    [0, 67, '=BC1', undefined], // in a cell for texts, other programs take it for one when it's changed
+  ] as const) {
+    cells.commit(r, c, formula);
+    assert.equal(cells.held(r, c).style, style, formula);
+  }
+  model.cellsOf(1).commit(1, 0, '2.000');
+  // By column, what is typed one below the other, and the format that the last of it has.
+  for (const [i, [texts, format]] of (
+    [
+      [['2.000', '=5/2'], 'General'],
+      [['2.000', '=5/2', '=1/4'], 'General'],
+      [['2.000', '3.000', '=SUM(AE1:AE2)'], '#,##0'],
+      [['2.000', '=AF1*2', '=AF2*2'], '#,##0'],
+      [['1/3/2027', '15/4/2027', '=AG2-AG1'], 'General'],
+      [['1/3/2027', '15/4/2027', '=AH2-AH1', '=AH3*50000'], 'General'],
+      [['1/3/2027', '=EDATE(AI1,1)'], 'dd/mm/yyyy'],
+      [['1/3/2027', '2.000', '=AJ1+30'], 'dd/mm/yyyy'],
+      [['8%', '10%', '=2000*AK2'], 'General'],
+      [['7:30', '8:00', '=SUM(AL1:AL2)'], '[h]:mm:ss'],
+      [['7:30', '8:00', '=SUM(AM1:AM2)*24'], 'General'],
+      [['7:30', '17:00', 'An', '=AN2-AN1'], '[h]:mm:ss'],
+      [["=SUM('Công nợ'!A1:A4)"], '#,##0'],
+      [['$1,300', '$450.50', '=SUM(AP1:AP2)'], '"$"#,##0.00'],
+      [['$1,300', '26.000', '=AQ1*AQ2'], '#,##0'],
+      [['8%', '7,5%', '=1-SUM(AR1:AR2)'], '0.00%'],
+      [['8%', '12', '=AS1*AS2'], 'General'],
+      [['=TODAY()'], 'dd/mm/yyyy'],
+      [['=EDATE(TODAY(),1)-5'], 'dd/mm/yyyy'],
+      [['1/3/2027', '5/3/2027', '=MAX(AV1:AV2)-MIN(AV1:AV2)'], 'General'],
+      [['1/3/2027', '15/4/2027', '=MAX(AW1:AW2)'], 'dd/mm/yyyy'],
+      [['Thu', '2.000', '500', '', '=SUM(AX1:AX4)'], '#,##0'],
+      [['12.000.000', '=AY1*8%'], '#,##0'],
+    ] as const
+  ).entries()) {
+    const c = 28 + i;
+    for (const [r, text] of texts.entries()) cells.commit(r, c, text);
+    const r = texts.length - 1;
+    assert.equal(source.format(r, c, cells.held(r, c).style), format, texts.join(' '));
+  }
+});
+
+test('a formula that gets another result shows it', async () => {
+  const { cells, model, source } = await plainSheet();
+  cells.commit(0, 68, '$1,250,000');
+  cells.commit(0, 66, '2.000');
+  for (const [formula, ...results] of [
+    ['=BO1*2', ['', '#,##0'], [2.5, '#,##0.00'], [4000, '#,##0'], [98_765.36, '#,##0']],
+    ['=BQ1+BQ1', [2_500_000, '"$"#,##0'], [12_345.67, '"$"#,##0.00']], // with or without room
+    ['=XIRR(BO1:BO1,BO1:BO1)', [UNKNOWN, 'General']], // other programs may find a share
+    // Saved as 1, and 0.85 one day, it isn't to be shown as 1 still.
+    ['=BO1/2', [1, 'General'], [433.3333333, '#,##0.00'], [4000, '#,##0']],
+  ] as const) {
+    cells.hold(1, 66, { t: 'clear', raw: '', style: 0 });
+    cells.commit(1, 66, formula);
+    for (const [result, format] of results) {
+      model.fitResults(() => new Map([[cellKey(1, 66), result]]));
+      assert.equal(source.format(1, 66, cells.held(1, 66).style), format, `${formula} is ${result}`);
+    }
+  }
+});
+
+test('a plain cell goes on with what stands above or beside it', async () => {
+  const { cells, shown } = await plainSheet();
+  for (const c of [101, 102]) cells.commit(0, c, '1/5/2027', '', { r: 0, c: 101 });
+  assert.deepEqual([shown(0, 101), shown(0, 102)], ['1/5/2027', '05/01/2027'], 'one day fills both');
+  assert.deepEqual(
+    ['15/1/2027', '15.1.2027', '15.5', '15/33'].map(text => cells.faultOf(1, 101, text)),
+    ['dayFirst', 'dayFirst', null, null],
+    'below days with the month first, but a number is none',
+  );
+  cells.commit(0, 1, '=5+1');
+  cells.fillFrom({ r: 0, c: 1 }, { r: 0, c: 99 });
+  assert.deepEqual(
+    [cells.editValue(0, 99), cells.styleAt(0, 99)],
+    ['=5+1', 0],
+    'not in the look of the other',
+  );
+  cells.hold(0, 27, { t: 'f', v: 'A1/2', raw: '=A1/2', style: withFormat(0, 9) });
+  cells.commit(1, 27, '=A2/2');
+  assert.equal(cells.held(1, 27).style, withFormat(0, 9), 'goes on with the formula above');
+  cells.hold(0, 62, { t: 'n', v: 5_000_000, raw: '5000000', style: withFormat(5, 3) });
+  cells.commit(1, 62, '400000');
+  assert.equal(cells.held(1, 62).style, withFormat(0, 3), 'what follows a total is not in bold');
+});
+
+test('an amount that is typed with its money never becomes other money', async () => {
+  const styles =
+    '<numFmts><numFmt numFmtId="164" formatCode="[$€-407] #,##0.00"/><numFmt numFmtId="165" formatCode="&quot;CHF&quot; #,##0"/><numFmt numFmtId="166" formatCode="#,##0 &quot;₫&quot;"/></numFmts><fonts><font/></fonts><cellXfs><xf/><xf numFmtId="164"/><xf numFmtId="165"/><xf numFmtId="166"/></cellXfs>';
+  const row = '<row r="1"><c r="A1" s="1"/><c r="B1" s="2"/><c r="C1" s="3"/></row>';
+  const book = await openBook(await workbook({ styles, sheet: `<sheetData>${row}</sheetData>` }));
+  const source = sourceOf(book, await book.loadSheet(0));
+  for (const locale of ['vi', 'en', 'id', 'pt', 'th']) {
+    /** What a cell shows after these were typed, one below the other. */
+    const shown = (c: number, ...texts: string[]) => {
+      const cells = new CellEdits({
+        date1904: () => false,
+        locale,
+        source: () => source,
+        locked: () => [],
+        changed: () => {},
+      }).cellsOf(0);
+      for (const [r, text] of texts.entries()) cells.commit(r, c, text);
+      const edit = cells.held(texts.length - 1, c);
+      return edit.t === 'n' ? formatNumber(edit.v, cells.format(texts.length - 1, c), book.env) : edit.raw;
+    };
+    for (const [texts, expected, home] of [
+      [['250.000 đ', '250.000 VND', 'VNĐ 250.000', '250.000 ₫'], '₫250,000', 'vi'],
+      [['Rp 250.000', 'IDR 250.000', 'rp250.000', '250.000 rupiah'], 'Rp250,000', 'id'],
+      [['R$ 250.000', 'BRL 250.000'], 'R$250,000', 'pt'],
+      [['250,000 บาท', '฿250,000', 'THB 250,000'], '฿250,000', 'th'],
+      [['$ 250,000', '250,000 USD'], '$250,000'],
+      [['250,000 €', 'EUR 250,000'], '€250,000'],
+      [['£250,000'], '£250,000'],
+    ] as const)
+      for (const text of texts) {
+        const where = `${text} in ${locale}`;
+        const plain = home === locale ? '250,000' : expected;
+        assert.equal(shown(3, text), plain, where);
+        assert.equal(shown(3, '1.500.000', text), plain, `${where} below a number`);
+        for (const above of [['20 €'], ['20 €', '7,5'], ['Price (EUR)'], ['£5']])
+          assert.equal(shown(3, ...above, text), expected, `${where} below ${above}`);
+        assert.equal(shown(1, text), expected, `${where} among francs`);
+        if (!expected.startsWith('€')) assert.equal(shown(0, text), expected, `${where} among euros`);
+      }
+    for (const text of ['CHF 500', 'US$ 500', '500 US$', 'Rp 500 €'])
+      for (const above of ['', '12,50 €']) assert.equal(shown(3, above, text), text);
+    assert.equal(shown(2, '500.000 đ'), '500,000 ₫', 'as the file writes it');
+    assert.equal(shown(3, '12,50 €', '500.000 đ', '7,5'), '7.5');
+  }
+});
+
+test('a price that is calculated in a quotation shows its cents', async () => {
+  for (const [centCols, formula, result, expected] of [
+    [[2], '=8*1,05', 8.4, '8.40'],
+    [[2], '=9,92*0,95', 9.424, '9.42'],
+    [[2], '=100/8', 12.5, '12.50'],
+    [[2], '=4*2', 8, '8'],
+    [[], '=12500*0,95/2', 5937.5, '5,938'], // nobody pays half a đồng
+  ] as const) {
+    const rows = [
+      [100, null, { f: 'A1*B1' }],
+      [100, null, 5],
+    ];
+    const file = await buildMinimalXlsx(rows, {
+      colWidths: [9, 9, 9],
+      numberCols: [1],
+      centCols: [...centCols],
+    });
+    const book = await openBook(file);
+    const source = sourceOf(book, await book.loadSheet(0));
+    const model = new CellEdits({
+      date1904: () => false,
+      locale: 'pt',
+      source: () => source,
+      locked: () => [],
+      placesIn: (formula, sheet) => placesIn(formula, sheet, { sheets: book.sheets, definedNames: [] }),
+      changed: () => {},
+    });
+    const cells = model.cellsOf(0);
+    const shown = (r: number) => {
+      cells.commit(r, 1, formula);
+      model.fitResults(() => new Map([[cellKey(r, 1), result]]));
+      return formatNumber(result, cells.format(r, 1), book.env);
+    };
+    assert.equal(shown(0), expected, formula);
+    assert.equal(shown(1), formatNumber(result, '#,##0', book.env), 'no amount counts with it');
+  }
+});
+
+test('a day without its year belongs to the list, as long as it has not come', t => {
+  t.mock.timers.enable({ apis: ['Date'], now: new Date(2027, 0, 2, 9) });
+  const days: CellSource = {
+    ...emptySheet,
+    format: (_, c) => (c ? 'm/d/yyyy' : 'dd/mm/yyyy'),
+  };
+  const model = new CellEdits({
+    date1904: () => false,
+    locale: 'vi',
+    source: () => days,
+    locked: () => [],
+    changed: () => {},
+  });
+  const cells = model.cellsOf(0);
+  for (const [above, text, expected, c = 0] of [
+    ['20/12/2026', '31/12', '31/12/2026'],
+    ['12/20/2026', '12/1', '12/1/2026', 1],
+    ['20/12/2026', '1/7', '1/7/2027'], // a deadline
+    ['15/1/2027', '20/12', '20/12/2027'], // of a plan for the year
+    ['20/12/2026', '2/1', '2/1/2027'],
+    ['20/12/2026', '15/1', '15/1/2027'],
+    ['20/11/2025', '2/1', '2/1/2027'],
+    ['20/12/2026', '31/12/2027', '31/12/2027'],
+  ] as const) {
+    for (const [r, typed] of [above, text, expected].entries()) cells.commit(r, c, typed);
+    const [typed, meant] = [1, 2].map(r => cells.held(r, c));
+    assert.ok(typed!.t === 'n' && meant!.t === 'n' && typed!.v === meant!.v, `${text} below ${above}`);
+  }
+});
+
+test('a save finds the cents of formulas ready', async () => {
+  const book = await openBook(
+    await workbook({
+      styles: '<cellXfs><xf/><xf numFmtId="3"/></cellXfs>',
+      sheet:
+        '<sheetData><row r="1"><c r="A1" s="1"><v>1000</v></c><c r="B1" s="1"><f>A1+5</f><v>1005</v></c></row></sheetData>',
+    }),
+    { locale: 'vi' },
+  );
+  const stored = sourceOf(book, await book.loadSheet(0));
+  let read = 0;
+  const formula = (r: number, c: number) => {
+    read++;
+    return stored.formula(r, c);
+  };
+  const total = cellKey(0, 1);
+  const results = new Map([[total, 1005.75]]);
+  const model = new CellEdits({
+    date1904: () => false,
+    locale: 'vi',
+    source: () => ({ ...stored, formula }),
+    locked: () => [],
+    placesIn: (formula, sheet) => placesIn(formula, sheet, book),
+    results: () => results,
+    changed: () => {},
+  });
+  model.cellsOf(0).commit(0, 0, '1.000,75');
+  model.fitResults(() => results);
+  const before = read;
+  assert.deepEqual([...(await model.resultStyles()).get(0)!], [[total, withFormat(1, 4)]]);
+  assert.equal(read, before, 'there may be 100,000');
+});

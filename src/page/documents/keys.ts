@@ -22,6 +22,7 @@ import { stepBack } from './pane/pane.ts';
 import { trashFiles } from './trash.ts';
 import { history } from './versions/history.ts';
 
+const isSearch = ({ id }: Element) => id === 'filesSearch';
 /**
  * Something can be typed or chosen there. The cells of a sheet that is only read are a field that takes nothing, but in one
  * that is edited, the locked ones are among the others.
@@ -29,7 +30,7 @@ import { history } from './versions/history.ts';
 const isEditable = (element: Element) =>
   element.matches(':read-write, select') || (opened.editing && element.matches('.document-host textarea'));
 
-/** Delete isn't for the open document while it is edited, or while something else stands in its place or has the focus. */
+/** The open document isn't meant while it is edited, or while something else stands in its place or has the focus. */
 const isOpenDocumentMeant = (focused: Element) =>
   !opened.editing &&
   !cleaning.tab &&
@@ -37,11 +38,13 @@ const isOpenDocumentMeant = (focused: Element) =>
   !focused.closest('.document-host, #filesHistory, .found-document:not([aria-current])');
 
 /**
- * Those that the menu of the document at hand is for. Who has gone on to another one no longer means what was ticked before,
- * maybe long ago and out of sight.
+ * For Delete: those that the menu of the document at hand is for. Who has gone on to another one no longer means what was
+ * ticked before, maybe long ago and out of sight.
  */
 function filesMeant(focused: Element): FmFile[] {
-  const atHand = fileAtHand(focused.id === 'filesList');
+  const isInList = focused.id === 'filesList';
+  if (!isInList && !isOpenDocumentMeant(focused)) return [];
+  const atHand = fileAtHand(isInList);
   if (isInContent()) return atHand ? [atHand] : []; // no ticks are seen there
   const isChoosing = !!focused.closest('#filesSelection') || hasLeftOut();
   const chosen = isChoosing ? selectedFiles() : [];
@@ -51,7 +54,7 @@ function filesMeant(focused: Element): FmFile[] {
 /** The arrow keys go through the list from wherever they have no other use. */
 function isListMeant(focused: Element): boolean {
   if (isInContent()) return false; // it isn't there
-  if (focused.id === 'filesSearch') return true;
+  if (isSearch(focused)) return true;
   if (opened.editing && !focused.closest('#filesColumn')) return false; // it would end there
   return !isEditable(focused) && !focused.closest('.document-host, #filesCleanup, #filesHistory');
 }
@@ -68,44 +71,46 @@ export function setUpKeys() {
 
 /** Answers whether the key did something that the browser must not add to. */
 function onKey(event: KeyboardEvent): boolean {
-  const { key, shiftKey } = event;
+  const { key } = event;
   const focused = document.activeElement ?? document.body;
-  const search = document.querySelector<HTMLInputElement>('#filesSearch')!;
-  const isInList = focused.id === 'filesList';
-
   if (event.ctrlKey || event.metaKey) {
     const isSaving = key.toLowerCase() === 's' && opened.editing;
     if (isSaving) void saveFile();
     return isSaving;
   }
   if (key === 'Escape') {
-    if (focused === search && listing.query) list({ query: '' });
-    else if (focused === search && isInContent()) searchContent(false);
-    else if (focused === search || !isEditable(focused)) void stepBack();
+    goBack(focused);
     return false;
   }
   if (key === 'Delete' && !isEditable(focused)) {
-    const files = isInList || isOpenDocumentMeant(focused) ? filesMeant(focused) : [];
+    const files = filesMeant(focused);
     void trashFiles(files);
     return files.length > 0;
   }
   if (key === 'ArrowDown' || key === 'ArrowUp') {
-    if (!isListMeant(focused)) return false;
-    moveCursor(key === 'ArrowDown' ? 1 : -1);
-    return true;
+    const isMeant = isListMeant(focused);
+    if (isMeant) moveCursor(key === 'ArrowDown' ? 1 : -1);
+    return isMeant;
   }
-  if (key === 'Enter' && focused === search && !isInContent()) {
+  if (key === 'Enter' && isSearch(focused) && !isInContent()) {
     openFound();
     return true;
   }
-  if (!isInList) return false;
+  return focused.id === 'filesList' && onListKey(event, focused);
+}
+
+/** One step at a time: out of the search, then out of what is open. */
+function goBack(focused: Element) {
+  if (isSearch(focused) && listing.query) list({ query: '' });
+  else if (isSearch(focused) && isInContent()) searchContent(false);
+  else if (isSearch(focused) || !isEditable(focused)) void stepBack();
+}
+
+function onListKey({ key, shiftKey }: KeyboardEvent, focused: Element): boolean {
   const step = stepOf(key, focused, FILE_HEIGHT);
-  if (step) {
-    moveCursor(step);
-    return true;
-  }
-  if (cursorIndex() < 0) return false;
-  if (key === 'Enter') void open();
+  if (step) moveCursor(step);
+  else if (cursorIndex() < 0) return false;
+  else if (key === 'Enter') void open();
   else if (key === ' ') choose(cursorIndex(), shiftKey);
   else return false;
   return true;

@@ -17,7 +17,7 @@ import { touchRecent } from '../marks.ts';
 import { opened, openedChanged, openedEdited, whileOpen } from '../opened.ts';
 import { hasEdits, mayDropEdits, saveBefore, setEditing, stay, watchEdits, writeOn } from './edits.ts';
 import { isGone, look, setUpGone, showGone, tellAway } from './gone.ts';
-import { askWhatToOpen, askWhich } from './which.ts';
+import { askWhatToEdit, askWhatToOpen } from './which.ts';
 import './pane.css';
 
 /** Settles when the newest document is shown. */
@@ -208,7 +208,7 @@ export async function editFile() {
   await shown;
   if (!file || !opened.viewer || !isOpen()) return;
   const target = FileViewer.editAs(file);
-  const meant = await askWhich(file, target);
+  const meant = await askWhatToEdit(file, target);
   if (!meant || !isOpen()) return;
   if (meant !== file) {
     if (!meant.rootId) return editOutside(meant);
@@ -241,8 +241,7 @@ export async function openOutside() {
   const { file } = opened;
   const isOpen = whileOpen();
   if (!file || !(await saveBefore([file]))) return;
-  // Whoever edits has said which one they mean.
-  const meant = opened.editing ? file : await askWhatToOpen(file);
+  const meant = await askWhatToOpen(file);
   if (!meant || !isOpen()) return;
   if (meant !== file && meant.rootId) void showFile(meant);
   await done(API.fm.open(meant.path));

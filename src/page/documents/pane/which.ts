@@ -14,8 +14,8 @@ import { opened } from '../opened.ts';
 const COPIED_WITHIN_MS = 2_000;
 const isNewer = (file: FmFile, than: FmFile) => file.mtimeMs > than.mtimeMs + COPIED_WITHIN_MS;
 
-/** Null when the user would rather edit none. `target` is the format that an old one is converted to. */
-export async function askWhich(file: FmFile, target: string | null | undefined): Promise<FmFile | null> {
+/** Null when the user would rather do nothing, also below. `target` is the format that an old one is converted to. */
+export async function askWhatToEdit(file: FmFile, target: string | null | undefined): Promise<FmFile | null> {
   const meant = await askForOriginal(file);
   if (meant !== file) return meant;
   const copy = target && editedCopy(file, target);
@@ -57,8 +57,7 @@ function askBetween(original: FmFile, copy: FmFile): Promise<FmFile | null> {
 export async function askWhatToSend(files: readonly FmFile[]): Promise<FmFile[] | null> {
   const meant = new Map<string, FmFile>(); // the user's own may be chosen, too
   for (const file of files) {
-    const isEdited = opened.editing && file.id === opened.file?.id; // they have said that they mean it
-    const original = isEdited ? null : await originalOf(file);
+    const original = await originalOf(file);
     const answer = original && isNewer(original, file) ? await askBetween(original, file) : file;
     if (!answer) return null;
     meant.set(answer.id, answer);
@@ -89,9 +88,10 @@ function editedCopy({ dir, name }: FmFile, ext: string): FmFile | undefined {
 /** A drive that is silent for longer keeps nobody from the copy. */
 const PATIENCE_MS = 1_000;
 
-/** The document that this copy in a chat's folder was made from. */
+/** The document that this copy in a chat's folder was made from. Whoever edits the copy has said that they mean that one. */
 async function originalOf(copy: FmFile): Promise<FmFile | null | undefined> {
-  if (copy.source?.direction !== 'out') return;
+  const isEdited = opened.editing && copy.id === opened.file?.id;
+  if (copy.source?.direction !== 'out' || isEdited) return;
   const known = await inTime(PATIENCE_MS, quietly(API.fm.originalOf(copy.path))).catch(() => null);
   return known ?? likeliest(copy);
 }

@@ -56,7 +56,10 @@ const screens = new Map<WindowMode, Screen>();
 export const addScreen = (mode: WindowMode, screen: Screen) => void screens.set(mode, screen);
 export const screenOf = (mode: WindowMode): Screen | undefined => screens.get(mode);
 
-/** What is written in, or was until the mouse pressed a button. By keys, the last text was only passed. A search is over. */
+/**
+ * The text that somebody writes in, also while they press a button with the mouse. Whoever leaves it by the Tab key has only
+ * passed it, and no search is gone on with.
+ */
 let text: HTMLElement | null = null;
 export function followText({ target, relatedTarget }: FocusEvent) {
   const focused = target as HTMLElement;

@@ -5,7 +5,7 @@ import { AMOUNT, SHARE } from '../numbers/format-ids.ts';
 import { readTyped } from '../numbers/typed.ts';
 import { withFormat } from '../reader/styles.ts';
 import type { SheetEdits } from './sheet-edits.ts';
-import { isLarge, isPlainNumber, type Read, readInto, type StyledCell, shownSign } from './text-format.ts';
+import { isLarge, isPlainNumber, type Read, readInto, type StyledCell, shownFmt } from './text-format.ts';
 import { type CellEdit, holdsSame } from './typed.ts';
 
 /** A row of a list has something in one of these columns, counted from any of its own. */
@@ -55,12 +55,12 @@ function goesOn(
   if (last.t !== 'clear' && (last.t === 's') !== (edit.t === 's')) return false;
   if (edit.t !== 'n') return isLong;
   if (cell.source.fits && !isLegible(edit.v, { ...cell, style: edit.style! })) return false;
-  const sign = shownSign(format, cell);
-  if (sign === AMOUNT || !plain) return true;
+  const kind = shownFmt(format, cell);
+  if (kind === AMOUNT || !plain) return true;
   // Below days, 31-12-26 is one. A number is none, but below hours, 13.30 is half past one.
-  if (!sign) return plain.t === 's' || (isLong && !holdsSame(plain, edit));
+  if (!kind) return plain.t === 's' || (isLong && !holdsSame(plain, edit));
   // Below a single share mostly stands its amount, and below $1,300 the rate.
-  return isLong && !(sign === SHARE && isLarge(plain));
+  return isLong && !(kind === SHARE && isLarge(plain));
 }
 
 /** Hours that somebody enters end long before; the days of our time begin behind it. */

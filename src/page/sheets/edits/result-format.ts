@@ -24,15 +24,14 @@ export function showingResult(
   if (v === last) return edit;
   const own = { ...cell, style: before };
   const isBrought = partsOfStyle(before).numFmtId !== undefined;
-  const style =
-    (isBrought ? broughtFor(edit.v, v, own, cells) : styleForResult(edit.v, v, own, cells)) ?? before;
+  const style = (isBrought ? styleIfBrought : styleIfChosen)(edit.v, v, own, cells) ?? before;
   const shown = style === cell.style ? edit : { ...edit, style };
   fitted.set(shown, { v, before });
   return shown;
 }
 
 /** The format that a formula has brought gets decimals, or goes again, where it shows another number or none. */
-function broughtFor(formula: string, v: Scalar, cell: StyledCell, cells: SheetEdits): number | undefined {
+function styleIfBrought(formula: string, v: Scalar, cell: StyledCell, cells: SheetEdits): number | undefined {
   const { source, r, c, style } = cell;
   const whole = wholeFmt(source.format(r, c, style));
   if (!whole) return;
@@ -86,7 +85,7 @@ const isInCents = ({ r, c }: CellRef, cells: SheetEdits, whole: number): boolean
  * the amounts had none before, or in a single total, which hardly anybody rounds below them. So are those of a price that somebody
  * calculates where it's typed.
  */
-export function styleForResult(
+export function styleIfChosen(
   formula: string,
   v: Scalar,
   cell: StyledCell,

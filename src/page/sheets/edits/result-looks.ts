@@ -2,7 +2,7 @@ import { eachInSteps } from '../../../shared/rests.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import { cellAt, cellKey } from '../reader/references.ts';
 import type { Reach } from '../types.ts';
-import { styleForResult } from './result-format.ts';
+import { styleIfChosen } from './result-format.ts';
 import type { SheetEdits } from './sheet-edits.ts';
 import { widthsOf } from './widths.ts';
 
@@ -32,7 +32,7 @@ export class ResultLooks {
     const cell = { r, c, source, env, style: source.style!(r, c) };
     this.styles.set(key, undefined); // it may read itself
     depth++;
-    const style = styleForResult(source.formula(r, c), v, cell, this.cells);
+    const style = styleIfChosen(source.formula(r, c), v, cell, this.cells);
     depth--;
     this.styles.set(key, style);
     return style;

@@ -40,8 +40,8 @@ function signFmt(text: string, { source, r, c, env, isBelowOther }: StyledCell):
   const isPlain = money.home === env.locale && !isOtherMoney(source.format(r, c), env) && !isBelowOther?.();
   return isPlain ? AMOUNT : moneyFmt(money.sign);
 }
-/** The same for what a format writes beside numbers; undefined for days and times. */
-export const shownSign = (format: string, cell: StyledCell): number | undefined =>
+/** The same for what a format writes beside numbers, or that of plain ones; undefined for days and times. */
+export const shownFmt = (format: string, cell: StyledCell): number | undefined =>
   isDateFmt(format) ? undefined : (signFmt(formatNumber(1, format, cell.env).trim(), cell) ?? AMOUNT);
 
 const NAMED_DAY = new RegExp(`^(?:\\d\\d?[- ](?:${MONTHS})|(?:${MONTHS}) \\d)[-, \\d]*$`, 'i');
@@ -57,7 +57,7 @@ function momentFmt(text: string): number | undefined {
 /** The format of shares, amounts or money that a text asks for, if the cell doesn't show them. */
 function broughtBy(text: string, format: string, read: Read, cell: StyledCell): number | undefined {
   if (format === '@') return;
-  const shown = shownSign(format, cell);
+  const shown = shownFmt(format, cell);
   // Nobody means a share or a day by 2.171.400, whatever the cell held before.
   const isAmount = (!shown || shown === SHARE) && isPlainNumber(text) && isLarge(read('General'));
   const sign = signFmt(text, cell) ?? (isAmount ? AMOUNT : undefined);

@@ -22,6 +22,7 @@ export type CellEdit = { raw: string; style?: number; width?: number } & (
 
 /** What a typed text depends on. */
 export interface TypedInto {
+  /** What kind of value the file has there: "true" is one only among such. */
   t: string;
   format: string;
   /** The name of the table that the cell belongs to. */

@@ -58,10 +58,10 @@ export const moneyFmt = (sign: string): number =>
 
 /** What an id means that the workbook itself doesn't define. */
 export function builtinFmt(id: number): string {
-  const sign = Math.floor((id - MONEY_FMTS) / 2);
-  const money = sign < 0 ? '' : (LONG_SIGNS[sign] ?? String.fromCharCode(sign));
-  if (/\p{Sc}|Rp/u.test(money)) return `"${money}"#,##0${id % 2 ? '.00' : ''}`;
-  return BUILTIN_FMT.get(id) ?? 'General';
+  if (id < MONEY_FMTS) return BUILTIN_FMT.get(id) ?? 'General';
+  const index = Math.floor((id - MONEY_FMTS) / 2);
+  const sign = LONG_SIGNS[index] ?? String.fromCharCode(index);
+  return /\p{Sc}|Rp/u.test(sign) ? `"${sign}"#,##0${id % 2 ? '.00' : ''}` : 'General';
 }
 
 // Behind the ids of amounts, shares and money stands the same format with decimals.

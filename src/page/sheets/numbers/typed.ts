@@ -8,15 +8,15 @@ import { momentText, readMoment } from './moments.ts';
 import { asKept } from './rounded.ts';
 
 export type Env = Pick<BookEnv, 'date1904' | 'locale'> & {
-  /** The order of days that come from elsewhere, where it's known. */
+  /** Whether days stand before their months, where more than the format tells. */
   isDayFirst?: boolean | undefined;
-  /** What stands before decimals there, in whatever language. */
+  /** What stands before decimals, whatever the language. */
   decimal?: string | undefined;
-  /** And that even where there are three of them. */
+  /** It does so in 12,500, too. */
   hasThousandths?: boolean | undefined;
-  /** A list of amounts goes on there. */
+  /** A list of amounts goes on, where 2.250 is none with decimals. */
   isBelowAmount?: boolean;
-  /** Of days without one, if it isn't the current one. */
+  /** That of days without one, if it isn't the current one. */
   year?: number | undefined;
 };
 

@@ -51,8 +51,7 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
     try {
       return await (view.createNew ? writeNew : write)(view, isCurrent);
     } catch (failure) {
-      if (isCurrent()) frame.tellFailure(failure);
-      return false;
+      return isCurrent() && refused(failure);
     }
   }
 
@@ -101,16 +100,7 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
       // While a question was open, somebody may have typed on, or moved the file.
       view.settle?.();
       const { path } = frame.file;
-      const result = await saying(async () => {
-        const payload = await view.payload!();
-        const written = await (typeof payload === 'string'
-          ? options.api.writeText?.(path, payload, expected)
-          : options.api.writeBinary?.(path, payload, expected));
-        if (!written?.ok || !isCurrent()) return written;
-        frame.mtimeMs = written.mtimeMs;
-        await view.committed?.(payload);
-        return written;
-      });
+      const result = await saying(() => writeOver(path, expected, view, isCurrent));
       if (!isCurrent()) return false;
       if (result?.ok) {
         tellSaved(view);
@@ -119,24 +109,36 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
       if (result?.error === 'notFound' && expected !== null) {
         if (!(await mayWriteAnew())) return false;
         if (path === frame.file.path) expected = null;
-        continue;
-      }
-      if (result?.error !== 'conflict') {
-        frame.tellFailure(result ?? { error: 'denied' });
-        return false;
-      }
-      const answer = await askConflict();
-      if (!isCurrent()) return false;
-      if (answer === 'reload') await load();
-      if (answer !== 'overwrite') return false;
-      const found = await options.api.stat?.(frame.file.path);
-      if (!isCurrent()) return false;
-      if (!found?.ok) {
-        frame.tellFailure(found);
-        return false;
-      }
-      expected = found.mtimeMs;
+      } else if (result?.error === 'conflict') {
+        if (!(await mayOverwrite(isCurrent))) return false;
+        const found = await options.api.stat?.(frame.file.path);
+        if (!isCurrent()) return false;
+        if (!found?.ok) return refused(found);
+        expected = found.mtimeMs;
+      } else return refused(result ?? { error: 'denied' });
     }
+    return false;
+  }
+
+  /** Writes what the view holds, if the file is still that of the expected time; null for one that is gone. */
+  async function writeOver(
+    path: string,
+    expected: number | null,
+    view: FormatHandle,
+    isCurrent: () => boolean,
+  ) {
+    const payload = await view.payload!();
+    const written = await (typeof payload === 'string'
+      ? options.api.writeText?.(path, payload, expected)
+      : options.api.writeBinary?.(path, payload, expected));
+    if (!written?.ok || !isCurrent()) return written;
+    frame.mtimeMs = written.mtimeMs;
+    await view.committed?.(payload);
+    return written;
+  }
+
+  function refused(failure: unknown): false {
+    frame.tellFailure(failure);
     return false;
   }
 
@@ -151,10 +153,7 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
   async function writeNew(view: FormatHandle, isCurrent: () => boolean): Promise<boolean> {
     const result = await saying(() => view.createNew!());
     if (!isCurrent()) return false;
-    if (!result.ok) {
-      frame.tellFailure(result);
-      return false;
-    }
+    if (!result.ok) return refused(result);
     const { file } = result;
     void view.committed?.();
     frame.setDirty(!!view.isDirty?.());
@@ -169,8 +168,9 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
       { value: 'save', label: t('fm.edit.saveAnew'), primary: true },
     ])) === 'save';
 
-  const askConflict = () =>
-    banners.ask(
+  /** Somebody else has changed the file: their text is read anew, or the user's own is written over it. */
+  async function mayOverwrite(isCurrent: () => boolean): Promise<boolean> {
+    const answer = await banners.ask(
       t('fm.edit.conflict'),
       [
         { value: 'reload', label: t('fm.edit.reload') },
@@ -178,6 +178,10 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
       ],
       t('fm.edit.backupNote'),
     );
+    if (!isCurrent()) return false;
+    if (answer === 'reload') await load();
+    return answer === 'overwrite';
+  }
 
   let checking = false;
   let lastCheck = -Infinity;
@@ -208,10 +212,7 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
       }
       // Only its answer lets anything be saved, so whoever saves meanwhile is led to this question, and to no other one.
       await begin(async () => {
-        const answer = await askConflict();
-        if (!isCurrent()) return false;
-        if (answer === 'reload') await load();
-        if (answer !== 'overwrite') return false;
+        if (!(await mayOverwrite(isCurrent))) return false;
         frame.mtimeMs = found.mtimeMs;
         return saveNow();
       });

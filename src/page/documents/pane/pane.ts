@@ -1,4 +1,4 @@
-/** The document in the right pane: opening, editing, saving and closing it. */
+/** The document in the right pane: opening, editing and closing it. */
 import type { DocLoc } from '../../../shared/assistant.ts';
 import type { FmFile, FmMove } from '../../../shared/bridge/library.ts';
 import { isLocalChat } from '../../../shared/messages/chats.ts';

@@ -2,7 +2,7 @@
 import type { FmFile } from '../../shared/bridge/library.ts';
 import { stepOf } from '../ui/long-list.ts';
 import { cleaning } from './cleanup/cleaning.ts';
-import { isShown } from './library.ts';
+import { isShown } from './draw.ts';
 import {
   choose,
   cursorIndex,

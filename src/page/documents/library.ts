@@ -1,11 +1,8 @@
 /** The page's copy of the document library. It is changed only here, and only by what the back end tells. */
 import type { FmDuplicates, FmFile, FmMove, FmRoot } from '../../shared/bridge/library.ts';
-import { eachInSteps, takeRests } from '../../shared/rests.ts';
-import { modeChanged } from '../shell/modes.ts';
-import { API, quietly, state } from '../state.ts';
-import { everyFrame } from '../ui/on.ts';
-import { passFocusOn } from '../ui/rows.ts';
-import { type signal as Signal, signal } from '../ui/signal.ts';
+import { eachInSteps } from '../../shared/rests.ts';
+import { API, quietly } from '../state.ts';
+import { signal } from '../ui/signal.ts';
 
 export const library = {
   roots: [] as FmRoot[],
@@ -35,39 +32,6 @@ export const filesChanged = signal<FilesChange>();
 /** To be called after any change of `library`, except that a scan has found more. */
 export const libraryChanged = signal();
 export const scanProgressed = signal();
-
-export const isShown = (): boolean => state.railMode === 'files';
-
-const find = (selector: string) => document.querySelector<HTMLElement>(selector);
-/** Whatever closes or has done its work around the open document leaves the keyboard to that; elsewhere the list gets it. */
-export const keepKeyboard = (redraw: () => void) =>
-  passFocusOn('#filesView > *, #filesSelection, #filesNone', redraw, around => {
-    const document = around.matches('#filesView > *') ? find('#filesBody .fv-root') : null;
-    return document?.checkVisibility() ? document : find('#filesList');
-  });
-
-const due = new Set<() => void>();
-async function drawDue() {
-  const rest = takeRests();
-  for (const draw of due) {
-    due.delete(draw);
-    if (isShown()) keepKeyboard(draw);
-    if (rest.isDue()) await rest();
-  }
-}
-const drawSoon = everyFrame(() => void drawDue());
-
-/**
- * Draws a part of the screen in the next frame after any of the changes, however many there were until then. While
- * another screen is shown nothing is drawn; coming back draws everything.
- */
-export function drawWith(draw: () => void, ...changes: Pick<ReturnType<typeof Signal<any>>, 'on'>[]) {
-  for (const change of [modeChanged, ...changes])
-    change.on(() => {
-      due.add(draw);
-      drawSoon();
-    });
-}
 
 export async function filesById(files: readonly FmFile[]): Promise<typeof library.files> {
   const byId = new Map<string, FmFile>();

@@ -5,7 +5,7 @@ import { on } from '../ui/on.ts';
 import { append, element, render } from '../ui/render.ts';
 import { asTab } from '../ui/tabs.ts';
 import { t } from '../ui/texts.ts';
-import { isShown } from './library.ts';
+import { isShown } from './draw.ts';
 import { listing, listingChanged } from './listing.ts';
 import { mayDropEdits } from './pane/edits.ts';
 import { leaveFile } from './pane/pane.ts';

@@ -4,15 +4,8 @@ import { API, answerOf, quietly } from '../state.ts';
 import { whenQuiet } from '../ui/on.ts';
 import { whenAtRest } from './aim.ts';
 import { cleaning, cleaningChanged } from './cleanup/cleaning.ts';
-import {
-  changeFiles,
-  filesById,
-  holdFiles,
-  isShown,
-  library,
-  libraryChanged,
-  scanProgressed,
-} from './library.ts';
+import { isShown } from './draw.ts';
+import { changeFiles, filesById, holdFiles, library, libraryChanged, scanProgressed } from './library.ts';
 import { loadMarks, loadRecent } from './marks.ts';
 
 const CHANGES_MS = 150;

@@ -1,7 +1,8 @@
 /** What was found inside documents, in the place of their list. */
 import type { DocIndexStatus, DocSearchHit } from '../../../shared/bridge/content.ts';
 import { categoryOf } from '../../../shared/file-formats.ts';
-import { drawWith, findFile } from '../../documents/library.ts';
+import { drawWith } from '../../documents/draw.ts';
+import { findFile } from '../../documents/library.ts';
 import { opened, openedChanged } from '../../documents/opened.ts';
 import { openFile } from '../../documents/pane/pane.ts';
 import type { Panels } from '../../documents/panels.ts';

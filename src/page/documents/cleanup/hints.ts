@@ -7,7 +7,7 @@ import { icon } from '../../ui/icons.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
-import { drawWith } from '../library.ts';
+import { drawWith } from '../draw.ts';
 import { summary, summaryChanged } from '../overview/summary.ts';
 import { CLEAN_ICONS, type CleanTab, cleaning, cleaningChanged, USUAL_THRESHOLDS } from './cleaning.ts';
 import { openCleanup } from './screen.ts';

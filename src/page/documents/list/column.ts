@@ -10,8 +10,9 @@ import { render } from '../../ui/render.ts';
 import { asTab } from '../../ui/tabs.ts';
 import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
+import { drawWith } from '../draw.ts';
 import { absentText } from '../facts.ts';
-import { drawWith, library, libraryChanged, scanProgressed } from '../library.ts';
+import { library, libraryChanged, scanProgressed } from '../library.ts';
 import {
   type Chip,
   list,

@@ -4,7 +4,7 @@ import type { Html } from '../../ui/html.ts';
 import { drawInView, scrollTo } from '../../ui/long-list.ts';
 import { on } from '../../ui/on.ts';
 import { keepStill } from '../aim.ts';
-import { drawWith, isShown, keepKeyboard } from '../library.ts';
+import { drawWith, isShown, keepKeyboard } from '../draw.ts';
 import { selected, selectionChanged } from '../listing.ts';
 import { toggleStar } from '../mark-actions.ts';
 import { marksChanged } from '../marks.ts';

@@ -4,7 +4,8 @@ import { signal } from '../../ui/signal.ts';
 import { candidateTest, equalFiles, LIST_TABS, spareBytes } from '../cleanup/candidates.ts';
 import { CLEAN_TABS, type CleanTab, USUAL_THRESHOLDS } from '../cleanup/cleaning.ts';
 import { usesNow } from '../cleanup/uses.ts';
-import { drawWith, library, libraryChanged } from '../library.ts';
+import { drawWith } from '../draw.ts';
+import { library, libraryChanged } from '../library.ts';
 import { isMarked, marksChanged } from '../marks.ts';
 import { countStats, type OverviewStats } from './stats.ts';
 

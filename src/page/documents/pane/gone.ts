@@ -7,8 +7,9 @@ import { icon } from '../../ui/icons.ts';
 import { whenQuiet } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
+import { drawWith } from '../draw.ts';
 import { absentText } from '../facts.ts';
-import { changeFiles, drawWith, library, libraryChanged } from '../library.ts';
+import { changeFiles, library, libraryChanged } from '../library.ts';
 import { opened, openedEdited, whileOpen } from '../opened.ts';
 import { findAbsent } from '../scanning.ts';
 

@@ -5,7 +5,7 @@ import { icon } from '../../ui/icons.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
-import { drawWith } from '../library.ts';
+import { drawWith } from '../draw.ts';
 import { opened, openedChanged, openedEdited } from '../opened.ts';
 import { openTemplates } from './templates.ts';
 

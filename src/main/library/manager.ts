@@ -9,6 +9,7 @@ import { createWorkers } from './documents/run-worker.ts';
 import { createFileOperations } from './file-operations.ts';
 import { checkRecv, createGate } from './gate.ts';
 import type { DocumentList } from './list/document-list.ts';
+import { createDuplicates } from './list/duplicates.ts';
 import { createList } from './list/list.ts';
 import { type Moved, movedBetween } from './list/moved.ts';
 import { createRecords } from './list/records.ts';
@@ -40,6 +41,7 @@ export function createFilesManager(deps: FmDeps) {
       tidied = tidyMarks(scan, before).catch(logged);
     },
   });
+  const { findDuplicates, duplicateGroups } = createDuplicates(list);
   const newFiles = createNewFiles({ toFile, add: list.add });
   const files = createFileOperations({
     check,
@@ -69,7 +71,7 @@ export function createFilesManager(deps: FmDeps) {
     ...roots,
     scan: list.scan,
     getCached: list.getCached,
-    findDuplicates: list.findDuplicates,
+    findDuplicates,
     findAbsentRoots: list.findAbsentRoots,
     touchSources: list.touchSources,
     originsChanged: list.originsChanged,
@@ -81,7 +83,7 @@ export function createFilesManager(deps: FmDeps) {
     createDocx: createDocxWriter({ ...deps, check, writeBeside: newFiles.writeBeside }),
     ...createConversion({ ...deps, check, runWorker, writeBeside: newFiles.writeBeside }),
     ...files,
-    trash: createTrash({ ...deps, check, list, dropMetaKeys }),
+    trash: createTrash({ ...deps, check, list, duplicateGroups, dropMetaKeys }),
     ...marks,
     pruneMeta,
     /** Documents may have been moved while nobody watched: before the list was first asked for. */

@@ -8,6 +8,7 @@ import { askFar } from '../disk/far-folder.ts';
 import { answer, Refusal } from './answer.ts';
 import type { FmDeps } from './deps.ts';
 import type { Gate } from './gate.ts';
+import type { Duplicates } from './list/duplicates.ts';
 import type { List } from './list/list.ts';
 import type { Marks } from './marks.ts';
 import { fileId, metaKey, norm, realNative } from './paths.ts';
@@ -19,11 +20,13 @@ type Failed = { path: string; error: FmRefusal; message?: string };
 export function createTrash({
   check,
   list,
+  duplicateGroups,
   dropMetaKeys,
   trashItem,
 }: {
   check: Gate;
-  list: Pick<List, 'remove' | 'tellOwn' | 'duplicateGroups'>;
+  list: Pick<List, 'remove' | 'tellOwn'>;
+  duplicateGroups: Duplicates['duplicateGroups'];
   dropMetaKeys: Marks['dropMetaKeys'];
   trashItem: FmDeps['trashItem'];
 }) {
@@ -31,7 +34,7 @@ export function createTrash({
   const inTurn = createTurns(1);
 
   async function trashAll(paths: string[]): Promise<{ done: string[]; failed: Failed[] }> {
-    const kept = await lastCopies(paths, list.duplicateGroups());
+    const kept = await lastCopies(paths, duplicateGroups());
     const done: string[] = [];
     const failed: Failed[] = [];
     const moved: string[] = [];

@@ -2,11 +2,14 @@ import { createHash } from 'node:crypto';
 import { lstat, open } from 'node:fs/promises';
 import type { FmDuplicates, FmFile } from '../../../shared/bridge/library.ts';
 import { addTo } from '../../../shared/maps.ts';
+import { createReload } from '../../../shared/turns.ts';
 import { MIB } from '../../../shared/units.ts';
 import { yieldNow } from '../../../shared/web.ts';
 import { isElsewhere } from '../../disk/room.ts';
 import { READ_ITSELF } from '../open.ts';
+import { entryOf, norm } from '../paths.ts';
 import type { DocumentList } from './document-list.ts';
+import type { List } from './list.ts';
 
 const READ_BYTES = MIB;
 
@@ -25,11 +28,39 @@ interface Seen {
   mtimeMs: number;
 }
 
+/** Knows which documents of the library are equal. */
+export function createDuplicates({ scan, remoteRoots }: Pick<List, 'scan' | 'remoteRoots'>) {
+  const search = createSearch();
+  let groups: string[][] = [];
+  /** If every desk read all equally long documents of a company's server at each start, it would do nothing else. */
+  let comparesRemote = false;
+
+  const findAll = createReload(async (): Promise<FmDuplicates> => {
+    const list = await scan();
+    const remote = comparesRemote ? [] : remoteRoots();
+    const isLeft = (path: string) => remote.some(root => path.startsWith(entryOf(root, '')));
+    const found = await search(list, ({ path }) => !isLeft(path));
+    groups = found.groups.map(group => group.map(file => norm(file.path)));
+    return remote.length ? { ...found, isPartial: true } : found;
+  });
+
+  return {
+    /** Asked for after each change, while the last search may still be reading. */
+    findDuplicates(everywhere = false): Promise<FmDuplicates> {
+      comparesRemote ||= everywhere;
+      return findAll();
+    },
+    /** The groups of the last search, by their paths' `norm`. */
+    duplicateGroups: (): readonly string[][] => groups,
+  };
+}
+export type Duplicates = ReturnType<typeof createDuplicates>;
+
 /**
  * Finds documents of equal content on each drive, one search at a time. Only those of equal size are read, and only what
  * has changed since the last search.
  */
-export function createDuplicateSearch() {
+function createSearch() {
   /** By the documents' ids, of the last search and of this one. */
   let before = new Map<string, Hashed>();
   let now = new Map<string, Hashed>();

@@ -1,22 +1,14 @@
 import { dirname } from 'node:path';
-import type {
-  FmChange,
-  FmDuplicates,
-  FmFile,
-  FmMove,
-  FmRoot,
-  FmScan,
-} from '../../../shared/bridge/library.ts';
+import type { FmChange, FmFile, FmMove, FmRoot, FmScan } from '../../../shared/bridge/library.ts';
 import type { LongAnswer } from '../../../shared/bridge/long-answer.ts';
 import { createReload, createTurns } from '../../../shared/turns.ts';
 import { diskOf, isThere, realFolder } from '../../disk/far-folder.ts';
 import { logged } from '../answer.ts';
 import type { FmDeps } from '../deps.ts';
-import { entryOf, fileId, isOfficeFile, norm } from '../paths.ts';
+import { fileId, isOfficeFile } from '../paths.ts';
 import { ChangeBatch, type Changes } from './change-batch.ts';
 import { applyChanges, isReached } from './changes.ts';
 import { type DocumentList, toPageList } from './document-list.ts';
-import { createDuplicateSearch } from './duplicates.ts';
 import { createListCache } from './list-cache.ts';
 import type { Moved } from './moved.ts';
 import type { Records } from './records.ts';
@@ -70,10 +62,6 @@ export function createList(
   const inTurn = createTurns(1);
   let pollTimer: NodeJS.Timeout | undefined;
   let sourcesTimer: NodeJS.Timeout | undefined;
-  const searchDuplicates = createDuplicateSearch();
-  let duplicates: string[][] = [];
-  /** If every desk read all equally long documents of a company's server at each start, it would do nothing else. */
-  let comparesRemote = false;
   let isDisposed = false;
 
   async function scan({ force = false } = {}): Promise<DocumentList> {
@@ -158,15 +146,6 @@ export function createList(
     if (isOther) await rescan();
   });
 
-  const findDuplicates = createReload(async (): Promise<FmDuplicates> => {
-    const list = await scan();
-    const remote = comparesRemote ? [] : (current?.roots.filter(({ isRemote }) => isRemote) ?? []);
-    const isLeft = (path: string) => remote.some(({ real }) => path.startsWith(entryOf(real, '')));
-    const found = await searchDuplicates(list, ({ path }) => !isLeft(path));
-    duplicates = found.groups.map(group => group.map(file => norm(file.path)));
-    return remote.length ? { ...found, isPartial: true } : found;
-  });
-
   function noteChange(root: string, path?: string, isNew = false): void {
     const matters = !path || ((isNew || isOfficeFile(path)) && isReached(root, path));
     if (matters && !isDisposed) batch.add(path, isNew);
@@ -223,13 +202,8 @@ export function createList(
       return cache.read(await deps.getRoots(), toFile);
     },
 
-    /** Asked for after each change, while the last search may still be reading. */
-    findDuplicates(everywhere = false): Promise<FmDuplicates> {
-      comparesRemote ||= everywhere;
-      return findDuplicates();
-    },
-    /** The groups of the last search, by their paths' `norm`. */
-    duplicateGroups: (): readonly string[][] => duplicates,
+    /** The real paths of those on another computer. */
+    remoteRoots: (): string[] => current?.roots.flatMap(({ isRemote, real }) => (isRemote ? real : [])) ?? [],
 
     /** Looks for the roots at once, and answers the ids of those that can't be reached. */
     async findAbsentRoots(): Promise<string[]> {

@@ -4,6 +4,7 @@ import { state, stateChanged, type WindowMode } from '../state.ts';
 import type { IconName } from '../ui/icons.ts';
 import { closePopup } from '../ui/menu.ts';
 import { signal } from '../ui/signal.ts';
+import { changeTexts, writeOn } from './left-texts.ts';
 
 /** The rail's buttons, in their order. */
 export const MODES: Record<WindowMode, { id: string; icon: IconName; title: TextKey }> = {
@@ -56,20 +57,6 @@ const screens = new Map<WindowMode, Screen>();
 export const addScreen = (mode: WindowMode, screen: Screen) => void screens.set(mode, screen);
 export const screenOf = (mode: WindowMode): Screen | undefined => screens.get(mode);
 
-/**
- * The text that somebody writes in, also while they press a button with the mouse. Whoever leaves it by the Tab key has only
- * passed it, and no search is gone on with.
- */
-let text: HTMLElement | null = null;
-export function followText({ target, relatedTarget }: FocusEvent) {
-  const focused = target as HTMLElement;
-  if (focused.closest('#overlays')) return; // it waits below them
-  if (focused.matches(':read-write:not(.search-well *)')) text = focused;
-  else if (relatedTarget !== text || !focused.matches(':is(button, a):not(:focus-visible)')) text = null;
-}
-/** The texts that wait in other screens. */
-const leftTexts = new Map<WindowMode, HTMLElement | null>();
-
 /** The window shows another mode. */
 export const modeChanged = signal();
 
@@ -98,9 +85,7 @@ export function setRailNow(mode: WindowMode) {
   const button = document.getElementById(MODES[mode].id)!;
   state.railMode = mode;
   if (before !== mode) {
-    leftTexts.set(before, text);
-    // Whatever else leads here is about something else.
-    text = (document.activeElement === button && leftTexts.get(mode)) || null;
+    changeTexts(before, mode, document.activeElement === button);
     closePopup();
     screens.get(before)?.hide?.();
   }
@@ -114,7 +99,7 @@ export function setRailNow(mode: WindowMode) {
   if (focused !== document.body && !focused?.checkVisibility()) button.focus();
   // Whoever comes back goes on, by keys as by the mouse. Only in the next frame, when the chat is there that was open.
   requestAnimationFrame(() => {
-    if (document.activeElement === button) text?.focus({ preventScroll: true });
+    if (document.activeElement === button) writeOn();
     if (document.activeElement === button) screens.get(mode)?.goOn?.();
   });
 }

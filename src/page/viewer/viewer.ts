@@ -6,9 +6,9 @@ import { decodeText, isForeign } from '../../shared/encoding.ts';
 import { formatOf } from '../../shared/file-formats.ts';
 import { everyFrame } from '../ui/on.ts';
 import { t } from '../ui/texts.ts';
-import { isWritten } from '../ui/typed.ts';
 import type { FormatHandle, ViewerHandle, ViewerOptions } from './contract.ts';
 import { createConversion, engines } from './conversion.ts';
+import { hintAtEditing } from './edit-hint.ts';
 import { type BytesView, buildBytes, canEdit, canView, editAs, fetchBuilder, isTooBig } from './formats.ts';
 import { createFrame } from './frame.ts';
 import { createSaving } from './saving.ts';
@@ -114,16 +114,7 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
   });
   root.addEventListener('input', tellEdits);
   root.addEventListener('keydown', event => event.key === 'Escape' && tellEdits(), true);
-  /** Cells look alike when they are only read, and whoever fills them in would look up too late. */
-  let hint: HTMLElement | undefined;
-  root.addEventListener('keydown', event => {
-    const isInCells = (event.target as Element).matches('.xr-edit, .fv-gedit');
-    if (!isInCells || !isTypingKey(event) || frame.editing || hint?.isConnected || !canEdit(frame.file))
-      return;
-    const { editElsewhere } = options;
-    if (api.writeBinary) hint = frame.ctx.notice('info', t('fm.edit.pressEdit'));
-    else if (editElsewhere) hint = frame.ctx.notice('info', editElsewhere.hint, 0, [editElsewhere]);
-  });
+  const removeHint = hintAtEditing(frame);
   const onFocus = () => void checkExternal();
   addEventListener('focus', onFocus);
 
@@ -144,7 +135,7 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
     },
     goTo: place => frame.view?.goTo?.(place),
     setEditing(on) {
-      hint?.remove();
+      removeHint();
       frame.editing = on && (!!written || view === 'docText'); // an old text is saved as a new one
       frame.view?.setEditing?.(frame.editing);
     },
@@ -153,10 +144,6 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
   };
 }
 
-const isTypingKey = (event: KeyboardEvent) =>
-  isWritten(event) ||
-  ['F2', 'Delete'].includes(event.key) ||
-  ((event.ctrlKey || event.metaKey) && /^[vx]$/i.test(event.key));
 const isSaveKey = (event: KeyboardEvent) =>
   event.key.toLowerCase() === 's' && (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey;
 

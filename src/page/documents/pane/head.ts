@@ -125,21 +125,26 @@ function endButton(dirty: boolean): Html {
     : action('discard', 'check', end, '', false, discard);
 }
 
+const signOnly = (what: string, sign: IconName, text: string, more: Html | false = false): Html =>
+  iconButton(sign, text, html`data-key="${what}" data-do="${what}" ${more}`);
+
 function actions(file: FmFile): Html[] {
   const { editing, dirty } = opened;
   const target = FileViewer.editAs(file);
   const isStar = isStarred(file);
   const isChoosing = selected.size > 0;
+  const isAssisted = !!panels.assistant?.isOpen();
   /** Neither a colleague nor an AI gets another version than the user sees. */
   const isAsShown = !history.picked;
   const pressed = (on: boolean) => html`aria-pressed="${String(on)}"`;
-  // Those that are ticked have a button of their own, which is the main one then.
-  const sendText = t(isChoosing ? 'fm.action.sendThis' : 'fm.action.sendToChat');
+  /** There is less room for them while somebody edits. */
+  const aside: typeof action = (what, sign, text, ...rest) =>
+    editing ? signOnly(what, sign, text) : action(what, sign, text, ...rest);
+  const save = (sign: IconName, text: string) =>
+    action('save', sign, text, 'solid', !dirty && html`disabled`);
   const shown = [
     editing &&
-      (file.ext === 'doc'
-        ? action('save', 'file-plus', t('fm.doc.saveAsDocx'), 'solid', !dirty && html`disabled`)
-        : action('save', 'save', t('fm.action.save'), 'solid', !dirty && html`disabled`)),
+      (file.ext === 'doc' ? save('file-plus', t('fm.doc.saveAsDocx')) : save('save', t('fm.action.save'))),
     editing && endButton(dirty),
     !editing &&
       !history.file &&
@@ -147,38 +152,28 @@ function actions(file: FmFile): Html[] {
       (target || !opened.failed) &&
       action('edit', 'pencil', target ? t('fm.convert.editAs', { ext: target }) : t('fm.action.edit')),
     hasVersions(file) &&
-      (editing
-        ? iconButton('history', t('fm.hist.button'), html`data-key="history" data-do="history"`)
-        : action(
-            'history',
-            'history',
-            t('fm.hist.button'),
-            history.file ? 'soft' : '',
-            pressed(!!history.file),
-          )),
-    !isDemo &&
-      file.source?.chatId &&
-      iconButton('message-square-text', t('fm.src.openChat'), html`data-key="chat" data-do="chat"`),
+      aside('history', 'history', t('fm.hist.button'), history.file ? 'soft' : '', pressed(!!history.file)),
+    !isDemo && file.source?.chatId && signOnly('chat', 'message-square-text', t('fm.src.openChat')),
     isAsShown &&
       panels.assistant?.supports(file) &&
       action(
         'assistant',
         'sparkles',
         t('fm.ai.menu'),
-        panels.assistant.isOpen() ? 'soft' : '',
-        html`title="${t('fm.ai.menuTitle')}" ${pressed(panels.assistant.isOpen())}`,
+        isAssisted ? 'soft' : '',
+        html`title="${t('fm.ai.menuTitle')}" ${pressed(isAssisted)}`,
       ),
-    iconButton(
-      'star',
-      t(isStar ? 'fm.action.unstar' : 'fm.action.star'),
-      html`data-key="star" data-do="star" ${pressed(isStar)}`,
-    ),
+    signOnly('star', 'star', t(isStar ? 'fm.action.unstar' : 'fm.action.star'), pressed(isStar)),
     isAsShown &&
       canSend &&
-      (editing
-        ? iconButton('send-horizontal', sendText, html`data-key="send" data-do="send"`)
-        : action('send', 'send-horizontal', sendText, isChoosing ? '' : 'solid')),
-    iconButton('ellipsis', t('fm.menu.more'), html`data-key="more" data-do="more" aria-haspopup="menu"`),
+      // Those that are ticked have a button of their own, which is the main one then.
+      aside(
+        'send',
+        'send-horizontal',
+        t(isChoosing ? 'fm.action.sendThis' : 'fm.action.sendToChat'),
+        isChoosing ? '' : 'solid',
+      ),
+    signOnly('more', 'ellipsis', t('fm.menu.more'), html`aria-haspopup="menu"`),
   ];
   return shown.filter(part => !!part) as Html[];
 }

@@ -69,9 +69,9 @@ export function createRecords(sources: FmDeps['sources']) {
     /** Where the document lay that a sent copy was made from, be it by way of other copies. */
     originalOf(copy: string): string | undefined {
       if (!origins) reloadOrigins();
-      const passed = new Set([norm(copy)]);
+      const passed = new Set<string>();
       let path = copy;
-      for (let next = originals.get(norm(copy)); next; next = originals.get(norm(next))) {
+      for (let next: string | undefined = copy; next; next = originals.get(norm(next))) {
         if (passed.has(norm(next))) return; // each was made from the other, which had been deleted in between
         passed.add(norm(next));
         path = next;

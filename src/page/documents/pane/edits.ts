@@ -1,5 +1,4 @@
 /** The edits of the open document: nobody loses them unasked. */
-
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { API, quietly } from '../../state.ts';
 import { decideModal } from '../../ui/dialogs.ts';
@@ -26,7 +25,7 @@ function tellEdits() {
   void quietly(API.setUnsaved(isToldOfEdits));
 }
 
-/** Where they were in the text or the sheet. */
+/** Whoever edits goes on where they were in the text or the sheet. */
 export function writeOn() {
   if (opened.editing) element('filesBody').querySelector<HTMLElement>('.fv-root')?.focus();
 }

@@ -10,7 +10,7 @@ import type { SheetEdits } from './sheet-edits.ts';
 import type { Read } from './text-format.ts';
 import { type CellEdit, parseInput } from './typed.ts';
 
-/** `before` is what the text was completed from, if it was. */
+/** How a typed text is read, whatever number format it gets. `before` is what it was completed from, if it was. */
 export function readerOf(typed: string, before: string, cells: SheetEdits, { r, c }: CellRef): Read {
   const [held, own] = [cells.held(r, c), cells.format(r, c)];
   // Who changes a 0 to an amount often types behind it. Elsewhere codes and phone numbers begin so.

@@ -41,7 +41,7 @@ export function readTyped(typed: string, format: string, env: Env): number | nul
 function readShown(text: string, format: string, env: Env): number | undefined {
   const digits = text.replace(/[^\d.]/g, '');
   const plain = Number(isGrouped(digits, format, env) ? digits.replaceAll('.', '') : digits);
-  return [plain, -plain, plain / 100].find(
+  return [plain, -plain, asKept(plain / 100)].find(
     value => Number.isFinite(value) && formatNumber(value, format, env).trim() === text,
   );
 }

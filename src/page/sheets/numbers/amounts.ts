@@ -86,9 +86,9 @@ function isShown({ sign, home }: Money, format: string, env: Env): boolean {
 }
 
 export function readAmount(text: string, format: string, env: Env): number | null {
-  const bare = unitsOf(format).reduce((rest, unit) => rest.replace(unit, ''), text);
-  const money = moneyIn(text) ?? moneyIn(bare);
+  const money = moneyIn(text);
   if (money && !isShown(money, format, env)) return null;
+  const bare = unitsOf(format).reduce((rest, unit) => rest.replace(unit, ''), text);
   const plain = withoutMoney(bare.trim(), money)
     .trim()
     .replace(/^\((.*)\)$/, '-$1');

@@ -521,7 +521,7 @@ test('a save finds the cents of formulas ready', async () => {
     return stored.formula(r, c);
   };
   const total = cellKey(0, 1);
-  const results = new Map([[total, 1005.75]]);
+  const results = new Map([[total, 12_500_005.75]]);
   const model = new CellEdits({
     date1904: () => false,
     locale: 'vi',
@@ -531,9 +531,12 @@ test('a save finds the cents of formulas ready', async () => {
     results: () => results,
     changed: () => {},
   });
-  model.cellsOf(0).commit(0, 0, '1.000,75');
+  const cells = model.cellsOf(0);
+  cells.commit(0, 0, '12.500.000,75');
   model.fitResults(() => results);
   const before = read;
   assert.deepEqual([...(await model.resultStyles()).get(0)!], [[total, withFormat(1, 4)]]);
   assert.equal(read, before, 'there may be 100,000');
+  cells.commit(0, 1, '12');
+  assert.equal(cells.format(0, 1), '#,##0', 'what replaces a total has nothing to do with its cents');
 });

@@ -367,6 +367,14 @@ test('a formula that gets another result shows it', async () => {
   }
 });
 
+test('a column has room for its longest result, which may not be the largest', async () => {
+  const { cells, model, source } = await plainSheet();
+  for (const [r, text] of ['350.000.000', '4.520,75', '=BO2*26150'].entries()) cells.commit(r, 66, text);
+  const results = [350_000_000, 4520.75, 118_217_612.5];
+  model.fitResults(() => new Map(results.map((v, r) => [cellKey(r, 66), v])));
+  assert.equal(cells.reach().widths.get(66), source.widthFor!(2, 66, results[2]!, withFormat(0, 4)));
+});
+
 test('a plain cell goes on with what stands above or beside it', async () => {
   const { cells, shown } = await plainSheet();
   for (const c of [101, 102]) cells.commit(0, c, '1/5/2027', '', { r: 0, c: 101 });

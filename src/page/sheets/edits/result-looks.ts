@@ -56,8 +56,11 @@ export class ResultLooks {
   }
 
   fitWidths(results: Changed) {
-    this.widths = widthsOf(results, ({ r, c }, v) =>
-      this.cells.source?.widthFor?.(r, c, v, this.cells.styleAt(r, c)),
+    const { cells } = this;
+    this.widths = widthsOf(
+      results,
+      ({ r, c }) => cells.at(r, c)?.style ?? cells.source?.style?.(r, c) ?? 0,
+      ({ r, c }, v) => cells.source?.widthFor?.(r, c, v, cells.styleAt(r, c)),
     );
   }
 }

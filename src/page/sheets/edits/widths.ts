@@ -13,16 +13,24 @@ export function withWidth(edit: CellEdit, { r, c }: CellRef, source: CellSource,
   return width ? { ...edit, width } : edit;
 }
 
-/** Of each column only the largest result is measured. Its decimals give way where there is no room. */
-export function widthsOf(results: Changed, widthFor: (cell: CellRef, v: number) => number | undefined) {
-  const largest = new Map<number, { r: number; v: number }>();
+/**
+ * Of each column only the largest result of each style is measured, since 1.00 needs more room than 10, and whole ones apart, which never
+ * get cents. The decimals of plain ones give way where there is no room.
+ */
+export function widthsOf(
+  results: Changed,
+  styleOf: (cell: CellRef) => number,
+  widthFor: (cell: CellRef, v: number) => number | undefined,
+) {
+  const largest = new Map<string, CellRef & { v: number }>();
   for (const [key, v] of results) {
     if (typeof v !== 'number') continue;
-    const { r, c } = cellAt(key);
-    if (Math.abs(v) > Math.abs(largest.get(c)?.v ?? 0)) largest.set(c, { r, v });
+    const cell = cellAt(key);
+    const look = `${cell.c} ${styleOf(cell)} ${Number.isInteger(v)}`;
+    if (Math.abs(v) > Math.abs(largest.get(look)?.v ?? 0)) largest.set(look, { ...cell, v });
   }
   const widths = new Map<number, number>();
-  for (const [c, { r, v }] of largest) grow(widths, c, widthFor({ r, c }, Math.trunc(v)));
+  for (const { v, ...cell } of largest.values()) grow(widths, cell.c, widthFor(cell, Math.trunc(v)));
   return widths;
 }
 

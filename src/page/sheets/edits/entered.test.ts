@@ -146,6 +146,8 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [0, 9, '(1)', false],
     [1, 9, '50.000', '50,000'],
     [2, 9, '(50)', '-50'], // among amounts
+    [0, 10, '50000', '50000'],
+    [1, 10, '(50)', '-50'],
     // What was a share or a day doesn't make one of an amount.
     [0, 58, '12', '12.00%'],
     [0, 58, '2171400', '2,171,400'],

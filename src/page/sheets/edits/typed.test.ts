@@ -147,6 +147,8 @@ test('a typed text means what the cell is made for', () => {
     ['05/02/2567', 'z', '[$-D07041E]dd/mm/yyyy', 45_327],
     ['31/12/9999', 'z', date, 2_958_465],
     ['03/24', 'z', 'mm/yy', 45_352],
+    ['3/24', 'z', 'mm/yy', 45_352],
+    ['5 ก.พ. 67', 'z', '[$-D07041E]d mmm yy', 45_327],
     ['5/2', 'z', date, dateSerial(new Date().getFullYear(), 2, 5)!],
     ['5 Feb 2024', 'z', date, 45_327],
     ['February 5, 2024', 'z', american, 45_327],
@@ -333,6 +335,7 @@ test('a copied cell means the same in another one', () => {
     [{ text: '500', number: 500 }, '"€"#,##0', 500],
     // A day keeps its number only where it looks like one.
     [{ text: '05/01/2024', number: 45_296, format: 'dd/mm/yyyy' }, 'General', '05/01/2024'],
+    [{ text: '05/01/2024', number: 45_296 }, 'General', '05/01/2024'],
     [{ text: '05/01/2024', number: 45_296 }, 'm/d/yyyy', 45_296],
     [{ text: '1/5/2024', isDayFirst: false }, 'dd/mm/yyyy', 45_296],
     [{ text: '1/5/2024', format: 'm/d/yyyy' }, 'dd/mm/yyyy', 45_296],

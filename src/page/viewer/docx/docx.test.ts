@@ -46,6 +46,17 @@ test('a document lies in pages, and nothing in it reaches the outside', options,
   assert.deepEqual(asked, []);
 });
 
+test('the second click that opened a document leaves the keys where they are heard', options, async t => {
+  const { page } = await openViewer(t);
+  const slow = await page.addStyleTag({ content: '* { animation-delay: 1h !important }' });
+  await show(page, await docx(p('Một')));
+  const takesMouse = () => page.evaluate(() => document.elementFromPoint(600, 400)!.matches('iframe'));
+  assert.equal(await takesMouse(), false);
+  await slow.evaluate(style => (style as Element).remove());
+  await page.evaluate(() => Promise.all(document.getAnimations().map(({ finished }) => finished)));
+  assert.equal(await takesMouse(), true, 'its texts can be marked');
+});
+
 test('long texts go over several pages with their lists, notes and margins', options, async t => {
   const { page } = await openViewer(t);
   const field = (name: string) => `<w:fldSimple w:instr="${name}"><w:r><w:t>?</w:t></w:r></w:fldSimple>`;

@@ -58,3 +58,15 @@ test('everything arrives in the end, once and in order', { skip: withoutNetwork 
   assert.deepEqual(await received(binh), written.get(an));
   assert.deepEqual(await received(an), written.get(binh));
 });
+
+test('a colleague who went home later was last seen when this program ended', {
+  skip: withoutNetwork,
+}, async t => {
+  const [an, binh] = await openTwoBackEnds(t);
+  const metAt = Date.now();
+  await an.quit();
+  await binh.quit();
+  await an.start();
+  const { lastSeen } = await peerNamed(an, 'Bình', false);
+  assert.ok(lastSeen >= metAt, `${metAt - lastSeen} ms before`);
+});

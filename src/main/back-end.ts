@@ -198,6 +198,7 @@ export async function startBackEnd({
   // Anybody can make up devices and addresses, so only those are sought that have proved who they are.
   const proven = () => store.getPeers().filter(({ deviceId }) => isProven(deviceId));
   schedule.every(SECOND_MS, MINUTE_MS, () => discovery?.lookFor(proven()));
+  schedule.every(MINUTE_MS, 5 * MINUTE_MS, () => store.noteRunning());
   schedule.every(10 * SECOND_MS, MINUTE_MS, twins.check);
   schedule.every(25 * SECOND_MS, MINUTE_MS, () => checkDueTasks(work));
   schedule.every(8 * SECOND_MS, 5 * MINUTE_MS, jira.list.refresh);
@@ -324,6 +325,7 @@ export async function startBackEnd({
     shares.stop();
     void chat.stop(); // or it would still take in messages that nobody saves
     assistant.stop(); // and its answers
+    store.noteRunning();
     store.flush();
     converter.dispose();
     library.dispose();

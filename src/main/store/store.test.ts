@@ -1,11 +1,14 @@
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { cpSync, existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { pathToFileURL } from 'node:url';
 import { until } from '../../../test/kit/peers.ts';
 import { message, openStore } from '../../../test/kit/store.ts';
+import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { fileOf, type StoredFile } from '../../shared/messages/kinds.ts';
+import { DAY_MS } from '../../shared/units.ts';
+import { Store } from './store.ts';
 
 const KEYS =
   'peers messages groups mutes pinnedChats avatars reminders flags fingerprints notes aiChats fileFolders unread deleted deletedUpTo historyUpTo outbox leftFiles untold unsent remembered';
@@ -31,6 +34,26 @@ test('a new name of a colleague is saved as soon as a message', { timeout: 20_00
   store.upsertPeer({ ...peer, lastSeen: 2 });
   store.upsertPeer({ ...peer, name: 'Bình' });
   await until(() => saved(folder).peers.binh.name === 'Bình');
+});
+
+test('whoever stayed was seen until the program ended, also by a power cut, and who had left no later', t => {
+  const { folder, store, clock } = openStore(t);
+  const came = clock.now;
+  const peer = { name: 'An', ip: '', chatPort: 1, lastSeen: came };
+  store.upsertPeer({ ...peer, deviceId: 'stayed', online: true });
+  store.upsertPeer({ ...peer, deviceId: 'left', online: false });
+  const seenAfterCrash = (now: number) => {
+    const copy = temporaryFolder();
+    cpSync(folder, copy, { recursive: true, preserveTimestamps: true });
+    const found = new Store(copy, { now: () => now });
+    t.after(() => found.flush());
+    return ['stayed', 'left'].map(id => found.getPeer(id)!.lastSeen - came);
+  };
+  store.flush();
+  clock.now += 2 * DAY_MS;
+  store.noteRunning();
+  assert.deepEqual(seenAfterCrash(clock.now + DAY_MS), [2 * DAY_MS, 0]);
+  assert.deepEqual(seenAfterCrash(came + 5), [5, 0], 'the clock was ahead until then');
 });
 
 test('everything is there again after a restart, whatever its id', t => {

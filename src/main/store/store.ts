@@ -63,6 +63,8 @@ const TOLD_AGAIN_MS = 30 * DAY_MS;
 
 /** Colleagues come and go all day, and after a restart they announce themselves again. */
 const PRESENCE_WITHIN_MS = 600_000;
+/** Until when the program is known to have run, in the time of this computer. */
+const RUNNING_FLAG = 'running.until';
 /** The journal has it at once. */
 const PROGRESS_WITHIN_MS = 5_000;
 
@@ -195,10 +197,19 @@ export class Store {
     for (const log of [this.#messages, this.#data.outbox]) yield* log.ofKind('image', 'file');
   }
 
+  /**
+   * To be called from time to time, for a power cut, and at the end. Nothing is saved of colleagues who just stay, so this
+   * tells until when they were there. The large file is in no hurry: the journal has it.
+   */
+  noteRunning(): void {
+    this.#put('flags', RUNNING_FLAG, `${this.#now()}`, DAY_MS);
+  }
+
   /** Whoever was there when the program ended was seen until then, and not only when they came. */
   #noteLastSeen(): void {
     const { peers } = this.#data;
-    const last = peers.values().reduce((latest, { lastSeen }) => Math.max(latest, lastSeen), 0);
+    const ranUntil = Math.min(Number(this.getFlag(RUNNING_FLAG) ?? 0), this.#now()); // the clock may have been wrong
+    const last = peers.values().reduce((latest, { lastSeen }) => Math.max(latest, lastSeen), ranUntil);
     for (const peer of peers.values())
       if (peer.online) peers.set(peer.deviceId, { ...peer, online: false, lastSeen: last });
   }

@@ -1801,6 +1801,29 @@ test('the sum of an amount and a quantity has groups', skip, async t => {
   await foot.getByText('Average: 575,007.1').waitFor();
 });
 
+test('the rows of a quotation in dollars add up to its total', skip, async t => {
+  const row = (r: number) =>
+    `<row r="${r}"><c r="B${r}" s="4"/><c r="C${r}" s="4"><f>A${r}*B${r}</f><v>0</v></c></row>`;
+  const { page, press, cells } = await openSheet(t, {
+    sheet: `<sheetData>${[1, 2, 3, 4].map(row).join('')}<row r="5"><c r="C5" s="4"><f>SUM(C1:C4)</f><v>0</v></c></row></sheetData>`,
+  });
+  await page.evaluate(() => handle.setEditing(true));
+  await press('Control+Home');
+  for (const text of ['1', '$4,520.75', '145', '1250.35 USD', '3', '=100/16', '2', '=B1*26150']) {
+    await page.keyboard.type(text);
+    await press(/^\d+$/.test(text) ? 'Tab' : 'Enter');
+  }
+  await eventually(async () =>
+    assert.deepEqual(await cells(), [
+      ...['1', '$4,520.75', '4,520.75'],
+      ...['145', '$1,250.35', '181,300.75'],
+      ...['3', '6.25', '18.75'],
+      ...['2', '118,217,613', '236,435,225'], // half a đồng is none
+      '236,621,065.25',
+    ]),
+  );
+});
+
 test('a saved total shows the cents that come later, and so does the foot', skip, async t => {
   const sum = (ref: string, formula: string, value: number, style: number) =>
     `<c r="${ref}" s="${style}"><f>${formula}</f><v>${value}</v></c>`;

@@ -55,9 +55,12 @@ export class CellEdits {
   }
 
   fitResults(resultsOf: (sheet: number) => Changed) {
-    this.hasCents = [...this.sheets.values()].some(cells => cells.showsCents());
+    this.hasCents = [...this.sheets].some(([sheet, cells]) => cells.mayShowCents(resultsOf(sheet)));
     this.forgetStyles();
     for (const [sheet, cells] of this.sheets) cells.fitResults(resultsOf(sheet));
+    // A price that has got its cents gives them to its amount.
+    this.forgetStyles();
+    for (const [sheet, cells] of this.sheets) cells.resultLooks.fitWidths(resultsOf(sheet));
     // Reading 100,000 formulas takes a second, for which a save would wait.
     const own = ++this.newestResults;
     void this.resultStyles(() => own === this.newestResults);

@@ -453,6 +453,7 @@ test('a price that is calculated in a quotation shows its cents', async () => {
     [[2], '=9,92*0,95', 9.424, '9.42'],
     [[2], '=100/8', 12.5, '12.50'],
     [[2], '=4*2', 8, '8'],
+    [[], '=100/8', 12.5, '12.50'],
     [[], '=12500*0,95/2', 5937.5, '5,938'], // nobody pays half a đồng
   ] as const) {
     const rows = [

@@ -51,9 +51,12 @@ function styleIfBrought(formula: string, v: Scalar, cell: StyledCell, cells: She
   return withFormat(style, id);
 }
 
-/** The amounts with their cents that a formula counts with. Whoever adds up a list would miss these. */
+/** The amounts with their cents that a formula counts with, whatever money they are. Whoever adds up a list would miss these. */
 const centsIn = (formula: string, cells: SheetEdits, whole: number): ReadCell[] =>
-  cellsIn(formula, cells).filter(({ cells, r, c }) => hasCents(cells.format(r, c), whole));
+  cellsIn(formula, cells).filter(({ cells, r, c }) => {
+    const own = wholeFmt(cells.format(r, c));
+    return hasCents(cells.format(r, c)) && (own === SHARE) === (whole === SHARE);
+  });
 
 /** Whether the same formula stands beside this one, as below each month. */
 const isFilled = (formula: string, { r, c, source }: StyledCell): boolean =>
@@ -67,23 +70,39 @@ const isFilled = (formula: string, { r, c, source }: StyledCell): boolean =>
     return !!other && other === shiftFormula(formula, { r, c }, next);
   });
 
+/** Where others have cents, these are missed in amounts up to half a million. */
+const LEAST_CENTS = 1e-6;
 /** So close behind a price stands its amount. */
 const NEAR = 3;
-/** Whether an amount with cents counts with a cell of its row: 100 at 8 aren't 840.00. */
-const isInCents = ({ r, c }: CellRef, cells: SheetEdits, whole: number): boolean =>
-  Array.from({ length: NEAR }, (_, i) => c + 1 + i).some(next => {
+/** The formulas behind a cell that count with it. */
+const readersOf = ({ r, c }: CellRef, cells: SheetEdits) =>
+  Array.from({ length: NEAR }, (_, i) => c + 1 + i).flatMap(next => {
     const held = cells.held(r, next);
-    return (
+    const isReader =
       held.t === 'f' &&
-      hasCents(cells.format(r, next), whole) &&
-      cells.placesIn(held.v).some(place => place.cells === cells && inRange(place.area, r, c))
-    );
+      cells.placesIn(held.v).some(place => place.cells === cells && inRange(place.area, r, c));
+    return isReader ? { formula: held.v, format: cells.format(r, next) } : [];
   });
+/** Whether a price that somebody calculates needs its cents, as a typed one has them: 100 at 8 aren't 840.00. */
+function isPriceInCents(
+  formula: string,
+  v: number,
+  cell: StyledCell,
+  cells: SheetEdits,
+  whole: number,
+): boolean {
+  // Of a price in đồng nobody misses a half.
+  const loss = centsIn(formula, cells, whole).length ? LEAST_CENTS : 1e-4;
+  const isMissed = !showsResult(v, whole, 0, loss);
+  return readersOf(cell, cells).some(
+    reader => hasCents(reader.format, whole) || (isMissed && !onlyAdds(reader.formula)),
+  );
+}
 
 /**
- * A format of the file stays as it was chosen (undefined), whatever it rounds. Only cents that somebody has typed are shown, too: where
- * the amounts had none before, or in a single total, which hardly anybody rounds below them. So are those of a price that somebody
- * calculates where it's typed.
+ * A format of the file stays as it was chosen (undefined), whatever it rounds. Only the cents of a price that somebody types or
+ * calculates go on to all that counts with it, so that rows add up to their total: where the amounts had none before, or in a single
+ * total, which hardly anybody rounds below them.
  */
 export function styleIfChosen(
   formula: string,
@@ -96,11 +115,11 @@ export function styleIfChosen(
   const format = source.format(r, c, style);
   const whole = wholeFmt(format);
   if (!whole || hasCents(format) || isExact(v, whole) || !hasRoom(whole + 1, v, cell)) return;
-  if (cells.at(r, c) && isInCents(cell, cells, whole)) return withFormat(style, whole + 1);
+  if (cells.at(r, c) && isPriceInCents(formula, v, cell, cells, whole)) return withFormat(style, whole + 1);
   if (/\/|AVERAGE/.test(formula)) return;
   const isSum = onlyAdds(formula);
   // Seven and a half boxes may cost half a đồng.
-  if (!isSum && showsResult(v, whole)) return;
+  if (!isSum && showsResult(v, whole, 0, LEAST_CENTS)) return;
   const cents = centsIn(formula, cells, whole);
   const isNew = cents.some(({ cells, r, c }) => !hasCents(cells.source!.format(r, c)));
   const isMissed = isSum && !formula.includes('!') && cents.some(({ cells, r, c }) => cells.at(r, c));

@@ -121,12 +121,13 @@ export class SheetEdits implements EditableCells<CellEdit> {
   styleAt(r: number, c: number): number {
     return this.newStyle(r, c) ?? this.source?.style?.(r, c) ?? 0;
   }
-  /** Whether an amount that was typed shows its cents. */
-  showsCents(): boolean {
+  /** Whether an amount that was typed shows its cents, or one that was calculated may do so. */
+  mayShowCents(results: Changed): boolean {
     return [this.written, this.pending].some(edits =>
-      [...edits.keys()].some(key => {
+      [...edits].some(([key, { t }]) => {
         const { r, c } = cellAt(key);
-        return hasCents(this.format(r, c));
+        const v = t === 'f' && results.get(key);
+        return hasCents(this.format(r, c)) || (typeof v === 'number' && !Number.isInteger(v));
       }),
     );
   }
@@ -152,7 +153,6 @@ export class SheetEdits implements EditableCells<CellEdit> {
       if (edit.t === 'f' && v !== undefined)
         this.pending.set(key, showingResult(edit, v, this.styled(r, c)!, this));
     }
-    this.resultLooks.fitWidths(results);
   }
 
   /**

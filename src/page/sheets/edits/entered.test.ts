@@ -184,6 +184,14 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [0, 64, '2-Jan-27', '02/01/2027'],
     [1, 64, 'Jan 3', `03/01/${new Date().getFullYear()}`],
     [2, 64, '30 Feb', false],
+    [0, 104, '06/01/2027 09:05', '06/01/2027 9:05'],
+    [1, 104, '6/1/2027 14:32:10', '06/01/2027 14:32'],
+    [2, 104, '2027-01-07 2:32 PM', '07/01/2027 14:32'],
+    [3, 104, '7/1/2027 24:10', false],
+    [4, 104, 'Jan 8, 2027 0:00', '08/01/2027 0:00'],
+    [0, 105, '1.500.000', '1,500,000'],
+    [1, 105, '06/01/2027 09:05', '06/01/2027 9:05'], // below an amount
+    [0, 106, 'Phòng 5/1 14:32', false],
     [2, 64, '3 mayo', false],
     // Some weigh with three decimals. Where that isn't sure, at least it shows.
     [0, 8, '1,125', '1.125'],
@@ -293,6 +301,7 @@ test('a formula looks like the cells that it counts with', async () => {
   const { cells, model, source } = await plainSheet();
   for (const [r, c, text] of [
     [0, 7, '2/1/2026'],
+    [1, 7, '5/1/2026 14:32'], // below a day
     [0, 5, '8%'],
     [1, 5, '1.000.000'],
     [2, 5, '7,5%'],
@@ -302,6 +311,7 @@ test('a formula looks like the cells that it counts with', async () => {
     cells.commit(r, c, text);
   for (const [r, c, formula, style] of [
     [0, 10, '=H1+30', withFormat(0, 14)], // a later day
+    [0, 9, '=H2+7', withFormat(0, 22)],
     [0, 11, '=H1-H1', undefined],
     [3, 5, '=F2*F3', withFormat(0, 3)], // tax below its rate
     [4, 5, '=45000+5000', withFormat(0, 3)], // one more amount

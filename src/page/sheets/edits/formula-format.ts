@@ -2,8 +2,8 @@
 import { isRange } from '@borgar/fx/xlsx';
 import { tokensOf } from '../formula/parse.ts';
 import { shiftFormula } from '../formula/texts.ts';
-import { isDateFmt, isTimeFmt } from '../numbers/codes.ts';
-import { AMOUNT, builtinFmt, DAY, DURATION, GENERAL, wholeFmt } from '../numbers/format-ids.ts';
+import { isDateFmt, isTimeFmt, withoutLiterals } from '../numbers/codes.ts';
+import { AMOUNT, builtinFmt, DAY, DAY_TIME, DURATION, GENERAL, wholeFmt } from '../numbers/format-ids.ts';
 import { withFormat } from '../reader/styles.ts';
 import type { CellRef } from '../types.ts';
 import type { List } from './list-above.ts';
@@ -52,7 +52,8 @@ function formatOf(formula: string, cells: SheetEdits): number | undefined {
   const daysRead = read.filter(({ format }) => isDateFmt(format) && !isTimeFmt(format));
   const days = daysRead.length + (formula.match(GIVES_DAY)?.length ?? 0);
   // 30 more than a day is another one, but between two there is a number of them.
-  if (isAdded && days === 1 && !/[(:]/.test(rest)) return DAY;
+  const hasTime = daysRead.some(({ format }) => /h/i.test(withoutLiterals(format)));
+  if (isAdded && days === 1 && !/[(:]/.test(rest)) return hasTime ? DAY_TIME : DAY;
   if (isAdded && !read.length) return;
   const looks = read.filter(({ id }) => id);
   if (!looks.length || (looks.length < read.length && FINDS.test(formula))) return GENERAL;

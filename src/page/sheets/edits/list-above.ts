@@ -72,5 +72,6 @@ function isLegible(v: number, { source, r, c, style, env }: StyledCell): boolean
   if (isTimeFmt(format) && v > MOST_DAYS) return false;
   const shown = readTyped(formatNumber(v, format, env).trim(), format, env);
   if (shown === null) return !isDateFmt(format) || v >= 1; // a dash, or the name of a day
+  if (isDateFmt(format) && Number.isInteger(shown) && !Number.isInteger(v)) return false; // it would hide the time
   return Math.abs(shown - v) <= Math.abs(v) / 1000;
 }

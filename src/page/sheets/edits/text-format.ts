@@ -6,6 +6,7 @@ import {
   AMOUNT,
   builtinFmt,
   DAY,
+  DAY_TIME,
   DURATION,
   GENERAL,
   MONEY_FMTS,
@@ -45,13 +46,16 @@ export const shownFmt = (format: string, cell: StyledCell): number | undefined =
   isDateFmt(format) ? undefined : (signFmt(formatNumber(1, format, cell.env).trim(), cell) ?? AMOUNT);
 
 const NAMED_DAY = new RegExp(`^(?:\\d\\d?[- ](?:${MONTHS})|(?:${MONTHS}) \\d)[-, \\d]*$`, 'i');
-/** The format that a text of a day or a time asks for. */
+const CLOCK = /\s+\d\d?:[0-5]\d(?::[0-5]\d)?(?:\s*[ap]m)?$/i;
+/** The format that a text of a day, a time or both asks for. */
 function momentFmt(text: string): number | undefined {
   const [, hours, seconds, half] = /^(\d+):[0-5]\d(:[0-5]\d)?(\s*[ap]m)?$/i.exec(text) ?? [];
   if (half) return seconds ? 19 : 18;
   if (hours) return Number(hours) > 23 ? DURATION : seconds ? 21 : 20;
-  const isDay = /^\d\d?\/\d\d?(?:\/(?:\d\d){1,2})?$|^\d\d?([.-])\d\d?\1\d{4}$|^\d{4}-\d\d?-\d\d?$/.test(text);
-  return isDay || NAMED_DAY.test(text) ? DAY : undefined;
+  const day = text.replace(CLOCK, '');
+  const isDay = /^\d\d?\/\d\d?(?:\/(?:\d\d){1,2})?$|^\d\d?([.-])\d\d?\1\d{4}$|^\d{4}-\d\d?-\d\d?$/.test(day);
+  if (!isDay && !NAMED_DAY.test(day)) return;
+  return day === text ? DAY : DAY_TIME;
 }
 
 /** The format of shares, amounts or money that a text asks for, if the cell doesn't show them. */

@@ -69,6 +69,7 @@ export const GENERAL = 0;
 export const AMOUNT = 3;
 export const SHARE = 9;
 export const DAY = 14;
+export const DAY_TIME = 22;
 /** Hours beyond a day, too. */
 export const DURATION = 46;
 

@@ -192,6 +192,7 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [0, 105, '1.500.000', '1,500,000'],
     [1, 105, '06/01/2027 09:05', '06/01/2027 9:05'], // below an amount
     [0, 106, 'Phòng 5/1 14:32', false],
+    [5, 0, '06/01/2027 09:05', '06/01/2027'], // the column has no room for more
     [2, 64, '3 mayo', false],
     // Some weigh with three decimals. Where that isn't sure, at least it shows.
     [0, 8, '1,125', '1.125'],

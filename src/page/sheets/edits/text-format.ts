@@ -80,7 +80,11 @@ export function readInto(read: Read, typed: string, cell: StyledCell): CellEdit 
   if (!source.fits || !whole) return read(format);
   const moment = momentFmt(text);
   const day = moment && read(builtinFmt(moment));
-  if (day && day.t === 'n') return { ...day, style: withFormat(style, moment) };
+  if (day && day.t === 'n') {
+    // Where both have no room, the day alone says more than nothing.
+    const shown = moment === DAY_TIME && !hasRoom(moment, day.v, cell) ? DAY : moment;
+    return { ...day, style: withFormat(style, shown) };
+  }
 
   // Whatever other amounts look like, $1,300 isn't one dollar thirty.
   const isCentless = /,\d{3}(?!\d)/.test(text);

@@ -1805,11 +1805,22 @@ test('the rows of a quotation in dollars add up to its total', skip, async t => 
   const row = (r: number) =>
     `<row r="${r}"><c r="B${r}" s="4"/><c r="C${r}" s="4"><f>A${r}*B${r}</f><v>0</v></c></row>`;
   const { page, press, cells } = await openSheet(t, {
-    sheet: `<sheetData>${[1, 2, 3, 4].map(row).join('')}<row r="5"><c r="C5" s="4"><f>SUM(C1:C4)</f><v>0</v></c></row></sheetData>`,
+    sheet: `<sheetData>${[1, 2, 3, 4, 5].map(row).join('')}<row r="6"><c r="C6" s="4"><f>SUM(C1:C5)</f><v>0</v></c></row></sheetData>`,
   });
   await page.evaluate(() => handle.setEditing(true));
   await press('Control+Home');
-  for (const text of ['1', '$4,520.75', '145', '1250.35 USD', '3', '=100/16', '2', '=B1*26150']) {
+  for (const text of [
+    '1',
+    '$4,520.75',
+    '145',
+    '1250.35 USD',
+    '3',
+    '=100/16',
+    '2',
+    '=B1*26150',
+    '2',
+    '$10.50',
+  ]) {
     await page.keyboard.type(text);
     await press(/^\d+$/.test(text) ? 'Tab' : 'Enter');
   }
@@ -1819,7 +1830,8 @@ test('the rows of a quotation in dollars add up to its total', skip, async t => 
       ...['145', '$1,250.35', '181,300.75'],
       ...['3', '6.25', '18.75'],
       ...['2', '118,217,613', '236,435,225'], // half a đồng is none
-      '236,621,065.25',
+      ...['2', '$10.50', '21.00'], // three are 31.50
+      '236,621,086.25',
     ]),
   );
 });

@@ -1,7 +1,7 @@
 /** How the look of a cell follows the results of its formula. */
 import { shiftFormula } from '../formula/texts.ts';
 import { isUnknown, type Scalar } from '../formula/values.ts';
-import { AMOUNT, GENERAL, hasCents, SHARE, wholeFmt } from '../numbers/format-ids.ts';
+import { AMOUNT, GENERAL, hasCents, MONEY_FMTS, SHARE, wholeFmt } from '../numbers/format-ids.ts';
 import { rounded } from '../numbers/rounded.ts';
 import { inRange } from '../reader/references.ts';
 import { partsOfStyle, withFormat } from '../reader/styles.ts';
@@ -111,20 +111,30 @@ export function styleIfChosen(
   cells: SheetEdits,
 ): number | undefined {
   const { source, r, c, style } = cell;
-  if (typeof v !== 'number' || Number.isInteger(v)) return;
+  if (typeof v !== 'number') return;
   const format = source.format(r, c, style);
   const whole = wholeFmt(format);
-  if (!whole || hasCents(format) || isExact(v, whole) || !hasRoom(whole + 1, v, cell)) return;
-  if (cells.at(r, c) && isPriceInCents(formula, v, cell, cells, whole)) return withFormat(style, whole + 1);
+  if (!whole || hasCents(format) || !hasRoom(whole + 1, v, cell)) return;
+  const inCents = withFormat(style, whole + 1);
+  const isWhole = isExact(v, whole);
+  if (!isWhole && cells.at(r, c) && isPriceInCents(formula, v, cell, cells, whole)) return inCents;
   if (/\/|AVERAGE/.test(formula)) return;
   const isSum = onlyAdds(formula);
   // Seven and a half boxes may cost half a đồng.
-  if (!isSum && showsResult(v, whole, 0, LEAST_CENTS)) return;
+  if (!isSum && !isWhole && showsResult(v, whole, 0, LEAST_CENTS)) return;
   const cents = centsIn(formula, cells, whole);
-  const isNew = cents.some(({ cells, r, c }) => !hasCents(cells.source!.format(r, c)));
-  const isMissed = isSum && !formula.includes('!') && cents.some(({ cells, r, c }) => cells.at(r, c));
-  if (isNew || (isMissed && !isFilled(formula, cell))) return withFormat(style, whole + 1);
+  const added = cents.filter(({ cells, r, c }) => !hasCents(cells.source!.format(r, c)));
+  if (isWhole && !isSum) return isOfPrice(v, added) ? inCents : undefined;
+  if (added.length) return inCents;
+  const isMissed =
+    isSum && !isWhole && !formula.includes('!') && cents.some(({ cells, r, c }) => cells.at(r, c));
+  if (isMissed && !isFilled(formula, cell)) return inCents;
 }
+/**
+ * Two at $12.50 are 25.00: once saved as 25, the amount couldn't show the cents of three. But what dollars are in đồng needs none.
+ */
+const isOfPrice = (v: number, cents: ReadCell[]): boolean =>
+  Math.abs(v) < 50_000 && cents.some(({ cells, r, c }) => wholeFmt(cells.format(r, c))! >= MONEY_FMTS);
 
 /**
  * Whether a plain format with so many decimals shows what was calculated. `whole` is the one without them. A quarter of a box of a

@@ -27,7 +27,7 @@ export class ResultLooks {
     const { source, env } = this.cells;
     const key = cellKey(r, c);
     const v = this.results()?.get(key);
-    if (typeof v !== 'number' || Number.isInteger(v) || !source?.fits || !this.hasCents()) return;
+    if (typeof v !== 'number' || !source?.fits || !this.hasCents()) return;
     if (this.styles.has(key) || depth > MOST_DEEP) return this.styles.get(key);
     const cell = { r, c, source, env, style: source.style!(r, c) };
     this.styles.set(key, undefined); // it may read itself

@@ -13,8 +13,8 @@ import { Totals } from './formula/totals.ts';
 import { openBook } from './reader/book.ts';
 import { sourceOf } from './reader/cell-info.ts';
 import { XrError } from './reader/limits.ts';
-import { cellAt } from './reader/references.ts';
-import { saveSheets } from './save/save.ts';
+import { cellAt, refOf } from './reader/references.ts';
+import { refusedCell, saveSheets } from './save/save.ts';
 import type { Book, CellSource, Sheet } from './types.ts';
 import type { CellEditor } from './view/cell-editor.ts';
 import { SheetView, type ViewState } from './view/sheet-view.ts';
@@ -197,6 +197,8 @@ class Workbook implements FormatHandle {
 
   async payload() {
     const { book, view, totals } = this.current;
+    const refusal = view.box.refusal();
+    if (refusal) throw refusedCell(refOf(view.box.cell!.r, view.box.cell!.c), refusal);
     view.info.flash(t('fm.edit.saving'));
     try {
       const results = await totals.all();

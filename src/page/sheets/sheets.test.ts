@@ -507,6 +507,35 @@ test('a pasted text stays, and a formula that was mended is blamed no longer', s
   await page.locator('.xr-x', { hasText: '880,500' }).waitFor();
 });
 
+test('what a cell refuses keeps the workbook from being saved', skip, async t => {
+  const { page, press, active, cells, part } = await openSheet(t, {
+    sheet:
+      '<sheetData><row r="1"><c r="A1"><v>50</v></c></row><row r="2"><c r="A2"><v>250</v></c></row></sheetData>',
+  });
+  const banner = page.locator('.fv-root', { hasText: 'A2: ' });
+  await page.evaluate(() => handle.setEditing(true));
+  await press('Control+Home', 'ArrowDown');
+  for (const [text, reason] of [
+    ['=SUM(A1:A2)', 'counts its own cell'],
+    ['+SUM(A1:A2)', 'counts its own cell'],
+    ['=A1+500.000', 'not 500.000'],
+  ] as const) {
+    await page.keyboard.type(text);
+    await press('Control+s');
+    const save = page.getByRole('button', { name: 'Save anyway' });
+    if (text === '=SUM(A1:A2)') await save.click();
+    await banner.filter({ hasText: reason }).waitFor();
+    assert.equal(await active(), `A2: ${text}`);
+    assert.match(await part('xl/worksheets/sheet1.xml'), /<v>250</);
+    await press('Escape');
+  }
+  await page.keyboard.type('=SUM(A1:A1)');
+  await press('Control+s');
+  await saved(page);
+  assert.match(await part('xl/worksheets/sheet1.xml'), /SUM\(A1:A1\)/);
+  assert.deepEqual(await cells(), ['50', '50']);
+});
+
 test('a pasted line is a formula, also with its line end, unless it reaches outside', skip, async t => {
   const { page, press, paste, active } = await openSheet(t, {
     sheet: '<sheetData><row r="1"><c r="A1"><v>50</v></c></row></sheetData>',

@@ -9,8 +9,12 @@ export async function saveSheets(order: SaveOrder): Promise<Uint8Array> {
   const answer = await askWorker<SaveAnswer>('save-worker.js', { ...order, bytes }, [bytes.buffer]);
   if ('bytes' in answer) return answer.bytes;
   const { message, fault } = answer;
-  throw Object.assign(new Error(message), fault && { fvMessage: `${fault.ref}: ${reasonOf(fault.code)}` });
+  throw fault ? refusedCell(fault.ref, reasonOf(fault.code)) : new Error(message);
 }
+
+/** Says which cell keeps a workbook from being saved. */
+export const refusedCell = (ref: string, reason: string): Error =>
+  Object.assign(new Error('cell refused'), { fvMessage: `${ref}: ${reason}` });
 
 const reasonOf = (code: NonNullable<Extract<SaveAnswer, { message: string }>['fault']>['code']): string =>
   code === 'locked' || code === 'array formula' || code === 'shared formula'

@@ -180,10 +180,13 @@ export class EditBox {
     this.host.typing(text);
   }
 
-  /** Hands over what is typed so far, for a save. The typing of a text goes on; a number or a formula is whole by then. */
+  /**
+   * Hands over what is typed so far, for a save. The typing of a text goes on; a number or a formula is whole by then, and
+   * stays open where it's refused.
+   */
   settle() {
     if (!this.edit || !this.isTyping()) return;
-    if (/^=|^[-+(]?\d/.test(this.field.value)) return this.commit();
+    if (/^=|^[-+(]?\d/.test(this.field.value) || this.refusal()) return void this.leave();
     this.host.comeBack?.();
     this.hand(this.edit, this.field.value);
     this.edit.known = this.field.value;
@@ -202,6 +205,11 @@ export class EditBox {
     const isRefused = edit && this.isTyping() && this.refuse(edit, field.value);
     if (!isRefused) this.commit(isForAll ? this.host.others() : []);
     return !isRefused;
+  }
+  /** Why what is being typed can't stay so; empty where it can. */
+  refusal(): string {
+    const { edit, field, host } = this;
+    return (edit && this.isTyping() && host.faultOf?.(edit, field.value)) || '';
   }
   private refuse(cell: CellRef, text: string): boolean {
     this.blame(this.host.faultOf?.(cell, text) ?? '');

@@ -431,6 +431,24 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await first.filter({ hasText: 'Sheet 599' }).waitFor();
   });
 
+  await t.test('what is fetched back from the bin is no longer ticked there', async () => {
+    const box = page.locator('#filesCleanup .check').first();
+    const nothing = page.locator('.clean-foot', { hasText: 'Nothing selected' });
+    await box.check();
+    await page.hover('#filesSearch');
+    const file = await page.evaluate(async () => {
+      const file = (await talvero.fm.scan({})).files.find(({ name }) => name === 'Sheet 599.csv')!;
+      tellChange({ upserted: [], removed: [file.id] });
+      return file;
+    });
+    const row = page.locator('.clean-row', { hasText: 'Sheet 599' });
+    await row.waitFor({ state: 'detached' });
+    await page.evaluate(file => tellChange({ upserted: [file], removed: [] }), file);
+    await row.waitFor();
+    assert.equal(await row.locator('.check').isChecked(), false);
+    await nothing.waitFor();
+  });
+
   await t.test('the hint to clean up counts what it leads to', async () => {
     await page.evaluate(() => {
       const { touchRecent } = talvero.fm;

@@ -14,7 +14,7 @@ import { keepStill } from '../aim.ts';
 import { done } from '../answers.ts';
 import { drawWith } from '../draw.ts';
 import { originText } from '../facts.ts';
-import { library, libraryChanged } from '../library.ts';
+import { filesChanged, library, libraryChanged } from '../library.ts';
 import { collectionsOf, isMarked, isStarred, marksChanged, tagsOf } from '../marks.ts';
 import { summary } from '../overview/summary.ts';
 import { mayDropEdits } from '../pane/edits.ts';
@@ -83,6 +83,11 @@ export function setUpCleanup() {
       const value = Number((field as HTMLSelectElement).value);
       clean({ thresholds: { ...cleaning.thresholds, [cleaning.tab!]: value }, chosen: new Set() });
     },
+  });
+  // Whoever fetches a document back from the bin wants to keep it.
+  filesChanged.on(() => {
+    const chosen = new Set([...cleaning.chosen].filter(id => library.files.has(id)));
+    if (chosen.size < cleaning.chosen.size) clean({ chosen });
   });
   drawWith(draw, cleaningChanged, libraryChanged, marksChanged);
 }

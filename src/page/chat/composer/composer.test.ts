@@ -575,6 +575,19 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
     assert.equal(await text(page), 'Hỏi @thao');
   });
 
+  await t.test('names are offered for what is typed, not for a text that is being changed', async () => {
+    await page.fill('#msgInput', 'Trà lúc 16:00 @Everyone');
+    await page.locator('#mentionPop').waitFor();
+    await page.keyboard.press('Enter');
+    await choose(page.locator('#messages .msg-row', { hasText: 'Trà lúc 16:00' }), 'Edit');
+    await page.locator('#editBar').waitFor();
+    assert.ok(!(await page.isVisible('#mentionPop')));
+    await page.keyboard.press('Backspace');
+    await page.locator('#mentionPop').waitFor();
+    await page.keyboard.press('Escape');
+    await page.click('#editCancel');
+  });
+
   await t.test('whoever reaches a name with the Tab key writes on behind it', async () => {
     await page.fill('#msgInput', '');
     await page.keyboard.type('Hỏi @thao');

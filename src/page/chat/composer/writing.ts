@@ -8,7 +8,7 @@ import { typed } from '../../ui/typed.ts';
 import { messageById } from '../log.ts';
 import { quoteText } from '../preview.ts';
 import { drafts } from './drafts.ts';
-import { updateMentions } from './mention-list.ts';
+import { hideMentionList, updateMentions } from './mention-list.ts';
 
 /** What the next message answers, or which own message is being changed; never both. */
 export const writing = {
@@ -25,6 +25,7 @@ export const composerText = (): string => typed(field());
 function setText(text: string) {
   field().value = text;
   textChanged();
+  hideMentionList(); // nobody is typing a name
 }
 
 /** Puts something at the end, in place of the last signs there. The user can undo it, unlike a new value of the field. */

@@ -437,7 +437,7 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await box.check();
     await page.hover('#filesSearch');
     const file = await page.evaluate(async () => {
-      const file = (await talvero.fm.scan({})).files.find(({ name }) => name === 'Sheet 599.csv')!;
+      const file = (await talvero.fm.scan({})).files.find((one: FmFile) => one.name === 'Sheet 599.csv');
       tellChange({ upserted: [], removed: [file.id] });
       return file;
     });

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import promises from 'node:fs/promises';
 import { join } from 'node:path';
 import { mock, test } from 'node:test';
@@ -35,6 +35,7 @@ test('a document that is renamed costs no other program what it writes at that m
   for (const [situation, isMoved, expected] of [
     ['saves under the old name', true, { 'a.txt': 'theirs', 'b.txt': 'mine' }],
     ['saves under the new name', false, { 'a.txt': 'mine', 'b.txt': 'theirs' }],
+    ['removes it under the new name', false, { 'a.txt': 'mine' }],
     ['takes the new name while the document is held', false, { 'a.txt': 'mine', 'b.txt': 'theirs' }],
     ['the same on a drive without links', false, { 'a.txt': 'mine', 'b.txt': 'theirs' }],
   ] as const) {
@@ -42,11 +43,12 @@ test('a document that is renamed costs no other program what it writes at that m
     const [from, to] = ['a.txt', 'b.txt'].map(name => join(folder, name)) as [string, string];
     writeFileSync(from, 'mine');
     hasLinks = !situation.includes('without links');
-    const saved = situation.startsWith('saves');
-    held = saved ? 0 : 2;
+    const isHeld = /held|drive/.test(situation);
+    held = isHeld ? 2 : 0;
     meanwhile = () => {
       meanwhile = () => {};
-      if (!saved) return writeFileSync(to, 'theirs', { flag: 'wx' }); // fails where anything holds the name
+      if (situation.startsWith('removes')) return rmSync(to);
+      if (isHeld) return writeFileSync(to, 'theirs', { flag: 'wx' }); // fails where anything holds the name
       writeFileSync(join(folder, 'saved'), 'theirs');
       renameSync(join(folder, 'saved'), isMoved ? from : to);
     };

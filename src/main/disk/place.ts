@@ -44,10 +44,10 @@ export async function moveTo(from: string, to: string, retries?: number): Promis
   const own = await identityOf(from);
   const isNamed = await addName(from, to);
   if (!isNamed) return isNamed ?? moveOver(from, to);
-  // Only the old name goes. Meanwhile another program may have saved something under either of them.
+  // Only the old name goes. Meanwhile another program may have saved something under either of them, or taken the new one away.
   const rest = temporaryBeside(from);
   await retryHeld(() => rename(from, rest), retries);
-  const [old, now] = await Promise.all([identityOf(rest), identityOf(to)]);
+  const [old, now] = await Promise.all([identityOf(rest), identityOf(to).catch(() => null)]);
   if (old === now || (await place(rest, from))) await removeTemporary(rest);
   return now === own;
 }

@@ -199,11 +199,20 @@ test('tasks and events that are made elsewhere choose their chat', { skip: witho
     [{ title: 'Gửi báo giá', chatId: 'binh' }, null, ''],
     [{ title: 'Gửi báo giá' }, 'binh', 'me'], // found in a text: the colleague may have asked for it
     [{}, 'group', 'me'],
+    [{ title: 'Nhờ Chi gửi báo giá' }, 'group', ''],
+    [{ title: 'Ghi chi phí, gửi Chinh' }, 'group', 'me'],
   ] as const) {
     await page.evaluate(([prefill, chat]) => ui.openTaskModal(prefill, chat), [prefill, chat] as const);
     assert.equal(await page.inputValue('[name="assignee"]'), assignee);
     await page.keyboard.press('Escape');
   }
+  await page.evaluate(() => ui.openTaskModal({}, 'group'));
+  await page.fill('[name="title"]', 'Chi dọn kho');
+  await page.keyboard.press('Enter');
+  await page.locator('[name="assignee"][aria-invalid]', { hasText: '– chọn –' }).waitFor();
+  await page.selectOption('[name="assignee"]', 'me');
+  await page.locator('.dialog-actions').getByRole('button', { name: 'Giao việc' }).click();
+  await page.locator('.dialog').waitFor({ state: 'detached' });
 
   await page.evaluate(() => ui.openEventModal({ pickChat: true }));
   assert.deepEqual(await options('chat'), ['Lịch cá nhân', 'Bình', 'Kế toán 👥']);

@@ -47,6 +47,18 @@ export function assigneesOf(chat: ChatRecord | undefined): { id: string; name: s
 }
 
 /**
+ * Whether a title names somebody, as "Slamet dọn kho" does: by the first or the last word of their name, and written like it,
+ * since "mai" is also tomorrow. Thai has no spaces between words.
+ */
+function isNamedIn(title: string, name: string): boolean {
+  const words = name.match(/[\p{L}\p{M}]+/gu) ?? [];
+  const inWord = String.raw`[\p{Script=Latin}\p{M}]`;
+  return [words[0], words.at(-1)].some(
+    word => word && new RegExp(`(?<!${inWord})${word}(?!${inWord})`, 'u').test(title),
+  );
+}
+
+/**
  * Makes a task for the open chat, or for the given one; with null the user chooses the chat. `created` hears of the new
  * task.
  */
@@ -102,8 +114,11 @@ export function openTaskModal(
     // anybody's.
     const isForPeer =
       chat?.kind === 'person' && chat.id === (chatId ?? prefill.chatId) && !prefill.title && !wanted;
-    // A chat that had to be chosen doesn't tell for whom of the two it is.
-    const isOpen = !!picked || (!chatId && chat?.kind === 'person' && !isForPeer);
+    // A chat that had to be chosen doesn't tell for whom of the two it is, and a title with a name that it's for the user.
+    const title = typed(field('title'));
+    const isUnclear =
+      (!chatId && chat?.kind === 'person') || people.slice(1).some(({ name }) => isNamedIn(title, name));
+    const isOpen = !!picked || (isUnclear && !isForPeer);
     const assignee =
       people.find(({ id }) => id === picked) ??
       people.find(({ name }) => wanted && fold(name).includes(wanted)) ??
@@ -127,6 +142,7 @@ export function openTaskModal(
     const deadline = momentOf(field('deadline').value);
     if (deadline === null) return missing(field('deadline')); // first, for the user is being told of it
     if (!target()) return missing(field('chat'));
+    if (!picked) drawAssignees(); // by the title that is there now
     if (!field('assignee').value) return missing(field('assignee'));
     const asked = API.createTask(target(), {
       title: taskTitle,

@@ -8,7 +8,7 @@ import { placeTs } from '../../../shared/messages/log.ts';
 import { type Sought, soughtBy } from '../../../shared/messages/search.ts';
 import { avatar, codeMark, codesOfNamesakes } from '../../people.ts';
 import { aiCloudBadge, aiUsable } from '../../shell/ai-readiness.ts';
-import { API, activeChat, answerOf, type ChatRecord, findChat, quietly } from '../../state.ts';
+import { API, activeChat, answerOf, type ChatRecord, drawWithState, findChat, quietly } from '../../state.ts';
 import { fmtShort, stampOf } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { on, searchSoon } from '../../ui/on.ts';
@@ -17,7 +17,7 @@ import { t } from '../../ui/texts.ts';
 import { openNoteEditor } from '../notebook.ts';
 import { openChat, openChatAtMessage } from '../open.ts';
 import { isChatSeen } from '../reading.ts';
-import { isListShown, saidLine } from './list.ts';
+import { chatMark, isListShown, saidLine } from './list.ts';
 
 const WAIT_MS = 200;
 const MAX_HITS = 30;
@@ -31,6 +31,20 @@ export function setUpSearch() {
     '[data-notebook]': ({ dataset }) => openNotebook(dataset.chat!, soughtBy(searched)),
     '[data-hit]': ({ dataset }) => openChatAtMessage(dataset.chat!, dataset.hit!),
   });
+  drawWithState(drawWaiting);
+}
+
+/**
+ * The list that tells of new messages is out of sight, also of those at the end of a chat that was opened further up. The
+ * first hit of each chat tells of them.
+ */
+function drawWaiting() {
+  const told = new Set<ChatRecord>();
+  for (const mark of area().querySelectorAll('.hit-waiting')) {
+    const chat = findChat(mark.closest<HTMLElement>('[data-chat]')!.dataset.chat);
+    render(mark, html`${!!chat?.unread && !told.has(chat) && chatMark(chat)}`);
+    if (chat) told.add(chat);
+  }
 }
 
 async function openNotebook(chatId: string, words: Sought | null) {
@@ -86,6 +100,7 @@ function show(query: string, found: StoredMessage[], related: StoredMessage[] = 
       ${section(html`${t('search.relatedHeading')} ${aiCloudBadge()}`, relatedRows)}
     `,
   );
+  drawWaiting();
 }
 
 /** A line has room for so much before the words. */
@@ -122,6 +137,6 @@ const hitRow = (chat: ChatRecord, hit: StoredMessage, codes: Map<string, string>
     ${avatar(chat)}
     <span class="row-text">
       <span class="chat-line"><span class="chat-name ellipsis">${chat.name}</span>${codeMark(chat.id, codes)}<time class="meta" title="${stampOf(placeTs(hit))}">${fmtShort(placeTs(hit))}</time></span>
-      <span class="chat-line"><span class="chat-preview ellipsis">${foundLine(chat, hit)}</span></span>
+      <span class="chat-line"><span class="chat-preview ellipsis">${foundLine(chat, hit)}</span><span class="hit-waiting"></span></span>
     </span>
   </button>`;

@@ -624,8 +624,10 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await page.fill('#searchInput', 'read');
     await page.locator('#msgResults [data-hit]').press('Enter');
     await timeline.locator('[data-id="read 9"]:focus').waitFor();
+    await arrive('5', 'unseen, too', 2);
+    await page.locator('#msgResults .badge', { hasText: '2' }).waitFor(); // the list itself is out of sight
     await page.fill('#searchInput', '');
-    await row('5').locator('.badge', { hasText: '1' }).waitFor();
+    await row('5').locator('.badge', { hasText: '2' }).waitFor();
     assert.deepEqual(await calls(), []);
     await row('5').click();
     await isCalled('markRead 5');

@@ -760,6 +760,23 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     assert.equal(await timeline.locator('.msg-row').count(), rows);
   });
 
+  await t.test('the open list of who has yet to read an announcement follows them', async () => {
+    const announce = { announceId: 'a', text: 'Họp' };
+    const own = { out: true, kind: 'announce', announce, delivery: { 4: true, 5: true } };
+    await row('announce').click();
+    await tell('onMessageNew', message('announce', 'told', own));
+    await timeline.locator('[data-announce="a"]').click();
+    const people = page.locator('.dialog .person');
+    assert.equal(await people.count(), 2);
+    const announceRead = { refId: 'a' };
+    const read = { from: '4', kind: 'announce-read', text: '', announceRead };
+    await tell('onMessageNew', message('announce', 'read', read));
+    await people.nth(1).waitFor({ state: 'detached' });
+    await page.keyboard.press('Escape');
+    await row('4').click();
+    await calls();
+  });
+
   await t.test('a download shows how far it is, in a card and in an album', async () => {
     const file = { fileId: 'f', name: 'a.zip', size: 3 * 2 ** 20, mime: '', fstate: 'offered', received: 0 };
     await tell('onMessageNew', message('4', 'file', { kind: 'file', text: '', file }));

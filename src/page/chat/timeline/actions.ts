@@ -12,7 +12,7 @@ import { tryOpenFileSheet } from '../files/sheet.ts';
 import { openImageLightbox } from '../files/viewer.ts';
 import { playVoice } from '../files/voice-player.ts';
 import { answersTo, messageById, subjectMessage } from '../log.ts';
-import { showSeenList, showUnseenDialog } from '../menus/seen.ts';
+import { setUpSeenLists, showSeenList, showUnseenDialog } from '../menus/seen.ts';
 import { sendReaction } from '../reactions.ts';
 import { pushSentMessages } from '../sent.ts';
 import { codeIn } from './format.ts';
@@ -61,6 +61,7 @@ const PRESSES: Record<string, Press> = {
 
 /** Listens once on the timeline `#messages`. */
 export function setUpCardActions() {
+  setUpSeenLists();
   const timeline = document.getElementById('messages')!;
   // A mouse leaves the focus in the composer: the next blank typed there would press the button again.
   on(timeline, 'mousedown', {

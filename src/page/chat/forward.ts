@@ -12,7 +12,9 @@ import { pushSentMessages, tellSentTo } from './sent.ts';
 
 /** A large file, or one on a silent drive, keeps nobody waiting. */
 const PATIENCE_MS = 1_000;
-const editedTs = (id: string) => inTime(PATIENCE_MS, quietly(API.fm.recv.editedTs(id))).catch(() => null);
+/** When somebody has worked on the file of a message since; null where that isn't known. */
+export const editedTs = (id: string) =>
+  inTime(PATIENCE_MS, quietly(API.fm.recv.editedTs(id))).catch(() => null);
 
 /** Whoever gets a text from a note wants to know what it is about. */
 function titleOf({ peerId, kind }: StoredMessage): string | undefined {

@@ -1,7 +1,9 @@
 /** Documents and photos of chats are copied into a folder of the user's. */
 import type { FmRoot } from '../../shared/bridge/library.ts';
+import { editedTs } from '../chat/forward.ts';
 import { API, answerOf, quietly } from '../state.ts';
 import { askDialog } from '../ui/dialogs.ts';
+import { fmtReadAt } from '../ui/format.ts';
 import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
@@ -11,10 +13,10 @@ import { changeFiles } from './library.ts';
 
 /** The back end finds the file by its message, and never writes over another one. */
 export async function keepReceived(messageId: string) {
-  const roots = await quietly(API.fm.getRoots());
+  const [roots, edited] = await Promise.all([quietly(API.fm.getRoots()), editedTs(messageId)]);
   const enabled = roots?.filter(root => root.enabled) ?? [];
   if (!enabled.length) return appToast(t('fm.drag.noRoot'));
-  const chosen = await pickRoot(enabled);
+  const chosen = await pickRoot(enabled, edited);
   if (!chosen) return;
   const { saveToFolder, saveToRoot } = API.fm.recv;
   const kept = await answerOf(chosen === ANOTHER ? saveToFolder(messageId) : saveToRoot(messageId, chosen));
@@ -28,11 +30,12 @@ export async function keepReceived(messageId: string) {
 /** In place of a root's id: the system's own dialog shows all folders. */
 const ANOTHER = 'another';
 
-const pickRoot = (roots: readonly FmRoot[]): Promise<string | null> =>
+const pickRoot = (roots: readonly FmRoot[], edited: number | null): Promise<string | null> =>
   askDialog(
     {
       title: t('fm.drag.pickRoot'),
       body: html`
+        ${edited && html`<p class="dialog-text">${t('fm.drag.editedFile', { time: fmtReadAt(edited) })}</p>`}
         <p class="dialog-text">${t('fm.drag.pickRootHint')}</p>
         <div>${roots.map((root, i) => rootRow(root, !i))}</div>`,
     },

@@ -44,7 +44,7 @@ test('whoever types a name in a list of people ticks nobody out of sight', {
   await choose('Add members');
 });
 
-test('whoever forwards a file is told what the others get', {
+test('whoever passes a file on, or keeps it, is told which version that is', {
   skip: withoutBrowser,
 }, async t => {
   const { page, tell } = await openScripted(t, () => {
@@ -52,7 +52,7 @@ test('whoever forwards a file is told what the others get', {
   });
   await page.click('#chatList [data-chat="4"]');
   const receive = (id: string, kind: 'file' | 'image', albumId?: string) =>
-    tell('onMessageNew', fileMessage(id, { name: `${id}.png`, mime: 'image/png' }, { kind, albumId }));
+    tell('onMessageNew', fileMessage(id, { name: `${id}.csv`, path: `/d/${id}` }, { kind, albumId }));
   for (const id of ['gate', 'yard', 'hall']) await receive(id, 'image', 'store');
   for (const id of ['prices', 'plan']) await receive(id, 'file');
   for (const [row, hint] of [
@@ -64,6 +64,17 @@ test('whoever forwards a file is told what the others get', {
     await page.getByRole('menuitem', { name: 'Forward' }).click();
     assert.match((await page.locator('.dialog legend').textContent())!, hint);
     await page.locator('.dialog .chat-choice', { hasText: 'your notes' }).waitFor(); // it may be called like a customer
+    await page.keyboard.press('Escape');
+  }
+  // Whoever keeps one wants to know, too.
+  for (const [id, count] of [
+    ['prices', 1],
+    ['plan', 0],
+  ] as const) {
+    await page.locator(`[data-id="${id}"] > .bubble`).click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'Save to folder' }).click();
+    await page.getByText('Choose a Documents folder').waitFor();
+    assert.equal(await page.getByText('The new version will be saved.').count(), count);
     await page.keyboard.press('Escape');
   }
 });

@@ -19,6 +19,7 @@ import { namesIn, openLibrary, readLongAnswer } from '../../../../test/kit/libra
 import { until } from '../../../../test/kit/peers.ts';
 import { exceptOnWine } from '../../../../test/kit/wine.ts';
 import type { FmFile } from '../../../shared/bridge/library.ts';
+import { isTemporary } from '../../disk/place.ts';
 import type { FileOrigin } from '../deps.ts';
 import { WIN } from '../paths.ts';
 
@@ -170,7 +171,8 @@ test('stays right through a storm of changes, for whoever only hears the notices
   const truth = () =>
     sizes(
       readdirSync(documents, { recursive: true, withFileTypes: true })
-        .filter(entry => entry.isFile())
+        // A folder that is moved in the middle of a renaming takes a second name of the document along.
+        .filter(entry => entry.isFile() && !isTemporary(entry.name))
         .map(entry => join(entry.parentPath, entry.name))
         .filter(file => relative(documents, file).split(sep).length <= 9) // eight folders deep
         .map(file => ({ path: file, size: statSync(file).size }) as FmFile),

@@ -176,12 +176,18 @@ export function createList(
   }
 
   function tell(change: FmChange): void {
+    if (isDisposed) return;
     deps.onChanged(change);
     cache.outdated();
   }
 
-  const tellOwn = (upserted: FmFile[], removed: string[], moved?: FmMove[]) =>
-    tell({ upserted, removed, moved, reason: 'watch' });
+  /** What has become of the documents meanwhile was told already. */
+  function tellOwn(files: FmFile[], ids: string[], moved?: FmMove[]): void {
+    const isListed = (id: string) => !!current?.list.get(id);
+    const upserted = current ? files.filter(({ id }) => isListed(id)) : files;
+    const removed = ids.filter(id => !isListed(id));
+    tell({ upserted, removed, moved: upserted.length ? moved : [], reason: 'watch' });
+  }
 
   /** Tells the page of documents whose chat is another than before. */
   function touchSources(): void {

@@ -105,8 +105,6 @@ test('the page follows the back end', { skip: withoutBrowser }, async t => {
     const month = page.locator('[data-mode="month"][aria-pressed="true"]');
     const found = page.locator('.cal-row').filter({ hasText: title }).first();
     await page.fill('#calSearch', title);
-    await month.waitFor();
-    await page.press('#calSearch', 'Enter');
     await found.waitFor();
     await page.fill('#calSearch', '');
     await month.waitFor();

@@ -11,7 +11,7 @@ import { areDetailsOpen, showDetails, uncoverDays } from './details.ts';
 import { eventsOnDay } from './events.ts';
 import { addPlan, type PlanType, removePlan, tickPlan } from './plan.ts';
 import { openSources } from './sources.ts';
-import { type CalMode, changeView, endSearch, listFound, search, view } from './view.ts';
+import { type CalMode, changeView, endSearch, search, view } from './view.ts';
 
 const planAt = (control: HTMLElement) => control.closest<HTMLElement>('[data-plan]')!.dataset.plan!;
 
@@ -61,8 +61,6 @@ export function bindCalMain(region: HTMLElement) {
   walkRows(region, '.cal-row');
   on(region, 'keydown', {
     '[data-day]': (cell, event) => event.target === cell && walkDays(event),
-    // Also what isn't in this month.
-    '#calSearch': (_, event) => event.key === 'Enter' && !event.isComposing && listFound(),
   });
 
   const menuOf = (dayIn: (data: DOMStringMap) => Day) => (element: HTMLElement, event: MouseEvent) => {

@@ -5,7 +5,7 @@ import { wordPatterns } from '../../shared/messages/search.ts';
 import type { EventView } from '../../shared/messages/views.ts';
 import { signal } from '../ui/signal.ts';
 import { recallValue, remember } from '../ui/storage.ts';
-import { type Day, dayOf, startOf, weekOf, weeksOfMonth } from './days.ts';
+import { type Day, dayOf, startOf } from './days.ts';
 import { allEventsCache, eventsOnDay } from './events.ts';
 
 const STORED = 'talvero-calendar-view-state-v1';
@@ -24,7 +24,7 @@ function read() {
     calMode: CAL_MODES.find(mode => mode === stored.mode) ?? 'month',
     /** Goes with the screen: tomorrow, whatever it leaves out would seem to be gone. */
     calQuery: '',
-    /** What comes back after a search for which Enter has shown the list. */
+    /** What comes back after a search, which has shown the list. */
     calModeBefore: null as CalMode | null,
     /** For something new, too. */
     calSelected: dayOf(Date.now()),
@@ -50,17 +50,12 @@ export function changeView(change: Partial<typeof view>) {
   calendarChanged();
 }
 
-/** In the days that are seen, or else in the list of all. */
+/** In the list, which has the events of all days: a month that shows some would seem to show them all. */
 export function search(calQuery: string) {
-  changeView({ calQuery });
-  const { calMode, calSelected: day } = view;
-  if (calMode === 'list') return;
-  const days = calMode === 'month' ? weeksOfMonth(day).flat() : calMode === 'week' ? weekOf(day) : [day];
-  if (!days.some(seen => calEventsOn(seen).length)) listFound();
+  const { calMode } = view;
+  const isElsewhere = calQuery.trim() && calMode !== 'list';
+  changeView({ calQuery, ...(isElsewhere && { calMode: 'list', calModeBefore: calMode }) });
 }
-
-export const listFound = () =>
-  view.calQuery.trim() && changeView({ calModeBefore: view.calModeBefore ?? view.calMode, calMode: 'list' });
 
 export function endSearch() {
   const { calModeBefore: calMode } = view;

@@ -278,14 +278,16 @@ test('a list says from which day on it is, and begins earlier for a new event', 
   await create('28/1 9h', 'Kiểm kho');
   await page.click('[data-day="2040-01-25"]');
   await page.click('[data-mode="list"]');
-  await isListed('Từ 25/1/2040', ['Kiểm kho']);
+  await isListed('Sự kiện từ 25/1/2040', ['Kiểm kho']);
   await create('7/1 9h', 'Họp');
-  await isListed('Từ 7/1/2040', ['Họp', 'Kiểm kho']);
+  await isListed('Sự kiện từ 7/1/2040', ['Họp', 'Kiểm kho']);
   await page.getByText('Kiểm kho').first().click();
   await page.locator('#calSide').getByText('Thứ Bảy, 28').waitFor();
-  await isListed('Từ 7/1/2040', ['Họp', 'Kiểm kho']);
+  await isListed('Sự kiện từ 7/1/2040', ['Họp', 'Kiểm kho']);
   await page.fill('#calSearch', 'kiểm kho');
-  await isListed('Tất cả các ngày', ['Kiểm kho']);
+  await isListed('Tất cả sự kiện', ['Kiểm kho']);
+  await page.fill('#calSearch', 'sinh nhật');
+  await page.getByText('Sinh nhật, việc và ghi chú nằm ở “Tháng”').waitFor();
 });
 
 test('whoever has left a search or hidden a calendar reads that the day isn’t free', {

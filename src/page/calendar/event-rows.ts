@@ -42,8 +42,8 @@ export function leftOutText(): string {
   return texts.filter(Boolean).join(' · ');
 }
 
-const nothing = (why: string | false) =>
-  emptyState({ icon: 'calendar-days', title: why || t('cal.noResults') });
+const nothing = (why: string | false, text?: string) =>
+  emptyState({ icon: 'calendar-days', title: why || t('cal.noResults'), text });
 
 export function calDayBodyHtml(): Html {
   const events = calEventsOn(view.calSelected);
@@ -58,7 +58,10 @@ export function calListBodyHtml(): Html {
   const start = startOf(view.calSelected).getTime();
   if (!events.length) {
     const wanted = allEventsCache.filter(({ at }) => view.calQuery.trim() || at >= start);
-    return nothing(hiddenText(calLeftOut(wanted).hidden));
+    return nothing(
+      hiddenText(calLeftOut(wanted).hidden),
+      t('cal.onlyEvents', { month: t('cal.mode.month') }),
+    );
   }
   const next = events.findIndex(({ at }) => at >= start);
   const first = next < 0 ? events.length - 1 : next;

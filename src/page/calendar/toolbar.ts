@@ -13,7 +13,7 @@ export function calTitle(): string {
   const { calMode, calSelected, calQuery } = view;
   if (calMode === 'day') return `${weekdayName(calSelected)}, ${shortDate(calSelected)}`;
   if (calMode === 'list')
-    return calQuery.trim() ? t('cal.allDays') : t('cal.listFrom', { day: shortDate(listStart()) });
+    return calQuery.trim() ? t('cal.allEvents') : t('cal.listFrom', { day: shortDate(listStart()) });
   if (calMode === 'month') return monthLabel(calSelected);
   const week = weekOf(calSelected);
   return `${week[0]!.d}/${week[0]!.m} – ${shortDate(week[6]!)}`;

@@ -121,7 +121,7 @@ export function photoHtml(message: Message<'image'>, extra?: Html | false, room?
   const { file, id } = message;
   const url = pictureUrl(message);
   const picture = url
-    ? html`<img src="${url}" alt="${file?.name}" decoding="async" ${room && html`style="${room}"`}>`
+    ? html`<img src="${url}" alt="${file?.name}" title="${file?.name}" decoding="async" ${room && html`style="${room}"`}>`
     : html`<span class="photo-empty">${icon('image')}</span>`;
   const behind = file?.fstate === 'done' && !seen.has(id) && previewUrl(message);
   const style = behind && html`style="background-image: url(${JSON.stringify(behind)})"`;

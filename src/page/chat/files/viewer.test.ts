@@ -39,6 +39,12 @@ test('a picture shows what was drawn on it in another program', { skip: withoutB
   }
 });
 
+test('a picture tells its name where it is pointed at, and in full', { skip: withoutBrowser }, async t => {
+  const page = await openWithPicture(t);
+  await page.locator('[data-id="plan"]').getByTitle('Sơ đồ.png').click();
+  await page.locator('#lightbox').getByText('Sơ đồ.png').waitFor();
+});
+
 test('the chat stays where it was when a picture is closed', { skip: withoutBrowser }, async t => {
   const page = await openWithPicture(t);
   const picture = page.locator('[data-id="plan"] .photo-open');

@@ -114,7 +114,8 @@ function draw() {
     layer.element.firstElementChild!,
     html`
       <header>
-        <span class="count">${several && `${index + 1}/${ids.length}`}</span>
+        ${several && html`<span>${index + 1}/${ids.length}</span>`}
+        <b class="ellipsis" title="${name}">${name}</b>
         ${iconButton('message-square', t('lightbox.jumpTitle'), html`id="lightboxJump"`)}
         ${iconButton('external-link', t('lightbox.openExternalTitle'), html`id="lightboxOpenExternal"`)}
         ${iconButton('x', t('lightbox.closeTitle'), html`id="lightboxClose"`)}

@@ -10,6 +10,7 @@ import type { CellEdit } from './edits/typed.ts';
 import type { CellPlace } from './formula/calculator.ts';
 import { type Place as CellsPlace, placesIn } from './formula/moved.ts';
 import { Totals } from './formula/totals.ts';
+import { CIRCULAR } from './formula/values.ts';
 import { openBook } from './reader/book.ts';
 import { sourceOf } from './reader/cell-info.ts';
 import { XrError } from './reader/limits.ts';
@@ -40,6 +41,8 @@ class Reading implements CellEditor {
   readonly totals: Totals;
   /** Sheets that are known to have no formulas. */
   private readonly plain = new Set<number>();
+  /** The cell that was edited last, until its result is there. */
+  private newest?: { sheet: number; key: number };
 
   constructor(
     readonly book: Book,
@@ -55,6 +58,7 @@ class Reading implements CellEditor {
         this.view.info.endFlash(t('fm.xr.preparingEdit'));
         edits.fitResults(sheet => this.totals.inSheet(sheet));
         this.view.renewValues();
+        this.tellCircle();
       },
       () => this.plain.size < book.sheets.filter(({ type }) => type === 'sheet').length,
       (sheet, { r, c }) => !!this.sources.get(sheet)?.formula(r, c),
@@ -83,6 +87,14 @@ class Reading implements CellEditor {
   edited(sheet: number, key: number, edit: CellEdit | undefined) {
     growTables(this.book.loaded(sheet)!, cellAt(key).r, this.cellsOf(sheet));
     this.totals.edited(sheet, key, edit);
+    this.newest = { sheet, key };
+  }
+  /** Whoever has just closed a circle of formulas is in the next cell by now. */
+  private tellCircle() {
+    const { newest } = this;
+    this.newest = undefined;
+    if (newest && this.changed(newest.sheet).get(newest.key) === CIRCULAR)
+      this.view.info.flash(t('fm.xr.circular'));
   }
   get cut() {
     return this.edits.cut;

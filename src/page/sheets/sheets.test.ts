@@ -536,6 +536,32 @@ test('what a cell refuses keeps the workbook from being saved', skip, async t =>
   assert.deepEqual(await cells(), ['50', '50']);
 });
 
+test('whoever closes a circle of formulas hears of it, and why there is no total', skip, async t => {
+  const { page, press, cells, active } = await openSheet(t, {
+    sheet:
+      '<sheetData><row r="1"><c r="A1"><v>50</v></c></row><row r="2"><c r="A2"><v>1</v></c></row><row r="3"><c r="A3"><f>SUM(A1:A2)</f><v>51</v></c></row><row r="4"><c r="A4"><f>A3*2</f><v>102</v></c></row></sheetData>',
+  });
+  const bar = page.locator('.xr-info');
+  const blame = bar.filter({ hasText: 'in a circle' });
+  await page.evaluate(() => handle.setEditing(true));
+  await press('Control+Home', 'ArrowDown');
+  await page.keyboard.type('=A3*2%');
+  await press('Enter');
+  await blame.waitFor();
+  assert.deepEqual(await cells(), ['50', '…', '…', '…']);
+  await press('ArrowDown'); // what hangs on the circle
+  await blame.waitFor();
+  await press('ArrowUp', 'ArrowUp', '2', 'Enter');
+  await blame.waitFor({ state: 'detached' });
+  assert.equal(await active(), 'A3: =SUM(A1:A2)');
+  await eventually(async () => assert.deepEqual(await cells(), ['50', '2', '52', '104']));
+  // Whoever numbers rows so counts no cell.
+  await press('Control+Home', 'ArrowRight');
+  await page.keyboard.type('=ROWS(B$1:B1)');
+  await press('Enter', 'ArrowUp');
+  await bar.filter({ hasText: 'another app' }).waitFor();
+});
+
 test('a pasted line is a formula, also with its line end, unless it reaches outside', skip, async t => {
   const { page, press, paste, active } = await openSheet(t, {
     sheet: '<sheetData><row r="1"><c r="A1"><v>50</v></c></row></sheetData>',

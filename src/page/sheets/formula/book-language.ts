@@ -3,6 +3,7 @@ import { isFunctionName } from '../../../shared/office/function-names.ts';
 import { inRange } from '../reader/references.ts';
 import type { Book } from '../types.ts';
 import type { Family } from './families.ts';
+import { ASKS_PLACE } from './fault.ts';
 import { LEDGER } from './ledger.ts';
 import { areaOf, indexOfSheet, isSameName, namedFormula } from './names.ts';
 import { type Ast, type Language, placeOf, type Reference, treeOf } from './parse.ts';
@@ -31,6 +32,7 @@ export class BookLanguage implements Language {
 
   called(name: string) {
     const { family } = this;
+    if (ASKS_PLACE.test(name)) family.asksPlace = true;
     if (MAY_LEAD_ANYWHERE.has(name)) family.readsAnything = true;
     if (ARE_OF_TODAY.has(name)) family.isOfToday = true;
     if (ARE_TOTALS.has(name)) family.isTotal = true;

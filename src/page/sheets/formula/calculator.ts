@@ -13,7 +13,7 @@ import { Families, type Family, type Formula } from './families.ts';
 import { NOT_YET } from './long-work.ts';
 import type { Place } from './moved.ts';
 import { RangeValue, SheetValues } from './sheet-values.ts';
-import { CellError, heldAfter, isUnknown, NO_SUCH_NAME, type Scalar, UNKNOWN } from './values.ts';
+import { CellError, CIRCULAR, heldAfter, isUnknown, NO_SUCH_NAME, type Scalar, UNKNOWN } from './values.ts';
 
 /** What cells hold in place of what was read: by sheet, and by `cellKey`. */
 export type Results = Map<number, Map<number, Scalar>>;
@@ -267,6 +267,9 @@ class Calculation {
       }
       if (await this.isOver()) return;
     }
+    const stuck = this.cells.filter(({ waits }) => waits);
+    if (stuck.some(({ family }) => family?.asksPlace)) return;
+    for (const { sheet, key } of stuck) this.results.get(sheet)!.set(key, CIRCULAR);
   }
 
   private async settle({ sheet, key, family, isTyped, isDoubtful }: ChangedCell): Promise<Scalar> {

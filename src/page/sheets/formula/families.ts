@@ -21,6 +21,8 @@ export interface Family {
   /** Null where the formula isn't understood. */
   ast: Ast | null;
   sources: Source[];
+  /** It may ask only where a cell is, even where it names itself. */
+  asksPlace: boolean;
   /** Any cell may be among what it reads. */
   readsAnything: boolean;
   /** It has another result each day, so the one in the file says nothing about it. */
@@ -118,8 +120,9 @@ export class Families {
   }
 
   private familyOf(formula: string, sheet: number, origin: CellRef): Family {
-    const flags = { readsAnything: false, isOfToday: false, hasDays: false, isEach: false, isTotal: false };
-    const family: Family = { sheet, origin, ast: null, sources: [], ...flags, cells: [] };
+    const flags = { asksPlace: false, readsAnything: false, isOfToday: false, hasDays: false };
+    const kinds = { isEach: false, isTotal: false };
+    const family: Family = { sheet, origin, ast: null, sources: [], ...flags, ...kinds, cells: [] };
     family.ast = treeOf(formula, new BookLanguage(this.book, family));
     return family;
   }

@@ -72,7 +72,7 @@ function openedLast(before: Token[]): { at: number; name: string } {
 }
 
 /** They only ask where a cell is. */
-const ASKS_PLACE = /^(?:ROWS?|COLUMNS?|OFFSET|CELL|AREAS|ISFORMULA|FORMULATEXT)$/;
+export const ASKS_PLACE = /^(?:ROWS?|COLUMNS?|OFFSET|CELL|AREAS|ISFORMULA|FORMULATEXT)$/;
 /** Whether the formula of a cell reads that cell: no program finds a result then. */
 export function readsItself(formula: string, { r, c }: CellRef): boolean {
   const tokens = tokensOf(formula);

@@ -1,7 +1,7 @@
 /** Results as they pass from one thread to another: in lists, which take no time, however many there are. */
 import { firstFrom } from '../../../shared/sorted.ts';
 import type { Changed } from './sheet-values.ts';
-import { CellError, type Scalar } from './values.ts';
+import { CellError, CIRCULAR, type Scalar } from './values.ts';
 
 export interface Packed {
   /** By `cellKey`, ascending. */
@@ -12,7 +12,7 @@ export interface Packed {
   /** As JSON. */
   texts: string;
 }
-const KIND = { empty: 0, number: 1, boolean: 2, text: 3, error: 4 };
+const KIND = { empty: 0, number: 1, boolean: 2, text: 3, error: 4, circular: 5 };
 
 export function pack(cells: ReadonlyMap<number, Scalar>): Packed {
   const keys = Float64Array.from(cells.keys()).sort();
@@ -22,6 +22,10 @@ export function pack(cells: ReadonlyMap<number, Scalar>): Packed {
   keys.forEach((key, i) => {
     const value = cells.get(key)!;
     if (value === null) return;
+    if (value === CIRCULAR) {
+      kinds[i] = KIND.circular;
+      return;
+    }
     if (typeof value === 'number' || typeof value === 'boolean') {
       kinds[i] = typeof value === 'number' ? KIND.number : KIND.boolean;
       values[i] = Number(value);
@@ -54,6 +58,7 @@ export class PackedCells implements Changed {
     const [kind, value] = [kinds[at], values[at]!];
     if (kind === KIND.empty) return null;
     if (kind === KIND.number) return value;
+    if (kind === KIND.circular) return CIRCULAR;
     if (kind === KIND.boolean) return value === 1;
     this.texts ??= JSON.parse(texts) as string[];
     const text = this.texts[value]!;

@@ -13,6 +13,8 @@ export const NO_SUCH_NAME = new CellError('#NAME?');
 export const UNKNOWN = new CellError(NO_RESULT_YET);
 /** A number that each program knows, but not the same one: the month of a blank cell. */
 export const UNSURE = new CellError(NO_RESULT_YET);
+/** A formula that counts its own result, by way of others, or one that reads such a formula. */
+export const CIRCULAR = new CellError(NO_RESULT_YET);
 export const isUnknown = (value: Scalar | undefined): boolean =>
   value instanceof CellError && value.text === NO_RESULT_YET;
 /** What a cell holds since it was edited. What a formula gives isn't known yet. */

@@ -5,6 +5,7 @@ import { whenQuiet } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { LINE_END_SHOWN } from '../../viewer/grid/edit-box.ts';
+import { CIRCULAR } from '../formula/values.ts';
 import { isDateFmt } from '../numbers/codes.ts';
 import { formatNumber } from '../numbers/format.ts';
 import { editText } from '../reader/cell-info.ts';
@@ -71,7 +72,7 @@ export class InfoBar {
     const key = cellKey(r, c);
     if (this.flashed) return { sign: 'info', text: this.flashed, title: this.flashed };
     if (hasNoResult(shown, r, c)) {
-      const text = t('fm.xr.noResult');
+      const text = t(shown.changed().get(key) === CIRCULAR ? 'fm.xr.circular' : 'fm.xr.noResult');
       return { sign: 'info', text, title: text };
     }
     const link = sheet.links.get(key);

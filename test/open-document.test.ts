@@ -231,10 +231,10 @@ test('a document is worked on in the right pane', { skip: withoutBrowser }, asyn
     await page.locator('#filesBody [contenteditable]', { hasText: 'Họp <giao ban>' }).first().click();
     await page.keyboard.type('Sửa ');
     await page.keyboard.press('Control+s');
-    const bar = page.getByRole('alertdialog').filter({ hasText: 'Một bản sao lưu sẽ được tạo' });
+    const bar = page.getByRole('alertdialog').filter({ hasText: 'Khi lưu, bản cũ được sao lưu' });
     await bar.waitFor();
     await page.click('#railChat');
-    await page.locator('#modalOverlay', { hasText: 'Một bản sao lưu sẽ được tạo' }).waitFor();
+    await page.locator('#modalOverlay', { hasText: 'Khi lưu, bản cũ được sao lưu' }).waitFor();
     await page.locator('#modalOverlay').getByRole('button', { name: 'Vẫn lưu' }).click();
     await page.locator('#filesBody').waitFor({ state: 'hidden' });
     await page.click('#railFiles');

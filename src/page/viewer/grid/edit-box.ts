@@ -182,11 +182,14 @@ export class EditBox {
 
   /**
    * Hands over what is typed so far, for a save. The typing of a text goes on; a number or a formula is whole by then, and
-   * stays open where it's refused.
+   * stays open where it's refused, ready to be typed anew.
    */
   settle() {
     if (!this.edit || !this.isTyping()) return;
-    if (/^=|^[-+(]?\d/.test(this.field.value) || this.refusal()) return void this.leave();
+    if (/^=|^[-+(]?\d/.test(this.field.value) || this.refusal()) {
+      if (!this.leave()) this.field.select();
+      return;
+    }
     this.host.comeBack?.();
     this.hand(this.edit, this.field.value);
     this.edit.known = this.field.value;

@@ -160,6 +160,7 @@ test('the settings on a desktop that has everything', { skip: withoutBrowser }, 
       'Vũ Lan listed shared folders',
       'Vũ Lan asked for access',
     ]);
+    assert.equal(await sharing.locator('.access', { hasText: 'Pending' }).count(), 0, 'it may be decided');
     await sharing.getByRole('button', { name: 'Close' }).click();
   });
 

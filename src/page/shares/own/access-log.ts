@@ -106,13 +106,17 @@ function accessRow(entry: ShareLogEntry, code?: string): Html {
   const what = [!served && who, code, where, bytes !== undefined && fmtBytes(bytes)]
     .filter(Boolean)
     .join(' · ');
+  // Whether somebody still waits is said above the log; here it would stand on after the decision.
+  const outcome =
+    result !== 'pending' &&
+    html`<span class="${isOk ? 'meta' : 'chip seal'}">${textOr(`share.log.res.${result || 'ok'}`, result.slice(0, 20))}</span>`;
   return html`<li class="access" data-key="${keyOf(entry)}">
       <span title="${t(served ? 'share.log.served' : 'share.log.fetched')}">${icon(served ? 'upload' : 'download', 16)}</span>
       <span class="file-facts">
         <span class="ellipsis" title="${who}"><b>${served ? who : t('service.you')}</b> ${textOr(`share.log.op.${deed}`, op)}${times}</span>
         ${what && html`<span class="meta ellipsis" title="${what}">${what}</span>`}
       </span>
-      <span class="access-end"><span class="${isOk ? 'meta' : 'chip seal'}">${textOr(`share.log.res.${result || 'ok'}`, result.slice(0, 20))}</span>
+      <span class="access-end">${outcome}
         <time class="meta">${toTheSecond(ts)}</time></span>
     </li>`;
 }

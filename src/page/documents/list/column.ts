@@ -136,7 +136,7 @@ function drawControls() {
   const marked = collection || (tag && `#${tag}`);
   const isNarrowed = group !== 'none' || !!marked;
   const isFiltered = source !== 'all' || !!sourceKey;
-  const from = `${t('fm.src.filterTitle')}: ${sourceLabel()}`;
+  const from = [t('fm.src.filterTitle'), isFiltered && sourceLabel()].filter(Boolean).join(': ');
   render(
     document.getElementById('filesControls')!,
     html`

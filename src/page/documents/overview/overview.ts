@@ -119,5 +119,5 @@ const keyHints = (): Html => html`
   <ul class="key-hints">
     <li>${key('Ctrl')} + ${key('F')} ${t('fm.hint.search')}</li>
     <li>${key('↑')} ${key('↓')} ${t('fm.hint.browse')}</li>
-    <li>${key('Del')} ${t('fm.hint.trash')}</li>
+    <li>${key('Del')} ${t('fm.action.trash')}</li>
   </ul>`;

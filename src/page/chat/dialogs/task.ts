@@ -47,14 +47,14 @@ export function assigneesOf(chat: ChatRecord | undefined): { id: string; name: s
 }
 
 /**
- * Whether a title names somebody, as "Slamet dọn kho" does: by the first or the last word of their name, and written like it,
- * since "mai" is also tomorrow. Thai has no spaces between words.
+ * Whether a title names somebody, as "Slamet dọn kho" does: by the first or the last word of their name, with its capital,
+ * since "mai" is also tomorrow, and "Thanh toán" isn't for "Lan Kế toán". Thai has no spaces between words.
  */
 function isNamedIn(title: string, name: string): boolean {
   const words = name.match(/[\p{L}\p{M}]+/gu) ?? [];
   const inWord = String.raw`[\p{Script=Latin}\p{M}]`;
   return [words[0], words.at(-1)].some(
-    word => word && new RegExp(`(?<!${inWord})${word}(?!${inWord})`, 'u').test(title),
+    word => word && new RegExp(`(?<!${inWord})(?!\\p{Ll})${word}(?!${inWord})`, 'u').test(title),
   );
 }
 
@@ -116,8 +116,9 @@ export function openTaskModal(
       chat?.kind === 'person' && chat.id === (chatId ?? prefill.chatId) && !prefill.title && !wanted;
     // A chat that had to be chosen doesn't tell for whom of the two it is, and a title with a name that it's for the user.
     const title = typed(field('title'));
+    const others = chat?.kind === 'group' ? othersIn(chat) : people.slice(1); // without the codes of namesakes
     const isUnclear =
-      (!chatId && chat?.kind === 'person') || people.slice(1).some(({ name }) => isNamedIn(title, name));
+      (!chatId && chat?.kind === 'person') || others.some(({ name }) => isNamedIn(title, name));
     const isOpen = !!picked || (isUnclear && !isForPeer);
     const assignee =
       people.find(({ id }) => id === picked) ??

@@ -118,7 +118,7 @@ export function styleIfChosen(
   const inCents = withFormat(style, whole + 1);
   const isWhole = isExact(v, whole);
   if (!isWhole && cells.at(r, c) && isPriceInCents(formula, v, cell, cells, whole)) return inCents;
-  if (/\/|AVERAGE/.test(formula)) return;
+  if (/\/|AVERAGE|COUNT|MATCH|RANK/.test(formula)) return;
   const isSum = onlyAdds(formula);
   // Seven and a half boxes may cost half a đồng.
   if (!isSum && !isWhole && showsResult(v, whole, 0, LEAST_CENTS)) return;

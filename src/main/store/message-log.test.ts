@@ -80,11 +80,16 @@ test('a save has every message once, also when their block grows too large while
 test('who asks what pins a message doesn’t go through all chats again after one of them was deleted', () => {
   const log = new MessageLog();
   for (let id = 0; id < 200_000; id++) log.add(message({ id: `${id}` }));
-  log.add(message({ id: 'pin', peerId: 'an', kind: 'pin', pin: { refId: '1', on: true } }));
+  const chats = ['an', 'chi', 'dung'];
+  for (const peerId of chats)
+    log.add(message({ id: peerId, peerId, kind: 'pin', pin: { refId: '1', on: true } }));
   const pins = () => log.about('1').ofKind('pin').length;
-  const first = effort(() => assert.equal(pins(), 1));
-  log.removeChat('an');
-  assert.ok(effort(() => assert.equal(pins(), 0)) < first / 5);
+  const first = effort(() => assert.equal(pins(), 3));
+  const later = chats.map((peerId, removed) => {
+    log.removeChat(peerId);
+    return effort(() => assert.equal(pins(), 2 - removed));
+  });
+  assert.ok(Math.min(...later) < first / 5); // Windows counts in steps of 16 ms
 });
 
 test('only what has arrived becomes read; the rest is still to be sent', t => {

@@ -562,6 +562,19 @@ test('whoever closes a circle of formulas hears of it, and why there is no total
   await bar.filter({ hasText: 'another app' }).waitFor();
 });
 
+test('a circle that the workbook allows has a result in other programs', skip, async t => {
+  const { page, press } = await openSheet(t, {
+    workbook: '<calcPr iterate="1"/>',
+    sheet:
+      '<sheetData><row r="1"><c r="A1"><v>50</v></c></row><row r="2"><c r="A2"><f>A1*10%</f><v>5</v></c></row></sheetData>',
+  });
+  await page.evaluate(() => handle.setEditing(true));
+  await press('Control+Home');
+  await page.keyboard.type('=50-A2');
+  await press('Enter');
+  await page.locator('.xr-info', { hasText: 'another app' }).waitFor();
+});
+
 test('a pasted line is a formula, also with its line end, unless it reaches outside', skip, async t => {
   const { page, press, paste, active } = await openSheet(t, {
     sheet: '<sheetData><row r="1"><c r="A1"><v>50</v></c></row></sheetData>',

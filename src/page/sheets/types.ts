@@ -54,6 +54,8 @@ export interface BookEnv {
   date1904: boolean;
   /** Formulas count with numbers as their cells show them. */
   isRounded: boolean;
+  /** Other programs find a result for formulas in a circle: they go round until it hardly changes. */
+  isIterated: boolean;
   /** The language of the interface, such as "vi". */
   locale: string;
   /** The workbook's own table styles: of each its elements, such as "headerRow". */

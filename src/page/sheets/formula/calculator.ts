@@ -268,7 +268,7 @@ class Calculation {
       if (await this.isOver()) return;
     }
     const stuck = this.cells.filter(({ waits }) => waits);
-    if (stuck.some(({ family }) => family?.asksPlace)) return;
+    if (this.families.book.env.isIterated || stuck.some(({ family }) => family?.asksPlace)) return;
     for (const { sheet, key } of stuck) this.results.get(sheet)!.set(key, CIRCULAR);
   }
 

@@ -40,6 +40,7 @@ export async function openBook(bytes: Uint8Array, { locale = 'en' } = {}): Promi
     defaultFont: { name: theme.font || 'Calibri', sz: 11, color: null },
     date1904: bool(find(workbook, 'workbookPr')?.a.get('date1904'), false),
     isRounded: !bool(find(workbook, 'calcPr')?.a.get('fullPrecision'), true),
+    isIterated: bool(find(workbook, 'calcPr')?.a.get('iterate'), false),
     locale,
     tableStyles: new Map(),
   };

@@ -84,6 +84,7 @@ test('documents are found, marked and chosen in the list', { skip: withoutBrowse
     await page.keyboard.press('Control+s');
     await page.locator('[data-do="save"]:disabled').waitFor();
     await page.click('[data-do="discard"]');
+    await page.locator('[data-do="edit"]').waitFor(); // until then the arrow keys aren't for the list
   };
 
   await page.click('#railFiles');

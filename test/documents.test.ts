@@ -84,7 +84,7 @@ test('documents are found, marked and chosen in the list', { skip: withoutBrowse
     await page.keyboard.press('Control+s');
     await page.locator('[data-do="save"]:disabled').waitFor();
     await page.click('[data-do="discard"]');
-    await page.locator('[data-do="edit"]').waitFor(); // until then the arrow keys aren't for the list
+    await page.locator('#filesBody [readonly]:focus').waitFor(); // who ends it reads on there
   };
 
   await page.click('#railFiles');
@@ -218,6 +218,7 @@ test('documents are found, marked and chosen in the list', { skip: withoutBrowse
     await lists(['Mới.md', img, contract, wages]);
     await row(img).click();
     await editAndSave();
+    await page.focus('#filesList');
     await goDown(contract);
     await lists([img, 'Mới.md', contract, wages]);
     await page.click('[data-chip="recent"]');

@@ -532,6 +532,21 @@ test('a click beside a line puts the caret there, and a selection may end beside
   }
 });
 
+test('a click anywhere in a cell but on its button is for the cell', options, async t => {
+  const cells = ['Một', 'Hai'].map(text => `<w:tc>${p(text)}</w:tc>`).join('');
+  const page = await openFile(t, await docx(`<w:tbl><w:tr>${cells}</w:tr></w:tbl>${p('Hết')}`));
+  await page.evaluate(() => handle.setEditing(true));
+  const texts = page.locator('.fv-dx-t');
+  await texts.first().click();
+  const { x, y, width } = (await page.locator('.fv-dx-c').nth(1).boundingBox())!;
+  for (const [i, fromRight] of [60, 45, 36, 30].entries()) {
+    await page.mouse.move(x + width - fromRight, y + 12); // where the button comes up
+    await page.mouse.click(x + width - fromRight, y + 12);
+    await page.keyboard.type(`${i}`);
+  }
+  assert.deepEqual(await texts.allTextContents(), ['Một', 'Hai0123', 'Hết']);
+});
+
 test('whoever clicks beside what stays as it is writes into no other line', options, async t => {
   const field = '<w:fldSimple w:instr="DATE"><w:r><w:t>2/1</w:t></w:r></w:fldSimple>';
   const control = `<w:sdt><w:sdtContent>${p('Ba')}</w:sdtContent></w:sdt>`;

@@ -51,6 +51,9 @@ test('renames within the folder, with stars and place in the list', async t => {
   // On Windows it is the same document, and not gone.
   const recased = await library.rename(path('b.docx'), 'B.docx');
   assert.ok(recased.ok && !changes.at(-1)!.removed.includes(recased.file.id));
+
+  const added = await library.rename(path('B.docx'), 'B.docx mới'); // whoever types at the field's end
+  assert.ok(added.ok && added.file.name === 'B mới.docx');
 });
 
 test('of two documents that are given one name, one gets it', async t => {

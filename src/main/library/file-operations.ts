@@ -135,11 +135,11 @@ export async function folderOf(roots: FmRoot[], rootId: string): Promise<string>
 /** What people take for the kind of a file, and not for a part of its name, as in "Plan 12.05" or "Mr. Nam". */
 const ENDING = /^[a-z][a-z\d]{0,3}$/;
 
-/** One without an ending gets the old one. */
+/** One without an ending gets the old one, also where something was typed behind that. */
 function checkName(given: unknown, ext: string): string {
   const typed = typeof given === 'string' ? given.trim() : '';
   const isWhole = !typed || isOfficeFile(typed) || ENDING.test(extOf(typed)) || typed.endsWith('.');
-  const name = isWhole ? typed : `${typed}.${ext}`;
+  const name = isWhole ? typed : `${typed.replace(new RegExp(`\\.${ext}(?=\\W)`, 'i'), '')}.${ext}`;
   if (!isGoodName(name, MAX_NAME) || name.endsWith('.') || !isOfficeFile(name)) throw new Refusal('invalid');
   return name;
 }

@@ -164,7 +164,8 @@ export function createDownloads(
     if (!isTrusted) await markWeb(savePath);
     const path = await finish(savePath, name).catch(error => fail(refusalOf(error), size));
     deps.onNewFile(path);
-    update({ fstate: 'done', received: size, path });
+    // Under the one that was offered, an earlier version may lie beside it.
+    update({ fstate: 'done', received: size, path, name: basename(path) });
   }
 
   /** Settles also when it can't be: then it is an unused file at worst. */

@@ -236,7 +236,14 @@ test('pictures of one name that arrive together keep their own files', async t =
   const offers = [await binh.nextMessage(), await binh.nextMessage()];
   await Promise.all(offers.map(({ id }) => binh.files.acceptFile(id)));
   assert.deepEqual(filesIn(join(binh.downloads.dir, 'Ảnh')), ['IMG_1 (1).png', 'IMG_1.png']);
-  for (const offer of offers) assert.equal(contentOf(binh, offer).length, held(binh, offer).size);
+  for (const offer of offers) {
+    assert.equal(contentOf(binh, offer).length, held(binh, offer).size);
+    assert.equal(
+      held(binh, offer).name,
+      basename(held(binh, offer).path!),
+      'its card names the file that it is',
+    );
+  }
 
   // Its sender reads who has it, and who hasn't yet.
   const fetchedBy = () => held(an, sent).fetchedBy ?? [];

@@ -575,6 +575,16 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
     assert.equal(await text(page), 'Hỏi @thao');
   });
 
+  await t.test('the emoji stay until the message is sent', async () => {
+    await page.click('#emojiBtn');
+    await page.click('.emoji-panel [data-emoji="👍"]');
+    await page.click('.emoji-panel [data-emoji="🎉"]');
+    assert.equal(await text(page), 'Hỏi @thao👍🎉');
+    await page.keyboard.press('Enter');
+    await page.locator('.emoji-panel').waitFor({ state: 'detached' });
+    await page.locator('#messages .msg-row', { hasText: 'Hỏi @thao👍🎉' }).waitFor();
+  });
+
   await t.test('names are offered for what is typed, not for a text that is being changed', async () => {
     await page.fill('#msgInput', 'Trà lúc 16:00 @Everyone');
     await page.locator('#mentionPop').waitFor();

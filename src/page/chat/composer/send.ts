@@ -2,6 +2,7 @@
 import { isPerson, nameApart } from '../../people.ts';
 import { API, activeChat, type ChatRecord, quietly, state } from '../../state.ts';
 import { confirmModal } from '../../ui/dialogs.ts';
+import { closePopup } from '../../ui/menu.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { assistance } from '../assistance.ts';
@@ -22,6 +23,7 @@ export async function sendMessage() {
   const chat = activeChat();
   const text = textToSend();
   if (!text || !chat || chat.left) return;
+  closePopup(); // the emoji would cover the answer
   if (chat.kind === 'announce') return postAnnounceMessage();
   if (writing.edit) return saveEdit(chat, writing.edit.id, text);
   if (chat.kind === 'assistant') return assistance.ask?.();

@@ -220,8 +220,11 @@ export const chatNameOf = (chatId: string): string =>
 export const lastOf = (chat: ChatRecord): StoredMessage | null =>
   chat.messages?.findLast(isNews) ?? chat.preview;
 
+/** What was called off is news from then on, wherever its message stands. */
+export const newsTs = (message: StoredMessage): number => message.calledOffTs ?? placeTs(message);
+
 /** By the clock here: a colleague's that is hours ahead would keep their chats on top for hours. */
 export function lastActivity(chat: ChatRecord): number {
   const last = lastOf(chat);
-  return last ? placeTs(last) : (chat.createdAt ?? 0);
+  return last ? newsTs(last) : (chat.createdAt ?? 0);
 }

@@ -49,7 +49,7 @@ export interface ChatEvents {
   group: [group: GroupInfo];
   'file-update': [change: FileChange];
   /** With the file that it had. */
-  deleted: [message: { id: string; peerId: string; wasSeen?: true }, file?: StoredFile];
+  deleted: [message: { id: string; peerId: string; wasSeen?: true; calledOffTs?: number }, file?: StoredFile];
   edited: [edit: { id: string; peerId: string; text: string; editedTs: number }];
   pinned: [change: PinChange];
   avatar: [avatar: { deviceId: string; hash: string; data: string }];

@@ -219,10 +219,14 @@ test('who has seen an event is told that it is called off, and nobody else which
   };
   const recall = async (id: string) => {
     const heard = binh.notices.length;
+    const recalledTs = Date.now();
     await an.operations.recall(id);
     await until(() => binh.notices.length > heard);
-    const { wasSeen } = binh.events.findLast(([name]) => name === 'onMessageDeleted')![1] as StoredMessage;
-    assert.equal(binh.store.getById(id)!.wasSeen, wasSeen, 'also after a restart');
+    const told = binh.events.findLast(([name]) => name === 'onMessageDeleted')![1] as StoredMessage;
+    const { wasSeen, calledOffTs } = told;
+    const kept = binh.store.getById(id)!;
+    assert.deepEqual([kept.wasSeen, kept.calledOffTs], [wasSeen, calledOffTs], 'also after a restart');
+    assert.equal(!!calledOffTs && calledOffTs >= recalledTs, !!wasSeen);
     const { again } = binh.store.getSummary()[0]!;
     return [/Cancelled: (.*?)(,| at) /.exec(binh.notices.at(-1)!.body)?.[1], wasSeen, again?.id === id];
   };

@@ -94,7 +94,7 @@ export const conversations = {
   onUnread: stream<{ peerId: string } & Unread>(),
   onMessageState: stream<MessageStateChange>(),
   onMessageEdited: stream<{ id: string; peerId: string; text: string; editedTs: number }>(),
-  onMessageDeleted: stream<{ id: string; peerId: string; wasSeen?: true }>(),
+  onMessageDeleted: stream<{ id: string; peerId: string; wasSeen?: true; calledOffTs?: number }>(),
   /** In a group, `from` is typing; the name is what that device calls itself. */
   onTyping: stream<{ peerId: string; from?: string; senderName?: string }>(),
 };

@@ -304,6 +304,8 @@ interface MessageBase {
   stillWith?: string[];
   /** Of a recalled event, or a task that the user had to do: they had seen it, and still read which one it was. */
   wasSeen?: true;
+  /** Beside it: when that was heard here, which is the news. */
+  calledOffTs?: number;
   pinned?: boolean;
   /** Of an assistant's answer. */
   aiSources?: AiSource[];

@@ -111,13 +111,14 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
     message.text = '';
     const file = fileOf(message);
     if ('file' in message) delete message.file;
-    if (wasSeen) message.wasSeen = true;
+    const calledOff = wasSeen && { wasSeen, calledOffTs: now() };
+    Object.assign(message, calledOff);
     store.touch(message);
     // Only now: the store embeds again what still has a text.
     store.embeddings.delete(message.id);
     emptyQuotes(message.id);
     const { id, peerId } = message;
-    events.emit('deleted', { id, peerId, ...(wasSeen && { wasSeen }) }, file);
+    events.emit('deleted', { id, peerId, ...calledOff }, file);
   }
 
   /** With a pin's message goes the mark that it has set. */

@@ -13,7 +13,7 @@ const { chatRow, lastLine } = await import('../list/list.ts');
 const { serviceHtml } = await import('./service.ts');
 const { taskStateOf } = await import('./task.ts');
 const { unitsHtml, buildRenderUnits } = await import('../timeline/units.ts');
-const { chatNameOf } = await import('../../people.ts');
+const { chatNameOf, lastActivity } = await import('../../people.ts');
 const { state } = await import('../../state.ts');
 
 let count = 0;
@@ -356,6 +356,15 @@ test('whoever has seen an event reads everywhere that it was called off, unless 
       ...Array(2).fill('This message was recalled'),
     ],
   );
+});
+
+test('in the list, an event that was called off is as new as that', () => {
+  const [ts, calledOffTs] = ['2031-03-12T09:05', '2031-03-14T16:10'].map(time => new Date(time).getTime());
+  const event = { eventId: 'e', title: 'Họp lương', at: calledOffTs };
+  drawn([message({ kind: 'event', deleted: true, wasSeen: true, event, ts, calledOffTs })]);
+  const chat = state.chats[0]!;
+  assert.match(chatRow(chat).text, /<time[^>]*title="[^"]*16:10/);
+  assert.equal(lastActivity(chat), calledOffTs);
 });
 
 test('whoever has had a task to do still reads that it was taken back', () => {

@@ -3,7 +3,6 @@
 import { fold, isCalled, isPlain, namedFirst } from '../../../shared/fold.ts';
 import { keysOf } from '../../../shared/keys.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
-import { placeTs } from '../../../shared/messages/log.ts';
 import {
   avatar,
   briefName,
@@ -12,6 +11,7 @@ import {
   lastOf,
   nameWithCake,
   nameWithCode,
+  newsTs,
   senderOf,
 } from '../../people.ts';
 import { setRail } from '../../shell/modes.ts';
@@ -93,7 +93,7 @@ export function chatRow(chat: ChatRecord, codes?: Map<string, string>, takesTab 
     chat,
   )}</span>${codeMark(chat.id, codes)}${chat.online && spoken(t('header.online'))}${
     last &&
-    html`<time class="meta" title="${stampOf(placeTs(last))}">${isRead && html`<span class="${tickLook(last)}">${icon('check-check', 14)}</span>${spoken(arrivedText(last))}`}${fmtShort(placeTs(last))}</time>`
+    html`<time class="meta" title="${stampOf(newsTs(last))}">${isRead && html`<span class="${tickLook(last)}">${icon('check-check', 14)}</span>${spoken(arrivedText(last))}`}${fmtShort(newsTs(last))}</time>`
   }</span><span class="chat-line"><span class="chat-preview ellipsis">${lastLine(chat)}</span>${chatMark(chat)}</span></span></button>`;
 }
 

@@ -30,9 +30,9 @@ export function followMessages() {
     changeMessage(peerId, id, { file });
     refreshBubble(peerId, id);
   });
-  listen(API.onMessageDeleted, ({ peerId, id, wasSeen }) => {
+  listen(API.onMessageDeleted, ({ peerId, id, ...calledOff }) => {
     for (const quoting of messagesQuoting(findChat(peerId), id)) setQuote(quoting, '');
-    rewriteMessage(peerId, id, { deleted: true, text: '', file: undefined, wasSeen });
+    rewriteMessage(peerId, id, { deleted: true, text: '', file: undefined, ...calledOff });
     leaveMessage({ peerId, id });
     silenceVoice(id);
   });

@@ -9,11 +9,12 @@ import { findChat } from '../state.ts';
 import { fmtCallDur, stampOf } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
 import { albumOf, answersTo } from './log.ts';
-import { taskChange } from './task-changes.ts';
+import { taskChange, taskTitle } from './task-changes.ts';
 import { withoutBold } from './timeline/format.ts';
 
 const oneLine = (text: unknown) => excerptOf(String(text ?? '')).replace(/\r\n|[\r\n]/g, ' ');
 const ownText = (message: StoredMessage) => withoutBold(oneLine(message.text));
+const titleOf = ({ peerId, task }: Message<'task'>) => oneLine(taskTitle(peerId, task.taskId) ?? task.title);
 const asSentence = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
 
 const PREVIEWS: { [K in MessageKind]: (message: Message<K>) => string } = {
@@ -24,7 +25,7 @@ const PREVIEWS: { [K in MessageKind]: (message: Message<K>) => string } = {
   file: ({ file }) => t('preview.file', { name: file?.name || t('preview.fileDefault') }),
   voice: ({ file }) =>
     [t('preview.voice'), file?.duration && fmtCallDur(Math.round(file.duration))].filter(Boolean).join(' '),
-  task: ({ task }) => t('preview.task', { title: oneLine(task.title) || t('preview.taskDefault') }),
+  task: message => t('preview.task', { title: titleOf(message) || t('preview.taskDefault') }),
   'task-update': update => t('preview.task', { title: asSentence(oneLine(taskChange(update))) }),
   pin: ({ pin }) => t(pin.on ? 'preview.pinnedOn' : 'preview.pinnedOff'),
   poll: ({ poll }) => t('preview.poll', { question: oneLine(poll.question) || t('preview.pollDefault') }),
@@ -49,7 +50,7 @@ function wasExpected(message: StoredMessage): message is Message<'event'> | Mess
 }
 export const calledOffText = (message: Message<'event'> | Message<'task'>): string =>
   message.kind === 'task'
-    ? t('notify.taskCalledOff', { title: oneLine(message.task.title) })
+    ? t('notify.taskCalledOff', { title: titleOf(message) })
     : t('notify.eventCalledOff', { title: oneLine(message.event.title), time: stampOf(message.event.at) });
 
 /** One line for a message, in lists and quotes; empty for none. */

@@ -1,6 +1,6 @@
 /** What becomes of a task after it was given. */
 import type { Message, StoredMessage } from '../../shared/messages/kinds.ts';
-import { changesOnlySteps, changesStatus } from '../../shared/messages/tasks.ts';
+import { changesOnlySteps, changesStatus, type TaskState, taskAfter } from '../../shared/messages/tasks.ts';
 import { nameNow } from '../people.ts';
 import { findChat, state } from '../state.ts';
 import { fmtDateTime } from '../ui/format.ts';
@@ -13,6 +13,13 @@ type Update = Message<'task-update'>;
 export const taskUpdates = (chatId: string, taskId: string): Update[] =>
   messagesAbout(findChat(chatId), taskId).filter(
     (m: StoredMessage): m is Update => m.kind === 'task-update' && !m.deleted,
+  );
+
+/** The task as its card shows it; an update from before the task changes nothing. */
+export const taskStateOf = (message: Message<'task'>): TaskState =>
+  taskAfter(
+    message.task,
+    taskUpdates(message.peerId, message.task.taskId).filter(update => update.ts >= message.ts),
   );
 
 const VERBS = {
@@ -40,6 +47,15 @@ function verbOf({ taskUpdate, out, from, peerId }: Update, isSame: boolean): str
 /** Fills in what isn't loaded here: a task may have been given months ago. */
 export const allTasks: { titleOf?: (taskId: string) => string | undefined } = {};
 
+/** What a task is called now, whatever it was called when it was given. */
+export function taskTitle(chatId: string, taskId: string): string | undefined {
+  const given = subjectMessage(findChat(chatId), taskId);
+  if (given?.kind === 'task') return taskStateOf(given).title;
+  const title = allTasks.titleOf?.(taskId);
+  // A change that has just come is loaded here first.
+  return title && taskAfter({ taskId, title }, taskUpdates(chatId, taskId)).title;
+}
+
 /** What its author has done with which task, to stand behind their name. */
 export function taskChange(message: Update): string {
   const { taskId, status } = message.taskUpdate;
@@ -49,6 +65,6 @@ export function taskChange(message: Update): string {
   const task = subjectMessage(findChat(message.peerId), taskId);
   const isSame =
     !changesStatus(message.taskUpdate) || status === (before?.taskUpdate.status ?? (task && 'open'));
-  const title = task ? task.kind === 'task' && !task.deleted && task.task.title : allTasks.titleOf?.(taskId);
+  const title = !task?.deleted && taskTitle(message.peerId, taskId);
   return `${verbOf(message, isSame)}${title ? `: “${title}”` : ''}`;
 }

@@ -4,13 +4,14 @@ import '../../../test/kit/page-texts.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 
 const allTasks = await import('./all-tasks.ts');
+const { allTasks: named } = await import('../chat/task-changes.ts');
 const { messageChanged } = await import('../state.ts');
 
 const { talvero } = globalThis as any;
 
 test('of thousands of tasks only those are read again that have changed', async t => {
   t.mock.timers.enable({ apis: ['setInterval'] });
-  let tasks = ['a', 'b', 'c'].map((taskId, i) => ({ taskId, deadline: i + 1 }));
+  let tasks = ['a', 'b', 'c'].map((taskId, i) => ({ taskId, deadline: i + 1, title: taskId }));
   const asked: unknown[] = [];
   Object.assign(talvero, {
     onGroupUpdated() {},
@@ -20,12 +21,13 @@ test('of thousands of tasks only those are read again that have changed', async 
     },
   });
   const listed = () => allTasks.allTasksCache.map(({ taskId, deadline }) => `${taskId}${deadline}`).join(' ');
+  const titleOf = (taskId: string) => named.titleOf!(taskId);
   allTasks.followTasks(() => false);
   await allTasks.tasksRead();
 
   tasks = [
-    { taskId: 'a', deadline: 9 },
-    { taskId: 'd', deadline: 4 },
+    { taskId: 'a', deadline: 9, title: 'A' },
+    { taskId: 'd', deadline: 4, title: 'd' },
   ];
   messageChanged({ kind: 'task-update', taskUpdate: { taskId: 'a' } } as StoredMessage);
   messageChanged({ kind: 'task', task: { taskId: 'b' } } as StoredMessage); // was taken back
@@ -34,6 +36,7 @@ test('of thousands of tasks only those are read again that have changed', async 
   await allTasks.tasksRead();
   assert.equal(listed(), 'c3 d4 a9');
   assert.deepEqual(asked, [undefined, ['a', 'b', 'd']]);
+  assert.deepEqual(['a', 'b', 'c', 'd'].map(titleOf), ['A', undefined, 'c', 'd']);
 
   const { getTasks } = talvero;
   t.mock.method(console, 'error', () => {});
@@ -46,4 +49,5 @@ test('of thousands of tasks only those are read again that have changed', async 
   t.mock.timers.tick(60_000);
   await allTasks.tasksRead();
   assert.equal(listed(), '');
+  assert.equal(titleOf('c'), undefined);
 });

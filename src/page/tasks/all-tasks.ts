@@ -9,6 +9,7 @@ import { signal } from '../ui/signal.ts';
 
 /** In the order of their deadlines. Each reading of the tasks makes another list. */
 export let allTasksCache: readonly TaskView[] = [];
+const titles = new Map<string, string>();
 /** They were read anew, or time has made others late. */
 export const tasksChanged = signal();
 
@@ -24,6 +25,8 @@ export const tasksRead = createReload(async () => {
   if (read) {
     const others = only ? allTasksCache.filter(({ taskId }) => !only.has(taskId)) : [];
     allTasksCache = [...others, ...read.map(withDay)].sort(inDueOrder);
+    for (const taskId of only ?? titles.keys()) titles.delete(taskId);
+    for (const { taskId, title } of read) titles.set(taskId, title);
   } else changed = null;
   tasksChanged();
   stateChanged();
@@ -49,5 +52,5 @@ export function followTasks(isAimedAt: () => boolean) {
   listen(API.onGroupUpdated, refreshTasks); // its tasks go with a group that was left
   void refreshTasks();
   setInterval(() => tasksRead().then(tasksChanged), MINUTE_MS); // what couldn't be read is tried again
-  allTasks.titleOf = taskId => allTasksCache.find(task => task.taskId === taskId)?.title;
+  allTasks.titleOf = taskId => titles.get(taskId);
 }

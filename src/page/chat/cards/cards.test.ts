@@ -7,11 +7,10 @@ import type { Html } from '../../ui/html.ts';
 
 const { bubbleHtml } = await import('./index.ts');
 const { stateIcon } = await import('./parts.ts');
-const { allTasks } = await import('../task-changes.ts');
+const { allTasks, taskStateOf } = await import('../task-changes.ts');
 const { membersSection } = await import('../panel/members.ts');
 const { chatRow, lastLine } = await import('../list/list.ts');
 const { serviceHtml } = await import('./service.ts');
-const { taskStateOf } = await import('./task.ts');
 const { unitsHtml, buildRenderUnits } = await import('../timeline/units.ts');
 const { chatNameOf, lastActivity } = await import('../../people.ts');
 const { state } = await import('../../state.ts');
@@ -265,6 +264,36 @@ test('service lines tell who did what', () => {
       `This message was recalled|${plain(drawn(log, log.at(-1))).match(/\d\d:\d\d/)}`,
     ],
   );
+});
+
+test('a renamed task is called by its new name wherever a line names it', () => {
+  const [old, now] = ['Bơm 5 kW', 'Bơm 7 kW'];
+  const update = (ts: number, change: object) =>
+    message({ ts, kind: 'task-update', taskUpdate: { taskId: 't', status: 'open', ...change } });
+  const task = message({ kind: 'task', text: old, task: { taskId: 't', title: old } });
+  const lines = [
+    update(11, { status: 'doing' }),
+    update(12, { title: now }),
+    update(13, { deadline: new Date('2031-03-15T17:00').getTime() }),
+    message({ kind: 'pin', pin: { refId: task.id, on: true, refText: old } }),
+    message({ replyTo: { id: task.id, text: old } }),
+  ];
+  const named = (log: StoredMessage[] | null) => {
+    const drawnLines = log && lines.map(line => drawn([...log, ...lines], line));
+    if (!log) state.chats = [{ id: 'g', name: 'Nhóm', kind: 'group', messages: null } as ChatRecord];
+    const listed = [task, ...lines.slice(0, 3)].map(newest => lastLine({ ...state.chats[0]!, newest }).text);
+    return [...(drawnLines ?? []), ...listed].map(text => /\d kW/.exec(plain(text))?.[0]);
+  };
+  allTasks.titleOf = () => undefined;
+  assert.deepEqual(named([task]), Array(9).fill('7 kW'));
+  allTasks.titleOf = () => now;
+  assert.deepEqual(named(null), Array(4).fill('7 kW'), 'in a chat that nobody has opened yet');
+  allTasks.titleOf = () => old;
+  const [first] = named([]);
+  assert.equal(first, '7 kW', 'where the task is too old to be loaded, and its change has only just come');
+
+  const recalled = { ...task, deleted: true, text: '', wasSeen: true } as StoredMessage;
+  assert.match(plain(drawn([recalled, ...lines])), /Task cancelled: Bơm 7 kW/);
 });
 
 test('the line of a pin says what the message says now', () => {

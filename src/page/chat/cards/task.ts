@@ -1,20 +1,13 @@
 import type { Message, TaskPriority } from '../../../shared/messages/kinds.ts';
-import { isOpenTask, isOverdue, type TaskState, taskAfter } from '../../../shared/messages/tasks.ts';
+import { isOpenTask, isOverdue, type TaskState } from '../../../shared/messages/tasks.ts';
 import { goneAssignee, nameNow } from '../../people.ts';
 import { state } from '../../state.ts';
 import { fmtDateTime } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
-import { taskUpdates } from '../task-changes.ts';
+import { taskStateOf } from '../task-changes.ts';
 import { cardText, isClosed, slipFoot, slipHead } from './parts.ts';
-
-/** The task as its card shows it; an update from before the task changes nothing. */
-export const taskStateOf = (message: Message<'task'>): TaskState =>
-  taskAfter(
-    message.task,
-    taskUpdates(message.peerId, message.task.taskId).filter(update => update.ts >= message.ts),
-  );
 
 /** How a status is called, and the colour of its chip. */
 const STATUSES = {

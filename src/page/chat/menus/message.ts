@@ -20,7 +20,6 @@ import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { assistance, textGone } from '../assistance.ts';
-import { taskStateOf } from '../cards/task.ts';
 import { field, leaveMessage, setReply, startEdit } from '../composer/writing.ts';
 import { openRemindModal } from '../dialogs/remind.ts';
 import { isToCome, shelf } from '../files/documents.ts';
@@ -33,6 +32,7 @@ import { lostWith } from '../panel/clear-history.ts';
 import { doPin } from '../pins.ts';
 import { calledOffText } from '../preview.ts';
 import { openReactionPicker } from '../reactions.ts';
+import { taskStateOf } from '../task-changes.ts';
 import { refreshAfterChange } from '../timeline/timeline.ts';
 import { MESSAGE_MENU, type MessageEntry, shownEntries } from './rules.ts';
 

@@ -11,8 +11,9 @@ import { mediaUrl } from '../../ui/media.ts';
 import { t } from '../../ui/texts.ts';
 import { previewUrl } from '../cards/file.ts';
 import { cardText } from '../cards/parts.ts';
-import { doerOf, statusLabel, taskStateOf } from '../cards/task.ts';
+import { doerOf, statusLabel } from '../cards/task.ts';
 import { isViewable } from '../files/documents.ts';
+import { taskStateOf } from '../task-changes.ts';
 import {
   eventsOf,
   filesOf,

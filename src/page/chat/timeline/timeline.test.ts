@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import { openScripted } from '../../../../test/kit/demo.ts';
 import { eventually } from '../../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
+import type { MessageKind, StoredMessage } from '../../../shared/messages/kinds.ts';
 
 declare const talvero: any;
 declare const log: any[];
@@ -173,6 +174,26 @@ test('steps that somebody ticks in a row have one line', { skip: withoutBrowser 
   await page.click('#chatList [data-chat="4"]');
   await lines.getByText('3/3').waitFor();
   assert.equal(await lines.count(), 2);
+});
+
+test('whatever names a task on the screen follows its new name', { skip: withoutBrowser }, async t => {
+  const { page, tell } = await openScripted(t);
+  const [old, now] = ['Bơm 5 kW', 'Bơm 7 kW'];
+  const message = { peerId: '4', text: '', out: false, state: 'delivered' };
+  const arrive = (id: string, kind: MessageKind, more: object) =>
+    tell('onMessageNew', { ...message, id, ts: Date.now(), kind, ...more } as StoredMessage);
+  const change = (id: string, more: object) =>
+    arrive(id, 'task-update', { taskUpdate: { taskId: 't', status: 'doing', ...more } });
+  const named = (title: string) => page.locator('#messages').getByText(title).count();
+  await page.click('#chatList [data-chat="4"]');
+  await arrive('task', 'task', { text: old, task: { taskId: 't', title: old } });
+  await change('begun', {});
+  await arrive('pin', 'pin', { pin: { refId: 'task', on: true, refText: old } });
+  await arrive('answer', 'text', { text: 'Xong chưa?', replyTo: { id: 'task', text: old } });
+  assert.equal(await named(old), 4);
+  await change('renamed', { title: now, keepsStatus: true });
+  await page.locator('#chatList [data-chat="4"]', { hasText: now }).waitFor();
+  assert.deepEqual([await named(old), await named(now)], [0, 5]);
 });
 
 test('messages are reached and answered by keys', { skip: withoutBrowser }, async t => {

@@ -9,7 +9,7 @@ import { append, render, replace } from '../../ui/render.ts';
 import { messageAppended } from '../assistance.ts';
 import { keepRoom, pictureSeen, previewUrl } from '../cards/file.ts';
 import { playerMoved } from '../files/voice-player.ts';
-import { albumOf, messageById, messagesAbout, refOf, subjectMessage } from '../log.ts';
+import { albumOf, messageById, messagesAbout, messagesQuoting, refOf, subjectMessage } from '../log.ts';
 import { areMessagesSeen } from '../reading.ts';
 import {
   drawnRows,
@@ -108,14 +108,22 @@ function openByKey(event: KeyboardEvent): boolean {
 function refreshWhatItIsAbout(chat: ChatRecord, message: StoredMessage) {
   const ref = refOf(message);
   if (ref !== undefined) refreshBubble(chat.id, subjectMessage(chat, ref)?.id ?? ref);
+  if (message.kind === 'task-update' && message.taskUpdate.title)
+    refreshNaming(chat, message.taskUpdate.taskId);
+}
+
+/** The lines of a task's changes and pins, and the answers to it, say what it is called. */
+function refreshNaming(chat: ChatRecord, taskId: string) {
+  const card = subjectMessage(chat, taskId);
+  const quoting = card ? messagesQuoting(chat, card.id) : [];
+  for (const { id } of [...messagesAbout(chat, taskId), ...quoting]) refreshBubble(chat.id, id);
 }
 
 /** Redraws a message of a chat that was changed, taken back or deleted, and whatever tells of it. */
 export function refreshAfterChange(chat: ChatRecord, message: StoredMessage) {
   refreshBubble(chat.id, message.id);
   refreshWhatItIsAbout(chat, message);
-  if (message.kind === 'task')
-    for (const { id } of messagesAbout(chat, message.task.taskId)) refreshBubble(chat.id, id);
+  if (message.kind === 'task') refreshNaming(chat, message.task.taskId);
 }
 
 /** Shows a message that has just come into the open chat. Where it stands between others, what is seen stays in place. */

@@ -240,18 +240,19 @@ test('who has seen an event is told that it is called off, and nobody else which
 
 test('who has a task to do is told that it is taken back, unless they have never seen it', async t => {
   const { an, binh } = await openChatDesks(t, 'an', 'binh');
-  const recalled = async (title: string, assigneeId: string, isSeen = true, status?: 'done') => {
+  const recalled = async (title: string, assigneeId: string, isSeen = true, change?: object) => {
     const { id, task } = (await an.operations.createTask(binh.id, { title, assigneeId })) as Message<'task'>;
     await binh.nextMessage();
     if (isSeen) await binh.operations.markRead(an.id);
-    if (status) await binh.operations.updateTask(an.id, { taskId: task.taskId, status });
+    if (change) await binh.operations.updateTask(an.id, { taskId: task.taskId, ...change });
     const told = binh.notices.length;
     await an.operations.recall(id);
     await until(() => binh.store.getById(id)?.deleted);
     return [binh.notices.slice(told).map(({ body }) => body), binh.store.getSummary()[0]!.again?.id === id];
   };
-  assert.deepEqual(await recalled('In báo giá', binh.id), [['🚫 Task cancelled: In báo giá'], true]);
-  assert.deepEqual(await recalled('Gọi khách', binh.id, true, 'done'), [[], false]);
+  const renamed = await recalled('Đặt bơm 5 kW', binh.id, true, { title: 'Đặt bơm 7 kW' });
+  assert.deepEqual(renamed, [['🚫 Task cancelled: Đặt bơm 7 kW'], true]);
+  assert.deepEqual(await recalled('Gọi khách', binh.id, true, { status: 'done' }), [[], false]);
   assert.deepEqual(await recalled('Việc của An', an.id), [[], false]);
   assert.deepEqual(await recalled('Nhầm người', binh.id, false), [[], false]);
 });

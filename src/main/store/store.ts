@@ -587,6 +587,9 @@ export class Store {
   getTask(taskId: string): TaskView | undefined {
     return this.#readTasks(this.#messages.about(taskId))[0];
   }
+  getTaskChanges(taskId: string): Message<'task-update'>[] {
+    return this.#messages.about(taskId).ofKind('task-update');
+  }
   #readTasks(log: Parameters<typeof tasksOf>[0]): TaskView[] {
     return tasksOf(log).filter(task => !isOpenTask(task) || !this.getGroup(task.chatId)?.left);
   }

@@ -9,6 +9,7 @@ import {
   traitsOf,
 } from '../../../shared/messages/kinds.ts';
 import { eventStateOf } from '../../../shared/messages/tallies.ts';
+import { taskAfter } from '../../../shared/messages/tasks.ts';
 import { isOver } from '../../../shared/messages/views.ts';
 import type { PeerInfo } from '../../../shared/people.ts';
 import { MINUTE_MS } from '../../../shared/units.ts';
@@ -44,7 +45,7 @@ const MOST_BIRTHDAYS = 30;
 /** Decides which events of the network deserve a desktop notice, and words them. */
 export function createNotifications(
   deps: Announcer & {
-    store: Pick<Store, 'isMuted' | 'getGroup' | 'getById' | 'getOfKind'>;
+    store: Pick<Store, 'isMuted' | 'getGroup' | 'getById' | 'getOfKind' | 'getTaskChanges'>;
     names: Pick<Names, 'chatName' | 'peerName'>;
     window: Pick<MainWindow, 'attended'>;
   },
@@ -107,7 +108,8 @@ export function createNotifications(
     const message = store.getById(messageId);
     const isUnwelcome = () => store.isMuted(message!.peerId) || !notices.welcome();
     if (message?.kind === 'task' && message.wasSeen) {
-      if (!isUnwelcome()) tellRecalled(message, t('notify.taskCalledOff', { title: message.task.title }));
+      const { title } = taskAfter(message.task, store.getTaskChanges(message.task.taskId));
+      if (!isUnwelcome()) tellRecalled(message, t('notify.taskCalledOff', { title }));
       return true;
     }
     if (message?.kind !== 'event' || message.out || isOver(message.event, deps.now())) return false;

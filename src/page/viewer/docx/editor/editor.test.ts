@@ -544,7 +544,14 @@ test('a click anywhere in a cell but on its button is for the cell', options, as
     await page.mouse.click(x + width - fromRight, y + 12);
     await page.keyboard.type(`${i}`);
   }
-  assert.deepEqual(await texts.allTextContents(), ['Một', 'Hai0123', 'Hết']);
+  const unseen = await page.addStyleTag({
+    content: '.fv-dx-pointed > * { animation-delay: 60s !important }',
+  });
+  t.after(() => unseen.evaluate(style => (style as Element).remove())); // the next test has the same page
+  const first = (await page.locator('.fv-dx-c').first().boundingBox())!;
+  await page.mouse.click(first.x + first.width - 12, first.y + 12); // on the button, before one can see it
+  await page.keyboard.type('!');
+  assert.deepEqual(await texts.allTextContents(), ['Một!', 'Hai0123', 'Hết']);
 });
 
 test('whoever clicks beside what stays as it is writes into no other line', options, async t => {
@@ -571,6 +578,7 @@ test('buttons that are pressed again go on there, also at the edge of the view',
     await rows.nth(nth).hover({ position: { x: 50, y: 8 } });
     const { x, y, width } = (await rows.nth(nth).locator(button).boundingBox())!;
     await page.mouse.move(x + width / 2, y + 6);
+    await page.waitForTimeout(500); // until one has seen it
     for (const _ of 'ab') {
       await page.mouse.down();
       await page.mouse.up();

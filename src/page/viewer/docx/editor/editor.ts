@@ -163,8 +163,9 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
     },
   });
   /** One set of buttons serves the paragraph that is pointed at or written in. The Tab key passes them over. */
-  const showTools = (row: HTMLElement) => {
+  const showTools = (row: HTMLElement, event?: Event) => {
     if (tools.parentElement === row) return;
+    tools.classList.toggle('fv-dx-pointed', event?.type === 'mouseover');
     const { para, src } = entryAt(row);
     render(
       tools,

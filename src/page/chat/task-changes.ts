@@ -10,7 +10,7 @@ import { messagesAbout, subjectMessage } from './log.ts';
 type Update = Message<'task-update'>;
 
 /** The loaded changes of a task, in list order. */
-export const taskUpdates = (chatId: string, taskId: string): Update[] =>
+const taskUpdates = (chatId: string, taskId: string): Update[] =>
   messagesAbout(findChat(chatId), taskId).filter(
     (m: StoredMessage): m is Update => m.kind === 'task-update' && !m.deleted,
   );

@@ -9,7 +9,8 @@ import { filled, withAttributes } from './tags.ts';
 export function withWidths(source: string, widths: ReadonlyMap<number, number>): string {
   const list = elems(parseNodes(source))[0]!;
   const part = (tag: string, min: number, max: number) => ({
-    ...{ min, max },
+    min,
+    max,
     tag: withAttributes(tag, { min: String(min), max: String(max) }),
   });
   let columns = elems(list).map(({ start, end, attrs }) => {

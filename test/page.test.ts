@@ -29,8 +29,8 @@ const THIEF = `
   });
   server.listen(process.argv[1], '127.0.0.1');`;
 
-/** The page and its back end talk to each other, as soon as the page is there. */
-const answers = (page: Page) => eventually(async () => assert.ok(await page.evaluate(() => talvero.getMe())));
+/** The page shows what its back end has told. One that is left before all its scripts are there reports an error. */
+const isThere = (page: Page) => page.locator('#chatList .chat-item').waitFor();
 
 test('an ordinary browser as the window', { skip: withoutBrowser }, async t => {
   const computer = withoutNetwork ? undefined : await (await openNetwork(t)).addComputer();
@@ -62,7 +62,7 @@ test('an ordinary browser as the window', { skip: withoutBrowser }, async t => {
   });
 
   await t.test('starts anew when it was cut off, and says when nobody answers', async () => {
-    await page.locator('#chatList .chat-item').waitFor();
+    await isThere(page);
     const reloaded = page.waitForEvent('load');
     // As the browser does when the computer goes to sleep.
     await page.evaluate(() => {
@@ -75,7 +75,7 @@ test('an ordinary browser as the window', { skip: withoutBrowser }, async t => {
     });
     await reloaded;
     assert.match((await page.evaluate(() => sessionStorage.getItem('answer')))!, /gone/);
-    await answers(page);
+    await isThere(page);
 
     await desk.quit();
     await page.getByText('Mất kết nối với Talvero').waitFor();
@@ -96,13 +96,14 @@ test('an ordinary browser as the window', { skip: withoutBrowser }, async t => {
     const token = (await page.evaluate(() => sessionStorage.getItem('talvero-token')))!;
     assert.ok(!asked.join().includes(token));
     await desk.start();
+    await isThere(page);
     // The address of another start, pasted into the open tab.
     const loaded = page.waitForEvent('load');
     await page.evaluate(() => {
       location.hash = `#token=${sessionStorage.getItem('talvero-token')}`;
     });
     await loaded;
-    await answers(page);
+    await isThere(page);
   });
 
   await t.test('gives way to a second one', async () => {
@@ -111,7 +112,7 @@ test('an ordinary browser as the window', { skip: withoutBrowser }, async t => {
       page.evaluate(() => void open('/')),
     ]);
     await page.getByText('Talvero đang mở ở trang khác').waitFor();
-    await answers(second);
+    await isThere(second);
   });
 
   await t.test('is the demo without its token', async () => {

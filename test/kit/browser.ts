@@ -36,7 +36,7 @@ export async function openPage(
   const page = await browser.newPage({ locale: 'vi', reducedMotion: 'reduce', ...options });
   page.context().setDefaultTimeout(PATIENCE_MS);
   await page.addInitScript(keepToasts);
-  page.on('pageerror', error => errors.push(error.stack ?? error.message));
+  page.on('pageerror', error => errors.push(error.stack || error.message));
   page.on('console', message => {
     if (message.type() === 'warning') warnings.push(message.text());
     // The frame of a document takes no scripts, and so none of the test's either.

@@ -252,6 +252,12 @@ test('who has a task to do is told that it is taken back, unless they have never
   };
   const renamed = await recalled('Đặt bơm 5 kW', binh.id, true, { title: 'Đặt bơm 7 kW' });
   assert.deepEqual(renamed, [['🚫 Task cancelled: Đặt bơm 7 kW'], true]);
+  const { again } = binh.store.getSummary()[0]!;
+  assert.equal(
+    (again as Message<'task'>).task.title,
+    'Đặt bơm 7 kW',
+    'where nothing else of the chat is read',
+  );
   assert.deepEqual(await recalled('Gọi khách', binh.id, true, { status: 'done' }), [[], false]);
   assert.deepEqual(await recalled('Việc của An', an.id), [[], false]);
   assert.deepEqual(await recalled('Nhầm người', binh.id, false), [[], false]);
@@ -315,6 +321,13 @@ test('a pin goes to the chat of its message and says what it is', async t => {
   const file = (await an.files.sendFile(binh.id, an.file('a.txt', 'x')))!;
   assert.equal(((await an.operations.pinMessage(file.id, true)) as Any).pin!.refText, '📎 a.txt');
   assert.equal(await an.operations.pinMessage('unknown', true), null);
+
+  const task = (await an.operations.createTask(binh.id, { title: 'Bơm 5 kW' })) as Message<'task'>;
+  await an.operations.updateTask(binh.id, { taskId: task.task.taskId, title: 'Bơm 7 kW' });
+  assert.match(String(((await an.operations.pinMessage(task.id, true)) as Any).pin!.refText), /Bơm 7 kW/);
+  await an.operations.send(binh.id, 'Xong chưa?', { id: task.id, text: 'Bơm 5 kW', senderName: 'an' });
+  const { items } = await an.operations.getMessages(binh.id);
+  assert.equal(items.at(-1)!.replyTo!.text, 'Bơm 7 kW');
 });
 
 test('forwarding takes what is here, and leaves the rest in its chat', async t => {

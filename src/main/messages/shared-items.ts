@@ -78,7 +78,7 @@ export function sharedItemOperations(
       case 'voice':
         return t('preview.voice');
       case 'task':
-        return t('preview.task', { title: message.task.title });
+        return t('preview.task', { title: store.getTitle(message) });
       default:
         return excerptOf(message.text);
     }

@@ -52,6 +52,20 @@ test('a notebook is found by what it says now', t => {
   assert.equal(ids(store.searchMessages('block')), '');
 });
 
+test('a task is found by what it is called now', t => {
+  const { store, add } = openStore(t);
+  const task = (taskId: string, title: string) =>
+    ({ kind: 'task', text: title, task: { taskId, title } }) as const;
+  const renamed = (taskId: string, title: string) =>
+    ({ kind: 'task-update', taskUpdate: { taskId, status: 'open', title } }) as const;
+  add({ id: 'pump', ...task('p', 'Đặt bơm 5 kW') }, { id: 'note', peerId: 'note:n', ...task('n', 'Sơn') });
+  add(renamed('p', 'Đặt quạt 7 kW'), renamed('n', 'Mua sơn chống thấm'));
+  assert.equal(ids(store.searchMessages('quạt')), 'pump');
+  assert.equal(ids(store.searchMessages('7 đặt', 'binh')), 'pump');
+  assert.equal(ids(store.searchNotes('chống thấm')), 'note');
+  assert.equal(ids(store.searchMessages('bơm')), '');
+});
+
 test('a tone is found on whichever of two vowels a keyboard program puts it', t => {
   const { store, add } = openStore(t);
   add(

@@ -14,7 +14,7 @@ import {
 import { authorOf, latest } from '../../shared/messages/log.ts';
 import { notebookOf } from '../../shared/messages/notebook.ts';
 import { soughtBy } from '../../shared/messages/search.ts';
-import { isOpenTask } from '../../shared/messages/tasks.ts';
+import { isOpenTask, taskAfter } from '../../shared/messages/tasks.ts';
 import {
   type AiChatInfo,
   type ChatSummary,
@@ -590,6 +590,10 @@ export class Store {
   getTaskChanges(taskId: string): Message<'task-update'>[] {
     return this.#messages.about(taskId).ofKind('task-update');
   }
+  /** What a task is called now, whatever it was called when it was given. */
+  getTitle({ task }: Message<'task'>): string {
+    return taskAfter(task, this.#messages.about(task.taskId).ofKind('task-update')).title;
+  }
   #readTasks(log: Parameters<typeof tasksOf>[0]): TaskView[] {
     return tasksOf(log).filter(task => !isOpenTask(task) || !this.getGroup(task.chatId)?.left);
   }
@@ -696,36 +700,40 @@ export class Store {
 
   /** In one chat, or in all. */
   searchMessages(query: string, chatId = ''): StoredMessage[] {
-    return found(chatId ? [this.#messages.chat(chatId)] : [...this.#messages.chats.values()], query);
+    return this.#find(chatId ? [this.#messages.chat(chatId)] : [...this.#messages.chats.values()], query);
   }
   searchNotes(query: string): StoredMessage[] {
-    return found(
+    return this.#find(
       [...this.#messages.chats.values()].filter(chat => isNoteChat(chat.id)),
       query,
     );
   }
-}
 
-/**
- * Newest first, but what holds the words as they were typed before what has them apart. A notebook is found as it is now,
- * by its last change.
- */
-function found(chats: readonly ChatLog[], query: string): StoredMessage[] {
-  const sought = soughtBy(query);
-  if (!sought) return [];
-  const notebooks = new Set<unknown>(chats.map(chat => latest(chat.ofKind('note-update'))));
-  const apart = new Set<unknown>();
-  const together = newestOf(chats, MOST_FOUND, message => {
-    if (message.deleted) return false;
-    const isNotebook = message.kind === 'note-update' && notebooks.has(message);
-    const text = isNotebook ? message.note.text : wordsOf(message);
-    if (sought.phrase.test(text)) return true;
-    if (sought.holdsWords(text)) apart.add(message);
-    return false;
-  });
-  const isFull = together.length === MOST_FOUND || !apart.size;
-  const others = isFull ? [] : newestOf(chats, MOST_FOUND - together.length, message => apart.has(message));
-  return [...together, ...others];
+  /**
+   * Newest first, but what holds the words as they were typed before what has them apart. A notebook is found as it is now,
+   * by its last change, and a task by its present name.
+   */
+  #find(chats: readonly ChatLog[], query: string): StoredMessage[] {
+    const sought = soughtBy(query);
+    if (!sought) return [];
+    const now = new Map<StoredMessage, string>();
+    for (const chat of chats) {
+      const notebook = latest(chat.ofKind('note-update'));
+      if (notebook) now.set(notebook, notebook.note.text);
+      for (const task of chat.ofKind('task')) now.set(task, this.getTitle(task));
+    }
+    const apart = new Set<unknown>();
+    const together = newestOf(chats, MOST_FOUND, message => {
+      if (message.deleted) return false;
+      const text = now.get(message) ?? wordsOf(message);
+      if (sought.phrase.test(text)) return true;
+      if (sought.holdsWords(text)) apart.add(message);
+      return false;
+    });
+    const isFull = together.length === MOST_FOUND || !apart.size;
+    const others = isFull ? [] : newestOf(chats, MOST_FOUND - together.length, message => apart.has(message));
+    return [...together, ...others];
+  }
 }
 
 const historyOf = (chatId: string, author: string) => `${chatId} ${author}`;

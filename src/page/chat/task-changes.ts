@@ -1,5 +1,5 @@
 /** What becomes of a task after it was given. */
-import type { Message, StoredMessage } from '../../shared/messages/kinds.ts';
+import { type Message, type StoredMessage, wordsOf } from '../../shared/messages/kinds.ts';
 import { changesOnlySteps, changesStatus, type TaskState, taskAfter } from '../../shared/messages/tasks.ts';
 import { nameNow } from '../people.ts';
 import { findChat, state } from '../state.ts';
@@ -55,6 +55,10 @@ export function taskTitle(chatId: string, taskId: string): string | undefined {
   // A change that has just come is loaded here first.
   return title && taskAfter({ taskId, title }, taskUpdates(chatId, taskId)).title;
 }
+
+/** What a search looks through. */
+export const wordsNow = (message: StoredMessage): string =>
+  (message.kind === 'task' && taskTitle(message.peerId, message.task.taskId)) || wordsOf(message);
 
 /** What its author has done with which task, to stand behind their name. */
 export function taskChange(message: Update): string {

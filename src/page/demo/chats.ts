@@ -1,9 +1,15 @@
 /** The demo's conversations: what the user sends is kept on the page, and a colleague answers now and then. */
 import { isNoteChat, isWithOthers, SELF_CHAT_ID } from '../../shared/messages/chats.ts';
-import { type Message, type MessageKind, type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
+import {
+  type Message,
+  type MessageKind,
+  type StoredMessage,
+  traitsOf,
+  wordsOf,
+} from '../../shared/messages/kinds.ts';
 import { linksIn } from '../../shared/messages/links.ts';
 import { notebookOf } from '../../shared/messages/notebook.ts';
-import { holds, soughtBy } from '../../shared/messages/search.ts';
+import { soughtBy } from '../../shared/messages/search.ts';
 import { eventsOf, type NoteSummary, type PersonalNote, tasksOf } from '../../shared/messages/views.ts';
 import type { GroupInfo } from '../../shared/people.ts';
 import type { Answers, Emit } from './answers.ts';
@@ -91,9 +97,10 @@ export function chatAnswers(emit: Emit) {
 
   function search(query: string, isWanted: (message: StoredMessage) => boolean) {
     const words = soughtBy(query);
-    return log
-      .filter(message => words && isWanted(message) && holds(message, words))
-      .sort((a, b) => b.ts - a.ts);
+    const titles = new Map(tasksOf({ ofKind }).map(({ msgId, title }) => [msgId, title]));
+    const holdsWords = (message: StoredMessage) =>
+      !message.deleted && words?.test(titles.get(message.id) ?? wordsOf(message));
+    return log.filter(message => isWanted(message) && holdsWords(message)).sort((a, b) => b.ts - a.ts);
   }
 
   function changeGroup(groupId: string, change: (group: GroupInfo) => Partial<GroupInfo>): GroupInfo | null {

@@ -2,12 +2,13 @@
 
 import { fold, isCalled, isPlain } from '../../shared/fold.ts';
 import { isNoteChat } from '../../shared/messages/chats.ts';
-import { type StoredMessage, wordsOf } from '../../shared/messages/kinds.ts';
+import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { soughtBy } from '../../shared/messages/search.ts';
 import { draftOf, focusComposer } from '../chat/composer/writing.ts';
 import { rememberChat, resumeChat } from '../chat/open.ts';
 import { refreshNotes } from '../chat/own-chats.ts';
 import { previewText } from '../chat/preview.ts';
+import { wordsNow } from '../chat/task-changes.ts';
 import { addScreen } from '../shell/modes.ts';
 import {
   API,
@@ -96,7 +97,7 @@ const byUpdate = (a: ChatRecord, b: ChatRecord) => (b.note?.updatedTs ?? 0) - (a
 /** The text with the searched words in it. It may still wait in the composer: nothing tells that it isn't added yet. */
 function foundText(noteId: string): string {
   const hit = hits.get(noteId);
-  if (hit || !query) return hit ? wordsOf(hit) : '';
+  if (hit || !query) return hit ? wordsNow(hit) : '';
   const draft = draftOf(noteId);
   return soughtBy(query)?.test(draft) ? draft : '';
 }

@@ -1,6 +1,5 @@
 import { cut } from '../cut.ts';
 import { withWholeAm } from '../fold.ts';
-import { type StoredMessage, wordsOf } from './kinds.ts';
 
 /** A tone on the first or the second of two vowels. Where the second has another mark as well, the tone is always there. */
 const TWO_VOWELS =
@@ -81,7 +80,3 @@ export function soughtBy(query: string): Sought | null {
         : new RegExp(words.map(({ source }) => source).join('|'), 'iu'),
   };
 }
-
-/** Photos and files by their names; what was recalled holds nothing. */
-export const holds = (message: StoredMessage, words: Pick<Sought, 'test'>): boolean =>
-  !message.deleted && words.test(wordsOf(message));

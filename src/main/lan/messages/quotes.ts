@@ -7,8 +7,10 @@ import type { Store } from '../../store/store.ts';
 /** In every language. */
 const SIGNS: { [kind: string]: string } = { image: '🖼', voice: '🎤' };
 
-const textOf = (message: StoredMessage): string =>
-  excerptOf(message.text) || SIGNS[message.kind] || `📎 ${fileOf(message)?.name ?? ''}`;
+const textOf = (message: StoredMessage, store: Pick<Store, 'getTitle'>): string =>
+  excerptOf(message.kind === 'task' ? store.getTitle(message) : message.text) ||
+  SIGNS[message.kind] ||
+  `📎 ${fileOf(message)?.name ?? ''}`;
 
 /** The page quotes without line breaks and bold marks. */
 const lettersOf = (text: unknown): string => String(text).replace(/[\s*]/g, '');
@@ -19,11 +21,14 @@ const lettersOf = (text: unknown): string => String(text).replace(/[\s*]/g, '');
  */
 export function correctQuote(
   message: StoredMessage,
-  { store, getSelf }: { store: Pick<Store, 'getById' | 'getPeer'>; getSelf: () => { name: string } },
+  {
+    store,
+    getSelf,
+  }: { store: Pick<Store, 'getById' | 'getPeer' | 'getTitle'>; getSelf: () => { name: string } },
 ): void {
   const original = store.getById(quotedIn(message) ?? '');
   if (!original || original.peerId !== message.peerId) return;
-  const text = original.deleted ? '' : textOf(original);
+  const text = original.deleted ? '' : textOf(original, store);
   // Who answers may not have heard of the change yet, and would agree to what they never read.
   const isOther = original.edited && lettersOf(quoteOf(message)) !== lettersOf(text);
   setQuote(message, text);

@@ -18,6 +18,9 @@ const EVENTS = [event('meeting'), event('declined', NOW, 'no'), event('slept thr
 const CHANGED = [true, false].map(out =>
   message({ id: `out ${out}`, peerId: 'binh', out, edited: true, text: 'Trả khoá lúc 16h' }),
 );
+const task = (id: string) =>
+  message({ id, peerId: 'binh', kind: 'task', task: { taskId: id, title: 'Bơm 5 kW' } });
+CHANGED.push(task('renamed'), task('as it was'));
 
 function reminders(t: TestContext, stored: Reminder[] = []) {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: NOW });
@@ -38,6 +41,7 @@ function reminders(t: TestContext, stored: Reminder[] = []) {
           ? message({ id, kind: 'event', event: { eventId: id, title: id, at: NOW } })
           : undefined),
       getEvents: () => EVENTS as EventView[],
+      getTitle: ({ id, task }) => (id === 'renamed' ? 'Bơm 7 kW' : task.title),
     },
     names: { chatName: id => id },
     arrivals: { bringUp: (id, isFirst) => void parts.events.push(['brought up', id, isFirst]) },
@@ -120,5 +124,6 @@ test('a changed message says what it says now, and whose word it is', t => {
   const { add, bodies } = reminders(t);
   for (const msgId of CHANGED.map(({ id }) => id)) add({ at: NOW + 1, text: 'Trả khoá lúc 15h', msgId });
   for (const _ of CHANGED) t.mock.timers.tick(1);
-  assert.deepEqual(bodies(), ['You → binh: Trả khoá lúc 16h', 'binh: Trả khoá lúc 16h']);
+  const said = ['You → binh: Trả khoá lúc 16h', 'binh: Trả khoá lúc 16h', 'binh: ✅ Bơm 7 kW'];
+  assert.deepEqual(bodies(), [...said, 'Trả khoá lúc 15h']);
 });

@@ -13,7 +13,10 @@ import type { Announcer } from './notices.ts';
 /** Shows each reminder at its time, also one that passed while the program was closed. */
 export function createReminders(
   deps: Announcer & {
-    store: Pick<Store, 'getReminders' | 'addReminder' | 'removeReminder' | 'getById' | 'getEvents'>;
+    store: Pick<
+      Store,
+      'getReminders' | 'addReminder' | 'removeReminder' | 'getById' | 'getEvents' | 'getTitle'
+    >;
     names: Pick<Names, 'chatName'>;
     arrivals: Pick<Arrivals, 'bringUp'>;
   },
@@ -45,8 +48,11 @@ export function createReminders(
   /** What the message says by now, which may be another hour than when the reminder was set. */
   function textOf({ msgId = '', text }: Reminder): string {
     const message = store.getById(msgId);
-    if (!message?.edited && !message?.deleted) return text;
-    const words = message.deleted ? t('preview.recalled') : excerptOf(message.text);
+    const title = message?.kind === 'task' && store.getTitle(message);
+    const isRenamed = title && title !== message.task.title;
+    if (!message || !(message.edited || message.deleted || isRenamed)) return text;
+    const now = isRenamed ? t('preview.task', { title }) : excerptOf(message.text);
+    const words = message.deleted ? t('preview.recalled') : now;
     const name = names.chatName(message.peerId);
     const isOwn = message.out && !isLocalChat(message.peerId);
     return `${isOwn ? t('remind.fromYou', { name }) : name}: ${words}`;

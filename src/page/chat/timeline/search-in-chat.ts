@@ -1,7 +1,7 @@
 /** Search in the open chat, in the bar `#msgSearch`. */
-import { type StoredMessage, traitsOf, wordsOf } from '../../../shared/messages/kinds.ts';
+import { type StoredMessage, traitsOf } from '../../../shared/messages/kinds.ts';
 import { placeTs } from '../../../shared/messages/log.ts';
-import { holds, soughtBy } from '../../../shared/messages/search.ts';
+import { soughtBy } from '../../../shared/messages/search.ts';
 import { API, activeChat, answerOf } from '../../state.ts';
 import { html } from '../../ui/html.ts';
 import { type IconName, icon, iconButton } from '../../ui/icons.ts';
@@ -11,6 +11,7 @@ import { t } from '../../ui/texts.ts';
 import { typed } from '../../ui/typed.ts';
 import { focusComposer } from '../composer/writing.ts';
 import { openNoteEditor } from '../notebook.ts';
+import { wordsNow } from '../task-changes.ts';
 import { isFoldedAway } from './format.ts';
 import { findMessage, focusMessage } from './jump.ts';
 import { showWhole } from './timeline.ts';
@@ -94,7 +95,7 @@ function runMsgSearch() {
   const query = wanted();
   const chat = activeChat();
   const words = soughtBy(query);
-  hits = (words && chat?.messages?.filter(message => holds(message, words))) ?? [];
+  hits = (words && chat?.messages?.filter(one => !one.deleted && words.test(wordsNow(one)))) ?? [];
   current = hits.length - 1;
   const hasMore = !!query && !!chat?.hasMoreOlder;
   if (hits.length || !hasMore) showHit();
@@ -128,7 +129,7 @@ function showHit() {
   const [chat, hit, words] = [activeChat(), hits[current], soughtBy(wanted())];
   if (!chat || !hit || !words) return;
   if (isFoldedAway(hit, words)) showWhole(chat.id, hit.id);
-  void findMessage(chat, hit.id, words.placeIn(wordsOf(hit)));
+  void findMessage(chat, hit.id, words.placeIn(wordsNow(hit)));
 }
 
 function showCount() {

@@ -194,6 +194,14 @@ test('whatever names a task on the screen follows its new name', { skip: without
   await change('renamed', { title: now, keepsStatus: true });
   await page.locator('#chatList [data-chat="4"]', { hasText: now }).waitFor();
   assert.deepEqual([await named(old), await named(now)], [0, 5]);
+  await page.keyboard.press('Control+f');
+  for (const [title, found] of [
+    [now, '1/1'],
+    [old, '0 results'],
+  ] as const) {
+    await page.fill('#msgSearchInput', title);
+    await page.locator('#msgSearchCount', { hasText: found }).waitFor();
+  }
 });
 
 test('messages are reached and answered by keys', { skip: withoutBrowser }, async t => {

@@ -587,9 +587,6 @@ export class Store {
   getTask(taskId: string): TaskView | undefined {
     return this.#readTasks(this.#messages.about(taskId))[0];
   }
-  getTaskChanges(taskId: string): Message<'task-update'>[] {
-    return this.#messages.about(taskId).ofKind('task-update');
-  }
   /** What a task is called now, whatever it was called when it was given. */
   getTitle({ task }: Message<'task'>): string {
     return taskAfter(task, this.#messages.about(task.taskId).ofKind('task-update')).title;

@@ -105,6 +105,8 @@ export function createEdits({ store, events, getSelf, now, pack }: Channel, news
   /** The message keeps its place without its text and file; a downloaded file stays on disk. */
   function erase(message: StoredMessage): void {
     const wasSeen = isExpected(message) && store.unread.isSeen(message);
+    // The list of chats knows nothing of what has renamed it.
+    if (message.kind === 'task') message.task.title = store.getTitle(message);
     unpin(message);
     store.leftFiles.add([message], true);
     message.deleted = true;

@@ -44,7 +44,6 @@ function office(settings: Record<string, string> = {}, now = NOON, attended = fa
       getById: id => EVENTS.find(event => event.id === id),
       getOfKind: (chatId, kind) =>
         ANSWERS.filter(answer => answer.peerId === chatId && answer.kind === kind) as never,
-      getTaskChanges: () => [],
       getGroup: chatId => (chatId.includes('group') ? ({ name: 'Kế toán' } as GroupInfo) : undefined),
     },
     names: { chatName: id => `Name of ${id}`, peerName: id => `Name of ${id}` },

@@ -9,7 +9,6 @@ import {
   traitsOf,
 } from '../../../shared/messages/kinds.ts';
 import { eventStateOf } from '../../../shared/messages/tallies.ts';
-import { taskAfter } from '../../../shared/messages/tasks.ts';
 import { isOver } from '../../../shared/messages/views.ts';
 import type { PeerInfo } from '../../../shared/people.ts';
 import { MINUTE_MS } from '../../../shared/units.ts';
@@ -45,7 +44,7 @@ const MOST_BIRTHDAYS = 30;
 /** Decides which events of the network deserve a desktop notice, and words them. */
 export function createNotifications(
   deps: Announcer & {
-    store: Pick<Store, 'isMuted' | 'getGroup' | 'getById' | 'getOfKind' | 'getTaskChanges'>;
+    store: Pick<Store, 'isMuted' | 'getGroup' | 'getById' | 'getOfKind'>;
     names: Pick<Names, 'chatName' | 'peerName'>;
     window: Pick<MainWindow, 'attended'>;
   },
@@ -108,8 +107,7 @@ export function createNotifications(
     const message = store.getById(messageId);
     const isUnwelcome = () => store.isMuted(message!.peerId) || !notices.welcome();
     if (message?.kind === 'task' && message.wasSeen) {
-      const { title } = taskAfter(message.task, store.getTaskChanges(message.task.taskId));
-      if (!isUnwelcome()) tellRecalled(message, t('notify.taskCalledOff', { title }));
+      if (!isUnwelcome()) tellRecalled(message, t('notify.taskCalledOff', { title: message.task.title }));
       return true;
     }
     if (message?.kind !== 'event' || message.out || isOver(message.event, deps.now())) return false;

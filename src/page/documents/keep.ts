@@ -15,7 +15,6 @@ import { changeFiles } from './library.ts';
 export async function keepReceived(messageId: string) {
   const [roots, edited] = await Promise.all([quietly(API.fm.getRoots()), editedTs(messageId)]);
   const enabled = roots?.filter(root => root.enabled) ?? [];
-  if (!enabled.length) return appToast(t('fm.drag.noRoot'));
   const chosen = await pickRoot(enabled, edited);
   if (!chosen) return;
   const { saveToFolder, saveToRoot } = API.fm.recv;
@@ -36,19 +35,21 @@ const pickRoot = (roots: readonly FmRoot[], edited: number | null): Promise<stri
       title: t('fm.drag.pickRoot'),
       body: html`
         ${edited && html`<p class="dialog-text">${t('fm.drag.editedFile', { time: fmtReadAt(edited) })}</p>`}
-        <p class="dialog-text">${t('fm.drag.pickRootHint')}</p>
+        <p class="dialog-text">${t(roots.length ? 'fm.drag.pickRootHint' : 'fm.drag.noRoot')}</p>
         <div>${roots.map((root, i) => rootRow(root, !i))}</div>`,
     },
     [
       { text: t('modal.cancel') },
-      { text: t('fm.drag.another'), answer: () => ANOTHER },
-      {
-        text: t('fm.drag.saveHere'),
-        look: 'solid',
-        answer: body => body.querySelector<HTMLInputElement>(':checked')!.value,
-      },
+      { text: t('fm.drag.another'), answer: () => ANOTHER, ...(!roots.length && { look: 'solid' }) },
+      ...(roots.length ? [saveHere()] : []),
     ],
   );
+
+const saveHere = () => ({
+  text: t('fm.drag.saveHere'),
+  look: 'solid' as const,
+  answer: (body: HTMLElement) => body.querySelector<HTMLInputElement>(':checked')!.value,
+});
 
 const rootRow = (root: FmRoot, isFirst: boolean) => html`
   <label class="row choice">

@@ -213,7 +213,7 @@ test('a file server that has gone keeps no other folder’s documents waiting', 
   for (const force of [false, true]) assert.deepEqual(namesIn(documents, await next.scan({ force })), names);
   const notFound = { ok: false, error: 'notFound' };
   assert.deepEqual(await next.readText(`${SERVER}/b.txt`), notFound);
-  assert.deepEqual(await next.copyIntoRoot(path('a.txt'), 'server'), notFound);
+  assert.deepEqual(await next.copyIntoRoot([path('a.txt')], 'server'), notFound);
   assert.equal((await next.findDuplicates()).groups.length, 1);
   const binned = await next.trash([`${SERVER}/b.txt`]);
   assert.deepEqual(binned.ok && binned.failed.map(({ error }) => error), ['notFound']);

@@ -77,31 +77,30 @@ test('chat files are copied into a folder under a free name', async t => {
   for (const name of ['plan.xlsx', 'tool.exe', 'bill.JPG']) writeFileSync(join(received, name), 'new');
   if (WIN) writeFileSync(join(received, 'plan.xlsx:Zone.Identifier'), MOTW_TEXT);
   for (const name of ['plan (2).xlsx', 'plan (3).xlsx']) {
-    const copied = await library.copyIntoRoot(join(received, 'plan.xlsx'), 'documents');
-    assert.equal(copied.ok && copied.file?.name, name);
+    const copied = await library.copyIntoRoot([join(received, 'plan.xlsx')], 'documents');
+    assert.equal(copied.ok && copied.kept[0]!.file?.name, name);
     assert.equal(readFileSync(path(name), 'utf8'), 'new');
     if (WIN) assert.equal(readFileSync(path(`${name}:Zone.Identifier`), 'utf8'), MOTW_TEXT);
   }
   assert.equal(readFileSync(path('plan.xlsx'), 'utf8'), 'old');
-  assert.equal(errorOf(await library.copyIntoRoot(path('plan.xlsx'), 'documents')), 'denied');
-  assert.equal(errorOf(await library.copyIntoRoot(join(received, 'plan.xlsx'), 'unknown')), 'denied');
-  assert.equal(errorOf(await library.copyIntoRoot(join(received, 'tool.exe'), 'documents')), 'denied');
+  assert.equal(errorOf(await library.copyIntoRoot([path('plan.xlsx')], 'documents')), 'denied');
+  assert.equal(errorOf(await library.copyIntoRoot([join(received, 'plan.xlsx')], 'unknown')), 'denied');
+  assert.equal(errorOf(await library.copyIntoRoot([join(received, 'tool.exe')], 'documents')), 'denied');
   assert.equal((await library.recv.readText(join(received, 'plan.xlsx'))).ok, true);
 
   // Photos, too, and into any folder that the user chooses.
-  const copy = (name: string) => library.copyIntoFolder(join(received, name));
+  const copy = (...names: string[]) => library.copyIntoFolder(names.map(name => join(received, name)));
   assert.equal(await copy('plan.xlsx'), null);
-  const photo = await library.copyIntoRoot(join(received, 'bill.JPG'), 'documents');
-  assert.deepEqual(photo, { ok: true, name: 'bill.JPG', folder: 'documents', file: null });
+  const photo = await library.copyIntoRoot([join(received, 'bill.JPG')], 'documents');
+  assert.deepEqual(photo, { ok: true, kept: [{ name: 'bill.JPG', folder: 'documents', file: null }] });
   chosen = path('sub');
   const inSub = await copy('plan.xlsx');
-  assert.equal(inSub?.ok && inSub.file?.path, path('sub/plan.xlsx'));
+  assert.equal(inSub?.ok && inSub.kept[0]!.file?.path, path('sub/plan.xlsx'));
   chosen = folder;
-  assert.deepEqual(await copy('bill.JPG'), {
+  // What isn't here any more keeps nothing else from being copied.
+  assert.deepEqual(await copy('gone.jpg', 'bill.JPG', 'bill.JPG'), {
     ok: true,
-    name: 'bill.JPG',
-    folder: basename(folder),
-    file: null,
+    kept: ['bill.JPG', 'bill (2).JPG'].map(name => ({ name, folder: basename(folder), file: null })),
   });
   assert.equal(errorOf((await copy('tool.exe'))!), 'denied');
 });

@@ -51,7 +51,21 @@ export function createFileOperations(deps: {
     }
   }
 
-  /** Copies the file of a chat message into a folder, under a name that is free there. */
+  /** Copies the files of chat messages into a folder. Where one can't be copied, the others still are. */
+  async function keepAllIn(folder: string, paths: readonly unknown[]): Promise<{ kept: FmKept[] }> {
+    const kept: FmKept[] = [];
+    let fault: unknown = new Refusal('invalid');
+    for (const path of paths) {
+      try {
+        kept.push(await keepIn(folder, await checkKept(path)));
+      } catch (error) {
+        fault = error;
+      }
+    }
+    if (!kept.length) throw fault;
+    return { kept };
+  }
+  /** Under a name that is free there. */
   async function keepIn(folder: string, source: CheckedFile): Promise<FmKept> {
     const { base, extension } = splitExtension(basename(source.real));
     const path = await createNumbered(folder, { stem: base, ext: extension.slice(1), content: source });
@@ -104,17 +118,16 @@ export function createFileOperations(deps: {
       return file;
     },
 
-    copyIntoRoot: (path: unknown, rootId: unknown): Promise<FmResult<FmKept>> =>
+    copyIntoRoot: (paths: readonly unknown[], rootId: unknown): Promise<FmResult<{ kept: FmKept[] }>> =>
       answer(async () => {
         if (typeof rootId !== 'string') throw new Refusal('invalid');
-        const source = await checkKept(path);
-        return keepIn(await folderOf(await deps.getRoots(), rootId), source);
+        return keepAllIn(await folderOf(await deps.getRoots(), rootId), paths);
       }),
     /** The user chooses any folder; null when they don't. */
-    copyIntoFolder: async (path: unknown): Promise<FmResult<FmKept> | null> => {
+    copyIntoFolder: async (paths: readonly unknown[]): Promise<FmResult<{ kept: FmKept[] }> | null> => {
       const folder = await desktop.pickFolder();
       if (!folder) return null;
-      return answer(async () => keepIn(await realNative(resolve(folder)), await checkKept(path)));
+      return answer(async () => keepAllIn(await realNative(resolve(folder)), paths));
     },
   };
 }

@@ -1,6 +1,6 @@
 import type { Handlers } from '../../shared/bridge/entry.ts';
 import type { FmResult, FmScan, library } from '../../shared/bridge/library.ts';
-import { fields } from '../../shared/fields.ts';
+import { fields, list } from '../../shared/fields.ts';
 import type { Files } from '../messages/files.ts';
 import { unlessLate } from '../patience.ts';
 import { documentOf } from '../store/left-files.ts';
@@ -24,6 +24,8 @@ export function libraryOperations(deps: {
   const { recv } = files;
   const pathOf = (messageId: unknown) =>
     typeof messageId === 'string' ? documentOf(store.getById(messageId))?.path : undefined;
+  const pathsOf = (messageIds: unknown) =>
+    Promise.all(list(messageIds).map(id => deps.chatFiles.pathOf(String(id))));
   /** Without a path the gate refuses, and nothing touches the disk. */
   const read =
     <T>(reader: (path: unknown) => Promise<FmResult<T>>) =>
@@ -72,9 +74,8 @@ export function libraryOperations(deps: {
       stat: read(recv.stat),
       editedTs: messageId => deps.chatFiles.editedTs(String(messageId)),
       locate: messageId => files.locate(pathOf(messageId)),
-      saveToRoot: async (messageId, rootId) =>
-        files.copyIntoRoot(await deps.chatFiles.pathOf(String(messageId)), String(rootId)),
-      saveToFolder: async messageId => files.copyIntoFolder(await deps.chatFiles.pathOf(String(messageId))),
+      saveToRoot: async (messageIds, rootId) => files.copyIntoRoot(await pathsOf(messageIds), String(rootId)),
+      saveToFolder: async messageIds => files.copyIntoFolder(await pathsOf(messageIds)),
     },
   };
 }

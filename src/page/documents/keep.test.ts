@@ -12,7 +12,10 @@ test('a received file gets into any folder, also where Documents shows none', {
 }, async t => {
   const { page, tell } = await openScripted(t, () => {
     talvero.fm.getRoots = async () => [{ id: 'r', path: '/d', label: 'd', builtin: false, enabled: false }];
-    talvero.fm.recv.saveToFolder = async (id: string) => ({ ok: true, name: id, folder: 'USB', file: null });
+    talvero.fm.recv.saveToFolder = async ([name]: string[]) => ({
+      ok: true,
+      kept: [{ name, folder: 'USB', file: null }],
+    });
   });
   await page.click('#chatList [data-chat="4"]');
   await tell('onMessageNew', fileMessage('plan', { name: 'plan.docx', path: '/d/plan' }, { kind: 'file' }));
@@ -26,4 +29,29 @@ test('a received file gets into any folder, also where Documents shows none', {
   ]);
   await dialog.getByRole('button', { name: 'Another folder' }).click();
   await toast(page, 'Saved “plan” to the folder “USB”');
+});
+
+test('photos that were sent together are kept together, or one of them', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page, tell } = await openScripted(t, () => {
+    talvero.fm.getRoots = async () => [{ id: 'r', path: '/d', label: 'd', builtin: false, enabled: true }];
+    talvero.fm.recv.saveToRoot = async (ids: string[]) => ({
+      ok: true,
+      kept: ids.filter(id => id !== 'gone').map(name => ({ name, folder: 'd', file: null })),
+    });
+  });
+  await page.click('#chatList [data-chat="4"]');
+  for (const id of ['gate', 'gone', 'hall'])
+    await tell(
+      'onMessageNew',
+      fileMessage(id, { name: `${id}.jpg`, path: `/d/${id}` }, { kind: 'image', albumId: 'store' }),
+    );
+  for (const said of ['Saved 2 of 3 photos to the folder “d”', 'Saved “hall” to the folder “d”']) {
+    await page.locator('.album-tile').last().click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'Save to folder' }).click();
+    if (said.includes('hall')) await page.getByLabel('All 3 photos').uncheck();
+    await page.getByRole('button', { name: 'Save here' }).click();
+    await toast(page, said);
+  }
 });

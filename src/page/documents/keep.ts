@@ -1,5 +1,5 @@
 /** Documents and photos of chats are copied into a folder of the user's. */
-import type { FmRoot } from '../../shared/bridge/library.ts';
+import type { FmKept, FmRoot } from '../../shared/bridge/library.ts';
 import { editedTs } from '../chat/forward.ts';
 import { API, answerOf, quietly } from '../state.ts';
 import { askDialog } from '../ui/dialogs.ts';
@@ -11,45 +11,58 @@ import { appToast } from '../ui/toast.ts';
 import { rootLabel } from './facts.ts';
 import { changeFiles } from './library.ts';
 
-/** The back end finds the file by its message, and never writes over another one. */
-export async function keepReceived(messageId: string) {
+/** The back end finds the files by their messages, and never writes over another one. */
+export async function keepReceived(messageId: string, album: readonly string[] = []) {
   const [roots, edited] = await Promise.all([quietly(API.fm.getRoots()), editedTs(messageId)]);
   const enabled = roots?.filter(root => root.enabled) ?? [];
-  const chosen = await pickRoot(enabled, edited);
+  const chosen = await pickRoot(enabled, edited, album.length);
   if (!chosen) return;
   const { saveToFolder, saveToRoot } = API.fm.recv;
-  const kept = await answerOf(chosen === ANOTHER ? saveToFolder(messageId) : saveToRoot(messageId, chosen));
+  const ids = chosen.isWhole ? [...album] : [messageId];
+  const kept = await answerOf(chosen.rootId ? saveToRoot(ids, chosen.rootId) : saveToFolder(ids));
   if (!kept) return;
   if (!kept.ok) return appToast(t('fm.drag.saveFail'));
-  const { file, name, folder } = kept;
-  if (file) changeFiles({ put: [file] });
-  appToast(file ? t('fm.drag.saved', { name }) : t('fm.drag.savedIn', { name, folder }));
+  changeFiles({ put: kept.kept.flatMap(({ file }) => file ?? []) });
+  const [{ file, name, folder }] = kept.kept as [FmKept];
+  if (chosen.isWhole)
+    appToast(t('fm.drag.savedPhotos', { n: kept.kept.length, count: album.length, folder }));
+  else appToast(file ? t('fm.drag.saved', { name }) : t('fm.drag.savedIn', { name, folder }));
 }
 
-/** In place of a root's id: the system's own dialog shows all folders. */
-const ANOTHER = 'another';
+interface Goal {
+  /** Without one the system's own dialog shows all folders. */
+  rootId?: string;
+  /** All photos that were sent together are meant. */
+  isWhole: boolean;
+}
 
-const pickRoot = (roots: readonly FmRoot[], edited: number | null): Promise<string | null> =>
-  askDialog(
+function pickRoot(roots: readonly FmRoot[], edited: number | null, photos: number): Promise<Goal | null> {
+  const goal = (body: HTMLElement, rootId?: string): Goal => ({
+    rootId,
+    isWhole: !!body.querySelector('[name="album"]:checked'),
+  });
+  const saveHere = {
+    text: t('fm.drag.saveHere'),
+    look: 'solid',
+    answer: (body: HTMLElement) =>
+      goal(body, body.querySelector<HTMLInputElement>('[name="root"]:checked')!.value),
+  } as const;
+  return askDialog(
     {
       title: t('fm.drag.pickRoot'),
       body: html`
         ${edited && html`<p class="dialog-text">${t('fm.drag.editedFile', { time: fmtReadAt(edited) })}</p>`}
         <p class="dialog-text">${t(roots.length ? 'fm.drag.pickRootHint' : 'fm.drag.noRoot')}</p>
-        <div>${roots.map((root, i) => rootRow(root, !i))}</div>`,
+        <div>${roots.map((root, i) => rootRow(root, !i))}</div>
+        ${photos > 1 && html`<label class="row"><input type="checkbox" class="check" name="album" checked>${t('fm.drag.album', { count: photos })}</label>`}`,
     },
     [
       { text: t('modal.cancel') },
-      { text: t('fm.drag.another'), answer: () => ANOTHER, ...(!roots.length && { look: 'solid' }) },
-      ...(roots.length ? [saveHere()] : []),
+      { text: t('fm.drag.another'), answer: body => goal(body), ...(!roots.length && { look: 'solid' }) },
+      ...(roots.length ? [saveHere] : []),
     ],
   );
-
-const saveHere = () => ({
-  text: t('fm.drag.saveHere'),
-  look: 'solid' as const,
-  answer: (body: HTMLElement) => body.querySelector<HTMLInputElement>(':checked')!.value,
-});
+}
 
 const rootRow = (root: FmRoot, isFirst: boolean) => html`
   <label class="row choice">

@@ -290,8 +290,9 @@ export const library = {
     /** When somebody has worked on the file since it was sent; null for what is as it was. */
     editedTs: op<(messageId: string) => number | null>(),
     locate: op<(messageId: string) => FmFile | null>(),
-    saveToRoot: op<(messageId: string, rootId: string) => FmResult<FmKept>>(),
-    /** The back end asks for the folder; null when the user chose none. */
-    saveToFolder: op<(messageId: string) => FmResult<FmKept> | null>(),
+    /** What could be copied; refused when that is nothing. */
+    saveToRoot: op<(messageIds: string[], rootId: string) => FmResult<{ kept: FmKept[] }>>(),
+    /** The same, but the back end asks for the folder; null when the user chose none. */
+    saveToFolder: op<(messageIds: string[]) => FmResult<{ kept: FmKept[] }> | null>(),
   },
 };

@@ -34,8 +34,8 @@ export const isToCome = (message: StoredMessage): boolean =>
 export const shelf: {
   /** Comes to the document at a path of the library, if need be to a place in it. */
   show?: (path: string, place?: DocLoc | null) => unknown;
-  /** Lets the user choose a folder, and copies the message's file there. */
-  keep?: (messageId: string) => unknown;
+  /** Lets the user choose a folder, and copies the message's file there, or all of its album. */
+  keep?: (messageId: string, album?: readonly string[]) => unknown;
   /**
    * Opens or sends the document that a sent copy was made from, if the user means that one, who is asked. False when the
    * message's own file is meant.

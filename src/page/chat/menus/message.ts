@@ -124,9 +124,13 @@ export function openMessageMenu(
     },
     keepInFolder: {
       icon: 'folder-plus',
-      text: ofOne(t('fm.drag.pickRoot')),
+      text: t('fm.drag.pickRoot'),
       disabled: toFetch,
-      run: () => shelf.keep!(message.id),
+      run: () =>
+        shelf.keep!(
+          message.id,
+          album?.map(({ id }) => id),
+        ),
     },
     edit: { icon: 'pencil', text: t('ctx.edit'), run: () => startEdit(message) },
     recall: {

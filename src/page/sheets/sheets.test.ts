@@ -1873,7 +1873,7 @@ test('the rows of a quotation in dollars add up to its total', skip, async t => 
   const row = (r: number) =>
     `<row r="${r}"><c r="B${r}" s="4"/><c r="C${r}" s="4"><f>A${r}*B${r}</f><v>0</v></c></row>`;
   const { page, press, cells } = await openSheet(t, {
-    sheet: `<sheetData>${[1, 2, 3, 4, 5].map(row).join('')}<row r="6"><c r="C6" s="4"><f>SUM(C1:C5)</f><v>0</v></c></row><row r="7"><c r="A7" s="4"><f>COUNT(B1:B5)</f><v>0</v></c></row></sheetData>`,
+    sheet: `<sheetData>${[1, 2, 3, 4, 5].map(row).join('')}<row r="6"><c r="C6" s="4"><f>SUM(C1:C5)</f><v>0</v></c></row><row r="7"><c r="A7" s="4"><f>COUNT(B1:B5)</f><v>0</v></c><c r="B7" s="4" t="e"><f>INDEX(B1:B5,MATCH(3,A1:A5,0))</f><v>#N/A</v></c><c r="C7" s="4"><f>IF(COUNT(B1:B5),B5,0)</f><v>0</v></c></row></sheetData>`,
   });
   await page.evaluate(() => handle.setEditing(true));
   await press('Control+Home');
@@ -1899,7 +1899,7 @@ test('the rows of a quotation in dollars add up to its total', skip, async t => 
       ...['3', '6.25', '18.75'],
       ...['2', '118,217,613', '236,435,225'], // half a đồng is none
       ...['2', '$10.50', '21.00'], // three are 31.50
-      ...['236,621,086.25', '5'],
+      ...['236,621,086.25', '5', '6.25', '10.50'],
     ]),
   );
 });

@@ -58,6 +58,9 @@ const centsIn = (formula: string, cells: SheetEdits, whole: number): ReadCell[] 
     return hasCents(cells.format(r, c)) && (own === SHARE) === (whole === SHARE);
   });
 
+/** Parts of a formula that count prices, or find their places. */
+const COUNTS = /\b(?:COUNT|X?MATCH|RANK)[A-Z.]*\((?:[^()]|\([^()]*\))*\)/g;
+
 /** Whether the same formula stands beside this one, as below each month. */
 const isFilled = (formula: string, { r, c, source }: StyledCell): boolean =>
   [
@@ -118,11 +121,11 @@ export function styleIfChosen(
   const inCents = withFormat(style, whole + 1);
   const isWhole = isExact(v, whole);
   if (!isWhole && cells.at(r, c) && isPriceInCents(formula, v, cell, cells, whole)) return inCents;
-  if (/\/|AVERAGE|COUNT|MATCH|RANK/.test(formula)) return;
+  if (/\/|AVERAGE/.test(formula)) return;
   const isSum = onlyAdds(formula);
   // Seven and a half boxes may cost half a đồng.
   if (!isSum && !isWhole && showsResult(v, whole, 0, LEAST_CENTS)) return;
-  const cents = centsIn(formula, cells, whole);
+  const cents = centsIn(formula.replace(COUNTS, '0'), cells, whole);
   const added = cents.filter(({ cells, r, c }) => !hasCents(cells.source!.format(r, c)));
   if (isWhole && !isSum) return isOfPrice(v, added) ? inCents : undefined;
   if (added.length) return inCents;

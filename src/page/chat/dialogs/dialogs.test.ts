@@ -206,20 +206,21 @@ test('tasks and events that are made elsewhere choose their chat', { skip: witho
     assert.equal(await page.inputValue('[name="assignee"]'), assignee);
     await page.keyboard.press('Escape');
   }
-  for (const [name, title, assignee] of [
+  for (const [name, title, assignee, chat = 'lans'] of [
     ['Lan Kế toán', 'Thanh toán', 'me'],
     ['Trần Lan', 'Lan dọn kho', ''], // two of that name, told apart by their codes
+    ['Trần Lan', 'Lan dọn kho', '', 'lan'],
   ] as const) {
     await page.evaluate(
-      ([name, title]) => {
+      ([name, title, chat]) => {
         const { chats } = ui.state;
         const lans = ['lan', 'old-lan'].map(id => ({ ...chats[0]!, id, name, code: 'A1B2' }));
         const members = lans.map(({ id: deviceId, name }) => ({ deviceId, name }));
         chats.push(...lans, { ...chats[0]!, id: 'lans', kind: 'group', name: 'Kho', members });
-        ui.openTaskModal({ title }, 'lans');
+        ui.openTaskModal({ title }, chat);
         chats.length -= 3;
       },
-      [name, title] as const,
+      [name, title, chat] as const,
     );
     assert.equal(await page.inputValue('[name="assignee"]'), assignee, title);
     await page.keyboard.press('Escape');

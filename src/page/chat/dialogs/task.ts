@@ -116,7 +116,7 @@ export function openTaskModal(
       chat?.kind === 'person' && chat.id === (chatId ?? prefill.chatId) && !prefill.title && !wanted;
     // A chat that had to be chosen doesn't tell for whom of the two it is, and a title with a name that it's for the user.
     const title = typed(field('title'));
-    const others = chat?.kind === 'group' ? othersIn(chat) : people.slice(1); // without the codes of namesakes
+    const others = chat?.kind === 'person' ? [chat] : othersIn(chat); // without the codes of namesakes
     const isUnclear =
       (!chatId && chat?.kind === 'person') || others.some(({ name }) => isNamedIn(title, name));
     const isOpen = !!picked || (isUnclear && !isForPeer);

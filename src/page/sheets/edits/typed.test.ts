@@ -225,6 +225,7 @@ test('what other programs would not take is refused while it is typed', () => {
     ['=SUM(C4:C8)', 'self'],
     ['=SUM($C:$C)/C9', 'self'],
     ["=SUM(C4:C7)+'Hai'!C8+ROW(C8)", null],
+    ['=SUM(C$4:INDEX(C:C,ROW()-1))', null], // all above, also after a row was inserted there
     ['Phòng C8', null],
     ['+E4*1.250', 'groups'],
     ['=45.455 + 454.545', 'groups'],

@@ -71,8 +71,8 @@ function openedLast(before: Token[]): { at: number; name: string } {
   return { at, name: isCalled ? asWritten(last.value).toUpperCase() : '' };
 }
 
-/** They only ask where a cell is. */
-export const ASKS_PLACE = /^(?:ROWS?|COLUMNS?|OFFSET|CELL|AREAS|ISFORMULA|FORMULATEXT)$/;
+/** They only ask where a cell is, or choose one of many. */
+export const ASKS_PLACE = /^(?:ROWS?|COLUMNS?|OFFSET|INDEX|CELL|AREAS|ISFORMULA|FORMULATEXT)$/;
 /** Whether the formula of a cell reads that cell: no program finds a result then. */
 export function readsItself(formula: string, { r, c }: CellRef): boolean {
   const tokens = tokensOf(formula);

@@ -226,5 +226,5 @@ export const newsTs = (message: StoredMessage): number => message.calledOffTs ??
 /** By the clock here: a colleague's that is hours ahead would keep their chats on top for hours. */
 export function lastActivity(chat: ChatRecord): number {
   const last = lastOf(chat);
-  return last ? newsTs(last) : (chat.createdAt ?? 0);
+  return Math.max(chat.again?.calledOffTs ?? 0, last ? newsTs(last) : (chat.createdAt ?? 0));
 }

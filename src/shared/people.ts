@@ -69,6 +69,8 @@ export interface GroupInfo {
   joinedTs?: number;
   /** When somebody let it in, on the same clock: it may have been away. */
   letInTs?: number;
+  /** How far the clock is ahead by which the last member was let in. */
+  aheadMs?: number;
   /** The user has made the group, or heard of it from somebody they know: no device can be called so. */
   isVouched?: boolean;
   /** Who has told of it first. The user may come to know them later. */

@@ -316,6 +316,11 @@ export class ChatLog {
     return pending.reverse();
   }
 
+  /** Whether a device has any of the own messages that go to several. */
+  hasReached(deviceId: string): boolean {
+    return !!this.#acknowledged.get(deviceId);
+  }
+
   #mark(entry: Entry): void {
     for (const [mark, applies] of EACH_MARK)
       if (applies(entry.message)) this.#marked[mark].add(entry);

@@ -479,6 +479,10 @@ export class Store {
   getPending(chatId: string, reader?: string): StoredMessage[] {
     return this.#waiting.messages(chatId, reader);
   }
+  /** Whether a reader of a group has any own message of it. */
+  hasReached(chatId: string, reader: string): boolean {
+    return this.#messages.chat(chatId).hasReached(reader);
+  }
   /** Notes that these devices, too, have yet to hear something. */
   addUntold(news: News, deviceIds: string[]): void {
     this.#waiting.addUntold(news, deviceIds);

@@ -9,7 +9,7 @@ import {
 import type { Newsroom } from '../messages/news.ts';
 import type { Channel } from '../packets.ts';
 import { createAbsences } from './absences.ts';
-import { changedAt, dated, isPutOut, lists, recordFor, UNKNOWN_MEMBER } from './records.ts';
+import { changedAt, dated, hasNewMember, isPutOut, lists, recordFor, UNKNOWN_MEMBER } from './records.ts';
 
 /** This device's copies of the groups' records, and how a change of one reaches the members. */
 export function createGroupBook(channel: Channel, { note, say }: Newsroom) {
@@ -57,12 +57,28 @@ export function createGroupBook(channel: Channel, { note, say }: Newsroom) {
 
   /** What this device alone knows stays here. */
   const invite = (
-    { left, hasQuit, gone, pendingInfo, joinedTs, letInTs, isVouched, toldBy, ...group }: GroupInfo,
+    {
+      left,
+      hasQuit,
+      gone,
+      pendingInfo,
+      joinedTs,
+      letInTs,
+      aheadMs = 0,
+      isVouched,
+      toldBy,
+      ...group
+    }: GroupInfo,
     reader?: string,
-  ) => pack('GROUP_INVITE', { group: reader === undefined ? group : recordFor(reader, group), now: now() });
+  ) =>
+    pack('GROUP_INVITE', {
+      group: reader === undefined ? group : recordFor(reader, group),
+      now: now() + aheadMs,
+    });
 
   function publish(group: GroupInfo, changes?: Partial<GroupInfo>): GroupInfo {
     const next = { ...group, ...changes, changedTs: Math.max(now(), changedAt(group) + 1) };
+    if (hasNewMember(group, next)) next.aheadMs = next.changedTs - now();
     const changed = save(dated(group, next));
     post(others(changed), invite(changed));
     return changed;

@@ -22,12 +22,16 @@ export function createGroupDelivery(
       body: sentBody(message, store),
     });
 
+  /** They may have been let in while they were away, and would take the first messages for history. */
+  const mayBeNew = (groupId: string, member: string) =>
+    !store.hasReached(groupId, member) && store.getPending(groupId, member).length > 0;
+
   /** Administrators hand a member that came back the record it may have missed. Whoever has none yet asks for it. */
   function inviteAgain(peerId: string): void {
     for (const { groupId, pendingInfo, createdBy } of store.getGroups())
       if (pendingInfo && createdBy === peerId) post([peerId], pack('GROUP_INFO_REQ', { groupId }));
     for (const group of sharedWith(peerId)) {
-      if (!isGroupAdmin(group, getSelf().deviceId)) continue;
+      if (!isGroupAdmin(group, getSelf().deviceId) && !mayBeNew(group.groupId, peerId)) continue;
       post([peerId], invite(group));
       handOverNotebook(group.groupId, peerId);
     }

@@ -160,6 +160,41 @@ test('what was written to a member who was away is news, also where they have ye
   }
 });
 
+test('a member who was let in while away has the right news, whoever tells them of the group', async t => {
+  const start = Date.now();
+  for (const [ahead, isAdmin, isLetInByAn] of [
+    [0, false, true],
+    [5, true, true],
+    [-5, true, true],
+    [5, true, false], // a change is later than the one before, whatever the clock says
+  ] as const) {
+    const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
+    const passHours = (hours: number) => {
+      binh.time = chi.time = start + hours * 3_600_000;
+      an.time = start + (hours + ahead) * 3_600_000;
+    };
+    passHours(0);
+    const { groupId } = an.chat.createGroup('Kế toán', [binh.id]);
+    if (isAdmin) an.chat.setGroupAdmin(groupId, binh.id, true);
+    await until(() => binh.store.getGroup(groupId) && isAdmin === !!binh.store.getGroup(groupId)!.admins);
+    binh.chat.sendGroupRich(groupId, 'text', 'trước khi Chi vào');
+    await chi.stop();
+    passHours(1);
+    (isLetInByAn ? an : binh).chat.addMembers(groupId, [chi.id]);
+    await until(() => binh.store.getGroup(groupId)!.members.length === 3);
+    await an.stop();
+    passHours(2);
+    for (const text of ['chào Chi', 'đơn 1']) binh.chat.sendGroupRich(groupId, 'text', text);
+    passHours(3);
+    const started = chi.start();
+    const news: string[] = [];
+    chi.chat.on('message', ({ text }, meta) => void (!meta?.synced && news.push(text)));
+    await started;
+    await until(() => chi.store.getMessages(groupId).length === 3);
+    assert.deepEqual(news, ['chào Chi', 'đơn 1'], `${ahead} hours, ${isAdmin}, ${isLetInByAn}`);
+  }
+});
+
 test('whoever takes over the task of somebody who has left gets the whole of it', async t => {
   const { an, binh, chi, dung } = await openOffice(t, 'an', 'binh', 'chi', 'dung');
   const { groupId } = an.chat.createGroup('Kế toán', [binh.id, dung.id]);
@@ -398,6 +433,7 @@ test('a group first met through a message is asked for', async t => {
     pendingInfo: false,
     joinedTs: NOW,
     letInTs: 3,
+    aheadMs: 0,
   });
   await peer.say({ type: 'GROUP_INFO_REQ', groupId: 'g1' });
   const { group } = await peer.next('GROUP_INVITE');

@@ -16,6 +16,7 @@ import {
   combined,
   dated,
   hasComeAfter,
+  hasNewMember,
   isAhead,
   isNamedAdmin,
   isPutOut,
@@ -88,7 +89,7 @@ export function receiveGroups(
     held: GroupInfo | undefined,
     received: ReceivedGroup,
     from: string,
-    letInTs: number,
+    aheadMs: number,
   ): GroupInfo | undefined {
     const ownId = getSelf().deviceId;
     const known = toldOf(held);
@@ -100,6 +101,7 @@ export function receiveGroups(
     const record = withoutGone(current);
     const isMember = lists(record, ownId);
     if (!held && !isMember) return; // this user was put out before they ever heard of the group
+    const letInAgo = now() + aheadMs - cameBy(received, ownId);
     return {
       name: PLACEHOLDER,
       createdBy: from,
@@ -112,7 +114,8 @@ export function receiveGroups(
       hasQuit: undefined,
       pendingInfo: false,
       joinedTs: held && !held.left ? held.joinedTs : now(),
-      letInTs: known && !known.left ? known.letInTs : letInTs,
+      letInTs: known && !known.left ? known.letInTs : now() - Math.max(0, letInAgo),
+      aheadMs: hasNewMember(known, record) ? aheadMs : known?.aheadMs,
       isVouched: held?.isVouched || vouches(from) || undefined,
       toldBy: known?.toldBy ?? from,
     };
@@ -157,8 +160,7 @@ export function receiveGroups(
       if (!received || !isTaken(received, from)) return;
       const held = store.getGroup(received.groupId);
       // Their clocks may be hours apart.
-      const letInAgo = (isTime(theirs) ? theirs : now()) - cameBy(received, getSelf().deviceId);
-      const record = recordWith(held, received, from, now() - Math.max(0, letInAgo));
+      const record = recordWith(held, received, from, isTime(theirs) ? theirs - now() : 0);
       if (record) spread(held, received, save(record), from);
     },
 

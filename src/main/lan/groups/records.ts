@@ -31,6 +31,15 @@ const PARTS = ['name', 'avatar', 'admins'] as const;
 export const idsOf = ({ members }: Pick<GroupInfo, 'members'>) =>
   new Set(members.map(({ deviceId }) => deviceId));
 
+/** Whether somebody has come between two states of a record. */
+export function hasNewMember(
+  before: Pick<GroupInfo, 'members'> | undefined,
+  after: Pick<GroupInfo, 'members'>,
+): boolean {
+  const known = idsOf(before ?? { members: [] });
+  return after.members.some(({ deviceId }) => !known.has(deviceId));
+}
+
 /** Stands for all that has no time of its own. */
 const REST = '*';
 type Times = Map<string, number>;

@@ -3,7 +3,7 @@ import { adminsOf, type GroupInfo, isAbandoned, isGroupAdmin } from '../../../sh
 import type { Newsroom } from '../messages/news.ts';
 import type { Channel } from '../packets.ts';
 import type { GroupBook } from './book.ts';
-import { cameBy, hasComeAfter, hasTimes, lists, type ReceivedGroup } from './records.ts';
+import { cameBy, hasComeAfter, hasTimes, isAhead, lists, type ReceivedGroup } from './records.ts';
 
 /** Whose word counts in a group, and what is said where somebody's doesn't. */
 export function createGroupRights(
@@ -73,7 +73,7 @@ export function createGroupRights(
       }
       if (held.pendingInfo || isGroupAdmin(held, from) || isLaterAdmin(held, received, from)) return true;
       if (isGroupAdmin({ ...held, gone: unseenIn(held) }, from)) return true;
-      refuse(held, received, from);
+      if (isAhead(received, held)) refuse(held, received, from);
       return false;
     },
 

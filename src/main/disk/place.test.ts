@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import promises from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { mock, test } from 'node:test';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 
@@ -29,7 +29,7 @@ mock.module('node:fs/promises', {
     },
   },
 });
-const { moveTo } = await import('./place.ts');
+const { createFreeFile, moveTo } = await import('./place.ts');
 
 test('a document that is renamed costs no other program what it writes at that moment', async () => {
   for (const [situation, isMoved, expected] of [
@@ -56,4 +56,21 @@ test('a document that is renamed costs no other program what it writes at that m
     const found = readdirSync(folder).map(name => [name, readFileSync(join(folder, name), 'utf8')]);
     assert.deepEqual(Object.fromEntries(found), expected, situation);
   }
+});
+
+test('a name that ends in a number is counted on where it is one of several', async () => {
+  const folder = temporaryFolder();
+  const create = async (name: string) => basename(await createFreeFile(folder, name));
+  for (const [name, free] of [
+    ['Plan.txt', 'Plan.txt'],
+    ['Plan (2).txt', 'Plan (2).txt'],
+    ['Plan (2).txt', 'Plan (3).txt'],
+    ['Plan.txt', 'Plan (1).txt'],
+    ['Plan (1).txt', 'Plan (4).txt'],
+    ['Lương (2).txt', 'Lương (2).txt'],
+    ['Lương (2).txt', 'Lương (2) (1).txt'],
+    ['Plan (2030).txt', 'Plan (2030).txt'],
+    ['Plan (2030).txt', 'Plan (2030) (1).txt'],
+  ] as const)
+    assert.equal(await create(name), free);
 });

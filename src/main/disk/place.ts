@@ -6,7 +6,7 @@ import { cut } from '../../shared/cut.ts';
 import { sanitizeFileName, splitExtension } from '../../shared/file-name.ts';
 import { DAY_MS } from '../../shared/units.ts';
 import { codeOf } from './errors.ts';
-import { askFar } from './far-folder.ts';
+import { askFar, isThere } from './far-folder.ts';
 import { retryHeld } from './replace-file.ts';
 
 /** Linux counts bytes, of which a Vietnamese letter has up to three. */
@@ -116,8 +116,9 @@ export async function takeFreeName(
   const { base: wanted, extension } = splitExtension(sanitizeFileName(rawName));
   const room = longest - join(folder, ` (99)${extension}`).length;
   const base = cut(wanted, Math.max(room, LEAST_NAME)).trimEnd();
+  let stem = base;
   for (let number = 0; ; number++) {
-    const path = join(folder, `${base}${number ? ` (${number})` : ''}${extension}`);
+    const path = join(folder, `${stem}${number ? ` (${number})` : ''}${extension}`);
     try {
       if (await take(path)) return path;
     } catch (error) {
@@ -125,5 +126,13 @@ export async function takeFreeName(
       // Linux counts bytes: a name of Thai letters can be three times as long there.
       return takeFreeName(folder, cut(base, Math.floor(0.9 * base.length)) + extension, take, longest);
     }
+    if (!number) [stem, number] = await countedIn(folder, base, extension);
   }
+}
+
+/** "Plan (2)" is followed by "Plan (3)", but only beside "Plan": else its number may be that of a month. */
+async function countedIn(folder: string, base: string, extension: string): Promise<[string, number]> {
+  const [, first, count] = /^(.+) \((\d{1,2})\)$/s.exec(base) ?? [];
+  const isCounted = first && (await isThere(join(folder, first + extension)).catch(() => false));
+  return isCounted ? [first, Number(count)] : [base, 0];
 }

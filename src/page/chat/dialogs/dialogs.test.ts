@@ -210,6 +210,7 @@ test('tasks and events that are made elsewhere choose their chat', { skip: witho
     ['Lan Kế toán', 'Thanh toán', 'me'],
     ['Trần Lan', 'Lan dọn kho', ''], // two of that name, told apart by their codes
     ['Trần Lan', 'Lan dọn kho', '', 'lan'],
+    ['lan', 'lan dọn kho', ''],
   ] as const) {
     await page.evaluate(
       ([name, title, chat]) => {

@@ -47,14 +47,15 @@ export function assigneesOf(chat: ChatRecord | undefined): { id: string; name: s
 }
 
 /**
- * Whether a title names somebody, as "Slamet dọn kho" does: by the first or the last word of their name, with its capital,
- * since "mai" is also tomorrow, and "Thanh toán" isn't for "Lan Kế toán". Thai has no spaces between words.
+ * Whether a title names somebody, as "Slamet dọn kho" does: by the first or the last word of their name, with its capital
+ * if they write any, since "mai" is also tomorrow, and "Thanh toán" isn't for "Lan Kế toán". Thai has no spaces between words.
  */
 function isNamedIn(title: string, name: string): boolean {
   const words = name.match(/[\p{L}\p{M}]+/gu) ?? [];
   const inWord = String.raw`[\p{Script=Latin}\p{M}]`;
+  const capital = /\p{Lu}/u.test(name) ? String.raw`(?!\p{Ll})` : '';
   return [words[0], words.at(-1)].some(
-    word => word && new RegExp(`(?<!${inWord})(?!\\p{Ll})${word}(?!${inWord})`, 'u').test(title),
+    word => word && new RegExp(`(?<!${inWord})${capital}${word}(?!${inWord})`, 'u').test(title),
   );
 }
 

@@ -144,6 +144,7 @@ class Workbook implements FormatHandle {
   );
   private readonly edits = new CellEdits({
     date1904: () => this.current.book.env.date1904,
+    isIterated: () => this.current.book.env.isIterated,
     locale: currentLocale,
     source: sheet => this.current.sources.get(sheet) ?? null,
     locked: sheet => this.locks.of(sheet),

@@ -563,7 +563,7 @@ test('whoever closes a circle of formulas hears of it, and why there is no total
 });
 
 test('a circle that the workbook allows has a result in other programs', skip, async t => {
-  const { page, press } = await openSheet(t, {
+  const { page, press, active } = await openSheet(t, {
     workbook: '<calcPr iterate="1"/>',
     sheet:
       '<sheetData><row r="1"><c r="A1"><v>50</v></c></row><row r="2"><c r="A2"><f>A1*10%</f><v>5</v></c></row></sheetData>',
@@ -573,6 +573,9 @@ test('a circle that the workbook allows has a result in other programs', skip, a
   await page.keyboard.type('=50-A2');
   await press('Enter');
   await page.locator('.xr-info', { hasText: 'another app' }).waitFor();
+  await page.keyboard.type('=IF(A1,A2,NOW())'); // when that was entered
+  await press('Enter');
+  assert.match(await active(), /^A3/);
 });
 
 test('a pasted line is a formula, also with its line end, unless it reaches outside', skip, async t => {

@@ -17,6 +17,8 @@ export type WidthsBySheet = ReadonlyMap<number, Reach['widths']>;
 export interface Deps {
   /** Whether the workbook counts its days from 1904. */
   date1904(): boolean;
+  /** Whether it allows formulas that count their own cells. */
+  isIterated?(): boolean;
   /** The language of the window. */
   locale: string;
   /** The cells of a sheet as they were read; null where there are none to edit. */

@@ -103,7 +103,8 @@ export class SheetEdits implements EditableCells<CellEdit> {
   faultOf(r: number, c: number, raw: string) {
     const format = this.format(r, c);
     const table = this.source?.tableAt?.(r, c);
-    const fault = typedFault(raw, { format, table, cell: { r, c } }, this.env);
+    const own = this.deps.isIterated?.() ? undefined : { r, c };
+    const fault = typedFault(raw, { format, table, cell: own }, this.env);
     if (fault) return fault;
     const cell = this.styled(r, c);
     const list = cell && listAbove(this, cell);

@@ -52,8 +52,15 @@ test('renames within the folder, with stars and place in the list', async t => {
   const recased = await library.rename(path('b.docx'), 'B.docx');
   assert.ok(recased.ok && !changes.at(-1)!.removed.includes(recased.file.id));
 
-  const added = await library.rename(path('B.docx'), 'B.docx mới'); // whoever types at the field's end
-  assert.ok(added.ok && added.file.name === 'B mới.docx');
+  // Whoever types at the field's end.
+  for (const [before, added, name] of [
+    ['B.docx', ' mới', 'B mới.docx'],
+    ['B mới.docx', '_v2', 'B mới_v2.docx'],
+    ['B mới_v2.docx', '5', 'B mới_v25.docx'],
+  ] as const) {
+    const renamed = await library.rename(path(before), before + added);
+    assert.equal(renamed.ok && renamed.file.name, name);
+  }
 });
 
 test('of two documents that are given one name, one gets it', async t => {

@@ -152,7 +152,7 @@ const ENDING = /^[a-z][a-z\d]{0,3}$/;
 function checkName(given: unknown, ext: string): string {
   const typed = typeof given === 'string' ? given.trim() : '';
   const isWhole = !typed || isOfficeFile(typed) || ENDING.test(extOf(typed)) || typed.endsWith('.');
-  const name = isWhole ? typed : `${typed.replace(new RegExp(`\\.${ext}(?=\\W)`, 'i'), '')}.${ext}`;
+  const name = isWhole ? typed : `${typed.replace(new RegExp(`\\.${ext}(?![a-z])`, 'i'), '')}.${ext}`;
   if (!isGoodName(name, MAX_NAME) || name.endsWith('.') || !isOfficeFile(name)) throw new Refusal('invalid');
   return name;
 }

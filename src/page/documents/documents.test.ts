@@ -695,6 +695,6 @@ test('a document that was changed and sent stands before its copy', { skip: with
   await page.locator('.chat-choice').first().click();
   await page.locator('.dialog-actions button').last().click();
   await second!.getByText('Sent to Mai').waitFor();
-  await second!.getByText('01/01/1970').waitFor(); // when it was sent
+  await second!.getByText('Modified 18/05/2033').waitFor(); // the list goes by that, and not by the day of sending
   assert.match(await first!.innerText(), /Sheet 3\.csv\s+d\s+·/);
 });

@@ -5,7 +5,7 @@ import type { FmFile } from '../../shared/bridge/library.ts';
 import { DAY_MS } from '../../shared/units.ts';
 import type { ChatRecord } from '../state.ts';
 
-const { ageOf, originText } = await import('./facts.ts');
+const { ageOf, changeText, originText } = await import('./facts.ts');
 const { state } = await import('../state.ts');
 
 test('a document tells to which of two colleagues of one name it went', () => {
@@ -35,4 +35,14 @@ test('a document of another year, also of one to come, has its date', () => {
     const ts = Date.now() - days * DAY_MS;
     assert.equal(ageOf(ts), age ?? new Date(ts).toLocaleDateString('en-GB'));
   }
+});
+
+test('nobody takes the last change of what was sent for the day on which it went', () => {
+  const daysAgo = (days: number) => Date.now() - days * DAY_MS;
+  const told = (direction: 'in' | 'out', sent: number) =>
+    changeText({ mtimeMs: daysAgo(9), source: { direction, ts: daysAgo(sent) } } as FmFile);
+  assert.deepEqual(
+    [told('out', 2), told('out', 9), told('in', 2)],
+    ['Modified 9 days ago', '9 days ago', '9 days ago'],
+  );
 });

@@ -24,9 +24,12 @@ export function ageOf(ts: number): string {
   return age > -DAY_MS && age < 30 * DAY_MS ? relTime(ts) : fmtDate(ts);
 }
 
-/** When a document was last changed; what was sent has that time from its original, and tells when it went. */
-export const dateOf = ({ source, mtimeMs }: FmFile): number =>
-  source?.direction === 'out' ? source.ts : mtimeMs;
+/** When a document was last changed. Beside "Sent to", another day than that of the sending has to say so. */
+export function changeText({ source, mtimeMs }: FmFile): string {
+  const date = ageOf(mtimeMs);
+  const isSentLater = source?.direction === 'out' && ageOf(source.ts) !== date;
+  return isSentLater ? t('fm.meta.modified', { date }) : date;
+}
 
 /** The chats that a document has come from or went to. */
 export const chatsOf = (source: FmSource) => [source, ...(source.others ?? [])];

@@ -6,7 +6,7 @@ import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
 import { HEAD_HEIGHT } from '../../ui/long-list.ts';
 import { t } from '../../ui/texts.ts';
-import { ageOf, dateOf, placeText } from '../facts.ts';
+import { changeText, placeText } from '../facts.ts';
 import { selected } from '../listing.ts';
 import { isStarred, tagsOf } from '../marks.ts';
 import { opened } from '../opened.ts';
@@ -54,5 +54,5 @@ function factsOf(file: FmFile): Html {
   const more = tags.length > 2 ? ` +${tags.length - 2}` : '';
   const others = ['', fmtBytes(file.size)];
   if (tags.length) others.push(tags.slice(0, 2).join(' ') + more);
-  return html`<span class="ellipsis">${placeText(file)}</span><span> · ${ageOf(dateOf(file))}</span><span class="ellipsis">${others.join(' · ')}</span>`;
+  return html`<span class="ellipsis">${placeText(file)}</span><span> · ${changeText(file)}</span><span class="ellipsis">${others.join(' · ')}</span>`;
 }

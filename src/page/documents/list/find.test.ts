@@ -166,7 +166,7 @@ test('groups keep their order, and rows are found by their height', async () => 
   const files = [
     entry('C:\\Users\\demo\\Documents\\Z/b.pdf', 0, { mtimeMs: february }),
     entry('C:\\Docs\\A/a.docx', 1, { mtimeMs: march }),
-    entry('C:\\Docs\\A/c.pdf', 2, { mtimeMs: march, ...source({ direction: 'out', ts: february }) }),
+    entry('C:\\Docs\\A/c.pdf', 2, { mtimeMs: february, ...source({ direction: 'out', ts: march }) }),
   ].map(({ file }) => file);
   const shown = async (group: 'folder' | 'month') => {
     const layout = await layOut(files, group, byText);

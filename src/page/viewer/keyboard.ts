@@ -41,11 +41,17 @@ export function leadKeyboard(root: HTMLElement) {
     if (!isInView(document.activeElement)) root.focus();
     else findField('.fv-banners', ':scope > header [class$="-actions"]', '.fv-bar')?.focus();
   }
+  /** What stands around the view and is too long for its place turns its own pages. */
+  function isScrolled(part: Element): boolean {
+    if (part === around || !around.contains(part)) return false;
+    const isLonger = part.scrollHeight > part.clientHeight;
+    return (isLonger && getComputedStyle(part).overflowY === 'auto') || isScrolled(part.parentElement!);
+  }
   /** Also from the list beside it, or the field in which it was searched for. */
   function turnPage(event: KeyboardEvent) {
     const target = event.target as Element;
     if (!/^Page(Up|Down)$/.test(event.key) || isInView(target) || !isInFront()) return;
-    if (target.closest('textarea, .menu, .selectable')) return; // which turn their own pages
+    if (target.closest('textarea, .menu') || isScrolled(target)) return;
     if (body().querySelector(':scope > .fv-card')) return; // there is nothing to read
     event.stopImmediatePropagation();
     root.focus();

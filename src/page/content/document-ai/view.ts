@@ -93,7 +93,7 @@ function notes({ text, result }: Extract<Run, { is: 'done' }>): Html {
 
 function workItems(items: WorkItem[]): Html {
   if (!items.length) return html`<p class="dialog-text">${t('fm.ai.tasks.none')}</p>`;
-  return html`<p class="meta">${t('fm.ai.tasks.hint')}</p><ul class="doc-ai-items">${items.map(workItem)}</ul>`;
+  return html`<p class="meta">${t('fm.ai.tasks.hint')}</p><ul class="doc-ai-items" tabindex="0">${items.map(workItem)}</ul>`;
 }
 
 function workItem(item: WorkItem, i: number): Html {

@@ -731,18 +731,35 @@ test('keys around the open document are for that one', { skip: withoutBrowser },
   await page.keyboard.press('F6');
   await page.locator('#filesBody textarea:focus').waitFor();
 
-  // But what the assistant has written about it is read, too.
+  // But what stands around it is read, too.
   await page.evaluate(() => {
-    talvero.fm.ai.run = async () => ({ ok: true, kind: 'summary', text: 'a line\n'.repeat(99) });
+    const items = Array.from({ length: 30 }, () => ({ type: 'task', title: 'a task' }));
+    const text = 'a line\n'.repeat(99);
+    talvero.fm.ai.run = async (_: string, kind: string) => ({ ok: true, kind, items, text });
+    const versions = Array.from({ length: 30 }, (_, i) => ({ id: `${i}`, ts: i, size: 1 }));
+    talvero.fm.listVersions = async () => ({ ok: true, versions, current: { size: 1, mtimeMs: 1 } });
   });
   await page.getByRole('button', { name: 'AI', exact: true }).click();
-  await page.getByRole('button', { name: 'Summarize' }).click();
-  const summary = page.locator('#docAiText', { hasText: 'a line' });
-  await summary.click();
-  const leftBelow = () => summary.evaluate(text => text.scrollHeight - text.clientHeight - text.scrollTop);
-  assert.ok((await leftBelow()) < 1);
-  await page.keyboard.press('PageUp');
-  await eventually(async () => assert.ok((await leftBelow()) > 100));
+  for (const [button, part, within, key, from] of [
+    ['Summarize', '#docAiText', 'a line', 'PageUp', 'end'],
+    ['Extract tasks', '.doc-ai-items', 'a task', 'PageDown', 'top'],
+    ['History', '#filesHistory', 'Version history', 'PageDown', 'top'],
+  ] as const) {
+    await page.getByRole('button', { name: button }).click();
+    const read = page.locator(part, { hasText: within });
+    await read
+      .getByText(within)
+      .first()
+      .click({ position: { x: 9, y: 9 } });
+    const passed = () =>
+      read.evaluate(({ scrollTop, scrollHeight, clientHeight }, from) => {
+        return from === 'top' ? scrollTop : scrollHeight - clientHeight - scrollTop;
+      }, from);
+    assert.ok((await passed()) < 1, part);
+    await page.keyboard.press(key);
+    await eventually(async () => assert.ok((await passed()) > 100, part));
+  }
+  await page.click('#filesHistory [data-back]');
 
   await page.click('#filesHead [data-do="edit"]');
   await field.fill('one');

@@ -33,7 +33,7 @@ export function setUpPane() {
       <p class="fv-banner" data-kind="warn" role="status" id="filesGone" hidden></p>
       <p class="fv-banner" data-kind="info" role="status" id="filesTemplate" hidden></p>
       <div id="filesAssistant" hidden></div>
-      <div id="filesBody" hidden><div class="document-host"></div><aside id="filesHistory" hidden></aside></div>
+      <div id="filesBody" hidden><div class="document-host"></div><aside id="filesHistory" tabindex="-1" hidden></aside></div>
       <div id="filesCleanup" hidden></div>
       <div id="filesOverview"></div>`,
   );

@@ -197,6 +197,25 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await sortBy('date');
   });
 
+  await t.test('what narrows the list is named in full', async () => {
+    const choose = async (button: string, text: string) => {
+      await page.click(button);
+      await page.locator('.menu-item', { hasText: text }).click();
+    };
+    await choose('#filesViewButton', 'By folder');
+    await choose('#filesSourceButton', 'Received from chats');
+    const names = page.locator('#filesControls .ellipsis');
+    await names.filter({ hasText: 'Received from chats' }).waitFor();
+    assert.deepEqual(
+      await names.evaluateAll(all =>
+        all.map(name => [name.textContent, name.scrollWidth > name.clientWidth]),
+      ),
+      ['Sort: Modified date', 'By folder', 'Received from chats'].map(name => [name, false]),
+    );
+    await choose('#filesViewButton', 'No grouping');
+    await choose('#filesSourceButton', 'All sources');
+  });
+
   await t.test('whoever adds a document to the one they have just clicked has chosen both', async () => {
     const row = (name: string) => page.locator('.file-row', { hasText: name });
     const chosen = page.locator('.file-row[aria-selected="true"]');

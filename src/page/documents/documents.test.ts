@@ -197,6 +197,16 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await sortBy('date');
   });
 
+  await t.test('the menu key means the document at the cursor, also out of view', async () => {
+    await page.locator('.file-row', { hasText: 'Sheet 2.csv' }).click();
+    await page.locator('#filesList').evaluate(list => list.scrollTo(0, 9999));
+    await page.locator('.file-row', { hasText: 'Sheet 2.csv' }).waitFor({ state: 'detached' });
+    await page.keyboard.press('ContextMenu');
+    await page.locator('.menu').getByText('Add star').waitFor();
+    await page.locator('.file-row', { hasText: 'Sheet 2.csv' }).waitFor();
+    await page.keyboard.press('Escape');
+  });
+
   await t.test('what narrows the list is named in full', async () => {
     const choose = async (button: string, text: string) => {
       await page.click(button);

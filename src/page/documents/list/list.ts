@@ -67,10 +67,10 @@ export function setUpList() {
     },
     '*': (_, event) => {
       const file = fileNow(at.cursor);
-      const row = file && document.getElementById(`file-${file.id}`);
-      if (!row || event.button === 2) return;
+      if (!file || event.button === 2) return;
       event.preventDefault();
-      openFileMenu(meant(file), row); // the menu key means the cursor
+      cursorMoved(); // the menu key means the cursor, which may be out of view
+      openFileMenu(meant(file), document.getElementById(`file-${file.id}`)!);
     },
   });
 

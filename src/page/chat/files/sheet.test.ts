@@ -57,6 +57,13 @@ test('a document beside the conversation', { skip: withoutBrowser }, async t => 
     assert.equal(await hint.count(), 1);
     await hint.getByRole('button', { name: 'Show in Documents' }).click();
     await sheet.getByText('This file is outside the folders').waitFor();
+    await sheet.getByRole('gridcell', { name: 'a' }).click();
+    const isLeftToBrowser = await page.evaluate(() => {
+      const key = { key: 'f', ctrlKey: true, bubbles: true, cancelable: true };
+      return document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', key));
+    });
+    assert.equal(isLeftToBrowser, false, 'it would search only the rows in view');
+    await sheet.getByText('search inside the file').waitFor();
     await page.mouse.click(300, 400);
     assert.equal(await sheet.count(), 0, 'a click beside it closes it');
   });

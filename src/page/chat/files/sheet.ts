@@ -48,9 +48,7 @@ async function openFileSheet(chat: ChatRecord, message: Message<'file'>) {
     const listed = await quietly(API.fm.recv.locate(id));
     const reason = listed ? '' : await whyUnlisted(id);
     if (!isOpen) return;
-    const note = element.querySelector<HTMLElement>('.sheet-unlisted')!;
-    note.textContent = reason;
-    note.hidden = !reason;
+    advise(element, reason);
     if (!listed) return;
     close();
     await shelf.show!(listed.path);
@@ -81,6 +79,11 @@ async function openFileSheet(chat: ChatRecord, message: Message<'file'>) {
         ${isGone && !message.out && html`<button class="button solid" data-do="fetch">${icon('download', 16)}${t('file.retryDownload')}</button>`}`,
     );
   }
+  element.addEventListener('keydown', event => {
+    if (!(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== 'f') return;
+    event.preventDefault(); // a browser finds only what is drawn, and says that the rest isn't there
+    advise(element, t('fm.sheet.searchOutside'));
+  });
   void shelf.noteRead?.(id);
   const { size, mtimeMs } = found;
   const file = { ...fileOf(message), size, mtimeMs };
@@ -92,6 +95,12 @@ async function openFileSheet(chat: ChatRecord, message: Message<'file'>) {
   });
   if (isOpen) handle = mounted;
   else mounted.destroy();
+}
+
+function advise(sheet: HTMLElement, text: string) {
+  const note = sheet.querySelector<HTMLElement>('.sheet-advice')!;
+  note.textContent = text;
+  note.hidden = !text;
 }
 
 /** One would take it for what the sender wrote, or for what the others have. */
@@ -122,7 +131,7 @@ function sheetHtml(chat: ChatRecord, message: Message<'file'>): Html {
         ${iconButton('x', t('modal.close'), html`data-do="close"`)}
       </header>
       <p class="sheet-note sheet-edited" role="status" hidden></p>
-      <p class="sheet-note sheet-unlisted" role="status" hidden></p>
+      <p class="sheet-note sheet-advice" role="status" hidden></p>
       <div class="sheet-body" tabindex="-1" autofocus><p class="meta">${t('fm.viewer.loading')}</p></div>
     </section>`;
 }

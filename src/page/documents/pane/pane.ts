@@ -209,7 +209,7 @@ export async function editFile() {
   await shown;
   if (!file || !opened.viewer || !isOpen()) return;
   const target = FileViewer.editAs(file);
-  const meant = await askWhatToEdit(file, target);
+  const meant = await askWhatToEdit(file);
   if (!meant || !isOpen()) return;
   if (meant !== file) {
     if (!meant.rootId) return editOutside(meant);

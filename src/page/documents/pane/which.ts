@@ -6,6 +6,7 @@ import { decideModal } from '../../ui/dialogs.ts';
 import { fmtReadAt } from '../../ui/format.ts';
 import { inTime } from '../../ui/in-time.ts';
 import { t } from '../../ui/texts.ts';
+import { editAs } from '../../viewer/formats.ts';
 import { placeText } from '../facts.ts';
 import { library } from '../library.ts';
 import { opened } from '../opened.ts';
@@ -14,11 +15,11 @@ import { opened } from '../opened.ts';
 const COPIED_WITHIN_MS = 2_000;
 const isNewer = (file: FmFile, than: FmFile) => file.mtimeMs > than.mtimeMs + COPIED_WITHIN_MS;
 
-/** Null when the user would rather do nothing, also below. `target` is the format that an old one is converted to. */
-export async function askWhatToEdit(file: FmFile, target: string | null | undefined): Promise<FmFile | null> {
+/** Null when the user would rather do nothing, also below. */
+export async function askWhatToEdit(file: FmFile): Promise<FmFile | null> {
   const meant = await askForOriginal(file);
   if (meant !== file) return meant;
-  const copy = target && editedCopy(file, target);
+  const copy = editedCopy(file);
   return copy ? askForCopy(file, copy) : file;
 }
 
@@ -53,16 +54,31 @@ function askBetween(original: FmFile, copy: FmFile): Promise<FmFile | null> {
   ]);
 }
 
-/** A sent copy goes out again without a question as long as the user's own document is no newer. Null when nothing is to go. */
+/** Null when nothing is to go. */
 export async function askWhatToSend(files: readonly FmFile[]): Promise<FmFile[] | null> {
-  const meant = new Map<string, FmFile>(); // the user's own may be chosen, too
+  const meant = new Map<string, FmFile>(); // the newer one may be chosen, too
   for (const file of files) {
-    const original = await originalOf(file);
-    const answer = original && isNewer(original, file) ? await askBetween(original, file) : file;
+    const answer = await askForNewer(file, files);
     if (!answer) return null;
     meant.set(answer.id, answer);
   }
   return [...meant.values()];
+}
+
+/** A sent copy or an old format goes out without a question as long as the user has nothing newer of it. */
+async function askForNewer(file: FmFile, chosen: readonly FmFile[]): Promise<FmFile | null> {
+  const original = await originalOf(file);
+  if (original && isNewer(original, file)) {
+    const meant = await askBetween(original, file);
+    return meant === original ? askForNewer(original, chosen) : meant;
+  }
+  const edited = isEdited(file) ? undefined : editedCopy(original ?? file);
+  if (!edited || !isNewer(edited, file) || chosen.includes(edited)) return file;
+  return decideModal<FmFile>({ title: t('fm.edit.newer', { name: edited.name, old: file.name }) }, [
+    { text: t('modal.cancel') },
+    { text: t('fm.edit.oldVersion'), answer: () => file },
+    { text: t('fm.edit.newVersion'), look: 'solid', answer: () => edited },
+  ]);
 }
 
 const askForCopy = (file: FmFile, copy: FmFile): Promise<FmFile | null> =>
@@ -73,7 +89,10 @@ const askForCopy = (file: FmFile, copy: FmFile): Promise<FmFile | null> =>
   ]);
 
 /** The newest document that was made from an old one to be edited, which holds what the user has changed in it. */
-function editedCopy({ dir, name }: FmFile, ext: string): FmFile | undefined {
+function editedCopy(old: FmFile): FmFile | undefined {
+  const { dir, name } = old;
+  const ext = editAs(old);
+  if (!ext) return;
   const { base } = splitExtension(name);
   const starts = [t('fm.convert.suffix'), t('fm.doc.editedSuffix')].map(suffix => `${base} ${suffix}`);
   const isCopy = (file: FmFile) =>
@@ -88,10 +107,12 @@ function editedCopy({ dir, name }: FmFile, ext: string): FmFile | undefined {
 /** A drive that is silent for longer keeps nobody from the copy. */
 const PATIENCE_MS = 1_000;
 
-/** The document that this copy in a chat's folder was made from. Whoever edits the copy has said that they mean that one. */
+/** Whoever edits a document has said that they mean that one. */
+const isEdited = ({ id }: FmFile) => opened.editing && id === opened.file?.id;
+
+/** The document that this copy in a chat's folder was made from. */
 async function originalOf(copy: FmFile): Promise<FmFile | null | undefined> {
-  const isEdited = opened.editing && copy.id === opened.file?.id;
-  if (copy.source?.direction !== 'out' || isEdited) return;
+  if (copy.source?.direction !== 'out' || isEdited(copy)) return;
   const known = await inTime(PATIENCE_MS, quietly(API.fm.originalOf(copy.path))).catch(() => null);
   return known ?? likeliest(copy);
 }

@@ -721,12 +721,15 @@ export class Store {
     for (const chat of chats) {
       const notebook = latest(chat.ofKind('note-update'));
       if (notebook) now.set(notebook, notebook.note.text);
-      for (const task of chat.ofKind('task')) now.set(task, this.getTitle(task));
     }
+    for (const { taskUpdate } of this.#messages.ofKind('task-update'))
+      if (taskUpdate.title)
+        for (const task of this.#messages.about(taskUpdate.taskId).ofKind('task'))
+          now.set(task, this.getTitle(task));
     const apart = new Set<unknown>();
     const together = newestOf(chats, MOST_FOUND, message => {
       if (message.deleted) return false;
-      const text = now.get(message) ?? wordsOf(message);
+      const text = (message.kind !== 'text' && now.get(message)) || wordsOf(message);
       if (sought.phrase.test(text)) return true;
       if (sought.holdsWords(text)) apart.add(message);
       return false;

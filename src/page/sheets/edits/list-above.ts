@@ -1,11 +1,19 @@
 /** The list that a cell without a look of its own goes on with. */
 import { isDateFmt, isTimeFmt } from '../numbers/codes.ts';
 import { formatNumber } from '../numbers/format.ts';
-import { AMOUNT, SHARE } from '../numbers/format-ids.ts';
+import { AMOUNT, builtinFmt, DAY, DAY_TIME, SHARE } from '../numbers/format-ids.ts';
 import { readTyped } from '../numbers/typed.ts';
 import { withFormat } from '../reader/styles.ts';
 import type { SheetEdits } from './sheet-edits.ts';
-import { isLarge, isPlainNumber, type Read, readInto, type StyledCell, shownFmt } from './text-format.ts';
+import {
+  hasClock,
+  isLarge,
+  isPlainNumber,
+  type Read,
+  readInto,
+  type StyledCell,
+  shownFmt,
+} from './text-format.ts';
 import { type CellEdit, holdsSame } from './typed.ts';
 
 /** A row of a list has something in one of these columns, counted from any of its own. */
@@ -40,8 +48,10 @@ export function asNextOf(
   alone: CellEdit,
   cell: StyledCell,
 ): CellEdit | undefined {
-  const { style } = list;
+  const { style, format } = list;
   const edit = { style, ...readInto(read, text, { ...cell, style }) };
+  const isDay = edit.t === 'n' && Number.isInteger(edit.v) && !hasClock(text.trim());
+  if (isDay && format === builtinFmt(DAY_TIME)) edit.style = withFormat(style, DAY); // else it would be at midnight
   const plain = isPlainNumber(text.trim()) ? alone : undefined;
   return goesOn(list, edit, plain, cell) ? edit : undefined;
 }

@@ -46,7 +46,8 @@ export const shownFmt = (format: string, cell: StyledCell): number | undefined =
   isDateFmt(format) ? undefined : (signFmt(formatNumber(1, format, cell.env).trim(), cell) ?? AMOUNT);
 
 const NAMED_DAY = new RegExp(`^(?:\\d\\d?[- ](?:${MONTHS})|(?:${MONTHS}) \\d)[-, \\d]*$`, 'i');
-const CLOCK = /\s+\d\d?:[0-5]\d(?::[0-5]\d)?(?:\s*[ap]m)?$/i;
+const CLOCK = /,?\s+\d\d?:[0-5]\d(?::[0-5]\d)?(?:\s*[ap]m)?$/i;
+export const hasClock = (text: string): boolean => CLOCK.test(text);
 /** The format that a text of a day, a time or both asks for. */
 function momentFmt(text: string): number | undefined {
   const [, hours, seconds, half] = /^(\d+):[0-5]\d(:[0-5]\d)?(\s*[ap]m)?$/i.exec(text) ?? [];

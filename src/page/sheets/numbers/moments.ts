@@ -11,7 +11,7 @@ import type { Env } from './typed.ts';
 export function readMoment(text: string, format: string, env: Env): number | null {
   const [, before = '', ...clock] =
     /^(.*?)(?:(?<!\d)(\d+)[:h](\d\d?)(?::(\d\d?(?:\.\d+)?))?\s*([ap]m)?)?$/i.exec(text) ?? [];
-  const day = before.trim();
+  const day = before.trim().replace(/,$/, '');
   const time = clock[0] ? readTime(clock, format) : 0;
   if (!day) return clock[0] ? time : null;
   if (time === null || time >= 1) return null;

@@ -939,6 +939,14 @@ test('what is cut moves, and what is taken back can be made again', skip, async 
   await page.keyboard.type('6');
   await press('Enter', 'Control+y');
   await shows('5', '10', '6'); // who goes on otherwise has no way back there
+  for (const key of ['Control+c', 'Control+x']) {
+    await press(key);
+    assert.ok(await page.locator('.xr-cp').count());
+    await press('ArrowDown', '7', 'Enter');
+    assert.equal(await page.locator('.xr-cp').count(), 0, `${key} ends with what is typed`);
+  }
+  await press('Control+c', 'ArrowDown', 'Control+v');
+  assert.ok(await page.locator('.xr-cp').count(), 'it may be pasted again');
 });
 
 test('what is cut moves whole where a workbook shows its plain cells', skip, async t => {

@@ -55,6 +55,7 @@ export class ManyCells {
       else if (!('table' in place)) change(place);
       else if (place.r <= place.table.g.r1) editor.fillFrom({ ...place, r: place.r - 1 }, place);
     };
+    if (cells.cut) this.view.copied = null;
     cells.beginCut(undefined);
     changes.make(editor, all, make);
   }
@@ -79,6 +80,7 @@ export class ManyCells {
   }
   private changeFree(cells: CellRef[], change: (cell: CellRef) => void) {
     const free = cells.filter(({ r, c }) => this.view.editor!.canEdit(r, c));
+    this.view.copied = null; // only pasting leaves its border, since one may paste again
     this.change(free, change);
     if (free.length < cells.length) this.view.info.flash(t('fm.xr.readOnlyCell'));
   }
@@ -174,7 +176,6 @@ export class ManyCells {
     const moved = move && ((formula: string) => afterMove(formula, move, book, cut.sheet, current));
     const change = ({ r, c, cell }: (typeof places)[0]) => editor.paste(r, c, cell, moved);
     this.change(places, change, [...followers, ...gone]);
-    if (move) view.copied = null;
     view.selection = extendTo(sheet, selectOne(sheet, first), last);
     view.cellsChanged(move ? 0 : first.r, move ? plan.R - 1 : last.r);
     if (isRefused) view.info.flash(t('fm.xr.readOnlyCell'));

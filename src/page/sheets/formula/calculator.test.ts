@@ -28,6 +28,25 @@ test('what hangs on an edited cell is calculated again, and nothing else', async
   );
 });
 
+test('formulas that name each other have results as long as they count in no circle', async () => {
+  assert.deepEqual(
+    await calculated(
+      { A1: '2', C1: '=C2' },
+      {
+        A1: 1,
+        A2: ['IF(A1=1,100,A3/2)', 100],
+        A3: ['IF(A1=1,A2*2,300)', 200],
+        A4: ['SUM(A2:A3)', 300],
+        C1: 1,
+        C2: ['C1+1', 2],
+        C3: ['IFERROR(C2,0)+COUNT(C1:C2)', 4],
+        C4: ['IF(A1=2,"",C2)', 2],
+      },
+    ),
+    { A1: 2, A2: 150, A3: 300, A4: 450, C1: '…', C2: '…', C3: '…', C4: '' },
+  );
+});
+
 test('a misspelt function is none, but others may have some of their own', async () => {
   assert.deepEqual(
     await calculated(

@@ -256,7 +256,7 @@ class Calculation {
 
   private async settleAll() {
     const ready = this.cells.filter(({ waits }) => !waits);
-    for (let at = 0; at < ready.length; at++) {
+    for (let at = 0; at < ready.length || (await this.findWays(ready)); at++) {
       const cell = ready[at]!;
       const value = await this.settle(cell);
       for (const formula of this.families.readersOf(cell.sheet, cell.key, this.typed)) {
@@ -267,12 +267,40 @@ class Calculation {
       }
       if (await this.isOver()) return;
     }
-    const stuck = this.cells.filter(({ waits }) => waits);
+    const stuck = this.cells.filter(({ waits }) => waits > 0);
     if (this.families.book.env.isIterated || stuck.some(({ family }) => family?.asksPlace)) return;
     for (const { sheet, key } of stuck) this.results.get(sheet)!.set(key, CIRCULAR);
   }
 
-  private async settle({ sheet, key, family, isTyped, isDoubtful }: ChangedCell): Promise<Scalar> {
+  /**
+   * Where nothing else is ready: a formula with IF may read only settled cells, though it names others. Two amounts may each be
+   * calculated of whichever was typed.
+   */
+  private async findWays(ready: ChangedCell[]): Promise<boolean> {
+    const count = ready.length;
+    const values = new Map<number, SheetValues>();
+    const settledOf = (index: number) =>
+      keptAt(values, index, () => {
+        const results = this.results.get(index) ?? new Map<number, Scalar>();
+        const get = (key: number) => (isUnknown(results.get(key)) ? refuse() : results.get(key));
+        const settled = { size: results.size, get, [Symbol.iterator]: () => results.entries() };
+        return new SheetValues(this.families.book.loaded(index)!, settled);
+      });
+    for (const cell of this.cells) {
+      if (cell.waits <= 0) continue;
+      if (!isUnknown(await this.settle(cell, settledOf))) {
+        cell.waits = 0;
+        ready.push(cell);
+      }
+      if (++this.steps % 64 === 0) await this.tick();
+    }
+    return ready.length > count;
+  }
+
+  private async settle(
+    { sheet, key, family, isTyped, isDoubtful }: ChangedCell,
+    valuesOf = (index: number) => this.valuesOf(index),
+  ): Promise<Scalar> {
     const results = this.results.get(sheet)!;
     if (!family) return results.get(key)!;
     const formula = { family, key };
@@ -282,7 +310,7 @@ class Calculation {
     const isProven = trust === 'proven';
     if (trust === 'wrong' || (!isProven && this.families.mayDiffer(family))) return UNKNOWN;
     const value = await resultOf(formula, {
-      valuesOf: index => this.valuesOf(index),
+      valuesOf,
       families: this.families,
       tick: this.tick,
       isProven,

@@ -995,6 +995,28 @@ test('a row that is typed above a total belongs to it', skip, async t => {
   assert.equal(await active(), 'B6: =SUM(B1:B5)', 'also when the next one is known before');
 });
 
+test('rows belong to the totals below in whatever order they are typed', skip, async t => {
+  const cells = (r: number, a: string, b: string) =>
+    `<row r="${r}"><c r="A${r}">${a}</c><c r="B${r}">${b}</c></row>`;
+  const { page, press, active } = await openSheet(t, {
+    sheet: `<sheetData>${[1, 2].map(r => cells(r, '<v>1</v>', '<v>1</v>')).join('')}${cells(9, '<f>SUM(A1:A2)</f>', '<f>SUM(B1:B2)</f>')}</sheetData>`,
+  });
+  await page.evaluate(() => handle.setEditing(true));
+  for (const [cell, last] of [
+    ['A4', 2],
+    ['A7', 2], // of something else
+    ['B5', 2],
+    ['A3', 5],
+  ] as const) {
+    const right = cell.startsWith('B') ? ['ArrowRight'] : [];
+    await press('Control+Home', ...Array(Number(cell[1]) - 1).fill('ArrowDown'), ...right, '5', 'Enter');
+    await press('Control+End');
+    assert.equal(await active(), `B9: =SUM(B1:B${last})`, cell);
+    await press('ArrowLeft');
+    assert.equal(await active(), `A9: =SUM(A1:A${last})`, cell);
+  }
+});
+
 test('a row of a cash book belongs to all its totals, however far below they stand', skip, async t => {
   const formulas = ['SUM(A1:A3)', 'SUM(B1:B3)', 'SUM(A1:A3)-SUM(B1:B3)', 'SUM(D1:D3)-D4'];
   const row = (r: number, column: string) => `<row r="${r}"><c r="${column}${r}"><v>1</v></c></row>`;

@@ -27,7 +27,10 @@ export class SheetEdits implements EditableCells<CellEdit> {
   readonly pending: Edits = new Map();
   /** Read again, they are what the file holds. */
   written: Edits = new Map();
-  /** Free cells above a total that got a text, such as "?" or "12,5tr": it may become an amount yet. */
+  /**
+   * Free cells above a total into which something was typed: a text such as "?" or "12,5tr" may become an amount yet, and an
+   * amount may come to stand right below the list.
+   */
   readonly unsettled = new Set<number>();
   readonly resultLooks: ResultLooks;
   constructor(

@@ -24,14 +24,18 @@ export function totalsBelow(places: readonly CellRef[], edits: SheetEdits): Tota
   const known = new Map<number, number>();
   for (const { r, c } of places.toReversed()) {
     if (!isFree(r, c, edits)) continue;
+    const beside = Array.from({ length: 2 * BESIDE + 1 }, (_, i) => c + i - BESIDE).filter(k => k >= 0);
+    const before: number[] = [];
     let below = r + 1;
-    while (below < r + MOST_FREE && isFree(below, c, edits))
+    while (below < r + MOST_FREE && (isFree(below, c, edits) || isTypedBefore(below, c, edits))) {
+      for (const k of beside) if (isTypedBefore(below, k, edits)) before.push(cellKey(below, k));
       below = known.get(cellKey(below, c)) ?? below + 1;
+    }
     known.set(cellKey(r, c), below);
     if (edits.held(below, c).t !== 'f') continue;
     const { columns, typed } = keptAt(totals, below, () => ({ columns: new Set(), typed: new Set() }));
-    typed.add(cellKey(r, c));
-    for (let k = Math.max(0, c - BESIDE); k <= c + BESIDE; k++) columns.add(k);
+    for (const key of [cellKey(r, c), ...before]) typed.add(key);
+    for (const k of beside) columns.add(k);
   }
   return [...totals].flatMap(([r, { columns, typed }]) =>
     [...columns].filter(c => edits.held(r, c).t === 'f').map(c => ({ r, c, typed })),
@@ -42,6 +46,9 @@ function isUnsettled(r: number, c: number, edits: SheetEdits): boolean {
   const held = edits.held(r, c);
   return held.t === 's' && (edits.unsettled.has(cellKey(r, c)) || !/(?<![\p{L}\d])\p{L}/u.test(held.v));
 }
+/** Whether an amount was typed there, maybe while the row above was still empty: now it may belong to the list, too. */
+const isTypedBefore = (r: number, c: number, edits: SheetEdits) =>
+  edits.unsettled.has(cellKey(r, c)) && edits.held(r, c).t === 'n';
 const isFree = (r: number, c: number, edits: SheetEdits) =>
   edits.held(r, c).t === 'clear' || isUnsettled(r, c, edits);
 
@@ -80,7 +87,7 @@ function rowsWithAmounts(typed: TotalBelow['typed'], edits: SheetEdits): number[
   for (const key of typed) {
     const { r, c } = cellAt(key);
     const held = edits.held(r, c);
-    if (held.t === 's') edits.unsettled.add(key);
+    if (held.t === 's' || held.t === 'n') edits.unsettled.add(key);
     if (held.t === 'n' || (held.t === 'f' && !held.v.includes(':'))) rows.add(r);
   }
   return [...rows].sort((a, b) => a - b);

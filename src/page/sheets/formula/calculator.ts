@@ -251,6 +251,9 @@ class Calculation {
   private async isOver(): Promise<boolean> {
     if (++this.steps % 64) return false;
     await this.tick();
+    return this.isLate();
+  }
+  private isLate(): boolean {
     return !this.isCurrent() || performance.now() > this.end;
   }
 
@@ -267,6 +270,7 @@ class Calculation {
       }
       if (await this.isOver()) return;
     }
+    if (this.isLate()) return;
     const stuck = this.cells.filter(({ waits }) => waits > 0);
     if (this.families.book.env.isIterated || stuck.some(({ family }) => family?.asksPlace)) return;
     for (const { sheet, key } of stuck) this.results.get(sheet)!.set(key, CIRCULAR);
@@ -292,7 +296,7 @@ class Calculation {
         cell.waits = 0;
         ready.push(cell);
       }
-      if (++this.steps % 64 === 0) await this.tick();
+      if (await this.isOver()) return false;
     }
     return ready.length > count;
   }

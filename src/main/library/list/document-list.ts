@@ -9,6 +9,8 @@ import type { Listed, Records } from './records.ts';
 const MAX_FILES = 50_000;
 /** Names that a table takes, those of documents that are gone among them. */
 const PLACES = 131_072;
+/** For a list that stays as it is. Its table would move to another one when it's full. */
+export const PLACES_AT_REST = MAX_FILES + 1;
 
 /** A folder that has documents in it or further down. */
 interface Folder {

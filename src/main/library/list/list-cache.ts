@@ -13,7 +13,7 @@ import { JsonReader } from '../../disk/json-reader.ts';
 import { SavedFile } from '../../disk/saved-file.ts';
 import { unlessLate } from '../../patience.ts';
 import { isInside, isOfficeFile } from '../paths.ts';
-import { DocumentList } from './document-list.ts';
+import { DocumentList, PLACES_AT_REST } from './document-list.ts';
 import type { Records, ToFile } from './records.ts';
 
 const CACHE_VERSION = 1;
@@ -51,7 +51,7 @@ export function createListCache(dataDir: string, delayMs: number) {
     /** The list as the program left it when it last ended. None once there was a scan since. */
     async lastTime(roots: FmRoot[], { complete, toFile }: Records): Promise<DocumentList | undefined> {
       if (list) return;
-      const before = new DocumentList(complete);
+      const before = new DocumentList(complete, PLACES_AT_REST);
       const take = (files: FmFile[]) => files.forEach(file => void before.put(file));
       return (await read(path, roots, toFile, take).catch(() => null)) ? before : undefined;
     },

@@ -45,4 +45,7 @@ test('nobody takes the last change of what was sent for the day on which it went
     [told('out', 2), told('out', 9), told('in', 2)],
     ['Modified 9 days ago', '9 days ago', '9 days ago'],
   );
+  const source = { direction: 'out', ts: daysAgo(0) };
+  const atMidnight = { mtimeMs: new Date(2024, 2, 5).getTime() - 1, source } as FmFile;
+  assert.equal(changeText(atMidnight), 'Modified 05/03/2024', 'as its original');
 });

@@ -26,7 +26,7 @@ export function ageOf(ts: number): string {
 
 /** When a document was last changed. Beside "Sent to", another day than that of the sending has to say so. */
 export function changeText({ source, mtimeMs }: FmFile): string {
-  const date = ageOf(mtimeMs);
+  const date = ageOf(mtimeMs + 1); // a sent copy's time is a moment less, which may be the day before
   const isSentLater = source?.direction === 'out' && ageOf(source.ts) !== date;
   return isSentLater ? t('fm.meta.modified', { date }) : date;
 }

@@ -38,7 +38,7 @@ test('a document of another year, also of one to come, has its date', () => {
 });
 
 test('nobody takes the last change of what was sent for the day on which it went', () => {
-  const daysAgo = (days: number) => Date.now() - days * DAY_MS;
+  const daysAgo = (days: number) => Date.now() - (days + 0.5) * DAY_MS;
   const told = (direction: 'in' | 'out', sent: number) =>
     changeText({ mtimeMs: daysAgo(9), source: { direction, ts: daysAgo(sent) } } as FmFile);
   assert.deepEqual(

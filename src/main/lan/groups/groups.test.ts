@@ -27,31 +27,35 @@ test('a group message reaches every member and counts who has it', async t => {
   assert.ok(message.readTs);
 });
 
-test('who was away reads a conversation as it went, also where a clock is wrong', async t => {
+test('who was away reads a conversation as it went', async t => {
   const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
   const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);
   await until(() => [binh, chi].every(({ store }) => store.getGroup(groupId)));
-  await chi.stop();
-  const start = Date.now();
-  const hour = 3_600_000;
-  const passMinutes = (minutes: number) => {
-    an.time = start + minutes * 60_000;
-    binh.time = an.time - hour;
-    chi.time = an.time;
-  };
   const lines = ['Đi ăn không?', 'Có', 'Mấy giờ?', 'Mười hai giờ'];
-  for (const [i, text] of lines.entries()) {
-    passMinutes(i);
-    [an, binh][i % 2]!.chat.sendGroupRich(groupId, 'text', text);
+  const cases = [
+    { name: 'also where a clock is wrong', seconds: 60, behind: 3_600_000 },
+    { name: 'also when it has only just ended', seconds: 1, behind: 0 },
+  ];
+  for (const { name, seconds, behind } of cases) {
+    const before = chi.store.getMessages(groupId).length;
+    await chi.stop();
+    const pass = () => {
+      an.time = chi.time = (an.time ?? Date.now()) + seconds * 1_000;
+      binh.time = an.time - behind;
+    };
+    for (const [i, text] of lines.entries()) {
+      [an, binh][i % 2]!.chat.sendGroupRich(groupId, 'text', text);
+      pass();
+    }
+    await chi.start();
+    await until(() => chi.store.getMessages(groupId).length === before + 4);
+    const read = chi.store.getMessages(groupId).slice(before);
+    assert.deepEqual(
+      read.map(({ text }) => text),
+      lines,
+      name,
+    );
   }
-  passMinutes(10);
-  await chi.start();
-  await until(() => chi.store.getMessages(groupId).length === 4);
-  an.send(chi.id, 'x');
-  assert.deepEqual(
-    chi.store.getMessages(groupId).map(({ text }) => text),
-    lines,
-  );
 });
 
 test('what comes late finds its place beside the messages of a wrong clock', async t => {

@@ -25,8 +25,10 @@ import { correctQuote } from './quotes.ts';
 
 const debug = debuglog('lan');
 
-/** What takes longer had to wait, and stands where it would have arrived. To connect first takes less. */
-const LATE_MS = 5_000;
+/** What takes longer had to wait, and stands where it would have arrived. */
+const LATE_MS = 1_000;
+/** Clocks that differ by less count as one. */
+const NEAR_MS = 5_000;
 /** Messages by which a chat knows how late it is. */
 const FEW = 10;
 /** Clocks may be wrong by years, but not by centuries. */
@@ -119,7 +121,7 @@ export function createMessages(channel: Channel, { heard }: Newsroom) {
     events.emit('message', message, meta);
   }
 
-  const isOtherTime = ({ ts }: StoredMessage) => Math.abs(now() - ts) >= LATE_MS;
+  const isOtherTime = ({ ts }: StoredMessage) => Math.abs(now() - ts) >= NEAR_MS;
 
   /** By these a received message finds its place among the others. */
   function setTimes(message: StoredMessage, isHistory: boolean, age: unknown): void {

@@ -1,3 +1,4 @@
+import { categoryOf } from './file-formats.ts';
 import { keptAt } from './maps.ts';
 
 /** Thai "ำ" as one sign. Older programs and PDFs have two for it, which look just alike. */
@@ -11,6 +12,16 @@ export const fold = (text: string): string =>
     .normalize('NFD')
     .replace(/[\u0300-\u036f]+/g, '')
     .replaceAll('đ', 'd');
+
+/**
+ * What very many names have in common, for a folded text: a search finds it by its first letters only, three at least. Short
+ * words are pieces of it, such as "cũ" of "Documents".
+ */
+export const foldCommon = (name: string): string => `.${name.toUpperCase()}`;
+
+/** The name of a document, or of anything else, to search in: "đỗ" and "đọc" don't mean each ".docx". */
+export const foldName = (name: string): string =>
+  categoryOf(name) ? fold(name).replace(/\.([^.]{3,})$/, (_, type) => foldCommon(type)) : fold(name);
 
 /** Whether somebody means this name by a folded text. Few type middle names: "tran dat" is Trần Quốc Đạt. */
 export function isCalled(name: string, wanted: string): boolean {
@@ -33,16 +44,20 @@ export const wordsSought = (query: string) => query.split(/\s+/).filter(Boolean)
  */
 function soughtIn(wanted: string): (folded: string) => boolean {
   const text = fold(wanted);
-  if (!text.includes('/')) return folded => folded.includes(text);
+  if (!text.includes('/')) {
+    const [, before, name] = /^(.*\.|(?=.{3}))([a-z]+)$/i.exec(wanted) ?? [];
+    const common = name && fold(before!).replace(/\.$/, '') + foldCommon(name);
+    return folded => folded.includes(text) || (!!common && folded.includes(common));
+  }
   const pieces = text.split('/').map(piece => piece.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'));
   const pattern = new RegExp(pieces.join('[^\\p{L}\\p{N}]+'), 'u');
   return folded => pattern.test(folded);
 }
 
 /** The same of a text that belongs to something, and is asked for again and again. */
-export function foldedOnce<T extends object>(textOf: (item: T) => string): (item: T) => string {
+export function foldedOnce<T extends object>(textOf: (item: T) => string, make = fold): (item: T) => string {
   const known = new WeakMap<T, string>();
-  return item => keptAt(known, item, () => fold(textOf(item)));
+  return item => keptAt(known, item, () => make(textOf(item)));
 }
 
 /** Whether somebody may have left out the marks of what they look for: none of the letters has one. */

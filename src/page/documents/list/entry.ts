@@ -1,5 +1,5 @@
 import type { FmFile } from '../../../shared/bridge/library.ts';
-import { fold } from '../../../shared/fold.ts';
+import { fold, foldCommon, foldName } from '../../../shared/fold.ts';
 import { keptAt } from '../../../shared/maps.ts';
 import { chatsOf, folderName } from '../facts.ts';
 import { library, pathKey } from '../library.ts';
@@ -7,19 +7,25 @@ import { library, pathKey } from '../library.ts';
 /** What is made of a folder's path serves every document in it. */
 function byFolder(
   make: (text: string) => string,
-  folderOf: (file: FmFile) => string = ({ dir }) => dir,
+  ofFolder: (file: FmFile) => string = ({ dir }) => make(dir),
 ): (file: FmFile) => string {
   const folders = new Map<string, string>();
   return file => {
     const { path, dir } = file;
-    return keptAt(folders, dir, () => make(folderOf(file))) + make(path.slice(dir.length));
+    return keptAt(folders, dir, () => ofFolder(file)) + make(path.slice(dir.length));
   };
 }
 const keyOf = byFolder(pathKey);
-/** The user's own name is in the path of most: only the names of the library's folders are searched, and what is below. */
-const textOf = byFolder(fold, ({ dir, rootId }) => {
+/**
+ * The user's own name is in the path of most: only the names of the library's folders are searched, and what is below.
+ * "Documents" and "Downloads" are in nearly every one of these, too.
+ */
+const textOf = byFolder(foldName, ({ dir, rootId }) => {
   const root = library.roots.find(({ id }) => id === rootId)?.path ?? '';
-  return pathKey(dir).startsWith(pathKey(root)) ? dir.slice(root.length - folderName(root).length) : dir;
+  const isBelow = pathKey(dir).startsWith(pathKey(root));
+  const names = isBelow ? dir.slice(root.length - folderName(root).length) : dir;
+  const common = library.roots.filter(({ builtin }) => builtin).map(({ path }) => fold(folderName(path)));
+  return fold(names).replace(/[^\\/]+/g, name => (common.includes(name) ? foldCommon(name) : name));
 });
 
 /** A document in the list, with what is made of it once and only when it's needed. */

@@ -109,6 +109,50 @@ test('folders are found by their names, and documents by a copied path, but not 
     assert.equal((await find(entries, { ...listing, query }, held)).shown.length, count, query);
 });
 
+test('a short word is no piece of what many names have in common', async () => {
+  const root = (id: string, path: string, builtin = true) => ({
+    id,
+    path,
+    label: '',
+    builtin,
+    enabled: true,
+  });
+  library.roots = [
+    root('documents', 'C:\\Users\\an\\Documents'),
+    root('talvero', 'C:\\Users\\an\\Downloads\\Talvero'),
+    root('server', 'S:\\Phòng Đào tạo', false),
+  ];
+  const entries = [
+    ['documents', 'C:\\Users\\an\\Documents', 'Giá cũ.docx'],
+    ['documents', 'C:\\Users\\an\\Documents\\Talvero\\Mẫu', 'Giấy.docx'],
+    ['talvero', 'C:\\Users\\an\\Downloads\\Talvero\\Đỗ Lan', 'Phép.pdf'],
+    ['server', 'S:\\Phòng Đào tạo', '1.Đọc.xlsx'],
+  ].map(([rootId, dir, name], at) => {
+    return new Entry({ ...ALL[0]!.file, rootId: rootId!, dir: dir!, path: `${dir}\\${name}` }, at);
+  });
+  for (const [query, expected] of [
+    ['cũ', [0]],
+    ['đỗ', [2, 3]],
+    ['về', []],
+    ['đọc', [3]],
+    ['1.do', [3]],
+    ['dao tao', [3]],
+    ['docx', [0, 1]],
+    ['gia cu.doc', [0]],
+    ['.xls', [3]],
+    ['Documents', [0, 1]],
+    ['talvero mẫu', [1]],
+    ['documents\\talvero', [1]],
+  ] as const) {
+    const { shown } = await find(entries, { ...listing, query }, held);
+    assert.deepEqual(
+      shown.map(({ at }) => at),
+      expected,
+      query,
+    );
+  }
+});
+
 test('filters by source, tag, collection and chip', async () => {
   for (const [filters, expected] of [
     [{ source: 'in' }, [2, 4]],

@@ -48,7 +48,7 @@ function filterOf(filters: Filters, { tags, collections }: Marks): (entry: Entry
     };
     // As Windows copies it, maybe by the letter that a server's folder has here.
     const path = pathKey(filters.query.trim().replace(/^"?(?:[a-z]:)?|"$/gi, ''));
-    const isPath = path.startsWith('\\');
+    const isPath = path.includes('\\');
     tests.push(entry => isIn(entry) || (isPath && entry.key.includes(path)));
   }
   return entry => tests.every(test => test(entry));

@@ -1,6 +1,6 @@
 /** The folder of a colleague that is open: its entries come page after page, in the colleague's order. */
 import type { RemoteEntry } from '../../../shared/bridge/shares.ts';
-import { foldedOnce, wordsSought } from '../../../shared/fold.ts';
+import { foldedOnce, foldName, wordsSought } from '../../../shared/fold.ts';
 import { API } from '../../state.ts';
 import { answered } from '../../ui/answered.ts';
 import { signal } from '../../ui/signal.ts';
@@ -88,7 +88,7 @@ export async function searchFolder(query: string) {
   if (query && !folder.refusal) await readMore();
 }
 
-const nameOf = foldedOnce(({ name }: RemoteEntry) => name);
+const nameOf = foldedOnce(({ name }: RemoteEntry) => name, foldName);
 function fits(query: string): (entry: RemoteEntry) => boolean {
   const words = wordsSought(query);
   return entry => words.every(isWordIn => isWordIn(nameOf(entry)));

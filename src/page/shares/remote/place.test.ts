@@ -155,6 +155,8 @@ test('a search reads the whole folder', async () => {
   assert.deepEqual(second.args, ['An', share.id, '', '200']);
   await second.answer(page(200, 200));
   assert.deepEqual([folder.entries.length, folder.visible.length, folder.next], [400, 14, null]);
+  void searchFolder('xt');
+  assert.equal(folder.visible.length, 0, 'not each .txt');
 
   place.enterFolder('2026');
   assert.deepEqual([folder.query, folder.entries.length], ['', 0]);

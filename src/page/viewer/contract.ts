@@ -108,6 +108,8 @@ export interface BannerAction {
 export interface FormatHandle {
   /** May change while the view is open. */
   readonly readOnly: boolean;
+  /** An office program would show no more of it, and read amounts wrongly. */
+  isWhole?: boolean;
   /** Texts of the question whether saving may cost formatting. */
   warnKey?: TextKey;
   warnConfirm?: TextKey;

@@ -66,7 +66,9 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
       const found = await read(api.readBinary(file.path));
       if (!found) return;
       try {
-        show(await buildBytes(ctx, view, found.data, ext));
+        const shown = await buildBytes(ctx, view, found.data, ext);
+        show(shown);
+        if (shown?.isWhole) return;
       } catch (error) {
         if (ctx.stale() || !becomes) throw error;
         console.warn('[FileViewer] legacy sheet', error);

@@ -1,5 +1,6 @@
 import type { CellObject, ParsingOptions, WorkBook } from '@e965/xlsx';
 import { decodeText } from '../encoding.ts';
+import { amountIn, notationOf } from './notation.ts';
 import { type OldFonts, oldFontsOfXls } from './old-sheet-fonts.ts';
 
 type Library = Pick<typeof import('@e965/xlsx'), 'read' | 'utils' | 'CFB'>;
@@ -7,10 +8,13 @@ type Library = Pick<typeof import('@e965/xlsx'), 'read' | 'utils' | 'CFB'>;
 /** Written alike everywhere, and no number of an account or a telephone. */
 const PLAIN_NUMBER = /^-?(?:0|[1-9]\d{0,14})$/;
 
+/** Rows that tell how all are written. */
+const TELLING = 2_000;
+
 /**
  * Reads a workbook with the spreadsheet library. Many programs export a table as a web page or a text and call it .xls;
  * from those the library would take 05/01 for the first of May, and 12.500 for twelve and a half. So they keep what is
- * written.
+ * written, but for amounts that can be read in one way only.
  */
 export function readWorkbook(library: Library, bytes: Uint8Array, options: ParsingOptions): WorkBook {
   if (!isText(bytes)) {
@@ -18,17 +22,27 @@ export function readWorkbook(library: Library, bytes: Uint8Array, options: Parsi
     if (bytes[0] === COMPOUND) toUnicode(library, book, fontsIn(library, bytes));
     return book;
   }
-  const book = library.read(decodeText(bytes), { ...options, type: 'string', raw: true, dense: true });
+  const text = decodeText(bytes);
+  const book = library.read(text, { ...options, type: 'string', raw: true, dense: true });
   if (book.bookType === 'xlml') return book; // Excel's own, which says what each cell is
-  for (const sheet of Object.values(book.Sheets))
-    for (const cell of (sheet['!data'] ?? []).flat())
-      if (cell?.t === 's' && PLAIN_NUMBER.test(String(cell.v)))
-        Object.assign(cell, { t: 'n', v: Number(cell.v) });
+  for (const sheet of Object.values(book.Sheets)) readAmounts(sheet['!data'] ?? [], text);
   return book;
 }
 
+function readAmounts(rows: (CellObject | undefined)[][], markup: string) {
+  const texts = rows.slice(0, TELLING).map(row => Array.from(row ?? [], cell => String(cell?.v ?? '')));
+  const notation = notationOf(texts, markup);
+  for (const row of rows)
+    for (const [c, cell] of (row ?? []).entries()) {
+      if (cell?.t !== 's') continue;
+      const text = String(cell.v);
+      const number = PLAIN_NUMBER.test(text) ? { v: Number(text) } : amountIn(text, notation[c] ?? {});
+      if (number) Object.assign(cell, { t: 'n', w: undefined, ...number });
+    }
+}
+
 /** All other workbooks begin with a head that has zeros. */
-const isText = (bytes: Uint8Array) =>
+export const isText = (bytes: Uint8Array) =>
   bytes.length > 0 && ((bytes[0] === 0xff && bytes[1] === 0xfe) || !bytes.subarray(0, 512).includes(0));
 
 /** Old workbooks are compound files, which hold their sheets in one stream. */

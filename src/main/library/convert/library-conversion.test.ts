@@ -141,6 +141,23 @@ test('without an office program the content of a document comes over', async () 
   }
 });
 
+test('a table that is called a workbook keeps its amounts, whatever office program is there', async () => {
+  const folder = temporaryFolder();
+  const page = '<table><tr><td>0912</td><td>Phí chuyển tiền</td><td>22.000</td></tr></table>';
+  const excels = `<?xml version="1.0"?><Workbook xmlns="urn:schemas-microsoft-com:office:spreadsheet"/>`;
+  writeFileSync(join(folder, 'a.xls'), page);
+  writeFileSync(join(folder, 'b.xls'), '\ufeff0912\tPhí chuyển tiền\t22.000\n', 'utf16le');
+  writeFileSync(join(folder, 'c.xls'), excels);
+  const { convertSave } = conversion(quick());
+  for (const name of ['a.xls', 'b.xls']) {
+    const answer = await convertSave(join(folder, name));
+    assert.ok(answer.ok, JSON.stringify(answer));
+    assert.match(await wordsOf(answer.file.path), /0912 +Phí chuyển tiền.* 22000 /s, name);
+  }
+  const answer = await convertSave(join(folder, 'c.xls'));
+  assert.equal(answer.ok && answer.engine, 'msoffice');
+});
+
 test('a password is named where a document can’t be converted for it', async () => {
   const folder = temporaryFolder();
   const locked = readFileSync('test/files/every-kind-of-text.doc');

@@ -17,6 +17,7 @@ import type { RunWorker } from '../documents/run-worker.ts';
 import type { CheckedFile, Gate } from '../gate.ts';
 import { type NewFiles, nameSuffix } from '../new-files.ts';
 import { openChecked } from '../open.ts';
+import { isMisread } from './basic-sheet.ts';
 import { type ConvResult, isJobId, type LegacyConverter } from './converter.ts';
 import { TARGETS } from './engines.ts';
 
@@ -37,6 +38,8 @@ const CONV_ERR: Partial<Record<ConvFault, FmRefusal>> = {
   appBusy: 'busy',
 };
 const refusalOf = (code: ConvFault) => new Refusal(CONV_ERR[code] ?? 'failed', { code });
+
+const NO_ENGINE: ConvResult = { ok: false, code: 'noEngine' };
 
 interface ConversionDeps {
   check: Gate;
@@ -83,6 +86,18 @@ export function createConversion(deps: ConversionDeps) {
       await file.close();
     }
     return Buffer.concat(pieces);
+  }
+
+  /** Such a table comes over as it's written, though its looks are lost. */
+  async function isTextTable(source: CheckedFile): Promise<boolean> {
+    if (source.ext !== 'xls') return false;
+    const file = await openChecked(source);
+    try {
+      const { buffer, bytesRead } = await file.read(Buffer.alloc(1024), 0, 1024, 0);
+      return isMisread(buffer.subarray(0, bytesRead));
+    } finally {
+      await file.close();
+    }
   }
 
   return {
@@ -141,9 +156,10 @@ export function createConversion(deps: ConversionDeps) {
     ): Promise<FmResult<{ file: FmFile; engine: ConvEngineId | 'basic'; lossy: boolean }>> =>
       answer(async () => {
         const { source, target, jobId } = await convertCheck(path, job);
-        const result = await convert(source, target, { jobId });
-        const isBasic =
-          !result.ok && result.code === 'noEngine' && fields(options).allowBasic === true && hasBasic(source);
+        const isText = await isTextTable(source);
+        const result = isText ? NO_ENGINE : await convert(source, target, { jobId });
+        const allowsBasic = isText || (fields(options).allowBasic === true && hasBasic(source));
+        const isBasic = !result.ok && result.code === 'noEngine' && allowsBasic;
         if (!result.ok && !isBasic) throw refusalOf(result.code);
         const bytes = result.ok ? await readFile(result.path) : await convertBasic(source);
         const suffix = nameSuffix(deps.convertedSuffix, '(đã chuyển)', '(converted)');
@@ -157,7 +173,7 @@ export function createConversion(deps: ConversionDeps) {
     target: ConvTarget,
     options: { jobId?: string; cacheOnly?: boolean },
   ): Promise<ConvResult> {
-    if (!converter) return { ok: false, code: 'noEngine' };
+    if (!converter) return NO_ENGINE;
     const result = await converter.convert(source.real, target, options);
     if (result.ok || result.code !== 'noOutput' || !hasBasic(source)) return result;
     // LibreOffice makes nothing of a document with a password, and doesn't say why. The reader here does.

@@ -31,15 +31,16 @@ export type LibraryCell =
     }
   | undefined;
 
-export type LibraryNews =
-  | { sheets: LibrarySheet[]; date1904: boolean }
-  | { sheet: number; from: number; rows: LibraryCell[][] }
-  | { isDone: true }
-  | { fault: string };
-
-export interface LibraryBook {
+interface BookHead {
   sheets: LibrarySheet[];
   date1904: boolean;
+  /** A web page or a text that is called a workbook. */
+  isText: boolean;
+}
+export type LibraryNews =
+  BookHead | { sheet: number; from: number; rows: LibraryCell[][] } | { isDone: true } | { fault: string };
+
+export interface LibraryBook extends BookHead {
   cell(sheet: number, r: number, c: number): LibraryCell;
   close(): void;
 }

@@ -1,6 +1,6 @@
+import { type Notation, notationOf } from '../../../shared/office/notation.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { parseCsv } from '../text/csv.ts';
-import { type Notation, notationOf } from './notation.ts';
 
 /** A cell from the clipboard. */
 export interface CopiedCell extends Notation {

@@ -1,5 +1,5 @@
-/** How the numbers and days of a copied list are written. Some can be read in one way only, and tell what the others mean. */
-import { addTo } from '../../../shared/maps.ts';
+/** How the numbers and days of a copied or exported list are written. Some can be read in one way only, and tell what the others mean. */
+import { addTo } from '../maps.ts';
 
 export interface Notation {
   /** What stands before decimals, as far as it's known. */
@@ -68,4 +68,21 @@ function isDayFirst(texts: string[], markup: string): boolean | undefined {
   // Where a program has just its country's short form, it's Americans who write no zero before a digit.
   const isShort = texts.some(text => /^(?:\d\/\d\d?|\d\d\/\d)\/(?:19|20)\d\d$/.test(text));
   return isShort && markup.includes('mso-number-format:"Short Date"') ? false : undefined;
+}
+
+/** Below this many digits every number is exact. */
+const MOST_DIGITS = 15;
+
+/** An amount in such a column, and its format. Nothing for what may as well be something else. */
+export function amountIn(
+  text: string,
+  { decimal, hasThousandths }: Notation,
+): { v: number; z: string } | undefined {
+  const plain = decimal === ',' ? text.replace(/[.,]/g, other) : text;
+  const found = /^-?(?:0|[1-9]\d{0,2}(?<groups>(?:,\d{3})+)|[1-9]\d*)(?:\.(?<decimals>\d+))?$/.exec(plain);
+  if (!decimal || !found || plain.replace(/\D/g, '').length > MOST_DIGITS) return;
+  const { groups, decimals = '' } = found.groups!;
+  if (!groups && decimals.length === 3 && !hasThousandths) return;
+  const z = `${groups ? '#,##0' : '0'}${decimals && `.${'0'.repeat(decimals.length)}`}`;
+  return { v: Number(plain.replaceAll(',', '')), z };
 }

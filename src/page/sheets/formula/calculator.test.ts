@@ -47,6 +47,23 @@ test('formulas that name each other have results as long as they count in no cir
   );
 });
 
+test('thousands of rows may each find their way only after the one above', async () => {
+  const rows = Array.from({ length: 6_000 }, (_, i) => i + 2);
+  const results = await calculated(
+    { A1: '2' },
+    {
+      ...{ A1: 1, B1: 0 },
+      ...Object.fromEntries(
+        rows.flatMap(r => [
+          [`B${r}`, [`IF($A$1=1,B${r - 1}+1,C${r}-1)`, r - 1]],
+          [`C${r}`, [`IF($A$1=1,B${r}*2,B${r - 1}+3)`, 2 * r - 2]],
+        ]),
+      ),
+    },
+  );
+  assert.deepEqual([results.B2, results.B6001], [2, 12_000]);
+});
+
 test('a misspelt function is none, but others may have some of their own', async () => {
   assert.deepEqual(
     await calculated(

@@ -163,6 +163,9 @@ async function resultOf(
 class Calculation {
   private readonly results: Results = new Map();
   private readonly values = new Map<number, SheetValues>();
+  private readonly settled = new Map<number, SheetValues>();
+  /** Those that read a cell which was settled since ways were last looked for. */
+  private nearer?: Set<ChangedCell>;
   private readonly all = new Map<number, ChangedCell>();
   private readonly cells: ChangedCell[] = [];
   private readonly typed: Family[] = [];
@@ -266,6 +269,7 @@ class Calculation {
         const reader = this.known(formula);
         if (reader && isUnknown(value)) reader.isDoubtful = true;
         if (reader && !--reader.waits) ready.push(reader);
+        else if (reader) this.nearer?.add(reader);
         if (await this.isOver()) return;
       }
       if (await this.isOver()) return;
@@ -282,17 +286,11 @@ class Calculation {
    */
   private async findWays(ready: ChangedCell[]): Promise<boolean> {
     const count = ready.length;
-    const values = new Map<number, SheetValues>();
-    const settledOf = (index: number) =>
-      keptAt(values, index, () => {
-        const results = this.results.get(index) ?? new Map<number, Scalar>();
-        const get = (key: number) => (isUnknown(results.get(key)) ? refuse() : results.get(key));
-        const settled = { size: results.size, get, [Symbol.iterator]: () => results.entries() };
-        return new SheetValues(this.families.book.loaded(index)!, settled);
-      });
-    for (const cell of this.cells) {
+    const tried = this.nearer ?? this.cells;
+    this.nearer = new Set();
+    for (const cell of tried) {
       if (cell.waits <= 0) continue;
-      if (!isUnknown(await this.settle(cell, settledOf))) {
+      if (!isUnknown(await this.settle(cell, index => this.settledOf(index)))) {
         cell.waits = 0;
         ready.push(cell);
       }
@@ -336,5 +334,14 @@ class Calculation {
       index,
       () => new SheetValues(families.book.loaded(index)!, results.get(index)),
     );
+  }
+  /** Reading any other cell is refused. */
+  private settledOf(index: number): SheetValues {
+    return keptAt(this.settled, index, () => {
+      const results = this.results.get(index) ?? new Map<number, Scalar>();
+      const get = (key: number) => (isUnknown(results.get(key)) ? refuse() : results.get(key));
+      const settled = { size: results.size, get, [Symbol.iterator]: () => results.entries() };
+      return new SheetValues(this.families.book.loaded(index)!, settled);
+    });
   }
 }

@@ -131,7 +131,11 @@ export async function takeFreeName(
 }
 
 /** "Plan (2)" is followed by "Plan (3)", but only beside "Plan": else its number may be that of a month. */
-async function countedIn(folder: string, base: string, extension: string): Promise<[string, number]> {
+export async function countedIn(
+  folder: string,
+  base: string,
+  extension: string,
+): Promise<[first: string, count: number]> {
   const [, first, count] = /^(.+) \((\d{1,2})\)$/s.exec(base) ?? [];
   const isCounted = first && (await isThere(join(folder, first + extension)).catch(() => false));
   return isCounted ? [first, Number(count)] : [base, 0];

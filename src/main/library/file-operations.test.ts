@@ -89,6 +89,9 @@ test('chat files are copied into a folder under a free name', async t => {
     assert.equal(readFileSync(path(name), 'utf8'), 'new');
     if (WIN) assert.equal(readFileSync(path(`${name}:Zone.Identifier`), 'utf8'), MOTW_TEXT);
   }
+  writeFileSync(join(received, 'plan (2).xlsx'), 'newer');
+  const next = await library.copyIntoRoot([join(received, 'plan (2).xlsx')], 'documents');
+  assert.equal(next.ok && next.kept[0]!.name, 'plan (4).xlsx');
   assert.equal(readFileSync(path('plan.xlsx'), 'utf8'), 'old');
   assert.equal(errorOf(await library.copyIntoRoot([path('plan.xlsx')], 'documents')), 'denied');
   assert.equal(errorOf(await library.copyIntoRoot([join(received, 'plan.xlsx')], 'unknown')), 'denied');

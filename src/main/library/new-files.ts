@@ -4,7 +4,7 @@ import { type FileHandle, open, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { FmFile } from '../../shared/bridge/library.ts';
 import { BAD_NAME, splitExtension } from '../../shared/file-name.ts';
-import { MAX_NAME_BYTES, place, removeTemporary, temporaryBeside } from '../disk/place.ts';
+import { countedIn, MAX_NAME_BYTES, place, removeTemporary, temporaryBeside } from '../disk/place.ts';
 import { Refusal } from './answer.ts';
 import type { CheckedFile } from './gate.ts';
 import type { ToFile } from './list/records.ts';
@@ -49,9 +49,11 @@ interface NamedContent {
 /** Takes the first free name of "stem.ext", "stem (2).ext" and so on in a folder. */
 export async function createNumbered(folder: string, { stem, ext, content }: NamedContent): Promise<string> {
   const source = 'real' in content ? norm(content.real) : '';
+  const [first, count] = await countedIn(folder, stem, `.${ext}`);
   function* paths() {
-    for (let number = 1; number <= MAX_COPIES; number++) {
-      const path = join(folder, `${endOf(number === 1 ? stem : `${stem} (${number})`, ext)}.${ext}`);
+    for (let copy = 0; copy < MAX_COPIES; copy++) {
+      const name = copy ? `${first} (${Math.max(count, 1) + copy})` : stem;
+      const path = join(folder, `${endOf(name, ext)}.${ext}`);
       if (dirname(path) !== folder || norm(path) === source) throw new Refusal('denied');
       yield path;
     }

@@ -53,10 +53,12 @@ test('renames within the folder, with stars and place in the list', async t => {
   assert.ok(recased.ok && !changes.at(-1)!.removed.includes(recased.file.id));
 
   // Whoever types at the field's end.
+  writeFileSync(path('c.pdf'), '');
   for (const [before, added, name] of [
     ['B.docx', ' mới', 'B mới.docx'],
     ['B mới.docx', '_v2', 'B mới_v2.docx'],
     ['B mới_v2.docx', '5', 'B mới_v25.docx'],
+    ['c.pdf', '2', 'c2.pdf'],
   ] as const) {
     const renamed = await library.rename(path(before), before + added);
     assert.equal(renamed.ok && renamed.file.name, name);

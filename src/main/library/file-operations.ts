@@ -151,8 +151,9 @@ const ENDING = /^[a-z][a-z\d]{0,3}$/;
 /** One without an ending gets the old one, also where something was typed behind that. */
 function checkName(given: unknown, ext: string): string {
   const typed = typeof given === 'string' ? given.trim() : '';
-  const isWhole = !typed || isOfficeFile(typed) || ENDING.test(extOf(typed)) || typed.endsWith('.');
-  const name = isWhole ? typed : `${typed.replace(new RegExp(`\\.${ext}(?![a-z])`, 'i'), '')}.${ext}`;
+  const stem = typed.replace(new RegExp(`\\.${ext}(?![a-z])`, 'i'), '');
+  const hasOther = [typed, stem].every(name => ENDING.test(extOf(name)));
+  const name = !typed || isOfficeFile(typed) || hasOther || typed.endsWith('.') ? typed : `${stem}.${ext}`;
   if (!isGoodName(name, MAX_NAME) || name.endsWith('.') || !isOfficeFile(name)) throw new Refusal('invalid');
   return name;
 }

@@ -226,10 +226,19 @@ test('tasks and events that are made elsewhere choose their chat', { skip: witho
     assert.equal(await page.inputValue('[name="assignee"]'), assignee, title);
     await page.keyboard.press('Escape');
   }
-  await page.evaluate(() => ui.openTaskModal({}, 'group'));
-  await page.fill('[name="title"]', 'Chi dọn kho');
-  await page.keyboard.press('Enter');
-  await page.locator('[name="assignee"][aria-invalid]', { hasText: '– chọn –' }).waitFor();
+  for (const [chat, title] of [
+    ['binh', 'Nhờ Châu kiểm tra hợp đồng'], // copied from what the colleague has asked for
+    ['group', 'Chi dọn kho'],
+  ] as const) {
+    await page.evaluate(chat => {
+      ui.state.me = { deviceId: 'me', name: 'Minh Châu' } as typeof ui.state.me;
+      ui.openTaskModal({}, chat);
+    }, chat);
+    await page.fill('[name="title"]', title);
+    await page.keyboard.press('Enter');
+    await page.locator('[name="assignee"][aria-invalid]', { hasText: '– chọn –' }).waitFor();
+    if (chat === 'binh') await page.getByRole('button', { name: 'Huỷ' }).click();
+  }
   await page.selectOption('[name="assignee"]', 'me');
   await page.locator('.dialog-actions').getByRole('button', { name: 'Giao việc' }).click();
   await page.locator('.dialog').waitFor({ state: 'detached' });

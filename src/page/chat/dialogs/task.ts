@@ -115,12 +115,13 @@ export function openTaskModal(
     // anybody's.
     const isForPeer =
       chat?.kind === 'person' && chat.id === (chatId ?? prefill.chatId) && !prefill.title && !wanted;
-    // A chat that had to be chosen doesn't tell for whom of the two it is, and a title with a name that it's for the user.
+    // A chat that had to be chosen doesn't tell for whom of the two it is, nor does a title that names another than usual.
     const title = typed(field('title'));
-    const others = chat?.kind === 'person' ? [chat] : othersIn(chat); // without the codes of namesakes
+    const others = chat?.kind === 'person' ? [isForPeer ? state.me : chat] : othersIn(chat); // without the codes of namesakes
     const isUnclear =
-      (!chatId && chat?.kind === 'person') || others.some(({ name }) => isNamedIn(title, name));
-    const isOpen = !!picked || (isUnclear && !isForPeer);
+      (!chatId && chat?.kind === 'person' && !isForPeer) ||
+      others.some(other => other && isNamedIn(title, other.name));
+    const isOpen = !!picked || isUnclear;
     const assignee =
       people.find(({ id }) => id === picked) ??
       people.find(({ name }) => wanted && fold(name).includes(wanted)) ??

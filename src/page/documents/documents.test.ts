@@ -226,6 +226,27 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await choose('#filesSourceButton', 'All sources');
   });
 
+  await t.test('a size stands in its row whole or not at all', async () => {
+    const seen = await page.locator('#filesList').evaluate(list => {
+      const about = [...list.querySelectorAll('.file-row .meta')].find(line =>
+        line.textContent.endsWith(' B'),
+      )!;
+      const texts = document.createNodeIterator(about, NodeFilter.SHOW_TEXT);
+      const range = document.createRange();
+      for (let text = texts.nextNode(); text; text = texts.nextNode()) range.selectNodeContents(text);
+      const widths = Array.from({ length: 60 }, (_, i) => 160 + 3 * i);
+      const found = widths.map(width => {
+        list.style.width = `${width}px`;
+        const [line, size] = [about.getBoundingClientRect(), range.getBoundingClientRect()];
+        if (size.top >= line.bottom) return 'none';
+        return size.right <= line.right + 1 ? 'whole' : 'piece';
+      });
+      list.style.width = '';
+      return [...new Set(found)];
+    });
+    assert.deepEqual(seen, ['none', 'whole']);
+  });
+
   await t.test('whoever adds a document to the one they have just clicked has chosen both', async () => {
     const row = (name: string) => page.locator('.file-row', { hasText: name });
     const chosen = page.locator('.file-row[aria-selected="true"]');

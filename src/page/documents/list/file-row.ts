@@ -52,7 +52,6 @@ export function fileRow(file: FmFile, { index, top, isCursor, isPointed }: Place
 function factsOf(file: FmFile): Html {
   const tags = tagsOf(file).map(tag => `#${tag}`);
   const more = tags.length > 2 ? ` +${tags.length - 2}` : '';
-  const others = ['', fmtBytes(file.size)];
-  if (tags.length) others.push(tags.slice(0, 2).join(' ') + more);
-  return html`<span class="ellipsis">${placeText(file)}</span><span> · ${changeText(file)}</span><span class="ellipsis">${others.join(' · ')}</span>`;
+  const tagText = tags.length > 0 && ` · ${tags.slice(0, 2).join(' ')}${more}`;
+  return html`<span><span class="ellipsis">${placeText(file)}</span><span class="file-date"> · ${changeText(file)}</span></span><span> · ${fmtBytes(file.size)}</span>${tagText && html`<span class="ellipsis file-tags">${tagText}</span>`}`;
 }

@@ -105,8 +105,9 @@ function createSearch() {
     now = new Map();
     const groups: FmFile[][] = [];
     const buffer = Buffer.allocUnsafe(READ_BYTES);
-    // What its chat has beside the original is there on purpose.
-    const isCompared = (file: FmFile) => file.source?.direction !== 'out' && isWanted(file);
+    // What its chat has beside the original is there on purpose, until it's taken back.
+    const isSent = ({ source }: FmFile) => source?.direction === 'out' && !source.isRecalled;
+    const isCompared = (file: FmFile) => !isSent(file) && isWanted(file);
     for (const equallyLong of list.ofEqualSize()) {
       const sameSize = [...equallyLong].filter(isCompared);
       if (sameSize.length < 2) continue;

@@ -485,20 +485,24 @@ test('finds documents of equal content, the most room first', async t => {
     'big1.pdf': 'x'.repeat(100),
     'big2.pdf': 'x'.repeat(100),
     'sent.pdf': 'x'.repeat(100),
+    'recalled.pdf': 'x'.repeat(100),
   };
   const chat = { peerId: '', peerName: '', chatId: 'binh', chatName: 'Bình', msgId: 'm1', ts: 1 };
   const { library, path } = openLibrary(t, files, {
-    sources: () => [{ ...chat, path: path('sent.pdf'), direction: 'out' }],
+    sources: () => [
+      { ...chat, path: path('sent.pdf'), direction: 'out' },
+      { ...chat, path: path('recalled.pdf'), direction: 'out', isRecalled: true },
+    ],
   });
   const { groups, reclaimable } = await library.findDuplicates();
   assert.deepEqual(
     groups.map(group => group.map(file => file.name).sort()),
     [
-      ['big1.pdf', 'big2.pdf'],
+      ['big1.pdf', 'big2.pdf', 'recalled.pdf'],
       ['1.txt', '2.txt', '3.txt'],
     ],
   );
-  assert.equal(reclaimable, 120);
+  assert.equal(reclaimable, 220);
 });
 
 test('a root behind a link is a root like others', { skip: WIN && 'Wine knows no links' }, async t => {

@@ -843,6 +843,29 @@ test('copied cells keep their numbers, wherever they come from and go to', skip,
   );
 });
 
+test('amounts and days of a statement that is called .xls stay such when they are copied', skip, async t => {
+  const { page, put, show, press, paste } = await openSheet(t, { sheet: ROWS });
+  const rows = ['22.000', '12.500.000'].map(amount => `<tr><td>03/12/2026</td><td>${amount}</td></tr>`);
+  await put('Sao kê.xls', `<html><table>${rows.join('')}</table></html>`);
+  await show('Sao kê.xls');
+  await page.evaluate(() =>
+    addEventListener('copy', ({ clipboardData }) =>
+      Object.assign(globalThis, {
+        copied: ['text/plain', 'text/html'].map(type => clipboardData!.getData(type)),
+      }),
+    ),
+  );
+  await page.locator('.fv-gc', { hasText: '03/12/2026' }).first().click();
+  await press('Shift+ArrowDown', 'Shift+ArrowRight', 'Control+c');
+  const copied: string[] = await page.evaluate(() => (globalThis as any).copied);
+  await show(`${files}.xlsx`);
+  await page.evaluate(() => handle.setEditing(true));
+  await page.mouse.click(600, 400);
+  await paste(...copied);
+  // The days are added, too.
+  await page.getByText('Sum: 12,614,718').waitFor();
+});
+
 test('a table stays straight between the lines that it was copied with', skip, async t => {
   const { page, press, paste, cells } = await openSheet(t, { sheet: '<sheetData/>' });
   await page.evaluate(() => handle.setEditing(true));

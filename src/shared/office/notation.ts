@@ -1,5 +1,6 @@
 /** How the numbers and days of a copied or exported list are written. Some can be read in one way only, and tell what the others mean. */
 import { addTo } from '../maps.ts';
+import { DAY_MS } from '../units.ts';
 
 export interface Notation {
   /** What stands before decimals, as far as it's known. */
@@ -85,4 +86,21 @@ export function amountIn(
   if (!groups && decimals.length === 3 && !hasThousandths) return;
   const z = `${groups ? '#,##0' : '0'}${decimals && `.${'0'.repeat(decimals.length)}`}`;
   return { v: Number(plain.replaceAll(',', '')), z };
+}
+
+const DAY = /^(\d\d?)([/.-])(\d\d?)\2(\d{4})(?:,? +(\d\d?):([0-5]\d)(?::([0-5]\d))?)?$/;
+/** As spreadsheets count days. */
+const DAY_0 = Date.UTC(1899, 11, 30);
+
+/** A day in such a column, perhaps with its time, and its format. */
+export function dayIn(text: string, { isDayFirst = true }: Notation): { v: number; z: string } | undefined {
+  const [, first, , second, year, hour, minute, s = 0] = DAY.exec(text) ?? [];
+  const [day, month] = isDayFirst ? [first, second] : [second, first];
+  const time = Date.UTC(Number(year), Number(month) - 1, Number(day));
+  if (!(time > DAY_0) || new Date(time).getUTCMonth() !== Number(month) - 1) return;
+  const clock = hour ? (Number(hour) * 3600 + Number(minute) * 60 + Number(s)) / 86_400 : 0;
+  return {
+    v: (time - DAY_0) / DAY_MS + clock,
+    z: `${isDayFirst ? 'dd/mm' : 'mm/dd'}/yyyy${hour ? ' hh:mm' : ''}`,
+  };
 }

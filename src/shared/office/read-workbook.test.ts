@@ -3,7 +3,8 @@ import { test } from 'node:test';
 import * as library from '@e965/xlsx';
 import { readWorkbook } from './read-workbook.ts';
 
-const ROW = ['Lương', '05/01/2026', '385.125', '0912', '7'];
+const ROW = ['Lương', '385.125', '0912', '31/02/2026', '05/01/2026', '7'];
+const FIFTH_OF_JANUARY = 46_027;
 const cellsOf = (bytes: Uint8Array) => {
   const book = readWorkbook(library, bytes, { dense: true });
   return book.Sheets[book.SheetNames[0]!]!['!data']![0]!.map(cell => cell.v);
@@ -14,12 +15,12 @@ for (const [what, text] of [
   ['text', ROW.join('\t')],
 ] as const)
   test(`a ${what} that is called a workbook keeps what is written in it`, () =>
-    assert.deepEqual(cellsOf(Buffer.from(text)), [...ROW.slice(0, 4), 7]));
+    assert.deepEqual(cellsOf(Buffer.from(text)), [...ROW.slice(0, 4), FIFTH_OF_JANUARY, 7]));
 
-test('amounts of an exported table are numbers where they can be read in one way only', () => {
+test('amounts and days of an exported table are numbers where they can be read in one way only', () => {
   const rows = [
-    ['001', '22.000', '385.125', '1.10'],
-    ['002', '75.500,50', '-1.250', '2.5'],
+    ['001', '22.000', '385.125', '1.10', '3/12/2026'],
+    ['002', '75.500,50', '-1.250', '2.5', '04/12/2026 18:00:59'],
   ];
   const page = rows.map(row => `<tr><td>${row.join('</td><td>')}</td></tr>`).join('');
   const book = readWorkbook(library, Buffer.from(`<table>${page}</table>`), { dense: true });
@@ -27,8 +28,14 @@ test('amounts of an exported table are numbers where they can be read in one way
   assert.deepEqual(
     cells.map(row => row.map(cell => [cell.v, library.utils.format_cell(cell)].join(' as '))),
     [
-      ['001 as 001', '22000 as 22,000', '385125 as 385,125', '1.10 as 1.10'],
-      ['002 as 002', '75500.5 as 75,500.50', '-1250 as -1,250', '2.5 as 2.5'],
+      ['001 as 001', '22000 as 22,000', '385125 as 385,125', '1.10 as 1.10', '46359 as 03/12/2026'],
+      [
+        '002 as 002',
+        '75500.5 as 75,500.50',
+        '-1250 as -1,250',
+        '2.5 as 2.5',
+        '46360.75068287037 as 04/12/2026 18:00',
+      ],
     ],
   );
 });

@@ -1,6 +1,6 @@
 import type { CellObject, ParsingOptions, WorkBook } from '@e965/xlsx';
 import { decodeText } from '../encoding.ts';
-import { amountIn, notationOf } from './notation.ts';
+import { amountIn, dayIn, notationOf } from './notation.ts';
 import { type OldFonts, oldFontsOfXls } from './old-sheet-fonts.ts';
 
 type Library = Pick<typeof import('@e965/xlsx'), 'read' | 'utils' | 'CFB'>;
@@ -14,7 +14,7 @@ const TELLING = 2_000;
 /**
  * Reads a workbook with the spreadsheet library. Many programs export a table as a web page or a text and call it .xls;
  * from those the library would take 05/01 for the first of May, and 12.500 for twelve and a half. So they keep what is
- * written, but for amounts that can be read in one way only.
+ * written, but for days, and amounts that can be read in one way only.
  */
 export function readWorkbook(library: Library, bytes: Uint8Array, options: ParsingOptions): WorkBook {
   if (!isText(bytes)) {
@@ -36,7 +36,10 @@ function readAmounts(rows: (CellObject | undefined)[][], markup: string) {
     for (const [c, cell] of (row ?? []).entries()) {
       if (cell?.t !== 's') continue;
       const text = String(cell.v);
-      const number = PLAIN_NUMBER.test(text) ? { v: Number(text) } : amountIn(text, notation[c] ?? {});
+      const own = notation[c] ?? {};
+      const number = PLAIN_NUMBER.test(text)
+        ? { v: Number(text) }
+        : (amountIn(text, own) ?? dayIn(text, own));
       if (number) Object.assign(cell, { t: 'n', w: undefined, ...number });
     }
 }

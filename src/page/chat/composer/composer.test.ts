@@ -605,4 +605,12 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
     await page.keyboard.type('nhờ xem');
     assert.equal(await text(page), 'Hỏi @Nguyễn Thị Phương Thảo nhờ xem');
   });
+
+  await t.test('the arrow keys go through the names once the Tab key has reached them', async () => {
+    await page.fill('#msgInput', '');
+    await page.keyboard.type('Hỏi @');
+    const second = await page.locator('#mentionPop [data-mention]').nth(1).textContent();
+    for (const key of ['Tab', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
+    assert.ok(second!.endsWith((await text(page)).slice('Hỏi @'.length).trim()));
+  });
 });

@@ -6,6 +6,7 @@ import { API, activeChat, drawWithState, isDemo, state } from '../../state.ts';
 import { html } from '../../ui/html.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
+import { walkRows } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
 import { tellDemo } from '../../ui/toast.ts';
 import { assistance } from '../assistance.ts';
@@ -99,6 +100,7 @@ export function setUpComposer() {
   });
   field().addEventListener('paste', pasteFiles);
   addEventListener('keydown', writeOn);
+  walkRows(document.getElementById('mentionPop')!, '[data-mention]');
   root.addEventListener('focusout', event => {
     if (!root.contains(event.relatedTarget as Node | null)) hideMentionList();
   });

@@ -613,4 +613,12 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
     for (const key of ['Tab', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
     assert.ok(second!.endsWith((await text(page)).slice('Hỏi @'.length).trim()));
   });
+
+  await t.test('a part of a name is marked while it is typed, and calls', async () => {
+    await page.fill('#msgInput', '');
+    await page.keyboard.type('Nhờ @thảo xem');
+    assert.equal(await page.textContent('#mentionMarks mark'), '@thảo');
+    await page.keyboard.press('Enter');
+    await page.locator('#messages .mention', { hasText: '@thảo' }).waitFor();
+  });
 });

@@ -1,11 +1,11 @@
 /** Mentions while they are written: the list that completes a trailing "@" word, and the colour of whole names. */
 import { avatar, colorOf, nameApart, othersIn } from '../../people.ts';
-import { activeChat } from '../../state.ts';
+import { activeChat, type ChatRecord, state } from '../../state.ts';
 import { html } from '../../ui/html.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { mentionsOf } from '../timeline/format.ts';
-import { mentionChoices, splitMentions } from './mentions.ts';
+import { collectMentions, mentionChoices, splitMentions } from './mentions.ts';
 
 const list = () => document.getElementById('mentionPop')!;
 
@@ -34,9 +34,24 @@ export function updateMentions(text: string) {
   );
 }
 
+/** Whom a text calls when it's sent there. */
+export function calledIn(chat: ChatRecord | undefined, text: string): string[] | undefined {
+  if (chat?.kind !== 'group' || !text.includes('@')) return;
+  const members = (chat.members ?? []).map(({ deviceId, name }) => ({
+    deviceId,
+    name,
+    // Takes a while for each of hundreds, and few are asked for it.
+    get apart() {
+      return nameApart({ id: deviceId, name });
+    },
+  }));
+  return collectMentions(text, members, state.me?.deviceId, t('mention.allLabel'));
+}
+
 /** A text field has one colour, so the names lie over it, each exactly on its own letters. */
 function drawMarks(text: string) {
-  const tags = mentionsOf(activeChat(), text).map(mention => mention.tag);
+  const called = calledIn(activeChat(), text);
+  const tags = called ? mentionsOf(activeChat(), text, called).map(mention => mention.tag) : [];
   const parts = splitMentions(text, tags);
   const marks = document.getElementById('mentionMarks')!;
   render(

@@ -48,10 +48,26 @@ for (const [text, ids] of [
   ['Hỏi @Lan 4587', ['e']],
   ['@An ơi, @Lan 0FEE và @Lan 4587', ['a', 'd', 'e']],
   ['Nhờ @Lan', ['d', 'e']],
+  ['@thư ơi, gửi @lan nhé', ['b', 'd', 'e']],
+  ['@tat ca: họp', ['a', 'b', 'd', 'e']],
+  ['Thư gửi lan@thu.vn, @Thương, @châu', undefined],
 ] as const)
   test(`"${text}" mentions ${ids?.length ?? 0}`, () => {
     assert.deepEqual(collectMentions(text, [me, an, anh, ...lans], 'me', ALL), ids);
   });
+
+test('a part of a name calls whoever alone has it', () => {
+  const people = ['Nguyễn Thị Lan', 'Trần Thị Hoa', 'Trần Ngọc Lan', 'สมชาย ใจดี'].map(name =>
+    member(name, name),
+  );
+  for (const [text, called] of [
+    ['@hoa, @Lan', 'Trần Thị Hoa'],
+    ['@Ngọc Lan ơi', 'Trần Ngọc Lan'],
+    ['@trần', undefined],
+    ['ฝาก@สมชายช่วยดู', 'สมชาย ใจดี'],
+  ] as const)
+    assert.equal(collectMentions(text, people, 'me', ALL)?.join(), called, text);
+});
 
 test('whole names are told apart from the text around them', () => {
   assert.deepEqual(splitMentions('a@b @An Thư, @Anh@An', ['@An', '@An Thư']), [

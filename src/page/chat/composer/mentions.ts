@@ -38,6 +38,48 @@ export const unfinishedMention = (text: string): string => UNFINISHED.exec(text)
 /** With the name that stands for nobody else, as the list offers it. */
 export type Mentionable = GroupMember & { apart: string };
 
+/** A whole name behind an "@" as somebody has typed it, whatever its capitals and marks. */
+export function typedTag(text: string, name: string): string | undefined {
+  const at = fold(text).indexOf(`@${fold(name)}`);
+  return at < 0 ? undefined : text.slice(at, at + 1 + name.length);
+}
+
+/** An "@" that isn't one of an address. */
+const CALL = /(?<![\p{Script=Latin}\p{N}])@/gu;
+/** More are pasted, and call nobody. */
+const MOST_CALLS = 20;
+
+/**
+ * The longest part of somebody's name with which a folded text begins: "thi lan" of Nguyễn Thị Lan. Thai has no blanks
+ * between words.
+ */
+function partAtStart(text: string, words: string[]): string {
+  let longest = '';
+  for (let from = 0; from < words.length; from++)
+    for (let to = from + 1; to <= words.length; to++) {
+      const part = words.slice(from, to).join(' ');
+      if (!text.startsWith(part)) break;
+      const isWhole = !/^[\p{Script=Latin}\p{N}]/u.test(text.slice(part.length));
+      if (isWhole && part.length > longest.length) longest = part;
+    }
+  return longest;
+}
+
+/** Few type a whole name. Who is called by a part of it that nobody else has, and what was typed. */
+export function calledByPart<T extends { name: string }>(text: string, people: readonly T[]) {
+  const calls = [...text.matchAll(CALL)].slice(0, MOST_CALLS);
+  const names = calls.length ? people.map(({ name }) => fold(name).split(/\s+/)) : [];
+  return calls.flatMap(({ index }) => {
+    const typed = fold(text.slice(index + 1, index + 100));
+    const parts = names.map(words => partAtStart(typed, words).length);
+    const longest = parts.reduce((most, length) => Math.max(most, length), 0);
+    const found = longest ? people.filter((_, i) => parts[i] === longest) : [];
+    // Whoever has a new computer is there twice.
+    const isOne = found.length > 0 && found.every(({ name }) => name === found[0]!.name);
+    return isOne ? [{ tag: text.slice(index, index + 1 + longest), people: found }] : [];
+  });
+}
+
 /**
  * The device ids that a text mentions, `me` being this device; nothing when there are none. Of two who are called alike
  * only the one is meant who was chosen, but both where neither was.
@@ -48,12 +90,18 @@ export function collectMentions(
   me: string | undefined,
   everyone: string,
 ): string[] | undefined {
+  const others = members.filter(({ deviceId }) => deviceId !== me);
   const isIn = (name: string) => !!name && text.includes(`@${name}`);
-  const chosen = members.filter(({ name, apart }) => apart !== name && isIn(apart));
+  const whole = members.filter(({ name }) => isIn(name));
+  const chosen = whole.filter(({ name, apart }) => apart !== name && isIn(apart));
   const isChosen = (wanted: string) => chosen.some(({ name }) => name === wanted);
-  const named = isIn(everyone)
-    ? members.filter(member => member.deviceId !== me)
-    : members.filter(({ name, apart }) => isIn(isChosen(name) ? apart : name));
+  const tags = whole.flatMap(({ name, apart }) => [`@${name}`, `@${apart}`]);
+  const rest = splitMentions(text, tags).filter((_, i) => i % 2 === 0);
+  const called = new Set([
+    ...whole.filter(({ name, apart }) => isIn(isChosen(name) ? apart : name)),
+    ...calledByPart(rest.join(' '), others).flatMap(({ people }) => people),
+  ]);
+  const named = typedTag(text, everyone) ? others : members.filter(member => called.has(member));
   return named.length ? named.map(member => member.deviceId) : undefined;
 }
 

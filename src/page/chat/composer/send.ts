@@ -8,7 +8,7 @@ import { appToast } from '../../ui/toast.ts';
 import { assistance } from '../assistance.ts';
 import { messageById } from '../log.ts';
 import { pushSentMessages } from '../sent.ts';
-import { collectMentions } from './mentions.ts';
+import { calledIn } from './mention-list.ts';
 import { clearEdit, composerText, giveBackText, startEdit, takeText, writing } from './writing.ts';
 
 /** Without the blanks around it, but for the tabs of a pasted table, whose first and last cells may be empty. */
@@ -29,13 +29,7 @@ export async function sendMessage() {
   if (chat.kind === 'assistant') return assistance.ask?.();
 
   const { reply } = writing;
-  const members = (chat.kind === 'group' && chat.members) || [];
-  const mentions = collectMentions(
-    text,
-    members.map(({ deviceId, name }) => ({ deviceId, name, apart: nameApart({ id: deviceId, name }) })),
-    state.me?.deviceId,
-    t('mention.allLabel'),
-  );
+  const mentions = calledIn(chat, text);
   const written = takeText();
   const sent = await quietly(API.send(chat.id, text, reply, mentions));
   if (sent) return pushSentMessages([sent]);

@@ -50,6 +50,15 @@ test('all are called in the language of whoever does it', () => {
   assert.ok(!isMarked('@Semua'), 'nobody was');
 });
 
+test('a part of a name is marked where it has called somebody', () => {
+  const marked = (called: string[]) => {
+    const text = '@thư ơi, @tí';
+    return mdFormat(text, mentionsOf({ kind: 'group', members }, text, called)).text;
+  };
+  assert.equal(marked(['Anh Thư']), `${at('thư')} ơi, @tí`);
+  assert.equal(marked([]), '@thư ơi, @tí');
+});
+
 test('stars and waves of sizes, sums, passwords and codes arrive as they were written', () => {
   const texts = ['60*40*50 cm', '2 * 3 * 4', '2**3**2', 'Abc*12*x', 'Abc**12**x', '~~12~~x', '*100*12#'];
   for (const text of [...texts, '**21*0912*11#', '4* hay 5*', 'Tên* (*), tuổi* (*)', '*a**'])

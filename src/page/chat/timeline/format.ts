@@ -8,6 +8,7 @@ import { type ChatRecord, findChat } from '../../state.ts';
 import { type Html, html, safeUrl } from '../../ui/html.ts';
 import { iconButton } from '../../ui/icons.ts';
 import { inAllLanguages, t } from '../../ui/texts.ts';
+import { calledByPart, typedTag } from '../composer/mentions.ts';
 import { issueKeyAt, knownIssue } from './issue-keys.ts';
 
 /** What can be mentioned in a chat, as it stands in the text. */
@@ -23,16 +24,24 @@ export function mentionsOf(
   called: readonly string[] = [],
 ): Mention[] {
   if (chat?.kind !== 'group' || !chat.members?.length || !text.includes('@')) return [];
-  const everyone = called.length ? inAllLanguages('mention.allLabel') : [t('mention.allLabel')];
+  const everyone = called.length
+    ? inAllLanguages('mention.allLabel').flatMap(word => typedTag(text, word) ?? [])
+    : [`@${t('mention.allLabel')}`];
   // Whether others are called alike takes a while to find out for each of hundreds.
   const named = chat.members.filter(({ name }) => text.includes(`@${name}`));
+  const others = new Set(called.length && !everyone.length ? called : []);
+  const byPart = calledByPart(
+    text,
+    chat.members.filter(({ deviceId }) => others.has(deviceId)),
+  );
   return [
-    ...everyone.map(word => ({ tag: `@${word}`, everyone: true })),
+    ...everyone.map(tag => ({ tag, everyone: true })),
     // A name that two share is the beginning of both.
     ...[
-      ...named.map(({ deviceId: id, name }) => nameApart({ id, name })),
-      ...named.map(({ name }) => name),
-    ].map(name => ({ tag: `@${name}`, everyone: false })),
+      ...named.map(({ deviceId: id, name }) => `@${nameApart({ id, name })}`),
+      ...named.map(({ name }) => `@${name}`),
+      ...byPart.map(({ tag }) => tag),
+    ].map(tag => ({ tag, everyone: false })),
   ];
 }
 

@@ -372,7 +372,7 @@ test('whoever edits an old document again comes to the copy with their changes',
 }, async t => {
   const { page } = await openScripted(t, prepare);
   await page.evaluate(() => {
-    const names = ['Đơn.odt', 'Đơn (converted).docx', 'Đơn (converted) (2).docx', 'Đơn (converted) cũ.docx'];
+    const names = ['Đơn.odt', 'Đơn (converted).docx', 'Đơn (đã chuyển) (2).docx', 'Đơn (converted) cũ.docx'];
     const files = names.map((name, i) => {
       const facts = { ext: name.split('.')[1], cat: 'doc', dir: '/d', rootId: 'r', size: 1 };
       return { id: `${i}`, name, path: `/d/${name}`, mtimeMs: 1e12 + 9e3 * i, ...facts };
@@ -383,9 +383,9 @@ test('whoever edits an old document again comes to the copy with their changes',
   await page.click('#railFiles');
   await page.locator('.file-row', { hasText: 'Đơn.odt' }).click();
   await page.click('#filesHead [data-do="edit"]');
-  await page.locator('.dialog', { hasText: '“Đơn (converted) (2).docx” was already made' }).waitFor();
+  await page.locator('.dialog', { hasText: '“Đơn (đã chuyển) (2).docx” was already made' }).waitFor();
   await page.getByRole('button', { name: 'Go on editing' }).click();
-  await page.locator('#filesHead h2', { hasText: 'Đơn (converted) (2).docx' }).waitFor();
+  await page.locator('#filesHead h2', { hasText: 'Đơn (đã chuyển) (2).docx' }).waitFor();
 
   // Nor does the old one go to a colleague unasked, unless both are to go.
   const send = async (...names: string[]) => {
@@ -394,12 +394,12 @@ test('whoever edits an old document again comes to the copy with their changes',
     await page.click('#filesSend');
   };
   const choice = page.locator('.dialog', { has: page.locator('.chat-choice') });
-  const question = page.locator('.dialog', { hasText: '“Đơn (converted) (2).docx” is a newer version' });
+  const question = page.locator('.dialog', { hasText: '“Đơn (đã chuyển) (2).docx” is a newer version' });
   await send('Đơn.odt');
   await question.getByRole('button', { name: 'The new version' }).click();
-  await choice.getByText('Đơn (converted) (2).docx').waitFor();
+  await choice.getByText('Đơn (đã chuyển) (2).docx').waitFor();
   await choice.getByRole('button', { name: 'Cancel' }).click();
-  await send('Đơn (converted) (2).docx');
+  await send('Đơn (đã chuyển) (2).docx');
   await choice.getByText('2 files').waitFor();
   await choice.getByRole('button', { name: 'Cancel' }).click();
 });

@@ -5,7 +5,7 @@ import { API, quietly } from '../../state.ts';
 import { decideModal } from '../../ui/dialogs.ts';
 import { fmtReadAt } from '../../ui/format.ts';
 import { inTime } from '../../ui/in-time.ts';
-import { t } from '../../ui/texts.ts';
+import { inAllLanguages, t } from '../../ui/texts.ts';
 import { editAs } from '../../viewer/formats.ts';
 import { placeText } from '../facts.ts';
 import { library } from '../library.ts';
@@ -94,7 +94,9 @@ function editedCopy(old: FmFile): FmFile | undefined {
   const ext = editAs(old);
   if (!ext) return;
   const { base } = splitExtension(name);
-  const starts = [t('fm.convert.suffix'), t('fm.doc.editedSuffix')].map(suffix => `${base} ${suffix}`);
+  // The window may have had another language then.
+  const suffixes = (['fm.convert.suffix', 'fm.doc.editedSuffix'] as const).flatMap(inAllLanguages);
+  const starts = suffixes.map(suffix => `${base} ${suffix}`);
   const isCopy = (file: FmFile) =>
     file.dir === dir &&
     file.ext === ext &&

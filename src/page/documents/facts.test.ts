@@ -5,7 +5,7 @@ import type { FmFile } from '../../shared/bridge/library.ts';
 import { DAY_MS } from '../../shared/units.ts';
 import type { ChatRecord } from '../state.ts';
 
-const { ageOf, changeText, originText } = await import('./facts.ts');
+const { ageOf, dateText, originText } = await import('./facts.ts');
 const { state } = await import('../state.ts');
 
 test('a document tells to which of two colleagues of one name it went', () => {
@@ -40,12 +40,12 @@ test('a document of another year, also of one to come, has its date', () => {
 test('nobody takes the last change of what was sent for the day on which it went', () => {
   const daysAgo = (days: number) => Date.now() - (days + 0.5) * DAY_MS;
   const told = (direction: 'in' | 'out', sent: number) =>
-    changeText({ mtimeMs: daysAgo(9), source: { direction, ts: daysAgo(sent) } } as FmFile);
+    dateText({ mtimeMs: daysAgo(9), source: { direction, ts: daysAgo(sent) } } as FmFile);
   assert.deepEqual(
     [told('out', 2), told('out', 9), told('in', 2)],
     ['Modified 9 days ago', '9 days ago', '9 days ago'],
   );
   const source = { direction: 'out', ts: daysAgo(0) };
   const atMidnight = { mtimeMs: new Date(2024, 2, 5).getTime() - 1, source } as FmFile;
-  assert.equal(changeText(atMidnight), 'Modified 05/03/2024', 'as its original');
+  assert.equal(dateText(atMidnight), 'Modified 05/03/2024', 'as its original');
 });

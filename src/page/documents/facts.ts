@@ -24,9 +24,13 @@ export function ageOf(ts: number): string {
   return age > -DAY_MS && age < 30 * DAY_MS ? relTime(ts) : fmtDate(ts);
 }
 
-/** When a document was last changed. Beside "Sent to", another day than that of the sending has to say so. */
-export function changeText({ source, mtimeMs }: FmFile): string {
-  const date = ageOf(mtimeMs + 1); // a sent copy's time is a moment less, which may be the day before
+/** When a document was last changed. The time of a sent copy is a moment less, which may be the day before. */
+export const dateOf = ({ mtimeMs }: FmFile): number => mtimeMs + 1;
+
+/** Beside "Sent to", another day than that of the sending has to say so. */
+export function dateText(file: FmFile): string {
+  const { source } = file;
+  const date = ageOf(dateOf(file));
   const isSentLater = source?.direction === 'out' && ageOf(source.ts) !== date;
   return isSentLater ? t('fm.meta.modified', { date }) : date;
 }

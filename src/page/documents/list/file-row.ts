@@ -6,7 +6,7 @@ import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
 import { HEAD_HEIGHT } from '../../ui/long-list.ts';
 import { t } from '../../ui/texts.ts';
-import { changeText, placeText } from '../facts.ts';
+import { dateText, placeText } from '../facts.ts';
 import { selected } from '../listing.ts';
 import { isStarred, tagsOf } from '../marks.ts';
 import { opened } from '../opened.ts';
@@ -53,5 +53,5 @@ function factsOf(file: FmFile): Html {
   const tags = tagsOf(file).map(tag => `#${tag}`);
   const more = tags.length > 2 ? ` +${tags.length - 2}` : '';
   const tagText = tags.length > 0 && ` · ${tags.slice(0, 2).join(' ')}${more}`;
-  return html`<span><span class="ellipsis">${placeText(file)}</span><span class="file-date"> · ${changeText(file)}</span></span><span> · ${fmtBytes(file.size)}</span>${tagText && html`<span class="ellipsis file-tags">${tagText}</span>`}`;
+  return html`<span><span class="ellipsis">${placeText(file)}</span><span class="file-date"> · ${dateText(file)}</span></span><span> · ${fmtBytes(file.size)}</span>${tagText && html`<span class="ellipsis file-tags">${tagText}</span>`}`;
 }

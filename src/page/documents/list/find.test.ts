@@ -206,11 +206,11 @@ test('sorts by each key, names rising where it is equal', async () => {
 
 test('groups keep their order, and rows are found by their height', async () => {
   const march = new Date(2024, 2, 5).getTime();
-  const february = new Date(2024, 1, 5).getTime();
+  const february = new Date(2024, 1, 1).getTime();
   const files = [
     entry('C:\\Users\\demo\\Documents\\Z/b.pdf', 0, { mtimeMs: february }),
     entry('C:\\Docs\\A/a.docx', 1, { mtimeMs: march }),
-    entry('C:\\Docs\\A/c.pdf', 2, { mtimeMs: february, ...source({ direction: 'out', ts: march }) }),
+    entry('C:\\Docs\\A/c.pdf', 2, { mtimeMs: february - 1, ...source({ direction: 'out', ts: march }) }),
   ].map(({ file }) => file);
   const shown = async (group: 'folder' | 'month') => {
     const layout = await layOut(files, group, byText);

@@ -6,7 +6,7 @@ import { eachInSteps } from '../../../shared/rests.ts';
 import { fmtMonth } from '../../ui/format.ts';
 import { HEAD_HEIGHT, rowsBetween, type Stretch, topOfRow } from '../../ui/long-list.ts';
 import { t } from '../../ui/texts.ts';
-import { shortFolder } from '../facts.ts';
+import { dateOf, shortFolder } from '../facts.ts';
 import type { Group } from '../listing.ts';
 
 export const FILE_HEIGHT = 44;
@@ -46,12 +46,12 @@ const groupings = (byText: Compare<string>): Record<Exclude<Group, 'none'>, Grou
     head: ({ cat }) => ({ label: t(`fm.cat.${cat}`) }),
   },
   month: {
-    keyOf: ({ mtimeMs }) => {
-      const date = new Date(mtimeMs);
+    keyOf: file => {
+      const date = new Date(dateOf(file));
       return 12 * date.getFullYear() + date.getMonth();
     },
     compare: (a, b) => b - a,
-    head: ({ mtimeMs }) => ({ label: fmtMonth(mtimeMs) }),
+    head: file => ({ label: fmtMonth(dateOf(file)) }),
   },
 });
 

@@ -16,7 +16,7 @@ import { t } from '../../ui/texts.ts';
 import { FileViewer } from '../../viewer/viewer.ts';
 import { askName, done } from '../answers.ts';
 import { drawWith } from '../draw.ts';
-import { changedText, originText, typeLabel } from '../facts.ts';
+import { changedText, dateOf, originText, typeLabel } from '../facts.ts';
 import { changeFiles } from '../library.ts';
 import { arrangedChanged } from '../list/arrange.ts';
 import { openCollectionMenu } from '../list/menus.ts';
@@ -74,10 +74,12 @@ const mark = (name: IconName, text: string): Html =>
   html`<span class="chip" title="${text}">${icon(name, 14)}<span class="ellipsis">${text}</span></span>`;
 
 function facts(file: FmFile): Html {
-  const { name, path, size, mtimeMs, source } = file;
-  const about = [typeLabel(file), fmtBytes(size), t('fm.meta.modified', { date: fmtDate(mtimeMs) })].join(
-    ' · ',
-  );
+  const { name, path, size, source } = file;
+  const about = [
+    typeLabel(file),
+    fmtBytes(size),
+    t('fm.meta.modified', { date: fmtDate(dateOf(file)) }),
+  ].join(' · ');
   const more = [
     ...(source ? [origin(file, source)] : []),
     ...tagsOf(file).map(tag => mark('tag', tag)),

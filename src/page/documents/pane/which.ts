@@ -7,7 +7,7 @@ import { fmtReadAt } from '../../ui/format.ts';
 import { inTime } from '../../ui/in-time.ts';
 import { inAllLanguages, t } from '../../ui/texts.ts';
 import { editAs } from '../../viewer/formats.ts';
-import { placeText } from '../facts.ts';
+import { dateOf, placeText } from '../facts.ts';
 import { library } from '../library.ts';
 import { opened } from '../opened.ts';
 
@@ -34,10 +34,8 @@ export const askWhatToOpen = async (file: FmFile): Promise<FmFile | null> =>
   file.cat === 'pdf' ? file : askForOriginal(file);
 
 function askBetween(original: FmFile, copy: FmFile): Promise<FmFile | null> {
-  // The copy's time is a moment less, which may be the minute before.
-  const date = (file: FmFile) => fmtReadAt(file.mtimeMs + 1);
   const about = (file: FmFile) =>
-    [file.name, placeText(file), t('fm.meta.modified', { date: date(file) })].join(' · ');
+    [file.name, placeText(file), t('fm.meta.modified', { date: fmtReadAt(dateOf(file)) })].join(' · ');
   const isReceived = original.source?.direction === 'in';
   const desc = t(isReceived ? 'fm.edit.whichReceived' : 'fm.edit.whichDesc', {
     own: about(original),

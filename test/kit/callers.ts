@@ -101,6 +101,8 @@ class Caller {
   readonly connections: Connection[] = [];
   /** What this colleague was told of calls that didn't come about. */
   readonly faults: string[] = [];
+  /** How calls have ended that somebody else ended. */
+  readonly told: string[] = [];
   shown: Call | null = null;
   isOnline = true;
   /** Whether the user lets the microphone be used. */
@@ -138,6 +140,7 @@ class Caller {
       log: (peerId, out, { status, duration = '' }) =>
         this.logs.push(`${out ? 'to' : 'from'} ${peerId}: ${status} ${duration}`.trim()),
       tellFailed: (peerId, why) => this.faults.push(`${peerId}: ${why}`),
+      tellEnded: (_, __, { status }) => this.told.push(status),
       show: call => {
         this.shown = call;
       },

@@ -69,6 +69,22 @@ test('a call on the page', { skip: withoutBrowser }, async t => {
     assert.equal(await page.inputValue('#msgInput'), 'Em!');
   });
 
+  await t.test('that ends while its chat is not seen is told of', async () => {
+    for (const [screen, told] of [
+      ['chat', 0],
+      ['tasks', 1],
+    ] as const) {
+      await page.click(`#rail [data-shows="${screen}"]`);
+      await ring();
+      await prompt.waitFor();
+      await tell('onCallSignal', { type: 'CALL_END', callId: 'c', from: '4', reason: 'timeout' });
+      await prompt.waitFor({ state: 'hidden' });
+      const toasts = page.locator('.toast', { hasText: 'Lê <b>Hoa</b>: Missed call' });
+      assert.equal(await toasts.count(), told, screen);
+    }
+    await page.click('#rail [data-shows="chat"]');
+  });
+
   await t.test('waits on top of a dialog, which comes back afterwards', async () => {
     await page.click('#taskBtn');
     const dialog = page.locator('[role="dialog"]');

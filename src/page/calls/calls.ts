@@ -1,9 +1,11 @@
 /** Voice and video calls with one colleague. Here the call is joined to the page; without a back end there are none. */
 import type { CallLog } from '../../shared/messages/kinds.ts';
 import type { TextKey } from '../../shared/texts.ts';
+import { callLogLabel } from '../chat/cards/service.ts';
 import { interruptVoice } from '../chat/composer/voice-recorder.ts';
 import { focusComposer } from '../chat/composer/writing.ts';
 import { openChat, seeChat } from '../chat/open.ts';
+import { areMessagesSeen } from '../chat/reading.ts';
 import { pushSentMessages } from '../chat/sent.ts';
 import { isPerson, nameNow } from '../people.ts';
 import { listen } from '../shell/events.ts';
@@ -21,6 +23,7 @@ import { openCamera, openMicrophone, watchMicrophones } from '../ui/devices.ts';
 import { tellModal } from '../ui/dialogs.ts';
 import { on } from '../ui/on.ts';
 import { t } from '../ui/texts.ts';
+import { appToast } from '../ui/toast.ts';
 import type { Call } from './call.ts';
 import { type CallFault, createCalls } from './engine.ts';
 import { hideIncoming, showIncoming } from './incoming.ts';
@@ -51,6 +54,10 @@ export function setUpCalls() {
         title: t('call.peerOfflineTitle'),
         desc: t(FAULTS[why], { name: nameNow(peerId) }),
       }),
+    tellEnded(peerId, out, callLog) {
+      if (activeChat()?.id === peerId && areMessagesSeen()) return;
+      appToast([nameNow(peerId), callLogLabel({ callLog, out })].join(': '));
+    },
     show,
     now: Date.now,
     after(ms, run) {

@@ -102,6 +102,23 @@ test('both sides end together, and each keeps its own log', async t => {
     });
 });
 
+test('whoever neither ended a call nor was told of a fault hears how it ended', async () => {
+  const isBlocked: Act = ({ an }) => an.connections[0]!.become('failed');
+  for (const [before, act, an, binh] of [
+    [ring, ({ clock }) => clock.pass(45_000), 'missed', 'missed'],
+    [ring, hangsUp, '', 'missed'],
+    [ring, declines, 'rejected', ''],
+    [talk, hangsUp, '', 'ended'],
+    [ring, hasNoMicrophone, '', ''],
+    [answer, isBlocked, '', ''],
+  ] satisfies [typeof ring, Act, string, string][]) {
+    const office = await before();
+    await act(office);
+    await settled();
+    assert.deepEqual([office.an.told.join(), office.binh.told.join()], [an, binh], act.name);
+  }
+});
+
 test("time that the computer slept, or by which its clock was set, isn't time that the two talked", async () => {
   for (const jump of [8 * 3_600_000, -3_600_000]) {
     const { an, clock } = await talk();

@@ -45,6 +45,8 @@ export interface CallDeps {
   send: SendSignal;
   log: (peerId: string, out: boolean, log: CallLog) => unknown;
   tellFailed: (peerId: string, why: CallFault) => unknown;
+  /** A call is over, and the user neither ended it nor knows why. */
+  tellEnded: (peerId: string, out: boolean, log: CallLog) => unknown;
   /** Draws the call as it is now; null when there is none any more. */
   show: (call: Call | null) => void;
   now: () => number;
@@ -126,9 +128,11 @@ export function createCalls(deps: CallDeps) {
     if (type === 'CALL_ICE') void takeCandidate(call, candidate);
     if (type === 'CALL_BUSY' && call.state === 'outgoing') finishCall('busy');
     if (type === 'CALL_END') {
-      if (reason === 'blocked' && call.state === 'connecting') deps.tellFailed(from, reason);
-      if (reason === 'noMicrophone' && call.state === 'outgoing') deps.tellFailed(from, reason);
-      finishCall(outcome(call, reason));
+      const isFault =
+        (reason === 'blocked' && call.state === 'connecting') ||
+        (reason === 'noMicrophone' && call.state === 'outgoing');
+      if (isFault) deps.tellFailed(from, reason);
+      finishCall(outcome(call, reason), isFault);
     }
   }
 
@@ -167,7 +171,7 @@ export function createCalls(deps: CallDeps) {
     show();
     const localStream = await deps.openMicrophone();
     if (own.over) return stopStream(localStream);
-    if (!localStream) return end('noMicrophone', 'missed');
+    if (!localStream) return end('noMicrophone', 'missed', true);
     own.localStream = localStream;
     await answer(own);
   }
@@ -246,12 +250,12 @@ export function createCalls(deps: CallDeps) {
   }
 
   function reject() {
-    if (call?.state === 'incoming') end('reject', 'rejected');
+    if (call?.state === 'incoming') end('reject', 'rejected', true);
   }
 
   function hangup() {
     if (call?.state === 'incoming') reject();
-    else if (call) end('hangup', call.state === 'outgoing' ? 'missed' : 'ended');
+    else if (call) end('hangup', call.state === 'outgoing' ? 'missed' : 'ended', true);
   }
 
   /** Both have said yes, and their computers look for a way to each other. */
@@ -262,7 +266,7 @@ export function createCalls(deps: CallDeps) {
   }
   function giveUp() {
     deps.tellFailed(call!.peerId, 'blocked');
-    end('blocked', 'missed');
+    end('blocked', 'missed', true);
   }
 
   /** The connection is lost, or was never made. */
@@ -272,17 +276,19 @@ export function createCalls(deps: CallDeps) {
     if (call?.peerId === deviceId) finishCall(lostStatus(call));
   }
 
-  function end(reason: string, status: CallStatus) {
+  function end(reason: string, status: CallStatus, isKnown = false) {
     void signal(call!, 'CALL_END', { reason });
-    finishCall(status);
+    finishCall(status, isKnown);
   }
 
-  function finishCall(status: CallStatus) {
+  function finishCall(status: CallStatus, isKnown = false) {
     if (call!.startTs) keepTime(call!);
     const { peerId, role, callId, startTs } = call!;
     const duration = status === 'ended' && startTs ? Math.round((deps.now() - startTs) / 1000) : undefined;
     cleanUp();
-    deps.log(peerId, role === 'caller', { callId, status, duration });
+    const log = { callId, status, duration };
+    deps.log(peerId, role === 'caller', log);
+    if (!isKnown) deps.tellEnded(peerId, role === 'caller', log);
   }
 
   function cleanUp() {

@@ -22,7 +22,7 @@ const CALLS = {
   missed: ['call.logNoAnswer', 'call.logMissed'],
 } as const;
 
-const callLogLabel = ({ callLog, out }: Message<'call-log'>): string =>
+export const callLogLabel = ({ callLog, out }: Pick<Message<'call-log'>, 'callLog' | 'out'>): string =>
   t((CALLS[callLog.status] ?? CALLS.missed)[out ? 0 : 1], { duration: fmtCallDur(callLog.duration ?? 0) });
 
 /** As with answers, the message speaks for itself where it is here. */

@@ -1,8 +1,12 @@
 /** The buttons of file cards, photos and voice messages. */
 import { FILE_REFUSALS } from '../../../shared/bridge/messages.ts';
-import { API, state } from '../../state.ts';
+import { shortName } from '../../../shared/file-name.ts';
+import { fileOf } from '../../../shared/messages/kinds.ts';
+import { API, activeChat, state } from '../../state.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
+import { messageById } from '../log.ts';
+import { areMessagesSeen } from '../reading.ts';
 import { showHeaderError } from '../standing.ts';
 import { shelf } from './documents.ts';
 
@@ -11,14 +15,19 @@ export type FileAction = 'accept' | 'open' | 'folder';
 
 export async function runFileAction(action: FileAction, messageId: string) {
   const chatId = state.activeId;
+  const name = shortName(fileOf(messageById(activeChat(), messageId))?.name ?? '', 50);
+  // Fetching may take minutes.
+  const isAway = () => action === 'accept' && !(chatId === state.activeId && areMessagesSeen());
   try {
-    if (action === 'accept') await API.acceptFile(messageId);
-    else if (action === 'open') await open(messageId);
-    else await API.showInFolder(messageId);
+    if (action === 'open') await open(messageId);
+    else if (action === 'folder') await API.showInFolder(messageId);
+    else await API.acceptFile(messageId);
+    if (isAway()) appToast(t('fmr.dlDone', { name }));
   } catch (error) {
     const reason = reasonOf(error);
     showHeaderError(reason, chatId);
-    if (chatId === state.activeId) appToast(reason); // whoever looks at the file overlooks the head
+    if (isAway()) appToast(t('fmr.dlFail', { name, msg: reason }));
+    else if (chatId === state.activeId) appToast(reason); // whoever looks at the file overlooks the head
   }
 }
 

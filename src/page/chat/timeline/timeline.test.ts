@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import { openScripted } from '../../../../test/kit/demo.ts';
 import { eventually } from '../../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
+import { keepToasts, toast } from '../../../../test/kit/toasts.ts';
 import type { MessageKind, StoredMessage } from '../../../shared/messages/kinds.ts';
 
 declare const talvero: any;
@@ -276,6 +277,36 @@ test('messages are reached and answered by keys', { skip: withoutBrowser }, asyn
   await page.locator('[data-fetched="zip"]').waitFor();
   await press('Shift+Tab');
   await page.locator('#chatHead :focus').waitFor(); // and not a tick of an older message
+});
+
+test('a file that arrives while its chat is not seen is told of', { skip: withoutBrowser }, async t => {
+  const { page, tell } = await openScripted(t, keepToasts, () => {
+    talvero.acceptFile = () =>
+      new Promise<void>((arrive, fail) =>
+        Object.assign(globalThis, { arrive, fail: () => fail(new Error()) }),
+      );
+  });
+  const file = { fileId: 'f', name: 'a.zip', size: 9, mime: '', fstate: 'offered', received: 0 } as const;
+  const message = {
+    id: 'zip',
+    peerId: '4',
+    ts: Date.now(),
+    text: '',
+    out: false,
+    state: 'delivered',
+  } as const;
+  await page.click('#chatList [data-chat="4"]');
+  await tell('onMessageNew', { ...message, kind: 'file', file });
+  for (const [end, told] of [
+    ['arrive', 'Downloaded: a.zip'],
+    ['fail', 'Could not download a.zip: '],
+  ] as const) {
+    await page.locator('[data-id="zip"] [data-act="accept"]').click();
+    await page.click('#railTasks');
+    await page.evaluate(end => (globalThis as any)[end](), end);
+    await toast(page, told);
+    await page.click('#railChat');
+  }
 });
 
 test('only the chat opened last is shown, and an id without a chat changes nothing', {

@@ -118,7 +118,11 @@ test('the settings on a desktop that has everything', { skip: withoutBrowser }, 
     await sharing.locator('.sharing-rest:not([data-off])').waitFor();
 
     await sharing.getByRole('button', { name: 'By device' }).click();
-    await sharing.locator('.sharing-picks').waitFor();
+    const warning = sharing.getByText('nobody can view your folders');
+    await warning.waitFor();
+    await sharing.getByRole('button', { name: 'Close' }).click();
+    await page.locator('.toast', { hasText: 'nobody can view your folders' }).waitFor();
+    await settings.getByRole('button', { name: 'Share documents' }).click();
     // The second one before the first is answered.
     await page.evaluate(() => {
       for (const id of ['2', '4'])
@@ -128,6 +132,7 @@ test('the settings on a desktop that has everything', { skip: withoutBrowser }, 
       const { acl } = await page.evaluate(() => talvero.fm.share.get());
       assert.deepEqual(acl.devices, ['2', '4']);
     });
+    await warning.waitFor({ state: 'hidden' });
 
     // Somebody asks while the user types, and clicks where the button is to be.
     await page.evaluate(() => {

@@ -20,7 +20,7 @@ import {
   readAccessLog,
   showOnlyDownloads,
 } from './access-log.ts';
-import { logSection, sharingSections } from './sections.ts';
+import { isForNobody, logSection, sharingSections } from './sections.ts';
 import { changed, loadFigures, loadFiguresSoon, loadSharing, sharing, sharingChanged } from './sharing.ts';
 import './dialog.css';
 
@@ -49,6 +49,10 @@ export async function openSharing(closed?: () => unknown) {
     closed() {
       dialog = null;
       sharing.isShown = false;
+      const { config } = sharing;
+      // The names to tick may not have been in view.
+      if (config?.enabled && config.shares.some(({ enabled }) => enabled) && isForNobody(config.acl))
+        appToast(t('share.acl.nobody'));
       closed?.();
     },
   });

@@ -75,12 +75,15 @@ function folderRow({ id, label, path, kind, enabled }: SharedFolder): Html {
 
 const MODES = ['known', 'devices', 'groups'] as const;
 
+export const isForNobody = (acl: ShareAccess): boolean => acl.mode !== 'known' && !acl[acl.mode].length;
+
 function access(acl: ShareAccess): Html {
   const { mode } = acl;
   return html`
     ${segments('mode', MODES, mode, known => t(`share.acl.${known}`), t('share.acl.title'))}
     <p class="meta">${t(`share.acl.hint.${mode}`)}</p>
-    ${mode !== 'known' && picks(mode, acl[mode])}`;
+    ${mode !== 'known' && picks(mode, acl[mode])}
+    ${isForNobody(acl) && html`<p class="notice warn">${icon('triangle-alert', 16)}${t('share.acl.nobody')}</p>`}`;
 }
 
 /** Who was chosen and isn't there any more can still be left out. */

@@ -100,6 +100,19 @@ test('a month shows what fits into its days, and how much more there is', async 
   changeView({ calQuery: 'họp' });
   changeView({ calSelected: { y: 2026, m: 3, d: 1 } });
 
+  const daily = (from: number, until: number) =>
+    Array.from({ length: until - from }, (_, i) => event(from + i, 8, 'b', `Họp ${from + i}`));
+  for (const [from, until, first, last] of [
+    [-200, 200, -39, 40], // as many before the chosen day as from it on
+    [-200, 11, -69, 10],
+    [1, 200, 1, 80],
+  ] as const) {
+    events.splice(0, events.length, ...daily(from, until));
+    await refreshEvents();
+    const titles = [...calListBodyHtml().text.matchAll(/title="Họp (.*?)"/g)].map(([, day]) => Number(day));
+    assert.deepEqual([titles[0], titles.at(-1), titles.length], [first, last, 80]);
+  }
+
   events.splice(0, events.length, { ...event(1, 8, 'b', 'Họp'), title: 'Họp '.repeat(1_000_000) });
   await refreshEvents();
   assert.ok(calMonthBodyHtml().text.length < 100_000);

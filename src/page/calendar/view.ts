@@ -87,11 +87,16 @@ export function calLeftOut(events: readonly EventView[]) {
 
 export const calEventsOn = (day: Day): EventView[] => eventsOnDay(day).filter(visible());
 
-/** The next visible events from the beginning of a day on; of those that are searched for, also what was before. */
+/** The next visible events from the beginning of a day on; of those that are searched for, the nearest before it, too. */
 export function calEventsFrom(day: Day, limit: number): EventView[] {
   const isVisible = visible();
-  if (view.calQuery.trim()) return allEventsCache.filter(isVisible).slice(-limit);
   const start = startOf(day).getTime();
+  if (view.calQuery.trim()) {
+    const found = allEventsCache.filter(isVisible);
+    const before = found.filter(({ at }) => at < start).length;
+    const first = Math.min(before - limit / 2, found.length - limit);
+    return found.slice(Math.max(0, first)).slice(0, limit);
+  }
   const found: EventView[] = [];
   for (const event of allEventsCache) {
     if (found.length === limit) break;

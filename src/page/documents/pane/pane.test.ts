@@ -429,6 +429,9 @@ test('whoever wants to change what was sent is asked whether they mean their own
       ['/d/Talvero/Hà', 'Đơn.txt', 1e12, 'out', '/d/Talvero/Mai/Đơn mới.txt'],
       ['/d/Talvero/Mai', 'Đơn mới.txt', 9e11, 'out'],
       ['/d/Talvero/Hà', 'Lương.txt', 1e12, 'out', '/outside/Lương.txt'],
+      ['/d/Talvero/Hà', 'Bảng (3).txt', 1e12 - 1, 'out'],
+      ['/d/2027', 'Bảng (2).txt', 1e12],
+      ['/d/2027', 'Bảng.txt', 3e12],
       ['/outside', 'Lương.txt', 2e12],
     ];
     const files = places.map(([dir, name, mtimeMs, direction]) => {
@@ -476,6 +479,7 @@ test('whoever wants to change what was sent is asked whether they mean their own
   for (const [path, original, likely = 'My own file'] of [
     ['/d/Talvero/Đạt/Sổ.txt', 'Your own file: QT001.txt · 2027'], // it was renamed since
     ['/d/Talvero/Đạt/Thuế.txt', 'The file you received: Thuế.txt · From Trần Quốc Đạt', 'The received file'],
+    ['/d/Talvero/Hà/Bảng (3).txt', 'Your own file: Bảng (2).txt'], // it was moved since
     // Made beside a received one, and sent from there; then the copy was corrected.
     ['/d/Talvero/Hà/Đơn.txt', 'Your own file: Đơn mới.txt', 'The sent copy'],
   ] as const) {

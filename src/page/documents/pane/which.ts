@@ -117,16 +117,23 @@ async function originalOf(copy: FmFile): Promise<FmFile | null | undefined> {
   return known ?? likeliest(copy);
 }
 
-/** Of what an older version has sent only the name tells; of several own documents, the likeliest. */
+/**
+ * Of what an older version has sent only the name tells, and also where the original has moved. Of several own documents, the
+ * likeliest.
+ */
 function likeliest({ dir, name, mtimeMs }: FmFile): FmFile | undefined {
   const chats = dir.replace(/[^\\/]+$/, '');
-  const { base, extension } = splitExtension(name);
-  const names = [name, base.replace(/ \(\d+\)$/, '') + extension];
+  const names = [unnumbered(name), name];
   const isOwn = (file: FmFile) =>
-    !file.source && names.includes(file.name.normalize()) && !file.path.startsWith(chats);
-  const rank = (file: FmFile) => names.indexOf(file.name.normalize());
+    !file.source && unnumbered(file.name) === names[0] && !file.path.startsWith(chats);
+  const rank = (file: FmFile) => names.lastIndexOf(file.name.normalize());
   const own = [...library.files.values()]
     .filter(isOwn)
-    .sort((a, b) => rank(a) - rank(b) || b.mtimeMs - a.mtimeMs);
-  return own.find(file => Math.abs(file.mtimeMs - mtimeMs) <= 2) ?? own[0]; // the copy has got its time
+    .sort((a, b) => rank(b) - rank(a) || b.mtimeMs - a.mtimeMs);
+  // The copy has got its time, but maybe another number.
+  return own.find(file => Math.abs(file.mtimeMs - mtimeMs) <= 2) ?? own.find(file => rank(file) >= 0);
+}
+function unnumbered(name: string): string {
+  const { base, extension } = splitExtension(name.normalize());
+  return base.replace(/ \(\d+\)$/, '') + extension;
 }

@@ -32,9 +32,11 @@ const UNCLEAR = new RegExp(
 /** Texts that other programs take for days, amounts, or yes and no. */
 export const isUnclear = (text: string): boolean => UNCLEAR.test(text);
 
-/** No program calculates with these. */
+/** No program calculates with these, nor with a sum that lacks its "=". */
 const isNoNumber = (text: string): boolean =>
-  !text || !(isNumeric(text) || isUnclear(text) || Number.isFinite(Number(text)) || /\d:\d/.test(text));
+  !text ||
+  /\d\s*[+*]\s*\d/.test(text) ||
+  !(isNumeric(text) || isUnclear(text) || Number.isFinite(Number(text)) || /\d:\d/.test(text));
 /** What a text gives in place of an amount. */
 export const withText = (text: string): CellError => (isNoNumber(text) ? new CellError('#VALUE!') : refuse());
 

@@ -228,6 +228,9 @@ test('what other programs would not take is refused while it is typed', () => {
     ['=SUM(C$4:INDEX(C:C,ROW()-1))', null], // all above, also after a row was inserted there
     ['Phòng C8', null],
     ['+E4*1.250', 'groups'],
+    ['+1.500.000+500.000', 'groups'],
+    ['-1,500,000*2', 'decimal'],
+    ['+84.912.345.678', null],
     ['=45.455 + 454.545', 'groups'],
     ['=45.455-E4', null],
     ['=E4*1.055+0.500', null],

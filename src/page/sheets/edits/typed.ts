@@ -49,8 +49,9 @@ export function formulaIn(raw: string, format: string): string {
   if (raw[0] === '=') return raw.slice(1);
   return /^[-+]/.test(raw) && format !== '@' && isSum(raw) ? raw : '';
 }
-/** Texts of a list begin with a sign, too, and phone numbers. */
-function isSum(raw: string): boolean {
+/** Texts of a list begin with a sign, too, and phone numbers. Amounts with groups are a fault of the sum, and not a text. */
+function isSum(typed: string): boolean {
+  const raw = typed.replace(/(?<=\d)[.,](?=\d{3}(?!\d))/g, '');
   const tokens = tokensOf(raw);
   const isCalculated = tokens.some(
     (token, i) => isRange(token) || isFunction(token) || (i > 0 && /^[+*/]$/.test(token.value)),

@@ -282,6 +282,33 @@ test('what is typed into the bar goes into the cell', skip, async t => {
   assert.ok((await cells()).includes('mới'));
 });
 
+test("what is typed on a cell's name goes into no cell", skip, async t => {
+  const { page, put, show, press } = await openSheet(t, { sheet: ROWS });
+  await put('a.csv', 'Tên\nBình\n');
+  // Around a document, a click leads the keyboard back into it.
+  await page.evaluate(() =>
+    document.querySelector('#viewer')!.addEventListener('click', () => {
+      if (document.activeElement === document.body) document.querySelector<HTMLElement>('.fv-root')!.focus();
+    }),
+  );
+  for (const [cell, name] of [
+    ['.xr-c', '.xr-name'],
+    ['.fv-gc', '.fv-fref'],
+  ] as const) {
+    await page.evaluate(() => handle.setEditing(true));
+    await page.locator(cell, { hasText: 'Bình' }).click();
+    await page.locator(name).click();
+    await press('M', '4', 'Enter');
+    await page.getByText('which cell is chosen').last().waitFor();
+    assert.equal(await page.evaluate(() => handle.isDirty()), false);
+    await press('ArrowDown');
+    await page.keyboard.type('An');
+    await press('Enter');
+    assert.equal(await page.evaluate(() => handle.isDirty()), true);
+    await show('a.csv');
+  }
+});
+
 test('cells are chosen, copied and found by mouse and keyboard', skip, async t => {
   const { page, press, active } = await openSheet(t, WIDE);
   await page.evaluate(() => {

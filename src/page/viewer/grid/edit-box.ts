@@ -1,4 +1,6 @@
 import { isLeft } from '../../ui/layers.ts';
+import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
 import type { CellRef } from './cells.ts';
 import type { EditableCells } from './changes.ts';
 import { type CopiedCell, copiedCells } from './copied-cells.ts';
@@ -112,6 +114,7 @@ export class EditBox {
   /** A bar only shows what the active cell holds. Who goes there to type goes on in the cell, at the same letter. */
   writesFor(value: HTMLElement, start = () => this.start()) {
     const bar = value.parentElement!;
+    this.guard(bar.querySelector('b')!);
     const isMeant = ({ target }: Event) => target === bar || target === value;
     bar.addEventListener('mousedown', event => {
       if (event.button || !isMeant(event) || !this.host.cells()) return;
@@ -127,6 +130,26 @@ export class EditBox {
     // Where nothing may be typed, the cell says so.
     bar.addEventListener('click', event => {
       if (isMeant(event) && getSelection()!.isCollapsed) this.field.focus({ preventScroll: true });
+    });
+  }
+
+  /** Whoever types on the cell's name wants to go to another cell, and would else write that one's name into this one. */
+  private guard(name: HTMLElement) {
+    let isTold = false;
+    name.tabIndex = -1;
+    name.addEventListener('focusin', event => {
+      event.stopPropagation(); // nobody comes back to it later
+      isTold = false;
+    });
+    name.addEventListener('keydown', event => {
+      const { key, ctrlKey, metaKey } = event;
+      const isTyped = key.length === 1 && !ctrlKey && !metaKey;
+      if (/^(?:Arrow|Escape|Tab)/.test(key)) this.field.focus({ preventScroll: true });
+      else if (isTyped && !isTold) appToast(t('fm.xr.nameOnly'));
+      else if (!isTyped && key !== 'Enter') return;
+      isTold = isTyped; // and told again behind an Enter
+      event.preventDefault();
+      event.stopPropagation();
     });
   }
 

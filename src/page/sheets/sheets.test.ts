@@ -566,7 +566,7 @@ test('what a cell refuses keeps the workbook from being saved', skip, async t =>
 test('whoever closes a circle of formulas hears of it, and why there is no total', skip, async t => {
   const { page, press, cells, active } = await openSheet(t, {
     sheet:
-      '<sheetData><row r="1"><c r="A1"><v>50</v></c></row><row r="2"><c r="A2"><v>1</v></c></row><row r="3"><c r="A3"><f>SUM(A1:A2)</f><v>51</v></c></row><row r="4"><c r="A4"><f>A3*2</f><v>102</v></c></row></sheetData>',
+      '<sheetData><row r="1"><c r="A1"><v>50</v></c></row><row r="2"><c r="A2"><v>1</v></c></row><row r="3"><c r="A3"><f>SUM(A1:A2)</f><v>51</v></c></row><row r="4"><c r="A4"><f>A3*2</f><v>102</v></c></row><row r="5"><c r="A5"><f>INDEX(A3:A4,1)</f><v>51</v></c></row></sheetData>',
   });
   const bar = page.locator('.xr-info');
   const blame = bar.filter({ hasText: 'in a circle' });
@@ -575,13 +575,13 @@ test('whoever closes a circle of formulas hears of it, and why there is no total
   await page.keyboard.type('=A3*2%');
   await press('Enter');
   await blame.waitFor();
-  assert.deepEqual(await cells(), ['50', '…', '…', '…']);
+  assert.deepEqual(await cells(), ['50', '…', '…', '…', '…']);
   await press('ArrowDown'); // what hangs on the circle
   await blame.waitFor();
   await press('ArrowUp', 'ArrowUp', '2', 'Enter');
   await blame.waitFor({ state: 'detached' });
   assert.equal(await active(), 'A3: =SUM(A1:A2)');
-  await eventually(async () => assert.deepEqual(await cells(), ['50', '2', '52', '104']));
+  await eventually(async () => assert.deepEqual(await cells(), ['50', '2', '52', '104', '52']));
   // Whoever numbers rows so counts no cell.
   await press('Control+Home', 'ArrowRight');
   await page.keyboard.type('=ROWS(B$1:B1)');

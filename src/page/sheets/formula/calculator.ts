@@ -275,9 +275,9 @@ class Calculation {
       if (await this.isOver()) return;
     }
     if (this.isLate()) return;
-    const stuck = this.cells.filter(({ waits }) => waits > 0);
-    if (this.families.book.env.isIterated || stuck.some(({ family }) => family?.asksPlace)) return;
-    for (const { sheet, key } of stuck) this.results.get(sheet)!.set(key, CIRCULAR);
+    if (this.families.book.env.isIterated) return;
+    for (const { sheet, key, waits } of this.cells)
+      if (waits > 0) this.results.get(sheet)!.set(key, CIRCULAR);
   }
 
   /**
@@ -296,7 +296,14 @@ class Calculation {
       }
       if (await this.isOver()) return false;
     }
-    return ready.length > count;
+    return ready.length > count || this.passPlaces(ready);
+  }
+  /** Whatever only asks where cells are, or chooses one of them, closes no circle. */
+  private passPlaces(ready: ChangedCell[]): boolean {
+    const asking = this.cells.filter(({ waits, family }) => waits > 0 && family?.asksPlace);
+    for (const cell of asking) Object.assign(cell, { waits: 0, isDoubtful: true });
+    ready.push(...asking);
+    return asking.length > 0;
   }
 
   private async settle(

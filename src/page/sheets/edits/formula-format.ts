@@ -3,7 +3,16 @@ import { isRange } from '@borgar/fx/xlsx';
 import { tokensOf } from '../formula/parse.ts';
 import { shiftFormula } from '../formula/texts.ts';
 import { isDateFmt, isTimeFmt, withoutLiterals } from '../numbers/codes.ts';
-import { AMOUNT, builtinFmt, DAY, DAY_TIME, DURATION, GENERAL, wholeFmt } from '../numbers/format-ids.ts';
+import {
+  AMOUNT,
+  builtinFmt,
+  DAY,
+  DAY_TIME,
+  DURATION,
+  GENERAL,
+  HOURS,
+  wholeFmt,
+} from '../numbers/format-ids.ts';
 import { withFormat } from '../reader/styles.ts';
 import type { CellRef } from '../types.ts';
 import type { List } from './list-above.ts';
@@ -57,7 +66,8 @@ function formatOf(formula: string, cells: SheetEdits): number | undefined {
   if (isAdded && !read.length) return;
   const looks = read.filter(({ id }) => id);
   if (!looks.length || (looks.length < read.length && FINDS.test(formula))) return GENERAL;
-  if (isAdded && looks.every(({ format }) => isTimeFmt(format))) return DURATION;
+  if (isAdded && looks.every(({ format }) => isTimeFmt(format)))
+    return looks.some(({ format }) => /s/i.test(withoutLiterals(format))) ? DURATION : HOURS;
   const hasDecimals = ({ format }: Look) => /0\.0/.test(format);
   const { format, id } = looks.find(hasDecimals) ?? looks[0]!;
   const isAlike = new Set(looks.map(({ format }) => wholeFmt(format) ?? format)).size === 1;

@@ -9,6 +9,7 @@ import {
   DAY_TIME,
   DURATION,
   GENERAL,
+  HOURS,
   MONEY_FMTS,
   moneyFmt,
   SHARE,
@@ -52,7 +53,8 @@ export const hasClock = (text: string): boolean => CLOCK.test(text);
 function momentFmt(text: string): number | undefined {
   const [, hours, seconds, half] = /^(\d+):[0-5]\d(:[0-5]\d)?(\s*[ap]m)?$/i.exec(text) ?? [];
   if (half) return seconds ? 19 : 18;
-  if (hours) return Number(hours) > 23 ? DURATION : seconds ? 21 : 20;
+  if (hours && Number(hours) > 23) return seconds ? DURATION : HOURS;
+  if (hours) return seconds ? 21 : 20;
   const day = text.replace(CLOCK, '');
   const isDay = /^\d\d?\/\d\d?(?:\/(?:\d\d){1,2})?$|^\d\d?([.-])\d\d?\1\d{4}$|^\d{4}-\d\d?-\d\d?$/.test(day);
   if (!isDay && !NAMED_DAY.test(day)) return;

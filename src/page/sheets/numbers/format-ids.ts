@@ -48,7 +48,12 @@ for (const [first, last] of [
   [50, 58],
 ] as const)
   for (let id = first; id <= last; id++) BUILTIN_FMT.set(id, DAY_FMT);
-/** From here on, money with its sign. No workbook has so many formats; it gives these ids of its own when it's saved. */
+/** From here on, formats that have no id in files. No workbook has so many; it gives these ids of its own when it's saved. */
+export const OWN_FMTS = 29_999;
+/** Hours beyond a day, too. */
+export const HOURS = OWN_FMTS;
+BUILTIN_FMT.set(HOURS, '[h]:mm');
+/** From here on, money with its sign. */
 export const MONEY_FMTS = 30_000;
 /** Those that no single character stands for. */
 const LONG_SIGNS = ['Rp', 'R$'];
@@ -70,7 +75,7 @@ export const AMOUNT = 3;
 export const SHARE = 9;
 export const DAY = 14;
 export const DAY_TIME = 22;
-/** Hours beyond a day, too. */
+/** The same as `HOURS`, with seconds. */
 export const DURATION = 46;
 
 /** The format of amounts, shares or money without decimals; undefined for any other. */

@@ -4,7 +4,7 @@ import { xmlEsc } from '../../../shared/office/text.ts';
 import { elems, parseNodes, type XmlNode } from '../../../shared/office/xml-nodes.ts';
 import { attrMap } from '../../../shared/office/xml-scanner.ts';
 import type { Change, ZipPackage } from '../../../shared/office/zip.ts';
-import { builtinFmt, MONEY_FMTS } from '../numbers/format-ids.ts';
+import { builtinFmt, OWN_FMTS } from '../numbers/format-ids.ts';
 import { partsOfStyle } from '../reader/styles.ts';
 import { declared } from './sheet-part.ts';
 import { filled, localName, withAttributes } from './tags.ts';
@@ -48,18 +48,18 @@ export async function addStyles(
 
 /** Up to here, formats mean the same in each workbook. */
 const LAST_USUAL = 163;
-/** The numbers that the formats of other money have in a workbook, which says what they mean. */
+/** The numbers that formats without an id have in a workbook, which says what they mean. */
 function declareFormats(styles: number[], root: XmlNode, xml: Splicer): ReadonlyMap<number, number> {
   const ids = new Map<number, number>();
-  const money = new Set(styles.map(style => partsOfStyle(style).numFmtId!).filter(id => id >= MONEY_FMTS));
-  if (!money.size) return ids;
+  const own = new Set(styles.map(style => partsOfStyle(style).numFmtId!).filter(id => id >= OWN_FMTS));
+  if (!own.size) return ids;
   const list = listIn(root, 'numFmts');
   const known = list ? elems(list) : [];
   const texts = known.map(({ start, end }) => xml.source.slice(start, end));
   const taken = [...xml.source.matchAll(/numFmtId\s*=\s*["'](\d+)/g)].map(([, id]) => Number(id));
   let last = Math.max(LAST_USUAL, ...new Set(taken));
   const prefix = root.name.slice(0, -'styleSheet'.length);
-  for (const id of money) {
+  for (const id of own) {
     const code = builtinFmt(id);
     const same = known.map(({ attrs }) => attrMap(attrs)).find(a => a.get('formatCode') === code);
     ids.set(id, same ? Number(same.get('numFmtId')) : ++last);

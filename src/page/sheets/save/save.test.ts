@@ -7,7 +7,7 @@ import { openZip } from '../../../shared/office/zip.ts';
 import type { EditsBySheet } from '../edits/cell-edits.ts';
 import { type CellEdit, parseInput } from '../edits/typed.ts';
 import { CellError, type Scalar } from '../formula/values.ts';
-import { moneyFmt } from '../numbers/format-ids.ts';
+import { HOURS, moneyFmt } from '../numbers/format-ids.ts';
 import { openBook } from '../reader/book.ts';
 import { cellKey, decodeCell } from '../reader/references.ts';
 import { withFormat } from '../reader/styles.ts';
@@ -290,7 +290,7 @@ test('any text comes back as it was typed', { skip: NO_LIBRE_OFFICE }, async () 
   assert.equal(csv!.toString(), '"dòng một\ndòng hai"\n_x0041_\na\u000bb\n"  Đặng & Trần <""x"">  "\n5\n');
 });
 
-test('other programs show the money, whatever numbers the formats of a workbook have', {
+test('other programs show money and hours, whatever numbers the formats of a workbook have', {
   skip: NO_LIBRE_OFFICE,
 }, async () => {
   const own = `<numFmt numFmtId="371" formatCode="yyyy"/><numFmt numFmtId="400" formatCode="0"/>`;
@@ -299,6 +299,7 @@ test('other programs show the money, whatever numbers the formats of a workbook 
   const formats = ['$', '€', 'Rp', 'R$'].flatMap(sign =>
     [0, 1].map(more => withFormat(0, moneyFmt(sign) + more)),
   );
+  formats.push(withFormat(0, HOURS));
   for (const times of [1, 2]) {
     const edits = formats.map(
       (style, i) => [cellKey(times, i), { t: 'n', v: 1300, raw: '', style }] as const,
@@ -306,7 +307,7 @@ test('other programs show the money, whatever numbers the formats of a workbook 
     bytes = await patchXlsx(bytes, new Map([[0, new Map(edits)]]), ['Một']);
   }
   const [csv] = await officeConverts('csv:Text - txt - csv (StarCalc):9,34,76', { 'a.xlsx': bytes });
-  const row = '$1,300\t$1,300.00\t€1,300\t€1,300.00\tRp1,300\tRp1,300.00\tR$1,300\tR$1,300.00\n';
-  assert.equal(csv!.toString(), `2026\t\t\t\t\t\t\t\n${row}${row}`);
+  const row = '$1,300\t$1,300.00\t€1,300\t€1,300.00\tRp1,300\tRp1,300.00\tR$1,300\tR$1,300.00\t31200:00\n';
+  assert.equal(csv!.toString(), `2026\t\t\t\t\t\t\t\t\n${row}${row}`);
   assert.equal((await partOf(bytes, 'xl/styles.xml'))!.match(/<numFmt /g)!.length, 2 + formats.length);
 });

@@ -36,10 +36,13 @@ test('photos that were sent together are kept together, or one of them', {
 }, async t => {
   const { page, tell } = await openScripted(t, () => {
     talvero.fm.getRoots = async () => [{ id: 'r', path: '/d', label: 'd', builtin: false, enabled: true }];
-    talvero.fm.recv.saveToRoot = async (ids: string[]) => ({
-      ok: true,
-      kept: ids.filter(id => id !== 'gone').map(name => ({ name, folder: 'd', file: null })),
-    });
+    talvero.fm.recv.saveToRoot = async (ids: string[]) => {
+      await new Promise(done => addEventListener('saved', done, { once: true }));
+      return {
+        ok: true,
+        kept: ids.filter(id => id !== 'gone').map(name => ({ name, folder: 'd', file: null })),
+      };
+    };
   });
   await page.click('#chatList [data-chat="4"]');
   for (const id of ['gate', 'gone', 'hall'])
@@ -52,6 +55,8 @@ test('photos that were sent together are kept together, or one of them', {
     await page.getByRole('menuitem', { name: 'Save to folder' }).click();
     if (said.includes('hall')) await page.getByLabel('All 3 photos').uncheck();
     await page.getByRole('button', { name: 'Save here' }).click();
+    await page.locator('.toast', { hasText: 'Saving…' }).waitFor();
+    await page.evaluate(() => dispatchEvent(new Event('saved')));
     await toast(page, said);
   }
 });

@@ -7,7 +7,7 @@ import { fmtReadAt } from '../ui/format.ts';
 import { html } from '../ui/html.ts';
 import { icon } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
-import { appToast } from '../ui/toast.ts';
+import { appToast, toastWhile } from '../ui/toast.ts';
 import { rootLabel } from './facts.ts';
 import { changeFiles } from './library.ts';
 
@@ -19,7 +19,12 @@ export async function keepReceived(messageId: string, album: readonly string[] =
   if (!chosen) return;
   const { saveToFolder, saveToRoot } = API.fm.recv;
   const ids = chosen.isWhole ? [...album] : [messageId];
-  const kept = await answerOf(chosen.rootId ? saveToRoot(ids, chosen.rootId) : saveToFolder(ids));
+  const saving = chosen.rootId ? saveToRoot(ids, chosen.rootId) : saveToFolder(ids);
+  // Nobody pulls the memory stick out meanwhile.
+  const tell = () => void quietly(toastWhile(t('fm.edit.saving'), saving));
+  if (chosen.rootId) tell();
+  else addEventListener('focus', tell, { once: true }); // the window is back when the user has chosen
+  const kept = await answerOf(saving);
   if (!kept) return;
   if (!kept.ok) return appToast(t('fm.drag.saveFail'));
   changeFiles({ put: kept.kept.flatMap(({ file }) => file ?? []) });

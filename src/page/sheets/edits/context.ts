@@ -13,6 +13,11 @@ import { type CellEdit, parseInput } from './typed.ts';
 /** How a typed text is read, whatever number format it gets. `before` is what it was completed from, if it was. */
 export function readerOf(typed: string, before: string, cells: SheetEdits, { r, c }: CellRef): Read {
   const [held, own] = [cells.held(r, c), cells.format(r, c)];
+  if (
+    isAccount(typed) &&
+    [held, cells.held(Math.max(0, r - 1), c)].some(({ t, raw }) => t === 's' && isCode(raw))
+  )
+    return () => ({ t: 's', v: typed, raw: typed });
   // Who changes a 0 to an amount often types behind it. Elsewhere codes and phone numbers begin so.
   const isBehindZero = !!before && own !== '@' && held.t === 'n' && !held.v;
   const isAmount = isBehindZero || /[#0][.,][#0]/.test(own);
@@ -30,6 +35,10 @@ export function readerOf(typed: string, before: string, cells: SheetEdits, { r, 
   const into = { t: cells.source?.value(r, c).t ?? 'z', table: cells.source?.tableAt?.(r, c) };
   return format => parseInput(text, { ...into, format }, env);
 }
+
+/** As a number, it would be shown as 1.9E+13. Among others that are texts it's one, too. */
+const isAccount = (text: string) => /^[1-9]\d{11,}$/.test(text);
+const isCode = (text: string) => /^'?\d{6,}$/.test(text);
 
 /** What surely stands before decimals, because it does so in what the cell holds. */
 function decimalIn(text: string, before: string, held: CellEdit, format: string): string | undefined {

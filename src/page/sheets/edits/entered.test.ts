@@ -301,6 +301,20 @@ test('what is pasted into a plain cell is shown as where it comes from', async (
   );
 });
 
+test('the number of an account is a text among others that are', async () => {
+  const { cells } = await plainSheet();
+  const typed = (r: number, c: number, text: string) => {
+    cells.commit(r, c, text);
+    return cells.held(r, c).t;
+  };
+  assert.equal(typed(0, 120, '036185001234'), 's');
+  assert.equal(typed(1, 120, '19036185001234'), 's');
+  assert.equal(typed(0, 120, '136185001234'), 's', 'in place of one');
+  assert.equal(typed(2, 120, '350000000'), 'n');
+  assert.equal(typed(0, 121, 'Doanh thu 2026'), 's');
+  assert.equal(typed(1, 121, '350000000000'), 'n');
+});
+
 test('a formula looks like the cells that it counts with', async () => {
   const { cells, model, source } = await plainSheet();
   for (const [r, c, text] of [

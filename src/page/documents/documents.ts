@@ -101,7 +101,7 @@ async function useOriginal(messageId: string, how: 'open' | 'send'): Promise<boo
   if (!copy) return false;
   const meant = how === 'open' ? await askWhatToOpen(copy) : (await askWhatToSend([copy]))?.[0];
   if (meant === copy) return false;
-  if (meant) await (how === 'open' ? done(API.fm.open(meant.path)) : sendFiles([meant]));
+  if (meant) await (how === 'open' ? done(API.fm.open(meant.path)) : sendFiles([meant], true));
   return true;
 }
 

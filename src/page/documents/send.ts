@@ -19,11 +19,11 @@ export const canSend = !isDemo;
 
 let asked = 0;
 
-/** Lets the user choose chats, and sends the documents to each. */
-export async function sendFiles(chosen: readonly FmFile[]) {
+/** Lets the user choose chats, and sends the documents to each. They may have said already that they mean these. */
+export async function sendFiles(chosen: readonly FmFile[], areMeant = false) {
   if (!canSend) return;
   const turn = ++asked;
-  const files = await askWhatToSend(chosen);
+  const files = areMeant ? chosen : await askWhatToSend(chosen);
   if (!files?.length || !(await saveBefore(files))) return;
   if (turn !== asked) return; // pressed again while edits were saved, and then there would be two questions
   const chatIds = await pickChats({

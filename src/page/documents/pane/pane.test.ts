@@ -600,6 +600,34 @@ test('from the chat, too, no outdated copy goes to a colleague or another progra
   );
 });
 
+test('who forwards an old document that they have changed in two ways is asked once for each', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page, tell } = await openScripted(t, prepare);
+  await page.evaluate(() => {
+    const entry = (name: string, dir: string, mtimeMs: number) => {
+      const facts = { ext: name.split('.')[1], cat: 'doc', rootId: 'r', size: 1 };
+      return { id: `${dir} ${name}`, name, dir, path: `${dir}/${name}`, mtimeMs, ...facts };
+    };
+    const own = entry('Đơn.doc', '/d', 2e12);
+    const files = [own, entry('Đơn (converted).docx', '/d', 3e12)];
+    const source = { chatId: '4', chatName: 'Đạt', msgId: 'sent', peerId: '', direction: 'out' };
+    talvero.fm.scan = async () => ({ files, scannedAt: 1, truncated: false });
+    talvero.fm.recv.locate = async () => ({ ...entry('Đơn.doc', '/d/Đạt', 1e12), source });
+    talvero.fm.originalOf = async () => own;
+  });
+  await page.click('#railFiles');
+  await page.locator('.file-row', { hasText: 'Đơn.doc' }).waitFor();
+  await page.click('#railChat');
+  await page.click('#chatList [data-chat="4"]');
+  await tell('onMessageNew', fileMessage('sent', { name: 'Đơn.doc', path: '/d/Đạt/Đơn.doc' }, { out: true }));
+  await page.locator('[data-id="sent"] .bubble').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Forward' }).click();
+  await page.getByRole('button', { name: 'My own file' }).click();
+  await page.getByRole('button', { name: 'The old version' }).click();
+  await page.locator('.dialog .chat-choice').first().waitFor();
+});
+
 test("what can't be saved isn't written in for nothing", { skip: withoutBrowser }, async t => {
   const { page } = await openScripted(t, prepare);
   await page.evaluate(() => {

@@ -67,8 +67,12 @@ async function openSheet(t: Parameters<typeof openViewer>[0], content: Parameter
       page.evaluate(() =>
         ['name', 'fval'].map(part => document.querySelector(`.xr-${part}`)!.textContent).join(': '),
       ),
-    /** The texts in view. */
-    cells: () => page.locator('.xr-x').allTextContents(),
+    /** The texts in view, from above. Rows that had to wait for their turn are drawn last. */
+    cells: () =>
+      page.locator('.xr-x').evaluateAll(texts => {
+        const rowOf = (text: Element) => text.closest('.xr-c')!.getBoundingClientRect().top;
+        return texts.sort((a, b) => rowOf(a) - rowOf(b)).map(text => text.textContent);
+      }),
     /** A part of the workbook as it's stored now. */
     async part(path: string) {
       const bytes = await page.evaluate(name => Array.from(shelf.get(name)!.data), name);
@@ -2005,9 +2009,14 @@ test('a saved total shows the cents that come later, and so does the foot', skip
     </sheetData>`,
   });
   await page.evaluate(() => handle.setEditing(true));
-  const at = (row: number, column: number) => page.locator('.xr-c').nth(3 * row + column);
+  const goTo = (row: number, column: number) =>
+    press(
+      'Control+Home',
+      ...Array<string>(row).fill('ArrowDown'),
+      ...Array<string>(column).fill('ArrowRight'),
+    );
   const type = async (row: number, column: number, text: string) => {
-    await at(row, column).click();
+    await goTo(row, column);
     await page.keyboard.type(text);
     await press('Enter');
   };
@@ -2023,11 +2032,11 @@ test('a saved total shows the cents that come later, and so does the foot', skip
   await shows('3,000.75', '62.50%', '22', '160.06', '50%', '12.75', '12.75', ...chosen);
   await type(3, 2, '5');
   const foot = page.locator('.xr-stat');
-  await at(0, 0).click();
+  await goTo(0, 0);
   await press('Shift+ArrowDown');
   await foot.getByText('Average: 1,500.38').waitFor();
   await foot.getByText('Sum: 3,000.75').waitFor();
-  await at(2, 2).click();
+  await goTo(2, 2);
   await press('Shift+ArrowDown');
   await foot.getByText('Sum: 27').waitFor();
 

@@ -19,12 +19,13 @@ export function notationOf(rows: string[][], markup: string): Notation[] {
   const all = rows.flat();
   const shared = { isDayFirst: isDayFirst(all, markup), decimal: decimalOf(all) };
   const [, decimal] = DECIMAL.exec(markup) ?? [];
+  const point = signIn(all, HALF);
   const columns = new Map<number, string[]>();
   for (const row of rows) for (const [c, text] of row.entries()) addTo(columns, c, text.trim());
   return [...columns.values()].map(column =>
     decimal
       ? { ...shared, decimal, hasThousandths: true }
-      : { ...shared, ...notationIn(column, all, shared.decimal) },
+      : { ...shared, ...notationIn(column, point, shared.decimal) },
   );
 }
 
@@ -47,14 +48,17 @@ function decimalOf(texts: string[]): string | undefined {
   return others.length || isUnsure ? undefined : told;
 }
 
+function signIn(texts: string[], pattern: RegExp): string | undefined {
+  const [sign, ...others] = new Set(texts.flatMap(text => pattern.exec(text.trim())?.[1] ?? []));
+  return others.length ? undefined : sign;
+}
+/** It can't stand before thousands. */
+const HALF = /^0([.,])\d+$/;
+
 /** Beside 350.000, 385.125 are thousands, too; beside 0.5 they are none, also in the next column. */
-function notationIn(column: string[], all: string[], told?: string): Notation {
-  const signIn = (texts: string[], pattern: RegExp) => {
-    const [sign, ...others] = new Set(texts.flatMap(text => pattern.exec(text.trim())?.[1] ?? []));
-    return others.length ? undefined : sign;
-  };
+function notationIn(column: string[], pointOfAll?: string, told?: string): Notation {
   const group = signIn(column, /^[-+(]?[1-9]\d{0,2}([.,])\d\d0\D{0,5}$/);
-  const point = signIn(group ? column : all, /^0([.,])\d+$/);
+  const point = group ? signIn(column, HALF) : pointOfAll;
   return {
     hasThousandths: !!point || (!!told && told !== group),
     decimal: told ?? point ?? (group && other(group)),
@@ -89,18 +93,21 @@ export function amountIn(
 }
 
 const DAY = /^(\d\d?)([/.-])(\d\d?)\2(\d{4})(?:,? +(\d\d?):([0-5]\d)(?::([0-5]\d))?)?$/;
+/** Computers write days so, whoever reads them. */
+const ISO_DAY = /^(\d{4})-(\d\d)-(\d\d)\b/;
 /** As spreadsheets count days. */
 const DAY_0 = Date.UTC(1899, 11, 30);
 
 /** A day in such a column, perhaps with its time, and its format. */
 export function dayIn(text: string, { isDayFirst = true }: Notation): { v: number; z: string } | undefined {
-  const [, first, , second, year, hour, minute, s = 0] = DAY.exec(text) ?? [];
-  const [day, month] = isDayFirst ? [first, second] : [second, first];
+  const isIso = ISO_DAY.test(text);
+  const [, first, , second, year, hour, minute, s = 0] = DAY.exec(text.replace(ISO_DAY, '$2-$3-$1')) ?? [];
+  const [day, month] = isDayFirst && !isIso ? [first, second] : [second, first];
   const time = Date.UTC(Number(year), Number(month) - 1, Number(day));
   if (!(time > DAY_0) || new Date(time).getUTCMonth() !== Number(month) - 1) return;
   const clock = hour ? (Number(hour) * 3600 + Number(minute) * 60 + Number(s)) / 86_400 : 0;
   return {
     v: (time - DAY_0) / DAY_MS + clock,
-    z: `${isDayFirst ? 'dd/mm' : 'mm/dd'}/yyyy${hour ? ' hh:mm' : ''}`,
+    z: `${isIso ? 'yyyy-mm-dd' : isDayFirst ? 'dd/mm/yyyy' : 'mm/dd/yyyy'}${hour ? ' hh:mm' : ''}`,
   };
 }

@@ -40,6 +40,29 @@ test('amounts and days of an exported table are numbers where they can be read i
   );
 });
 
+test('an exported table is shown whole, as its program meant it', () => {
+  const inner = '<table><tr><td>1</td><td>22.000</td></tr></table>';
+  for (const [text, ...rows] of [
+    ['Mã\tSố tiền\n\n="0912"\t22.000\n', 'Mã|Số tiền', '', '0912|22,000'],
+    ['a\t19036185001234\t2026-01-05 08:30:00', 'a|19036185001234|2026-01-05 08:30'],
+    [
+      `<?xml version="1.0"?><html><title>Trang 1</title><body>
+        <h3>Sao <b>kê</b></h3><p>Đầu kỳ: 5.000<br>&nbsp;</p>${inner}<p>Cuối kỳ`,
+      ...['Sao kê', 'Đầu kỳ: 5.000', '1|22,000', 'Cuối kỳ'],
+    ],
+    [
+      `<table><tr><td>${inner}</td></tr><tr><td>Tổng</td><td>&nbsp;22.000</td></tr>`,
+      ...['', '1|22,000', 'Tổng|22,000'],
+    ],
+  ] as const) {
+    const book = readWorkbook(library, Buffer.from(text), { dense: true });
+    const found = Array.from(book.Sheets[book.SheetNames[0]!]!['!data']!, row =>
+      Array.from(row ?? [], cell => library.utils.format_cell(cell)).join('|'),
+    );
+    assert.deepEqual(found, rows);
+  }
+});
+
 test('a real workbook says by itself what its cells are', () => {
   const sheet = library.utils.aoa_to_sheet([['Ten', '7', 7]]);
   for (const bookType of ['biff8', 'biff2', 'xlml', 'ods'] as const) {

@@ -5,8 +5,11 @@ import { type OldFonts, oldFontsOfXls } from './old-sheet-fonts.ts';
 
 type Library = Pick<typeof import('@e965/xlsx'), 'read' | 'utils' | 'CFB'>;
 
-/** Written alike everywhere, and no number of an account or a telephone. */
+/** Written alike everywhere. Codes and telephones mostly begin with a zero. */
 const PLAIN_NUMBER = /^-?(?:0|[1-9]\d{0,14})$/;
+
+/** Numbers with more digits are shown as 1.9E+13 unless they have a format. */
+const MOST_SHOWN = 11;
 
 /** Rows that tell how all are written. */
 const TELLING = 2_000;
@@ -23,30 +26,74 @@ export function readWorkbook(library: Library, bytes: Uint8Array, options: Parsi
     return book;
   }
   const text = decodeText(bytes);
-  const book = library.read(text, { ...options, type: 'string', raw: true, dense: true });
-  if (book.bookType === 'xlml') return book; // Excel's own, which says what each cell is
+  const source = kindOfText(bytes) === 'page' ? asOneTable(text) : text;
+  const book = library.read(source, { ...options, type: 'string', raw: true, dense: true });
+  if (book.bookType === 'xlml') return book;
   for (const sheet of Object.values(book.Sheets)) readAmounts(sheet['!data'] ?? [], text);
   return book;
 }
 
 function readAmounts(rows: (CellObject | undefined)[][], markup: string) {
-  const texts = rows.slice(0, TELLING).map(row => Array.from(row ?? [], cell => String(cell?.v ?? '')));
+  // The library leaves out rows that are empty.
+  const texts = Array.from(rows.slice(0, TELLING), row =>
+    Array.from(row ?? [], cell => String(cell?.v ?? '')),
+  );
   const notation = notationOf(texts, markup);
   for (const row of rows)
     for (const [c, cell] of (row ?? []).entries()) {
       if (cell?.t !== 's') continue;
-      const text = String(cell.v);
+      const text = String(cell.v).trim();
+      // So programs keep others from taking 0912 for 912.
+      const [, code] = /^="([^"]*)"$/.exec(text) ?? [];
+      if (code !== undefined) Object.assign(cell, { v: code, w: code });
       const own = notation[c] ?? {};
       const number = PLAIN_NUMBER.test(text)
-        ? { v: Number(text) }
+        ? { v: Number(text), z: text.length > MOST_SHOWN ? '0' : undefined }
         : (amountIn(text, own) ?? dayIn(text, own));
       if (number) Object.assign(cell, { t: 'n', w: undefined, ...number });
     }
 }
 
+const UNSEEN = /<(title|style|script|xml)\b.*?(?:<\/\1\s*>|$)|<!--.*?(?:-->|$)/gis;
+/** Tags that part no lines. */
+const INLINE = /<\/?(?:a|b|big|em|font|i|small|span|strong|u)\b[^<>]*>/gi;
+
+/**
+ * A page as office programs show it: its lines, and the rows of all tables one below the other. The library reads no lines,
+ * and ends a table where one inside it ends.
+ */
+function asOneTable(page: string): string {
+  let depth = 0;
+  const parts = page.replace(UNSEEN, '').split(/(<\/?table\b[^<>]*>)/i);
+  const rows = parts.map((part, i) => {
+    if (i % 2) {
+      depth = Math.max(0, depth + (part[1] === '/' ? -1 : 1));
+      return '';
+    }
+    if (depth) return part;
+    const lines = part.replace(INLINE, '').split(/<[^<>]*>/);
+    return lines
+      .filter(line => line.replaceAll('&nbsp;', ' ').trim())
+      .map(line => `<tr><td>${line}</td></tr>`)
+      .join('');
+  });
+  return `<html><table>${rows.join('')}</table></html>`;
+}
+
 /** All other workbooks begin with a head that has zeros. */
-export const isText = (bytes: Uint8Array) =>
+const isText = (bytes: Uint8Array) =>
   bytes.length > 0 && ((bytes[0] === 0xff && bytes[1] === 0xfe) || !bytes.subarray(0, 512).includes(0));
+
+/** What a text is that is called a workbook. Only the markup of Excel says what each cell is. */
+export function kindOfText(bytes: Uint8Array): 'excel' | 'page' | 'tabs' | undefined {
+  if (!isText(bytes)) return;
+  const start = decodeText(bytes.subarray(0, 1024)).trimStart();
+  if (/^<[!?a-z]/i.test(start)) return /<(?:\w+:)?Workbook\b/i.test(start) ? 'excel' : 'page';
+  // Some pages are packed like a mail, and only office programs unpack them.
+  return start.includes('\t') && !start.startsWith('MIME-') ? 'tabs' : undefined;
+}
+/** Office programs take 12.500 in such a table for twelve and a half, and 0912 for 912. */
+export const isMisread = (bytes: Uint8Array): boolean => ['page', 'tabs'].includes(kindOfText(bytes) ?? '');
 
 /** Old workbooks are compound files, which hold their sheets in one stream. */
 const COMPOUND = 0xd0;

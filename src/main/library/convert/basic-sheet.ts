@@ -1,7 +1,6 @@
 /** Spreadsheets without an office program: what they hold comes over, and most of their looks is lost. */
 import type { WorkSheet } from '@e965/xlsx';
-import { decodeText } from '../../../shared/encoding.ts';
-import { isText, readWorkbook } from '../../../shared/office/read-workbook.ts';
+import { kindOfText, readWorkbook } from '../../../shared/office/read-workbook.ts';
 import { isZip, openZip, type ZipPackage } from '../../../shared/office/zip.ts';
 import { MIB } from '../../../shared/units.ts';
 import { isCompoundFile } from '../documents/word/compound-file.ts';
@@ -26,8 +25,6 @@ export const loadSheetLibrary = (): Promise<SheetLibrary> =>
 
 /** Of all parts of a package together. */
 const MAX_UNPACKED = 512 * MIB;
-/** The markup of Excel says what each cell is. */
-const EXCELS_OWN = /<(?:\w+:)?Workbook\b/i;
 
 /** Throws when the bytes are no such spreadsheet. The library itself would take anything for a table of text. */
 export async function basicSheetToXlsx(
@@ -35,7 +32,7 @@ export async function basicSheetToXlsx(
   sheets: SheetLibrary,
   ext: BasicSheetExt,
 ): Promise<Uint8Array> {
-  if (!(ext === 'ods' ? isZip(bytes) : isCompoundFile(bytes) || isTable(bytes)))
+  if (!(ext === 'ods' ? isZip(bytes) : isCompoundFile(bytes) || kindOfText(bytes)))
     throw new Error('not a spreadsheet');
   const options = { type: 'buffer', cellFormula: true, cellNF: true, cellStyles: true } as const;
   const workbook = readWorkbook(
@@ -45,7 +42,7 @@ export async function basicSheetToXlsx(
   );
   if (!workbook.SheetNames.length) throw new Error('empty');
   if (ext === 'ods') turnCells(workbook);
-  if (isText(bytes)) for (const sheet of Object.values(workbook.Sheets)) fitColumns(sheet, sheets);
+  if (kindOfText(bytes)) for (const sheet of Object.values(workbook.Sheets)) fitColumns(sheet, sheets);
   return sheets.write(workbook, { type: 'buffer', bookType: 'xlsx', compression: true, cellStyles: true });
 }
 
@@ -59,13 +56,6 @@ function fitColumns(sheet: WorkSheet, { utils }: SheetLibrary): void {
         widths[c] = Math.max(widths[c] ?? LEAST_WIDTH, cell ? utils.format_cell(cell).length + 2 : 0);
   sheet['!cols'] ??= Array.from(widths, wch => ({ wch: Math.min(wch, MOST_WIDTH) }));
 }
-
-/** Many programs export a table as a web page, or with tabs, and call it .xls. */
-const isTable = (bytes: Buffer): boolean => isText(bytes) && /^<[!?a-z]|\t/i.test(startOf(bytes));
-const startOf = (bytes: Buffer) => decodeText(bytes.subarray(0, 1024)).trimStart();
-
-/** Office programs take 12.500 in such a table for twelve and a half, and 0912 for 912. */
-export const isMisread = (bytes: Buffer): boolean => isTable(bytes) && !EXCELS_OWN.test(startOf(bytes));
 
 function openOds(bytes: Buffer): ZipPackage {
   const zip = openZip(bytes);

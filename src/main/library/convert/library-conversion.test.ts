@@ -147,15 +147,19 @@ test('a table that is called a workbook keeps its amounts, whatever office progr
   const excels = `<?xml version="1.0"?><Workbook xmlns="urn:schemas-microsoft-com:office:spreadsheet"/>`;
   writeFileSync(join(folder, 'a.xls'), page);
   writeFileSync(join(folder, 'b.xls'), '\ufeff0912\tPhí chuyển tiền\t22.000\n', 'utf16le');
+  const packed = 'MIME-Version: 1.0\nContent-Type: multipart/related;\n\tboundary="a"\n';
   writeFileSync(join(folder, 'c.xls'), excels);
+  writeFileSync(join(folder, 'd.xls'), packed);
   const { convertSave } = conversion(quick());
   for (const name of ['a.xls', 'b.xls']) {
     const answer = await convertSave(join(folder, name));
     assert.ok(answer.ok, JSON.stringify(answer));
     assert.match(await wordsOf(answer.file.path), /0912 +Phí chuyển tiền.* 22000 /s, name);
   }
-  const answer = await convertSave(join(folder, 'c.xls'));
-  assert.equal(answer.ok && answer.engine, 'msoffice');
+  for (const name of ['c.xls', 'd.xls']) {
+    const answer = await convertSave(join(folder, name));
+    assert.equal(answer.ok && answer.engine, 'msoffice', name);
+  }
 });
 
 test('a password is named where a document can’t be converted for it', async () => {

@@ -12,12 +12,12 @@ import type {
 } from '../../../shared/bridge/library.ts';
 import { fields } from '../../../shared/fields.ts';
 import { formatOf, MAX_BIN, MAX_DOC } from '../../../shared/file-formats.ts';
+import { isMisread } from '../../../shared/office/read-workbook.ts';
 import { answer, Refusal } from '../answer.ts';
 import type { RunWorker } from '../documents/run-worker.ts';
 import type { CheckedFile, Gate } from '../gate.ts';
 import { type NewFiles, nameSuffix } from '../new-files.ts';
 import { openChecked } from '../open.ts';
-import { isMisread } from './basic-sheet.ts';
 import { type ConvResult, isJobId, type LegacyConverter } from './converter.ts';
 import { TARGETS } from './engines.ts';
 

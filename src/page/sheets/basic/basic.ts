@@ -159,7 +159,7 @@ export async function buildBasic(
     grid?.destroy();
     book.close();
   };
-  if (legacy) return { readOnly: true, isWhole: book.isText, place, destroy };
+  if (legacy) return { readOnly: true, isWhole: book.isMisread, place, destroy };
   return {
     readOnly: false,
     warnKey: 'fm.edit.xlsxWarn',

@@ -1,7 +1,7 @@
 /** Reads a workbook with the spreadsheet library, beside the page, which ends it when it takes too long. */
 import { type CellObject, CFB, read, set_cptable, utils, type WorkSheet } from '@e965/xlsx';
 import { UNPACKED } from '../../../shared/office/limits.ts';
-import { isText, readWorkbook } from '../../../shared/office/read-workbook.ts';
+import { isMisread, readWorkbook } from '../../../shared/office/read-workbook.ts';
 import { isZip, openZip } from '../../../shared/office/zip.ts';
 import { type LibraryCell, type LibraryNews, type LibrarySheet, MOST_COLUMNS, MOST_ROWS } from './library.ts';
 
@@ -37,7 +37,7 @@ self.onmessage = async ({ data: { bytes, ext } }: MessageEvent<LibraryOrder>) =>
     tell({
       sheets,
       date1904: !!book.Workbook?.WBProps?.date1904,
-      isText: isText(bytes) && book.bookType !== 'xlml',
+      isMisread: isMisread(bytes),
     });
     for (const [index, name] of book.SheetNames.entries()) {
       const rows = (book.Sheets[name]?.['!data'] ?? []) as (CellObject | undefined)[][];

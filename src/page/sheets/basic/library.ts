@@ -34,8 +34,8 @@ export type LibraryCell =
 interface BookHead {
   sheets: LibrarySheet[];
   date1904: boolean;
-  /** A web page or a text that is called a workbook. */
-  isText: boolean;
+  /** By office programs. */
+  isMisread: boolean;
 }
 export type LibraryNews =
   BookHead | { sheet: number; from: number; rows: LibraryCell[][] } | { isDone: true } | { fault: string };

@@ -57,14 +57,20 @@ for (const [text, ids] of [
   });
 
 test('a part of a name calls whoever alone has it', () => {
-  const people = ['Nguyễn Thị Lan', 'Trần Thị Hoa', 'Trần Ngọc Lan', 'สมชาย ใจดี'].map(name =>
-    member(name, name),
-  );
+  const people = [
+    ...['Nguyễn Thị Lan', 'Trần Thị Hoa', 'Trần Ngọc Lan', 'สมชาย ใจดี', 'An'],
+    ...['Lê Anh Thư', 'Vũ Hùng', 'Vũ Hưng'],
+  ].map(name => member(name, name));
   for (const [text, called] of [
     ['@hoa, @Lan', 'Trần Thị Hoa'],
     ['@Ngọc Lan ơi', 'Trần Ngọc Lan'],
     ['@trần', undefined],
     ['ฝาก@สมชายช่วยดู', 'สมชาย ใจดี'],
+    ['@Anh Thư ơi', 'An,Lê Anh Thư'],
+    ['@Hùng ơi', 'Vũ Hùng'],
+    ['@hung ơi', undefined],
+    ['@Hòa ơi', undefined],
+    ['https://clip.vn/@hoa/video, tat@tất cả', undefined],
   ] as const)
     assert.equal(collectMentions(text, people, 'me', ALL)?.join(), called, text);
 });

@@ -1,6 +1,6 @@
 /** Finds the people that a text of a group names with "@". */
 
-import { fold, namedFirst } from '../../../shared/fold.ts';
+import { fold, marksOf, namedFirst } from '../../../shared/fold.ts';
 import type { GroupMember } from '../../../shared/people.ts';
 
 const UNFINISHED = /@([^\s@]*)$/;
@@ -38,40 +38,44 @@ export const unfinishedMention = (text: string): string => UNFINISHED.exec(text)
 /** With the name that stands for nobody else, as the list offers it. */
 export type Mentionable = GroupMember & { apart: string };
 
-/** A whole name behind an "@" as somebody has typed it, whatever its capitals and marks. */
-export function typedTag(text: string, name: string): string | undefined {
-  const at = fold(text).indexOf(`@${fold(name)}`);
-  return at < 0 ? undefined : text.slice(at, at + 1 + name.length);
-}
-
-/** An "@" that isn't one of an address. */
-const CALL = /(?<![\p{Script=Latin}\p{N}])@/gu;
+/** An "@" that isn't one of an address or a link, such as "clip.vn/@lan". */
+const CALL = /(?<![\p{Script=Latin}\p{N}]|\.\S{1,99}\/)@/gu;
 /** More are pasted, and call nobody. */
 const MOST_CALLS = 20;
 
+/** A whole name behind an "@" as somebody has typed it, whatever its capitals and marks. */
+export function typedTag(text: string, name: string): string | undefined {
+  // Who chooses it from the list may have no blank before it.
+  if (text.includes(`@${name}`)) return `@${name}`;
+  const tags = [...text.matchAll(CALL)].map(({ index }) => text.slice(index, index + 1 + name.length));
+  return tags.find(tag => fold(tag) === `@${fold(name)}`);
+}
+
 /**
- * The longest part of somebody's name with which a folded text begins: "thi lan" of Nguyễn Thị Lan. Thai has no blanks
- * between words.
+ * How much of a text's beginning is a part of somebody's name: "thi lan" of Nguyễn Thị Lan. Who writes no marks may mean Hùng
+ * and Hưng. Thai has no blanks between words.
  */
-function partAtStart(text: string, words: string[]): string {
-  let longest = '';
+function partAtStart(text: string, folded: string, name: string): number {
+  const [words, plain] = [name.split(/\s+/), fold(name).split(/\s+/)];
+  let longest = 0;
   for (let from = 0; from < words.length; from++)
     for (let to = from + 1; to <= words.length; to++) {
-      const part = words.slice(from, to).join(' ');
-      if (!text.startsWith(part)) break;
-      const isWhole = !/^[\p{Script=Latin}\p{N}]/u.test(text.slice(part.length));
-      if (isWhole && part.length > longest.length) longest = part;
+      const part = plain.slice(from, to).join(' ');
+      if (!folded.startsWith(part)) break;
+      const isWhole = !/^[\p{Script=Latin}\p{N}]/u.test(folded.slice(part.length));
+      const marks = marksOf(text.slice(0, part.length));
+      const isMeant = !marks || marks === marksOf(words.slice(from, to).join(' '));
+      if (isWhole && isMeant) longest = Math.max(longest, part.length);
     }
   return longest;
 }
 
 /** Few type a whole name. Who is called by a part of it that nobody else has, and what was typed. */
 export function calledByPart<T extends { name: string }>(text: string, people: readonly T[]) {
-  const calls = [...text.matchAll(CALL)].slice(0, MOST_CALLS);
-  const names = calls.length ? people.map(({ name }) => fold(name).split(/\s+/)) : [];
-  return calls.flatMap(({ index }) => {
-    const typed = fold(text.slice(index + 1, index + 100));
-    const parts = names.map(words => partAtStart(typed, words).length);
+  return [...text.matchAll(CALL)].slice(0, MOST_CALLS).flatMap(({ index }) => {
+    const typed = text.slice(index + 1, index + 100);
+    const folded = fold(typed);
+    const parts = people.map(({ name }) => partAtStart(typed, folded, name));
     const longest = parts.reduce((most, length) => Math.max(most, length), 0);
     const found = longest ? people.filter((_, i) => parts[i] === longest) : [];
     // Whoever has a new computer is there twice.
@@ -95,7 +99,7 @@ export function collectMentions(
   const whole = members.filter(({ name }) => isIn(name));
   const chosen = whole.filter(({ name, apart }) => apart !== name && isIn(apart));
   const isChosen = (wanted: string) => chosen.some(({ name }) => name === wanted);
-  const tags = whole.flatMap(({ name, apart }) => [`@${name}`, `@${apart}`]);
+  const tags = chosen.flatMap(({ name, apart }) => [`@${name}`, `@${apart}`]);
   const rest = splitMentions(text, tags).filter((_, i) => i % 2 === 0);
   const called = new Set([
     ...whole.filter(({ name, apart }) => isIn(isChosen(name) ? apart : name)),

@@ -39,8 +39,8 @@ export function mentionsOf(
     // A name that two share is the beginning of both.
     ...[
       ...named.map(({ deviceId: id, name }) => `@${nameApart({ id, name })}`),
-      ...named.map(({ name }) => `@${name}`),
       ...byPart.map(({ tag }) => tag),
+      ...named.map(({ name }) => `@${name}`),
     ].map(tag => ({ tag, everyone: false })),
   ];
 }

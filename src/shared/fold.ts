@@ -43,14 +43,11 @@ export const wordsSought = (query: string) => query.split(/\s+/).filter(Boolean)
  * whatever else stands between letters and digits there will do.
  */
 function soughtIn(wanted: string): (folded: string) => boolean {
-  const text = fold(wanted);
-  if (!text.includes('/')) {
-    const [, before, name] = /^(.*\.|(?=.{3}))([a-z]+)$/i.exec(wanted) ?? [];
-    const common = name && fold(before!).replace(/\.$/, '') + foldCommon(name);
-    return folded => folded.includes(text) || (!!common && folded.includes(common));
-  }
-  const pieces = text.split('/').map(piece => piece.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'));
-  const pattern = new RegExp(pieces.join('[^\\p{L}\\p{N}]+'), 'u');
+  const [, before, name] = /^(.*\.|(?=.{3}))([a-z]+)$/i.exec(wanted) ?? [];
+  const texts = [fold(wanted)];
+  if (name) texts.push(fold(before!).replace(/\.$/, '') + foldCommon(name));
+  const pieces = texts.map(text => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&').split('/'));
+  const pattern = new RegExp(pieces.map(some => some.join('[^\\p{L}\\p{N}]+')).join('|'), 'u');
   return folded => pattern.test(folded);
 }
 

@@ -18,14 +18,16 @@ function byFolder(
 const keyOf = byFolder(pathKey);
 /**
  * The user's own name is in the path of most: only the names of the library's folders are searched, and what is below.
- * "Documents" and "Downloads" are in nearly every one of these, too.
+ * "Documents" and "Downloads" are in nearly every one of these, too, while "Tài liệu" is found by each of its words.
  */
 const textOf = byFolder(foldName, ({ dir, rootId }) => {
   const root = library.roots.find(({ id }) => id === rootId)?.path ?? '';
   const isBelow = pathKey(dir).startsWith(pathKey(root));
   const names = isBelow ? dir.slice(root.length - folderName(root).length) : dir;
   const common = library.roots.filter(({ builtin }) => builtin).map(({ path }) => fold(folderName(path)));
-  return fold(names).replace(/[^\\/]+/g, name => (common.includes(name) ? foldCommon(name) : name));
+  return fold(names).replace(/[^\\/]+/g, name =>
+    common.includes(name) && !name.includes(' ') ? foldCommon(name) : name,
+  );
 });
 
 /** A document in the list, with what is made of it once and only when it's needed. */

@@ -120,6 +120,7 @@ test('a short word is no piece of what many names have in common', async () => {
   library.roots = [
     root('documents', 'C:\\Users\\an\\Documents'),
     root('talvero', 'C:\\Users\\an\\Downloads\\Talvero'),
+    root('desktop', 'C:\\Users\\an\\Màn hình nền'),
     root('server', 'S:\\Phòng Đào tạo', false),
   ];
   const entries = [
@@ -127,6 +128,7 @@ test('a short word is no piece of what many names have in common', async () => {
     ['documents', 'C:\\Users\\an\\Documents\\Talvero\\Mẫu', 'Giấy.docx'],
     ['talvero', 'C:\\Users\\an\\Downloads\\Talvero\\Đỗ Lan', 'Phép.pdf'],
     ['server', 'S:\\Phòng Đào tạo', '1.Đọc.xlsx'],
+    ['desktop', 'C:\\Users\\an\\Màn hình nền', '12-QĐ.pdf'],
   ].map(([rootId, dir, name], at) => {
     return new Entry({ ...ALL[0]!.file, rootId: rootId!, dir: dir!, path: `${dir}\\${name}` }, at);
   });
@@ -143,6 +145,8 @@ test('a short word is no piece of what many names have in common', async () => {
     ['Documents', [0, 1]],
     ['talvero mẫu', [1]],
     ['documents\\talvero', [1]],
+    ['màn hình', [4]],
+    ['12/QĐ.pdf', [4]],
   ] as const) {
     const { shown } = await find(entries, { ...listing, query }, held);
     assert.deepEqual(

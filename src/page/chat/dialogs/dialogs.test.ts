@@ -237,6 +237,9 @@ test('tasks and events that are made elsewhere choose their chat', { skip: witho
     await page.fill('[name="title"]', title);
     await page.keyboard.press('Enter');
     await page.locator('[name="assignee"][aria-invalid]', { hasText: '– chọn –' }).waitFor();
+    await page.fill('[name="title"]', 'Kiểm tra kho');
+    await page.keyboard.press('Enter');
+    assert.equal(await page.inputValue('[name="assignee"]'), '', 'goes to nobody who was not seen there');
     if (chat === 'binh') await page.getByRole('button', { name: 'Huỷ' }).click();
   }
   await page.selectOption('[name="assignee"]', 'me');

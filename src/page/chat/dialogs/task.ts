@@ -145,7 +145,8 @@ export function openTaskModal(
     const deadline = momentOf(field('deadline').value);
     if (deadline === null) return missing(field('deadline')); // first, for the user is being told of it
     if (!target()) return missing(field('chat'));
-    if (!picked) drawAssignees(); // by the title that is there now
+    // The title that is there now may name another, but chooses nobody unseen.
+    if (!picked && field('assignee').value) drawAssignees();
     if (!field('assignee').value) return missing(field('assignee'));
     const asked = API.createTask(target(), {
       title: taskTitle,

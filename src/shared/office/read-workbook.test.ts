@@ -24,7 +24,7 @@ test('amounts and days of an exported table are numbers where they can be read i
   ];
   const page = rows.map(row => `<tr><td>${row.join('</td><td>')}</td></tr>`).join('');
   const book = readWorkbook(library, Buffer.from(`<table>${page}</table>`), { dense: true });
-  const cells = book.Sheets[book.SheetNames[0]!]!['!data']!;
+  const { '!data': cells = [], '!cols': columns = [] } = book.Sheets[book.SheetNames[0]!]!;
   assert.deepEqual(
     cells.map(row => row.map(cell => [cell.v, library.utils.format_cell(cell)].join(' as '))),
     [
@@ -38,6 +38,8 @@ test('amounts and days of an exported table are numbers where they can be read i
       ],
     ],
   );
+  const widths = columns.map(({ wch }) => wch);
+  assert.deepEqual(widths, [8, 11, 9, 8, 18], 'with room for all');
 });
 
 test('an exported table is shown whole, as its program meant it', () => {

@@ -1,4 +1,4 @@
-import type { CellObject, ParsingOptions, WorkBook } from '@e965/xlsx';
+import type { CellObject, ParsingOptions, WorkBook, WorkSheet } from '@e965/xlsx';
 import { decodeText } from '../encoding.ts';
 import { amountIn, dayIn, notationOf } from './notation.ts';
 import { type OldFonts, oldFontsOfXls } from './old-sheet-fonts.ts';
@@ -28,8 +28,10 @@ export function readWorkbook(library: Library, bytes: Uint8Array, options: Parsi
   const text = decodeText(bytes);
   const source = kindOfText(bytes) === 'page' ? asOneTable(text) : text;
   const book = library.read(source, { ...options, type: 'string', raw: true, dense: true });
-  if (book.bookType === 'xlml') return book;
-  for (const sheet of Object.values(book.Sheets)) readAmounts(sheet['!data'] ?? [], text);
+  for (const sheet of Object.values(book.Sheets)) {
+    if (book.bookType !== 'xlml') readAmounts(sheet['!data'] ?? [], text);
+    fitColumns(sheet, library);
+  }
   return book;
 }
 
@@ -52,6 +54,17 @@ function readAmounts(rows: (CellObject | undefined)[][], markup: string) {
         : (amountIn(text, own) ?? dayIn(text, own));
       if (number) Object.assign(cell, { t: 'n', w: undefined, ...number });
     }
+}
+
+const [LEAST_WIDTH, MOST_WIDTH] = [8, 40];
+/** Else texts and days are cut, and amounts without room lose their groups. A line with one cell is a title, which needs no room there. */
+function fitColumns(sheet: WorkSheet, { utils }: Pick<Library, 'utils'>) {
+  const widths: number[] = [];
+  for (const row of sheet['!data'] ?? [])
+    if (row && row.filter(cell => cell?.v).length > 1)
+      for (const [c, cell] of row.entries())
+        widths[c] = Math.max(widths[c] ?? LEAST_WIDTH, cell ? utils.format_cell(cell).length + 2 : 0);
+  sheet['!cols'] ??= Array.from(widths, wch => ({ wch: Math.min(wch, MOST_WIDTH) }));
 }
 
 const UNSEEN = /<(title|style|script|xml)\b.*?(?:<\/\1\s*>|$)|<!--.*?(?:-->|$)/gis;

@@ -1,5 +1,4 @@
 /** Spreadsheets without an office program: what they hold comes over, and most of their looks is lost. */
-import type { WorkSheet } from '@e965/xlsx';
 import { kindOfText, readWorkbook } from '../../../shared/office/read-workbook.ts';
 import { isZip, openZip, type ZipPackage } from '../../../shared/office/zip.ts';
 import { MIB } from '../../../shared/units.ts';
@@ -42,19 +41,7 @@ export async function basicSheetToXlsx(
   );
   if (!workbook.SheetNames.length) throw new Error('empty');
   if (ext === 'ods') turnCells(workbook);
-  if (kindOfText(bytes)) for (const sheet of Object.values(workbook.Sheets)) fitColumns(sheet, sheets);
   return sheets.write(workbook, { type: 'buffer', bookType: 'xlsx', compression: true, cellStyles: true });
-}
-
-const [LEAST_WIDTH, MOST_WIDTH] = [8, 40];
-/** Else days are cut, and amounts without room lose their groups. A line with one cell is a title, which needs no room there. */
-function fitColumns(sheet: WorkSheet, { utils }: SheetLibrary): void {
-  const widths: number[] = [];
-  for (const row of sheet['!data'] ?? [])
-    if (row && row.filter(cell => cell?.v).length > 1)
-      for (const [c, cell] of row.entries())
-        widths[c] = Math.max(widths[c] ?? LEAST_WIDTH, cell ? utils.format_cell(cell).length + 2 : 0);
-  sheet['!cols'] ??= Array.from(widths, wch => ({ wch: Math.min(wch, MOST_WIDTH) }));
 }
 
 function openOds(bytes: Buffer): ZipPackage {

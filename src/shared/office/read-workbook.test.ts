@@ -53,8 +53,8 @@ test('an exported table is shown whole, as its program meant it', () => {
       ...['Sao kê', 'Đầu kỳ: 5.000', '1|22,000', 'Cuối kỳ'],
     ],
     [
-      `<table><tr><td>${inner}</td></tr><tr><td>Tổng</td><td>&nbsp;22.000</td></tr>`,
-      ...['', '1|22,000', 'Tổng|22,000'],
+      `<table><tr><td rowspan="2">${inner}</td></tr><tr><td>Tổng</td><td>&nbsp;22.000</td></tr>`,
+      ...['1|22,000', 'Tổng|22,000'],
     ],
   ] as const) {
     const book = readWorkbook(library, Buffer.from(text), { dense: true });

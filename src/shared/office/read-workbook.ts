@@ -68,6 +68,8 @@ function fitColumns(sheet: WorkSheet, { utils }: Pick<Library, 'utils'>) {
 }
 
 const UNSEEN = /<(title|style|script|xml)\b.*?(?:<\/\1\s*>|$)|<!--.*?(?:-->|$)/gis;
+/** A cell that holds another table only lays out the page. */
+const AROUND_TABLE = /(?:<tr\b[^<>]*>\s*)?<t[dh]\b[^<>]*>\s*$/i;
 /** Tags that part no lines. */
 const INLINE = /<\/?(?:a|b|big|em|font|i|small|span|strong|u)\b[^<>]*>/gi;
 
@@ -83,7 +85,7 @@ function asOneTable(page: string): string {
       depth = Math.max(0, depth + (part[1] === '/' ? -1 : 1));
       return '';
     }
-    if (depth) return part;
+    if (depth) return part.replace(AROUND_TABLE, '');
     const lines = part.replace(INLINE, '').split(/<[^<>]*>/);
     return lines
       .filter(line => line.replaceAll('&nbsp;', ' ').trim())

@@ -1,4 +1,4 @@
-import type { CellObject, ParsingOptions, WorkBook, WorkSheet } from '@e965/xlsx';
+import type { CellObject, ColInfo, ParsingOptions, WorkBook } from '@e965/xlsx';
 import { decodeText } from '../encoding.ts';
 import { amountIn, dayIn, notationOf } from './notation.ts';
 import { type OldFonts, oldFontsOfXls } from './old-sheet-fonts.ts';
@@ -29,20 +29,22 @@ export function readWorkbook(library: Library, bytes: Uint8Array, options: Parsi
   const source = kindOfText(bytes) === 'page' ? asOneTable(text) : text;
   const book = library.read(source, { ...options, type: 'string', raw: true, dense: true });
   for (const sheet of Object.values(book.Sheets)) {
-    if (book.bookType !== 'xlml') readAmounts(sheet['!data'] ?? [], text);
-    fitColumns(sheet, library);
+    // The library leaves out rows that are empty, and then can't write them.
+    const rows = Array.from(sheet['!data'] ?? [], row => row ?? []);
+    sheet['!data'] = rows;
+    if (book.bookType !== 'xlml') readAmounts(rows, text);
+    sheet['!cols'] ??= widthsFor(rows, library);
   }
   return book;
 }
 
-function readAmounts(rows: (CellObject | undefined)[][], markup: string) {
-  // The library leaves out rows that are empty.
-  const texts = Array.from(rows.slice(0, TELLING), row =>
-    Array.from(row ?? [], cell => String(cell?.v ?? '')),
-  );
+type Rows = (CellObject | undefined)[][];
+
+function readAmounts(rows: Rows, markup: string) {
+  const texts = rows.slice(0, TELLING).map(row => Array.from(row, cell => String(cell?.v ?? '')));
   const notation = notationOf(texts, markup);
   for (const row of rows)
-    for (const [c, cell] of (row ?? []).entries()) {
+    for (const [c, cell] of row.entries()) {
       if (cell?.t !== 's') continue;
       const text = String(cell.v).trim();
       // So programs keep others from taking 0912 for 912.
@@ -58,13 +60,13 @@ function readAmounts(rows: (CellObject | undefined)[][], markup: string) {
 
 const [LEAST_WIDTH, MOST_WIDTH] = [8, 40];
 /** Else texts and days are cut, and amounts without room lose their groups. A line with one cell is a title, which needs no room there. */
-function fitColumns(sheet: WorkSheet, { utils }: Pick<Library, 'utils'>) {
+function widthsFor(rows: Rows, { utils }: Pick<Library, 'utils'>): ColInfo[] {
   const widths: number[] = [];
-  for (const row of sheet['!data'] ?? [])
-    if (row && row.filter(cell => cell?.v).length > 1)
+  for (const row of rows)
+    if (row.filter(cell => cell?.v).length > 1)
       for (const [c, cell] of row.entries())
         widths[c] = Math.max(widths[c] ?? LEAST_WIDTH, cell ? utils.format_cell(cell).length + 2 : 0);
-  sheet['!cols'] ??= Array.from(widths, wch => ({ wch: Math.min(wch, MOST_WIDTH) }));
+  return widths.map(wch => ({ wch: Math.min(wch, MOST_WIDTH) }));
 }
 
 const UNSEEN = /<(title|style|script|xml)\b.*?(?:<\/\1\s*>|$)|<!--.*?(?:-->|$)/gis;

@@ -146,7 +146,7 @@ test('a table that is called a workbook keeps its amounts, whatever office progr
   const page = '<table><tr><td>0912</td><td>Phí chuyển tiền</td><td>22.000</td></tr></table>';
   const excels = `<?xml version="1.0"?><Workbook xmlns="urn:schemas-microsoft-com:office:spreadsheet"/>`;
   writeFileSync(join(folder, 'a.xls'), page);
-  writeFileSync(join(folder, 'b.xls'), '\ufeff0912\tPhí chuyển tiền\t22.000\n', 'utf16le');
+  writeFileSync(join(folder, 'b.xls'), '\ufeffSao kê\n\n0912\tPhí chuyển tiền\t22.000\n', 'utf16le');
   const packed = 'MIME-Version: 1.0\nContent-Type: multipart/related;\n\tboundary="a"\n';
   writeFileSync(join(folder, 'c.xls'), excels);
   writeFileSync(join(folder, 'd.xls'), packed);

@@ -46,6 +46,8 @@ test('an exported table is shown whole, as its program meant it', () => {
   const inner = '<table><tr><td>1</td><td>22.000</td></tr></table>';
   for (const [text, ...rows] of [
     ['Mã\tSố tiền\n\n="0912"\t22.000\n', 'Mã|Số tiền', '', '0912|22,000'],
+    ['01\t\t12, Lê Lợi, Quận 1\t1,250,000\n', '01||12, Lê Lợi, Quận 1|1,250,000'],
+    ['sep=\t\na\tb', 'a|b'],
     ['a\t19036185001234\t2026-01-05 08:30:00', 'a|19036185001234|2026-01-05 08:30'],
     [
       `<?xml version="1.0"?><html><title>Trang 1</title><body>

@@ -26,8 +26,15 @@ export function readWorkbook(library: Library, bytes: Uint8Array, options: Parsi
     return book;
   }
   const text = decodeText(bytes);
-  const source = kindOfText(bytes) === 'page' ? asOneTable(text) : text;
-  const book = library.read(source, { ...options, type: 'string', raw: true, dense: true });
+  const kind = kindOfText(bytes);
+  // Else the library would rather take the commas of addresses and amounts for the ends of cells.
+  const tabs = kind === 'tabs' && !text.startsWith('sep=') ? 'sep=\t\n' : '';
+  const book = library.read(kind === 'page' ? asOneTable(text) : tabs + text, {
+    ...options,
+    type: 'string',
+    raw: true,
+    dense: true,
+  });
   for (const sheet of Object.values(book.Sheets)) {
     // The library leaves out rows that are empty, and then can't write them.
     const rows = Array.from(sheet['!data'] ?? [], row => row ?? []);

@@ -173,7 +173,7 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [0, 54, '8%', false], // in a cell for texts
     [0, 68, '$1,250,000', '$1,250,000'], // without its sign it would be đồng
     [1, 68, '฿500', '฿500'],
-    [2, 68, 'US$ 500', false],
+    [2, 68, 'HK$ 500', false],
     [0, 7, '2/1/2026', '02/01/2026'],
     [1, 7, '30/2/2026', false],
     [0, 19, '15/1/27', '15/01/2027'],
@@ -450,12 +450,13 @@ test('an amount that is typed with its money never becomes other money', async (
       return edit.t === 'n' ? formatNumber(edit.v, cells.format(texts.length - 1, c), book.env) : edit.raw;
     };
     for (const [texts, expected, home] of [
-      [['250.000 đ', '250.000 VND', 'VNĐ 250.000', '250.000 ₫'], '₫250,000', 'vi'],
-      [['Rp 250.000', 'IDR 250.000', 'rp250.000', '250.000 rupiah'], 'Rp250,000', 'id'],
-      [['R$ 250.000', 'BRL 250.000'], 'R$250,000', 'pt'],
-      [['250,000 บาท', '฿250,000', 'THB 250,000'], '฿250,000', 'th'],
-      [['$ 250,000', '250,000 USD'], '$250,000'],
-      [['250,000 €', 'EUR 250,000'], '€250,000'],
+      [['250.000 đ', '250.000 VND', 'VNĐ 250.000', '250.000 VNÐ', '250.000 ₫'], '₫250,000', 'vi'],
+      [['Rp 250.000', 'IDR 250.000', 'rp250.000', 'Rp. 250.000,-', '250.000 rupiah'], 'Rp250,000', 'id'],
+      [['R$ 250.000', 'BRL 250.000', '250.000 reais'], 'R$250,000', 'pt'],
+      [['250,000 บาท', '฿250,000', 'THB 250,000', '250,000 Baht'], '฿250,000', 'th'],
+      [['$ 250,000', '250,000 USD', '$250,000 USD', '250,000 dollars', '250.000 đô la'], '$250,000'],
+      [['US$ 250.000', 'US$250,000', '250.000 US$', 'U$ 250.000', '250.000 dólares'], '$250,000'],
+      [['250,000 €', 'EUR 250,000', '250.000 euros'], '€250,000'],
       [['£250,000'], '£250,000'],
     ] as const)
       for (const text of texts) {
@@ -468,7 +469,7 @@ test('an amount that is typed with its money never becomes other money', async (
         assert.equal(shown(1, text), expected, `${where} among francs`);
         if (!expected.startsWith('€')) assert.equal(shown(0, text), expected, `${where} among euros`);
       }
-    for (const text of ['CHF 500', 'US$ 500', '500 US$', 'Rp 500 €'])
+    for (const text of ['CHF 500', 'HK$ 500', '500 HK$', 'Rp 500 €'])
       for (const above of ['', '12,50 €']) assert.equal(shown(3, above, text), text);
     assert.equal(shown(2, '500.000 đ'), '500,000 ₫', 'as the file writes it');
     assert.equal(shown(3, '12,50 €', '500.000 đ', '7,5'), '7.5');

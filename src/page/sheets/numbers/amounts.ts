@@ -88,7 +88,9 @@ function isShown({ sign, home }: Money, format: string, env: Env): boolean {
 export function readAmount(text: string, format: string, env: Env): number | null {
   const money = moneyIn(text);
   if (money && !isShown(money, format, env)) return null;
-  const bare = unitsOf(format).reduce((rest, unit) => rest.replace(unit, ''), text);
+  const units = unitsOf(format).filter(unit => text.includes(unit));
+  // "Rp." and "-R$ " are more than their unit.
+  const bare = units.filter(unit => withoutMoney(unit)).reduce((rest, unit) => rest.replace(unit, ''), text);
   const plain = withoutMoney(bare.trim(), money)
     .trim()
     .replace(/^\((.*)\)$/, '-$1');
@@ -102,7 +104,7 @@ export function readAmount(text: string, format: string, env: Env): number | nul
   // Of 15 in a cell of shares, as of 15%, everybody means the same; 0.15 is written by programs.
   if (percent || (isPercent(format) && Math.abs(value) >= 1)) return asKept(value / 100);
   // 1.5 tr are 1,500,000 in a cell that shows millions so.
-  return bare === text ? value : asKept(value * thousandsIn(format));
+  return units.length ? asKept(value * thousandsIn(format)) : value;
 }
 
 /** Groups may be parted by points or by commas. */

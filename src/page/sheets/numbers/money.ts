@@ -8,27 +8,32 @@ export interface Money {
   home?: string;
   words: RegExp;
 }
+/** In front, behind, or both, as in "$500 USD". */
 const beside = (words: string) =>
-  new RegExp(`(?<=^[-+(]?)(?:${words})(?!\\p{L})\\s*|\\s*(?<!\\p{L})(?:${words})(?=\\)?$)`, 'iu');
+  new RegExp(`(?<=^[-+(]?)(?:${words})(?!\\p{L})\\s*|\\s*(?<!\\p{L})(?:${words})(?=\\)?$)`, 'giu');
 const KNOWN: Money[] = [
-  { sign: '₫', home: 'vi', words: beside('đồng|vnđ|vnd|đ|₫') },
+  { sign: '₫', home: 'vi', words: beside('đồng|vn[dđð]|đ|₫') },
   { sign: 'Rp', home: 'id', words: beside('rp\\.?|idr|rupiah') },
-  { sign: 'R$', home: 'pt', words: beside('r\\$|brl') },
-  { sign: '฿', home: 'th', words: beside('บาท|thb|฿') },
-  { sign: '$', words: beside('\\$|usd') },
-  { sign: '€', words: beside('€|eur') },
+  { sign: 'R$', home: 'pt', words: beside('r\\$|brl|reais') },
+  { sign: '฿', home: 'th', words: beside('บาท|thb|baht|฿') },
+  {
+    sign: '$',
+    words: beside('usd ?\\$?|us? ?\\$s?|\\$|(?:us )?dollars?|d[oó]lar(?:es)?|đô la(?: mỹ)?|ดอลลาร์'),
+  },
+  { sign: '€', words: beside('€|eur|euros?') },
 ];
 const OTHER = beside('\\p{Sc}');
 
 export function moneyIn(text: string): Money | undefined {
   if (!/[\p{L}\p{Sc}]/u.test(text)) return;
-  const [other] = OTHER.exec(text) ?? [];
+  const [other] = text.match(OTHER) ?? [];
   return (
-    KNOWN.find(({ words }) => words.test(text)) ?? (other ? { sign: other.trim(), words: OTHER } : undefined)
+    KNOWN.find(({ words }) => text.search(words) >= 0) ??
+    (other ? { sign: other.trim(), words: OTHER } : undefined)
   );
 }
 
-/** CHF and US$ aren't read, but formats have them. */
+/** CHF and HK$ aren't read, but formats have them. */
 const UNREAD = /(?<!\p{L})(?:[A-Z]{3}(?!\p{L})|\p{L}*\p{Sc})/u;
 export const signIn = (text: string): string | undefined => moneyIn(text)?.sign ?? UNREAD.exec(text)?.[0];
 

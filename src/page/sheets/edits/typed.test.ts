@@ -27,6 +27,8 @@ test('a typed text means what the cell is made for', () => {
     ['+500000+200000', 'z', general, '=+500000+200000'],
     ['-D3+D4', 'z', general, '=-D3+D4'],
     ['+E4', 'z', '@', '+E4'],
+    ['+R$5*2', 'z', general, '=+R$5*2'],
+    ['-R$500', 'z', '"R$"#,##0', -500],
     ['+ Giao hàng A4', 'z', general, '+ Giao hàng A4'],
     ['+A4 giấy', 'z', general, '+A4 giấy'],
     ['- Giấy A4/A5', 'z', general, '- Giấy A4/A5'],

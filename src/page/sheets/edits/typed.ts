@@ -4,6 +4,7 @@ import { formulaFault, righted } from '../formula/fault.ts';
 import { tokensOf } from '../formula/parse.ts';
 import { asStored, asWritten } from '../formula/texts.ts';
 import { toText } from '../formula/values.ts';
+import { withoutMoney } from '../numbers/amounts.ts';
 import { type Env, readTyped, typedText } from '../numbers/typed.ts';
 import type { CellSource, FontRecord } from '../types.ts';
 
@@ -51,6 +52,8 @@ export function formulaIn(raw: string, format: string): string {
 }
 /** Texts of a list begin with a sign, too, and phone numbers. Amounts with groups are a fault of the sum, and not a text. */
 function isSum(typed: string): boolean {
+  // There is a column RP, too, but -Rp5000 is an amount.
+  if (/^[-+][\d.,]+$/.test(withoutMoney(typed))) return false;
   const raw = typed.replace(/(?<=\d)[.,](?=\d{3}(?!\d))/g, '');
   const tokens = tokensOf(raw);
   const isCalculated = tokens.some(

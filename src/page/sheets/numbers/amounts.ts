@@ -46,9 +46,10 @@ export const isReadWhole = (text: string, value: number): boolean =>
   Math.abs(value) === Number(text.replace(/\D/g, ''));
 
 /** On paper and in bank statements, blanks part thousands: ordinary ones, and those where no line ends. */
-const WITH_BLANKS = /^[-+(]?([1-9]\d{0,2}(?:[ \u00a0\u2009\u202f]\d{3})+)([.,]\d+|%)?\)?$/;
+const WITH_BLANKS = /^[-−+(]?\s*([1-9]\d{0,2}(?:[ \u00a0\u2009\u202f]\d{3})+)([.,]\d+|%)?\)?$/;
 const LONG_AS_PHONE = 9;
-const withoutMoney = (text: string, money = moneyIn(text)) => (money ? text.replace(money.words, '') : text);
+export const withoutMoney = (text: string, money = moneyIn(text)) =>
+  money ? text.replace(money.words, '') : text;
 
 /** An amount such as 2 500,00 € with signs that cells know. 912 345 678 may be somebody's phone, and +84 903 456 000 is. */
 export function withoutBlanks(text: string): string {

@@ -10,7 +10,7 @@ export interface Money {
 }
 /** In front, behind, or both, as in "$500 USD". */
 const beside = (words: string) =>
-  new RegExp(`(?<=^[-+(]?)(?:${words})(?!\\p{L})\\s*|\\s*(?<!\\p{L})(?:${words})(?=\\)?$)`, 'giu');
+  new RegExp(`(?<=^[-−+(]?\\s?)(?:${words})(?!\\p{L})\\s*|\\s*(?<!\\p{L})(?:${words})(?=\\)?$)`, 'giu');
 const KNOWN: Money[] = [
   { sign: '₫', home: 'vi', words: beside('đồng|vn[dđð]|đ|₫') },
   { sign: 'Rp', home: 'id', words: beside('rp\\.?|idr|rupiah') },

@@ -23,7 +23,7 @@ export type Env = Pick<BookEnv, 'date1904' | 'locale'> & {
 /** Null for a text that isn't such a number. */
 export function readTyped(typed: string, format: string, env: Env): number | null {
   const text = typed
-    .replace(/^−/, '-') // as web pages print it
+    .replace(/^[-−]\s*/, '-') // as web pages and some people write it
     .replace(/(\.\d{3}|\d)[.,]-(?=\D*$)/, (_, end) => end + (end[0] === '.' ? ',00' : '.00')); // 150.000,- on receipts
   if (isTooLong(text)) return null;
   // In a column of times, Indonesians and Thais mean 17:15 by 17.15, and nobody days.

@@ -99,9 +99,9 @@ test('a new row of a list counts and looks as the one above', () => {
 /** A sheet where hardly any cell has a look of its own. */
 async function plainSheet() {
   const styles =
-    '<numFmts><numFmt numFmtId="164" formatCode="#,##0 &quot;hộp&quot;"/><numFmt numFmtId="165" formatCode="m/d/yyyy"/></numFmts><fonts><font/><font/><font><b/></font></fonts><cellXfs><xf/><xf fontId="1"/><xf numFmtId="1"/><xf numFmtId="20"/><xf numFmtId="164"/><xf fontId="2"/><xf numFmtId="49"/><xf numFmtId="7"/><xf numFmtId="10"/><xf numFmtId="14"/><xf numFmtId="165"/></cellXfs>';
+    '<numFmts><numFmt numFmtId="164" formatCode="#,##0 &quot;hộp&quot;"/><numFmt numFmtId="165" formatCode="m/d/yyyy"/></numFmts><fonts><font/><font/><font><b/></font></fonts><cellXfs><xf/><xf fontId="1"/><xf numFmtId="1"/><xf numFmtId="20"/><xf numFmtId="164"/><xf fontId="2"/><xf numFmtId="49"/><xf numFmtId="7"/><xf numFmtId="10"/><xf numFmtId="14"/><xf numFmtId="165"/><xf numFmtId="3"/></cellXfs>';
   const row =
-    '<row r="1"><c r="A1"/><c r="B1" s="1"/><c r="C1" s="2"/><c r="D1"/><c r="E1" s="3"/><c r="AZ1" s="4"/><c r="BB1" s="5"><v>2027</v></c><c r="BC1" s="6"/><c r="BE1" s="7"><v>5</v></c><c r="BG1" s="8"/><c r="BH1" s="9"/><c r="CX1" s="10"/></row>';
+    '<row r="1"><c r="A1"/><c r="B1" s="1"/><c r="C1" s="2"/><c r="D1"/><c r="E1" s="3"/><c r="AZ1" s="4"/><c r="BB1" s="5"><v>2027</v></c><c r="BC1" s="6"/><c r="BE1" s="7"><v>5</v></c><c r="BG1" s="8"/><c r="BH1" s="9"/><c r="CX1" s="10"/><c r="DE1" s="11"/><c r="DF1" s="11"/><c r="DG1" s="11"/></row>';
   const sheet = `<cols><col min="1" max="1" width="9" customWidth="1"/></cols><sheetData>${row}</sheetData>`;
   const book = await openBook(await workbook({ styles, sheet }), { locale: 'vi' });
   const source = sourceOf(book, await book.loadSheet(0));
@@ -174,6 +174,10 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [0, 68, '$1,250,000', '$1,250,000'], // without its sign it would be đồng
     [1, 68, '฿500', '฿500'],
     [2, 68, 'HK$ 500', false],
+    // In a quotation for somebody abroad, prices stand below each other with their cents.
+    [0, 108, '$219.00', '$219.00'],
+    [0, 109, '219,00', '219.00'],
+    [0, 107, '1.250,00', '1,250.00'],
     [0, 111, '-Rp5000', '-Rp5,000'], // no cell of column RP
     [0, 112, '-R$ 500', '-R$500'],
     [0, 113, '- $500', '-$500'],
@@ -256,7 +260,7 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [3, 97, '0912-345-678', false],
     [4, 97, '1.5', '1.5'],
     // On paper, blanks part thousands. Nine digits alone may be a phone number.
-    [0, 85, '2\u00a0500,00 €', '€2,500'],
+    [0, 85, '2\u00a0500,00 €', '€2,500.00'],
     [0, 86, '1 250,50', '1,250.50'],
     [0, 87, '12\u202f000\u202f000 đ', '12,000,000'],
     [0, 88, '(12 500)', '-12500'],
@@ -291,7 +295,11 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
 test('what is pasted into a plain cell is shown as where it comes from', async () => {
   const { cells, shown } = await plainSheet();
   cells.paste(0, 95, { text: '2 500,00' });
-  assert.equal(shown(0, 95), '2,500');
+  assert.equal(shown(0, 95), '2,500.00');
+  cells.paste(0, 109, { text: '$219.00', number: 219, format: '"$"#,##0.00' });
+  assert.equal(shown(0, 109), '$219.00');
+  cells.paste(0, 110, { text: '1.500.000,00', decimal: ',' });
+  assert.equal(shown(0, 110), '1,500,000', 'as somebody has chosen for amounts');
   cells.paste(0, 95, { text: '12 500', format: '@' });
   assert.equal(cells.editValue(0, 95), '12 500', 'the number of a room stays one');
   cells.paste(0, 3, { text: '9,000,000', number: 9_000_000, format: '#,##0' });

@@ -94,7 +94,11 @@ export function readInto(read: Read, typed: string, cell: StyledCell): CellEdit 
   const isOwn = !brought && whole < MONEY_FMTS;
   const edit = read(isOwn ? format : builtinFmt(isCentless ? whole : whole + 1));
   const isAsShown = format === 'General' && whole === AMOUNT && !hasGroups(edit, typed, env);
-  return edit.t !== 'n' || isAsShown ? edit : { ...edit, ...looking(edit.v, text, whole, cell) };
+  if (edit.t !== 'n' || isAsShown) return edit;
+  // Below $405.50, $219.00 has its cents, too. Pasted ones change no format that somebody has chosen for amounts.
+  const mayHaveCents = whole !== AMOUNT || format === 'General' || edit.raw === typed;
+  const isInCents = mayHaveCents && /[.,]00\D*$/.test(text) && hasRoom(whole + 1, edit.v, cell);
+  return { ...edit, ...looking(edit.v, text, whole, cell, isInCents) };
 }
 
 /** Whether a number was typed with groups. Where 2,250 may be two and a quarter, nobody should take 2250 for that. */
@@ -104,13 +108,19 @@ function hasGroups(edit: CellEdit, typed: string, env: Env): boolean {
 }
 
 /** The style for an amount, a share or money with the decimals that it has; none where the cell looks so already. */
-function looking(v: number, text: string, whole: number, cell: StyledCell): { style?: number } {
+function looking(
+  v: number,
+  text: string,
+  whole: number,
+  cell: StyledCell,
+  isInCents: boolean,
+): { style?: number } {
   const { source, r, c, style } = cell;
   const format = source.format(r, c, style);
   const shown = whole === SHARE ? asKept(v * 100) : v;
   // A copied text may show fewer digits than its number has.
   const hasDecimals = !Number.isInteger(shown) && !isReadWhole(text, Math.round(Math.abs(shown)));
-  const id = hasDecimals || format === builtinFmt(whole + 1) ? whole + 1 : whole;
+  const id = isInCents || hasDecimals || format === builtinFmt(whole + 1) ? whole + 1 : whole;
   // Money without its sign would be another country's, so only amounts lose their groups where they have no room for them.
   const own = withFormat(style, whole !== AMOUNT || hasRoom(id, v, cell) ? id : GENERAL);
   return source.format(r, c, own) === format ? {} : { style: own };

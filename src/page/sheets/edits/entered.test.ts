@@ -176,6 +176,8 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [2, 68, 'HK$ 500', false],
     // In a quotation for somebody abroad, prices stand below each other with their cents.
     [0, 108, '$219.00', '$219.00'],
+    [0, 108, '220', '$220.00'],
+    [0, 108, '250.000 đ', '250,000'],
     [0, 109, '219,00', '219.00'],
     [0, 107, '1.250,00', '1,250.00'],
     [0, 111, '-Rp5000', '-Rp5,000'], // no cell of column RP

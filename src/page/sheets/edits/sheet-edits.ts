@@ -3,7 +3,7 @@ import type { CellOrigin, CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import { asWritten, shiftFormula } from '../formula/texts.ts';
 import { withoutBlanks } from '../numbers/amounts.ts';
-import { hasCents } from '../numbers/format-ids.ts';
+import { hasCents, MONEY_FMTS } from '../numbers/format-ids.ts';
 import { cellAt, cellKey, decodeCell, inRange, refOf } from '../reader/references.ts';
 import { partsOfStyle } from '../reader/styles.ts';
 import type { CellRef, Range, Reach } from '../types.ts';
@@ -173,9 +173,10 @@ export class SheetEdits implements EditableCells<CellEdit> {
   }
   private enter(r: number, c: number, text: string, read: Read) {
     this.resultLooks.resetStyle(r, c);
-    // Where the file has a number format, one that a text brought goes with it: after a slip like 1250, a share is one again.
-    const { base, numFmtId } = partsOfStyle(this.styleAt(r, c));
-    const isBrought = numFmtId !== undefined && base === this.source?.style?.(r, c);
+    // Where the file has a number format, one that a text brought goes with it: after a slip like 1250, a share is one again. But
+    // whoever corrects $219 means dollars.
+    const { base, numFmtId = MONEY_FMTS } = partsOfStyle(this.styleAt(r, c));
+    const isBrought = numFmtId < MONEY_FMTS && base === this.source?.style?.(r, c);
     if (isBrought && this.source!.format(r, c) !== 'General') this.pending.delete(cellKey(r, c));
     this.hold(r, c, entered(this, { r, c }, text, read));
   }

@@ -56,6 +56,25 @@ test('dialogs and menus', { skip: withoutBrowser }, async t => {
     assert.equal(await answer(), false);
   });
 
+  await t.test('a notice is closed by no text that was meant for another place', async () => {
+    const tell = () =>
+      page.evaluate(() => void ui.tellModal({ title: 'Đã thu hồi', desc: 'Còn ở máy Minh' }));
+    for (const [place, text, left] of [
+      ['#searchInput', '', 0],
+      ['#searchInput', ' gui nham', 1],
+      ['#newChatBtn', 'gui nham', 1],
+    ] as const) {
+      await page.focus(place);
+      await tell();
+      await page.keyboard.type(text);
+      await page.keyboard.press('Enter');
+      assert.equal(await page.locator('.dialog').count(), left, place + text);
+      if (left) await page.click('.dialog button');
+    }
+    assert.equal(await page.inputValue('#searchInput'), ' gui nham');
+    await page.fill('#searchInput', '');
+  });
+
   await t.test('a double click answers one question, not also the next', async () => {
     await page.evaluate(() => {
       const asked = ['Một', 'Hai'].map(title => ui.confirmModal({ title, act: 'Đồng ý' }));

@@ -225,8 +225,21 @@ export const confirmModal = async (
     { text: question.act, look: question.destroys ? 'danger' : 'solid', answer: () => true },
   ]));
 
-/** Says what must not be missed; settles once it is read. */
-export const tellModal = (notice: Notice): Promise<unknown> =>
-  askInTurn({ title: notice.title, body: html`<p class="dialog-text">${notice.desc}</p>` }, [
-    { text: t('modal.ok'), look: 'solid' },
-  ]);
+/**
+ * Says what must not be missed; settles once it is read. Whoever looks at the keys hasn't: what they write goes on in their
+ * text, and Enter closes the notice only for those who have written nothing since.
+ */
+export const tellModal = ({ title, desc }: Notice): Promise<unknown> =>
+  askInTurn(
+    { title, body: html`<p class="dialog-text" tabindex="-1" autofocus>${desc}</p>`, unasked: true },
+    [{ text: t('modal.ok'), look: 'solid' }],
+    ({ element, close }) => {
+      let isWriting = false;
+      element.addEventListener('keydown', event => {
+        isWriting ||= isWritten(event);
+        if (event.key !== 'Enter' || isWriting) return;
+        event.preventDefault(); // it would go on into the text
+        close();
+      });
+    },
+  );

@@ -8,6 +8,8 @@ export interface LayerOptions {
   id?: string;
   /** 0, unless somebody else waits for the answer: more urgent layers stay above whatever is opened later. */
   urgency?: number;
+  /** Comes by itself, as urgent ones do: whoever is typing goes on in their text. */
+  unasked?: boolean;
   /** Escape closes the layer, unless this is false. */
   escape?: boolean;
   /** A click beside the content closes the layer. Not for those in which something is typed. */
@@ -54,7 +56,8 @@ function arrange() {
 export const isLeft = (field: HTMLElement): boolean =>
   field !== document.activeElement && !field.closest('[inert]');
 
-const PAUSE_MS = 600;
+/** As long as somebody with two fingers looks for a key. */
+const PAUSE_MS = 2000;
 
 /**
  * Whoever is typing when a layer comes by itself goes on in their text, where the letters are seen. Answers whether a key
@@ -100,7 +103,7 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
     options.closed?.();
   }
 
-  const isForText = letWriteOn(options.urgency ? before : null, () => {
+  const isForText = letWriteOn(options.urgency || options.unasked ? before : null, () => {
     arrange();
     if (veil.isConnected && !veil.inert) focusFirst(veil);
   });

@@ -124,7 +124,12 @@ test('a document beside the conversation', { skip: withoutBrowser }, async t => 
         await page.getByRole('menuitem', { name: 'Recall' }).click();
       }
       await note.getByText('on the computer of: Trần Quốc Đạt').waitFor();
-      await page.keyboard.press('Escape');
+      // Whoever looks at the keys writes why, and reads the notice later.
+      await page.keyboard.type('Không phải tệp này');
+      assert.equal(await page.inputValue('#msgInput'), 'Không phải tệp này');
+      assert.ok(await note.isVisible());
+      await page.keyboard.press('Tab');
+      await page.keyboard.press('Space');
       assert.equal(await note.count(), 0);
     },
   );

@@ -20,7 +20,7 @@ import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
 import { assistance, textGone } from '../assistance.ts';
-import { field, leaveMessage, setReply, startEdit } from '../composer/writing.ts';
+import { field, focusComposer, leaveMessage, setReply, startEdit } from '../composer/writing.ts';
 import { openRemindModal } from '../dialogs/remind.ts';
 import { isToCome, shelf } from '../files/documents.ts';
 import { runFileAction } from '../files/files.ts';
@@ -173,7 +173,10 @@ function deleteText(chat: ChatRecord, message: StoredMessage): string {
 async function recall(chat: ChatRecord, message: StoredMessage) {
   const left = hasColleagues(chat) && leftWithOthers(chat, message);
   if (!(await quietly(API.recall(message.id)))) appToast(t('ctx.recallFailed'));
-  else if (left) await tellModal(left);
+  else if (left) {
+    focusComposer(); // an apology or the reason follows, and nobody reads the notice before
+    await tellModal(left);
+  }
 }
 
 /** What can't be taken back: somebody has the file, or would come to an event or go on with a task in vain. */

@@ -47,7 +47,6 @@ test('notes of one colleague', { skip: withoutBrowser || withoutNetwork }, async
   await t.test('are renamed and deleted with the keyboard alone', async () => {
     await note('Chuyến đi').focus();
     await an.keyboard.press('Shift+F10');
-    await an.keyboard.press('ArrowDown');
     await an.keyboard.press('Enter');
     await an.keyboard.type('Đà Lạt');
     await an.keyboard.press('Enter');

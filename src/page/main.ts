@@ -25,6 +25,7 @@ import { setUpToday } from './today/today.ts';
 import { setUpDoubleClicks } from './ui/double-clicks.ts';
 import { setUpDoubleEnter } from './ui/double-enter.ts';
 import { setUpFullFields } from './ui/full-fields.ts';
+import { setUpMenus } from './ui/menu.ts';
 import { setUpMomentFields } from './ui/moment-field.ts';
 import { setUpResizers } from './ui/resizers.ts';
 import { setUpTabKeys } from './ui/tabs.ts';
@@ -39,6 +40,7 @@ drawFrame();
 setUpCommandKeys(); // before all that hears a key
 setUpDoubleClicks();
 setUpDoubleEnter();
+setUpMenus();
 setUpResizers();
 setUpTabKeys();
 setUpUndoKeys();

@@ -387,6 +387,29 @@ test('what a colleague does moves no task and no event away from under the point
   await staysUntilAtRest(page.locator('.cal-event', { hasText: 'Họp mới' }));
 });
 
+test('a choice opened by a key begins at what is chosen, and its letters are no commands', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page } = await openScripted(t);
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  const entry = page.locator('.menu-item:focus');
+  await page.click('#railTasks');
+  await page.focus('#taskSort');
+  await press('Enter', 'Enter'); // a second press is none of its own
+  assert.equal(await entry.innerText(), 'Due date');
+  await page.keyboard.type('ne');
+  assert.equal(await entry.innerText(), 'Newest');
+  await press('n');
+  await page.locator('.menu').waitFor({ state: 'detached' });
+  assert.equal(await page.locator('.dialog').count(), 0);
+  assert.match(await page.innerText('#taskSort'), /Due date/);
+
+  await press('Enter', 'ArrowDown', 'Enter');
+  await page.locator('#taskSort', { hasText: 'Priority' }).waitFor();
+});
+
 test('Home and End take the chosen task along', { skip: withoutBrowser }, async t => {
   const { page } = await openScripted(t);
   await page.click('#railTasks');

@@ -41,7 +41,8 @@ export const setUpKeys = () =>
     const isForTasks = state.railMode === 'tasks' && !document.getElementById('app')!.inert;
     if (!isForTasks || defaultPrevented || ctrlKey || metaKey || altKey || !Object.hasOwn(KEYS, key)) return;
     const isElsewhere = 'input, textarea, select, [contenteditable], #overlays *';
-    if (target instanceof Element && target.matches(isElsewhere)) return;
+    // A letter that has just closed a menu was for a text.
+    if (target instanceof Element && (target.matches(isElsewhere) || !target.isConnected)) return;
     // Who has only just come here by the rail and types means a text.
     if (/^[a-z]$/.test(key) && !isAmongTasks()) return;
     if (KEYS[key]!() !== false) event.preventDefault();

@@ -14,7 +14,7 @@ interface Place {
 
 /**
  * Enter is pressed twice, too, or held. So the second press does nothing to what the first one has led to. What was typed,
- * pasted or spoken in between makes it one that is meant.
+ * pasted, spoken or clicked in between makes it one that is meant.
  */
 export function setUpDoubleEnter() {
   let first: Partial<Place> = {};
@@ -22,7 +22,7 @@ export function setUpDoubleEnter() {
   const forget = () => {
     pressedAt = Number.NEGATIVE_INFINITY;
   };
-  addEventListener('input', forget, true);
+  for (const type of ['input', 'pointerdown']) addEventListener(type, forget, true);
   addEventListener(
     'keydown',
     event => {
@@ -46,8 +46,8 @@ function hasLedTo(now: Element, { element, look, isText, layer }: Partial<Place>
   if (now === element) return isButton(now) && now.outerHTML !== look;
   // It would open the dialog anew that has just ended. A field sends what was written there since.
   if (layer && !layer.isConnected && openers.get(layer) === now && controlAt(now)) return true;
-  // Nobody has read the question yet.
-  const question = now.closest('[role="alertdialog"]');
+  // Nobody has read the question or the menu yet.
+  const question = now.closest('[role="alertdialog"], .menu');
   if (question && !question.contains(element ?? null)) return true;
   // It would send the half sentence that was left there, or write an empty line. From one text to the next, as between a
   // letter's paragraphs, it's a key like others; only messages would be sent.

@@ -1,7 +1,9 @@
+import { fold } from '../../shared/fold.ts';
 import { Html, html } from './html.ts';
 import { type IconName, icon, iconButton } from './icons.ts';
 import { on } from './on.ts';
 import { render } from './render.ts';
+import { isWritten } from './typed.ts';
 import { pageZoom } from './zoom.ts';
 
 export interface MenuItem {
@@ -45,6 +47,15 @@ export interface Popup {
 }
 
 let current: (Popup & { at: Place }) | null = null;
+
+/** A key or the pointer. The browser's own sign, the focus ring, stays after a click out of a field. */
+let lastPress = '';
+export function setUpMenus() {
+  const note = ({ type }: Event) => {
+    lastPress = type;
+  };
+  for (const type of ['keydown', 'pointerdown']) addEventListener(type, note, true);
+}
 
 export const closePopup = () => current?.close();
 
@@ -150,13 +161,24 @@ export function openMenu(entries: MenuEntry[] | (() => MenuEntry[]), at: Place):
       if (!element.contains(document.activeElement)) element.focus();
     },
   });
-  element.focus();
+  const isByKey = lastPress === 'keydown';
+  (isByKey ? firstItem(element) : element).focus();
   // Whoever writes on after a right click means what was there before it, and not the item that begins like it.
-  const isAside = !(at instanceof HTMLElement) && !element.matches(':focus-visible');
+  const isAside = !(at instanceof HTMLElement) && !isByKey;
+  let word = '';
   on(element, 'keydown', {
     '*': (_, event) => {
-      if (isAside && document.activeElement === element && letterOf(event)) popup.close();
-      else moveInMenu(element, event);
+      const { key } = event;
+      if (moveInMenu(element, event)) word = '';
+      if (!isWritten(event) || (key === ' ' && !word)) return;
+      const isForItems = !isAside || document.activeElement !== element;
+      if (key === 'Backspace') word = word.slice(0, -1);
+      else if (key === ' ' || (isForItems && goTo(element, word + key))) word += key;
+      else {
+        popup.close();
+        return writeFirst(word);
+      }
+      event.preventDefault(); // a blank after letters presses nothing
     },
   });
   return popup;
@@ -188,27 +210,52 @@ function menuEntry(entry: Shown, i: number): Html {
     : item;
 }
 
-const letterOf = ({ key, ctrlKey }: KeyboardEvent) =>
-  key.length === 1 && !ctrlKey && key !== ' ' ? key.toLowerCase() : '';
+const itemsOf = (menu: HTMLElement) => [...menu.querySelectorAll<HTMLElement>('.menu-item')];
 
-/** Arrows, Home and End walk through the items, a letter goes to the next one that begins with it. */
-function moveInMenu(menu: HTMLElement, event: KeyboardEvent) {
-  const items = [...menu.querySelectorAll<HTMLElement>('.menu-item')];
+/** Where the keys begin: at what is chosen now, if it's a choice. */
+const firstItem = (menu: HTMLElement): HTMLElement =>
+  menu.querySelector<HTMLElement>('.menu-item[aria-checked="true"]') ?? itemsOf(menu)[0] ?? menu;
+
+/** Arrows, Home and End walk through the items. Answers whether the key did. */
+function moveInMenu(menu: HTMLElement, event: KeyboardEvent): boolean {
+  const items = itemsOf(menu);
   const at = items.indexOf(document.activeElement as HTMLElement);
-  const letter = letterOf(event);
-  const startsWith = (item: HTMLElement) => item.textContent.trim().toLowerCase().startsWith(letter);
-  const next =
-    {
-      ArrowDown: items[(at + 1) % items.length],
-      ArrowUp: items.at(at < 0 ? -1 : at - 1),
-      Home: items[0],
-      End: items.at(-1),
-    }[event.key] ??
-    (letter ? [...items.slice(at + 1), ...items.slice(0, at + 1)].find(startsWith) : undefined);
+  const next = {
+    ArrowDown: items[(at + 1) % items.length],
+    ArrowUp: items.at(at < 0 ? -1 : at - 1),
+    Home: items[0],
+    End: items.at(-1),
+  }[event.key];
   if (event.key === 'Tab' && !hasMoreBeside(menu, event.shiftKey)) closePopup();
-  if (!next) return;
+  if (!next) return false;
   event.preventDefault();
   next.focus();
+  return true;
+}
+
+/**
+ * What is typed goes to the item that begins with it, and the same letter again to the next one, but never to what takes
+ * something away. Any other word isn't for the menu: it closes, and the word stands where the user was writing.
+ */
+function goTo(menu: HTMLElement, word: string): boolean {
+  const items = itemsOf(menu);
+  const letter = word.charAt(0);
+  const isOneLetter = word === letter.repeat(word.length);
+  const from = items.indexOf(document.activeElement as HTMLElement) + Number(isOneLetter);
+  const wanted = fold(isOneLetter ? letter : word);
+  const next = [...items.slice(from), ...items.slice(0, from)].find(
+    item => !item.matches('.danger') && fold(item.textContent.trim()).startsWith(wanted),
+  );
+  next?.focus();
+  return !!next;
+}
+
+/** The letters that went to an item before belong to the one that is being pressed, wherever that goes now. */
+function writeFirst(letters: string) {
+  const write = () => {
+    if (document.activeElement?.matches(':read-write')) document.execCommand('insertText', false, letters);
+  };
+  if (letters) addEventListener('keydown', write, { once: true });
 }
 
 /** The Tab key goes through what stands beside the items, and then leaves the menu. */

@@ -202,6 +202,7 @@ test('what is written and pasted beside the field stands in it', { skip }, async
   const message = page.locator('#messages .msg-row').last();
   await message.locator('.bubble').click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Delete for me' }).waitFor();
+  assert.equal(await page.locator('.menu-item:focus').count(), 0);
   await page.keyboard.type('xem dưới ');
   await message.click({ position: { x: 5, y: 5 } });
   await page.keyboard.press('Control+v');
@@ -209,6 +210,36 @@ test('what is written and pasted beside the field stands in it', { skip }, async
   await choose(message, 'Copy');
   await page.keyboard.type(' ngay');
   assert.equal(await text(page), 'xem dưới kho\tsố 2 ngay');
+});
+
+test('a menu opened by a key begins at its first entry, and takes no text for one', { skip }, async t => {
+  const { page } = await openScripted(t);
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  await open(page, DAT!);
+  const count = await page.locator('#messages .msg-row').count();
+  for (const [opened, word] of [
+    ['ContextMenu', 'delete pin '], // no letter leads to what takes something away
+    ['ContextMenu', 'copied, pp '], // "Copy" was meant until the "i"
+    ['ContextMenu', 'pin pin '],
+    ['Enter', 'leave '],
+    ['Enter', 'searched '],
+  ] as const) {
+    if (opened === 'Enter') await page.focus('#chatMenuBtn');
+    else await page.locator('#messages .msg-row[data-id]').last().focus();
+    await press(opened);
+    await page.locator('.menu-item:focus').waitFor();
+    await page.keyboard.type(word);
+    await eventually(async () => assert.equal(await text(page), word));
+    await press('Control+a', 'Delete');
+  }
+  assert.equal(await page.locator('#messages .msg-row').count(), count);
+  assert.equal(await page.locator('#pinBar').isVisible(), false);
+
+  await page.locator('#messages .msg-row[data-id]').last().focus();
+  await press('ContextMenu', 'Enter');
+  await page.locator('#replyBar').waitFor();
 });
 
 test('a pasted table whose corner is empty keeps its headings over their columns', { skip }, async t => {

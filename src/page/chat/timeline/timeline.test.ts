@@ -252,7 +252,7 @@ test('messages are reached and answered by keys', { skip: withoutBrowser }, asyn
   await isInView(page, 'm405');
   await press('Escape');
   assert.equal(await focused(), 'm405');
-  await press('ContextMenu', 'ArrowDown', 'Enter');
+  await press('ContextMenu', 'Enter');
   await page.locator('#composerBars', { hasText: 'số 405' }).waitFor();
 
   await page.evaluate(() => {

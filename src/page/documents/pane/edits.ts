@@ -53,7 +53,8 @@ export async function mayDropEdits({
   if (!hasEdits()) return true;
   const warning = maySave ? opened.viewer?.warning() : undefined;
   const save = warning?.act ?? t(opened.file?.ext === 'doc' ? 'fm.doc.saveAsDocx' : 'fm.action.save');
-  const answer = await decideModal<'drop' | 'save'>({ title: question, desc: warning?.text }, [
+  const desc = maySave ? warning?.text : t('fm.edit.allLost');
+  const answer = await decideModal<'drop' | 'save'>({ title: question, desc }, [
     { text: t('fm.edit.keep') },
     { text: t('fm.action.discard'), look: 'danger', answer: () => 'drop' },
     ...(maySave ? [{ text: save, look: 'solid' as const, answer: () => 'save' as const }] : []),

@@ -119,11 +119,14 @@ export const action = (
   html`<button class="button ${look}" data-key="${what}" data-do="${what}" ${more} title="${text}" aria-label="${text}">
     ${icon(sign, 16)}<span class="ellipsis" data-other="${otherText}">${text}</span></button>`;
 
-/** The first key changes it, but leaves the document below where the next click aims. */
+/**
+ * The first key changes it, but leaves the document below where the next click aims. Its sign may stand alone, and an arrow
+ * would be taken for one that undoes the last step.
+ */
 function endButton(dirty: boolean): Html {
   const [end, discard] = [t('fm.action.endEdit'), t('fm.action.discard')];
   return dirty
-    ? action('discard', 'undo-2', discard, '', false, end)
+    ? action('discard', 'x', discard, '', false, end)
     : action('discard', 'check', end, '', false, discard);
 }
 

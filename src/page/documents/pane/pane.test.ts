@@ -273,8 +273,12 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     assert.equal(await field.inputValue(), 'mine!');
     await page.getByRole('button', { name: 'Discard changes' }).click();
     assert.equal(await page.locator('#modalOverlay .dialog-actions button').count(), 2);
+    // Whoever wanted to undo a slip reads what does that.
+    await page.locator('#modalOverlay', { hasText: 'since the last save will be lost' }).waitFor();
     await page.getByRole('button', { name: 'Keep editing' }).click();
-    await page.keyboard.type('?');
+    await page.keyboard.press('Control+z');
+    assert.equal(await field.inputValue(), 'mine');
+    await page.keyboard.type('!?');
     assert.equal(await field.inputValue(), 'mine!?');
   });
 

@@ -13,12 +13,28 @@ export function enter(row: Element | undefined, atEnd: boolean) {
 }
 
 /** Puts the caret into the line beside which somebody clicks. */
-export function enterAt(row: Element, { clientX, clientY }: MouseEvent) {
+export function enterAt(row: Element, { clientX, clientY }: Pick<MouseEvent, 'clientX' | 'clientY'>) {
   const place = document.caretPositionFromPoint(clientX, clientY);
   const text = place?.offsetNode.parentElement?.closest<HTMLElement>(TEXT);
   if (!text || !row.contains(text)) return enter(row, true);
-  text.focus();
+  text.focus({ preventScroll: true });
   getSelection()!.collapse(place!.offsetNode, place!.offset);
+}
+
+/** Turns a page of the view. The caret goes along: it stays where it is on the screen, or in the next text there. */
+export function turnPage(view: Element, isForward: boolean) {
+  const { left, top } =
+    getSelection()!.getRangeAt(0).getClientRects()[0] ?? document.activeElement!.getBoundingClientRect();
+  const { scrollTop, clientHeight: height } = view;
+  view.scrollTop += (isForward ? 0.9 : -0.9) * height;
+  if (view.scrollTop === scrollTop) return enter(view, isForward);
+  const seen = view.getBoundingClientRect();
+  const line = Math.max(seen.top, Math.min(top, seen.bottom)) + 10;
+  for (let away = 0; away < seen.height; away += 10)
+    for (const clientY of [line + away, line - away]) {
+      const row = document.elementFromPoint(left, clientY)?.closest('.fv-dx-p');
+      if (row && view.contains(row) && hasText(row)) return enterAt(row, { clientX: left, clientY });
+    }
 }
 
 /** Whoever comes back to a text writes on where they were: the browser has forgotten it when they wrote elsewhere meanwhile. */

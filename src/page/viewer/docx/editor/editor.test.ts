@@ -377,6 +377,30 @@ test('one sees which column of a table a cell belongs to', options, async t => {
   assert.ok(!at.has(''), 'what is written into a covered cell would be lost');
 });
 
+test('the page keys take the caret along', options, async t => {
+  const texts = Array.from({ length: 200 }, (_, i) => `Điều ${i}.`);
+  const page = await openFile(t, await docx(texts.map(text => p(text)).join('')));
+  await page.evaluate(() => handle.setEditing(true));
+  const caretAfter = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+    return page.evaluate(() => {
+      const { top, bottom } = document.activeElement!.getBoundingClientRect();
+      const view = document.querySelector('.fv-dx')!.getBoundingClientRect();
+      if (top < view.top || bottom > view.bottom) throw new Error('out of sight');
+      return Number(document.activeElement!.textContent!.match(/\d+/));
+    });
+  };
+  await page.locator('.fv-dx-t', { hasText: 'Điều 3.' }).click();
+  const first = await caretAfter('PageDown');
+  const second = await caretAfter('PageDown');
+  assert.ok(first > 8 && Math.abs(second - first - (first - 3)) <= 1, `${first}, ${second}`);
+  await page.keyboard.type('Hà Nội');
+  assert.match(await page.locator('.fv-dx-t').nth(second).innerText(), /Hà Nội/);
+  assert.equal(await caretAfter('PageUp'), first);
+  assert.equal(await caretAfter('PageUp', 'PageUp', 'PageUp'), 0);
+  assert.equal(await caretAfter('Control+End', 'PageUp', 'PageDown', 'PageDown'), 199);
+});
+
 test('the caret stays in the column, and what is deleted comes back to its cell', options, async t => {
   const rows = [
     ['Địa chỉ', 'một\nhai', 'ba'],

@@ -7,7 +7,7 @@ import { everyFrame, on } from '../../../ui/on.ts';
 import { render } from '../../../ui/render.ts';
 import { t } from '../../../ui/texts.ts';
 import { addRows } from '../rows.ts';
-import { changeCell, endMove, enter, enterAt, hasText, keepCaret, moveOn } from './caret-way.ts';
+import { changeCell, endMove, enter, enterAt, hasText, keepCaret, moveOn, turnPage } from './caret-way.ts';
 import type { EditedPara } from './paragraph-row.ts';
 import { createParagraphs } from './paragraphs.ts';
 import { caretOffset, readSpan } from './span-text.ts';
@@ -119,6 +119,10 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
         return key === 'y' || event.shiftKey ? history.redo() : history.undo();
       }
       if (event.key.startsWith('Arrow') && !event.shiftKey) moveOn(page, span, event.key);
+      if (/^Page(Up|Down)$/.test(event.key) && !event.shiftKey) {
+        event.preventDefault();
+        turnPage(el, event.key === 'PageDown');
+      }
       if (event.key === 'Tab') {
         event.preventDefault();
         if (span.closest('.fv-dx-td')) changeCell(page, span, !event.shiftKey);

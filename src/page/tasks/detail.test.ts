@@ -358,6 +358,14 @@ test('the keys go on meaning the chosen task, whoever ends it', { skip: withoutB
   await page.keyboard.press('x');
   await page.waitForTimeout(300);
   await isDone(2, false);
+
+  // While several are chosen, the frame isn't at the one that is open.
+  await page.click('.row[data-filter="all"]');
+  await page.locator(`.task-row.open:not([data-key="${ids[2]}"])`).first().click();
+  await page.click('#taskBulk');
+  await row(2).click();
+  await page.keyboard.press('x');
+  await page.locator(`.task-row.done[data-key="${ids[2]}"]`).waitFor();
 });
 
 test('what a colleague does moves no task and no event away from under the pointer', {

@@ -25,7 +25,7 @@ const KEYS: Record<string, () => unknown> = {
   Home: () => goFar(-Infinity),
   End: () => goFar(Infinity),
   x: () => {
-    const task = chatTaskOf(hub.selected);
+    const task = chatTaskOf(taskAtCursor());
     const list = shownList();
     if (!task || task.status === 'cancelled' || !list?.contains(document.activeElement)) return false; // it begins a text
     list.focus({ preventScroll: true }); // not in a row, where the pointer has left it

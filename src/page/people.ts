@@ -4,7 +4,7 @@ import { bdayToday, parseBday } from '../shared/birthday.ts';
 import { two } from '../shared/clock.ts';
 import { addTo } from '../shared/maps.ts';
 import { SELF_CHAT_ID } from '../shared/messages/chats.ts';
-import { isNews, type StoredMessage } from '../shared/messages/kinds.ts';
+import { newsFromEnd, type StoredMessage } from '../shared/messages/kinds.ts';
 import { placeTs } from '../shared/messages/log.ts';
 import type { TaskBody } from '../shared/messages/tasks.ts';
 import type { GroupMember } from '../shared/people.ts';
@@ -218,7 +218,7 @@ export const chatNameOf = (chatId: string): string =>
 
 /** The newest message this page knows of that has something to tell. */
 export const lastOf = (chat: ChatRecord): StoredMessage | null =>
-  chat.messages?.findLast(isNews) ?? chat.preview;
+  chat.messages?.findLast(newsFromEnd()) ?? chat.preview;
 
 /** What was called off is news from then on, wherever its message stands. */
 export const newsTs = (message: StoredMessage): number => message.calledOffTs ?? placeTs(message);

@@ -1,10 +1,10 @@
 import type { Fields } from '../../shared/fields.ts';
 import {
   isKind,
-  isNews,
   KINDS,
   type Message,
   type MessageKind,
+  newsFromEnd,
   type StoredMessage,
 } from '../../shared/messages/kinds.ts';
 import { authorOf, latePlace, placeTs } from '../../shared/messages/log.ts';
@@ -219,7 +219,7 @@ export class ChatLog {
   }
 
   /** What a list of chats shows, since some messages have nothing to tell; or the last one of others. */
-  last(isMeant = isNews): StoredMessage | undefined {
+  last(isMeant = newsFromEnd()): StoredMessage | undefined {
     for (const { entries } of this.blocks.toReversed()) {
       const last = entries.findLast(({ message }) => isMeant(message));
       if (last) return last.message;

@@ -103,6 +103,11 @@ test('events, activity and the chat list', t => {
     { kind: 'note-lock', ts: 23, noteLock: { on: false } },
     { kind: 'announce', peerId: 'announce', ts: 3 },
     { kind: 'announce-read', peerId: 'announce', ts: 21 },
+    ...[true, false].map((on, i) => ({
+      kind: 'reaction' as const,
+      ts: 24 + i,
+      reaction: { refId: 'x', emoji: '👍', on },
+    })),
   );
   assert.deepEqual(
     store.getEvents().map(view => [view.eventId, view.createdBy]),

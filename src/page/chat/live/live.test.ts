@@ -288,6 +288,31 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     assert.equal(await isPaused(), true);
   });
 
+  await t.test('the list forgets a reaction that was taken back', async () => {
+    const withReaction = (chatId: string) => {
+      const text = message(chatId, 'Gửi anh bảng giá');
+      const reactions = [true, false].map(on => {
+        const reaction = { refId: text.id, emoji: '👍', on };
+        return message(chatId, `${chatId} ${on}`, { kind: 'reaction', text: '', reaction });
+      });
+      return [text, ...reactions];
+    };
+    // One of the two chats hasn't been opened yet.
+    await page.evaluate(items => {
+      const { getMessages } = talvero;
+      talvero.getMessages = async () => {
+        talvero.getMessages = getMessages;
+        return { items };
+      };
+    }, withReaction('3'));
+    for (const chatId of ['3', '4'])
+      for (const said of withReaction(chatId)) {
+        await tell('onMessageNew', said);
+        const shown = said.id.endsWith('true') ? 'Reacted' : 'Gửi anh bảng giá';
+        await row(chatId).locator('.chat-preview', { hasText: shown }).waitFor();
+      }
+  });
+
   await t.test('who writes after a line that was taken back is still named', async () => {
     await row('3').click();
     const [an, binh] = ['An', 'Bình'].map(senderName => ({ from: senderName, senderName }));

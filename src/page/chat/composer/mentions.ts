@@ -70,8 +70,11 @@ function partAtStart(text: string, folded: string, name: string): number {
   return longest;
 }
 
-/** Few type a whole name. Who is called by a part of it that nobody else has, and what was typed. */
-export function calledByPart<T extends { name: string }>(text: string, people: readonly T[]) {
+/**
+ * Few type a whole name. Who is called by a part of it that nobody else has, and what was typed. Of two who are called alike
+ * only the one is meant who was chosen, but both where neither was.
+ */
+export function calledByPart<T extends { name: string; apart?: string }>(text: string, people: readonly T[]) {
   return [...text.matchAll(CALL)].slice(0, MOST_CALLS).flatMap(({ index }) => {
     const typed = text.slice(index + 1, index + 100);
     const folded = fold(typed);
@@ -80,14 +83,13 @@ export function calledByPart<T extends { name: string }>(text: string, people: r
     const found = longest ? people.filter((_, i) => parts[i] === longest) : [];
     // Whoever has a new computer is there twice.
     const isOne = found.length > 0 && found.every(({ name }) => name === found[0]!.name);
-    return isOne ? [{ tag: text.slice(index, index + 1 + longest), people: found }] : [];
+    if (!isOne) return [];
+    const chosen = found.filter(({ apart }) => apart && typed.startsWith(apart));
+    return [{ tag: text.slice(index, index + 1 + longest), people: chosen.length ? chosen : found }];
   });
 }
 
-/**
- * The device ids that a text mentions, `me` being this device; nothing when there are none. Of two who are called alike
- * only the one is meant who was chosen, but both where neither was.
- */
+/** The device ids that a text mentions, `me` being this device; nothing when there are none. */
 export function collectMentions(
   text: string,
   members: readonly Mentionable[],
@@ -96,14 +98,9 @@ export function collectMentions(
 ): string[] | undefined {
   const others = members.filter(({ deviceId }) => deviceId !== me);
   const isIn = (name: string) => !!name && text.includes(`@${name}`);
-  const whole = members.filter(({ name }) => isIn(name));
-  const chosen = whole.filter(({ name, apart }) => apart !== name && isIn(apart));
-  const isChosen = (wanted: string) => chosen.some(({ name }) => name === wanted);
-  const tags = chosen.flatMap(({ name, apart }) => [`@${name}`, `@${apart}`]);
-  const rest = splitMentions(text, tags).filter((_, i) => i % 2 === 0);
   const called = new Set([
-    ...whole.filter(({ name, apart }) => isIn(isChosen(name) ? apart : name)),
-    ...calledByPart(rest.join(' '), others).flatMap(({ people }) => people),
+    ...members.filter(({ name, apart }) => isIn(name) && isIn(apart)),
+    ...calledByPart(text, others).flatMap(({ people }) => people),
   ]);
   const named = typedTag(text, everyone) ? others : members.filter(member => called.has(member));
   return named.length ? named.map(member => member.deviceId) : undefined;

@@ -29,7 +29,7 @@ export function mentionsOf(
     : [`@${t('mention.allLabel')}`];
   // Whether others are called alike takes a while to find out for each of hundreds.
   const named = chat.members.filter(({ name }) => text.includes(`@${name}`));
-  const others = new Set(called.length && !everyone.length ? called : []);
+  const others = new Set(everyone.length ? [] : called);
   const byPart = calledByPart(
     text,
     chat.members.filter(({ deviceId }) => others.has(deviceId)),

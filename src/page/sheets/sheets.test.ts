@@ -1792,6 +1792,27 @@ test('an amount that its column has no room for is told in full', skip, async t 
   assert.deepEqual((await seen()).slice(-3), ['12730000', '1250000', '12'], 'at least its digits are shown');
 });
 
+test('row numbers and column letters are whole however small a sheet is shown', skip, async t => {
+  for (const zoom of [80, 67, 40]) {
+    const { page } = await openSheet(t, {
+      sheet: `<sheetViews><sheetView zoomScale="${zoom}"/></sheetViews><sheetData><row r="1000"><c r="A1000"><v>1</v></c></row></sheetData>`,
+    });
+    await page.locator('.xr-h', { hasText: /^1$/ }).waitFor();
+    const cut = await page.locator('.xr-h').evaluateAll(heads =>
+      heads
+        .filter(head => {
+          const text = document.createRange();
+          text.selectNodeContents(head);
+          const [inner, outer] = [text.getBoundingClientRect(), head.getBoundingClientRect()];
+          const offCentre = inner.top + inner.bottom - outer.top - outer.bottom;
+          return Math.abs(offCentre) > 2 || inner.width > outer.width;
+        })
+        .map(head => head.textContent),
+    );
+    assert.deepEqual(cut, [], `at ${zoom} %`);
+  }
+});
+
 test('a column grows with its numbers until somebody chooses its width', skip, async t => {
   const { page, press, paste, cells, part } = await openSheet(t, {
     sheet:

@@ -25,7 +25,7 @@ export class Heads {
     const { main, corner } = panes;
     const strips = this.strips;
     const put = (strip: HTMLElement, x: number, y: number, width: number, height: number) => {
-      strip.style.cssText = `inset-inline-start:${x}px;top:${y}px;width:${width}px;height:${height}px;font-size:${Math.max(8, Math.round(11 * plan.zoom))}px`;
+      strip.style.cssText = `inset-inline-start:${x}px;top:${y}px;width:${width}px;height:${height}px;font-size:${plan.headFont}px`;
       strip.hidden = width <= 0 || height <= 0;
     };
     put(strips.columns, main.x, 0, main.width, headHeight);

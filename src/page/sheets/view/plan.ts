@@ -22,6 +22,8 @@ export class Plan {
   /** The heads of columns and rows; nothing when the sheet hides them. */
   readonly headHeight: number;
   readonly headWidth: number;
+  /** Smaller letters than 8 px aren't legible, whatever the zoom. */
+  readonly headFont: number;
   constructor(
     readonly geometry: Geometry,
     { view }: Sheet,
@@ -32,8 +34,10 @@ export class Plan {
     this.C = geometry.C;
     this.FR = Math.min(view.fr, this.R - 1);
     this.FC = Math.min(view.fc, this.C - 1);
-    this.headHeight = view.headers ? Math.round(20 * zoom) : 0;
-    this.headWidth = view.headers ? Math.round(Math.max(26, 7 * String(this.R).length + 11) * zoom) : 0;
+    this.headFont = Math.max(8, Math.round(11 * zoom));
+    const scale = Math.max(zoom, this.headFont / 11);
+    this.headHeight = view.headers ? Math.round(20 * scale) : 0;
+    this.headWidth = view.headers ? Math.round(Math.max(26, 7 * String(this.R).length + 11) * scale) : 0;
   }
 
   /** The left edge of a column, and the top edge of a row. */

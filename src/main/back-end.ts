@@ -280,6 +280,7 @@ export async function startBackEnd({
     diagnose: () => diagnose({ t, chatPort, filePort, store, discovery }),
     pickDownloadDir: downloads.pickDownloadDir,
     openExternal: openWeb(platform),
+    useWindow: window.use,
     getRemembered: () => store.getRemembered(),
     remember: (key, value) => store.remember(asText(key), asText(value)),
     ...assistant.operations,

@@ -54,6 +54,7 @@ async function sitDown(t: TestContext, colleague: Colleague, transfers: Map<stri
     attended: () => false,
     hears: isShown,
     raise: async () => {},
+    raiseUnasked: async () => {},
     flash: () => {},
   };
   const parts = { ...shell, store, chat, transfer, getPeer, getSelf, discovery, window };

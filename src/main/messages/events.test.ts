@@ -27,7 +27,7 @@ function wired() {
     isAttended: true,
     attended: () => window.isAttended,
     hears: () => window.isAttended,
-    async raise() {
+    async raiseUnasked() {
       steps.push(['raised']);
       await pause();
       window.isAttended = true;

@@ -36,7 +36,7 @@ export function wireEvents(deps: {
   reminders: Pick<Reminders, 'follow'>;
   arrivals: Pick<Arrivals, 'arrived' | 'bringUp' | 'changed' | 'isBack' | 'takenBack'>;
   files: Pick<Files, 'dropPart'>;
-  window: Pick<MainWindow, 'attended' | 'raise' | 'flash' | 'hears'>;
+  window: Pick<MainWindow, 'attended' | 'raiseUnasked' | 'flash' | 'hears'>;
   now: () => number;
   /** A document no longer belongs to a message. */
   onOrigins?: () => void;
@@ -139,7 +139,7 @@ export function wireEvents(deps: {
   let pageReady = Promise.resolve();
   chat.on('call-signal', signal => {
     if (signal.type === 'CALL_OFFER' && mayShow(signal.from)) {
-      if (!window.attended()) pageReady = pageReady.then(window.raise);
+      if (!window.attended()) pageReady = pageReady.then(window.raiseUnasked);
       window.flash();
     }
     void pageReady.then(() => {

@@ -2,7 +2,7 @@
 import { isWaiting, type StoredMessage } from '../../shared/messages/kinds.ts';
 import { placeTs } from '../../shared/messages/log.ts';
 import { hasColleagues, lastOf } from '../people.ts';
-import { isWindowShown } from '../shell/window.ts';
+import { isWindowAttended } from '../shell/window.ts';
 import { API, type ChatRecord, quietly } from '../state.ts';
 import { everyFrame } from '../ui/on.ts';
 import { waitingIn } from './records.ts';
@@ -22,12 +22,9 @@ function lookAtTimeline(): boolean {
   return isTimelineSeen;
 }
 
-/**
- * A document, a photo or a dialog may lie over its messages, and the pictures of a call may cover them. The window may
- * be minimised, or lie behind another one, which Electron doesn't tell: without the focus a notice tells of each message.
- */
+/** A document, a photo or a dialog may lie over its messages, and the pictures of a call may cover them. */
 export const areMessagesSeen = (): boolean =>
-  isWindowShown() && document.hasFocus() && !document.getElementById('app')!.inert && lookAtTimeline();
+  isWindowAttended() && !document.getElementById('app')!.inert && lookAtTimeline();
 
 /** What came late and was looked at, though what is new at the end may still wait. */
 let lookedAt = '';

@@ -49,6 +49,7 @@ export function deviceAnswers(emit: Emit) {
     getStorageNews: () => ({ fault: null, setAside: [] }),
     setAsideRead: () => undefined,
     setUnsaved: () => undefined,
+    useWindow: () => undefined,
 
     getNotifySettings: () => ({ ...notify }),
     setNotifySettings: patch => ({ ...Object.assign(notify, patch) }),

@@ -182,4 +182,8 @@ export const shell = {
   onWindowShown: stream<boolean>(),
   /** From such a desktop: the user has closed the window, which is more than to minimise it. */
   onWindowClosed: stream(),
+  /** Whether the program itself has brought the window to the front, and nobody was seen there since. */
+  onWindowUnused: stream<boolean>(),
+  /** Somebody is there. */
+  useWindow: op<() => void>(),
 };

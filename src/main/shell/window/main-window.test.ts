@@ -82,6 +82,22 @@ test('a window that was asked for while the program starts for the tray alone is
   assert.deepEqual(done[0], ['open', 1120, 740, false]);
 });
 
+test('a window that came up by itself is attended once somebody uses it, or has asked for it', async () => {
+  const { flags, toPage } = shellParts();
+  const { done, platform } = desktop();
+  const window = createMainWindow(platform);
+  window.open(options, {}, { flags, toPage });
+  done.splice(0);
+  for (const attend of [window.use, window.raise]) {
+    await window.raiseUnasked();
+    assert.equal(window.attended(), false);
+    assert.deepEqual(done.splice(0)[0], ['send', 'onWindowUnused', true], 'before the page has the focus');
+    await attend();
+    assert.equal(window.attended(), true);
+  }
+  assert.deepEqual(done[0], ['send', 'onWindowUnused', false]);
+});
+
 test('the tray speaks the language of the user, and the program runs without one', () => {
   const { i18n, t } = shellParts();
   const shown: string[][] = [];

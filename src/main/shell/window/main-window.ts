@@ -14,7 +14,23 @@ export function createMainWindow(platform: Pick<Platform, 'prepareWindow' | 'ope
   let win: AppWindow | undefined;
   /** Somebody started the program again while it was still starting for the tray alone. */
   let isWanted = false;
+  /** The program itself has brought it to the front, perhaps before an empty chair. */
+  let isUnused = false;
   const applyThemeOverlay = (night: boolean) => win?.setColors(night ? NIGHT : DAY);
+
+  function setUnused(unused: boolean) {
+    isUnused = unused;
+    win?.send('onWindowUnused', unused);
+  }
+  /** Shows and focuses; settles when the page can hear events. */
+  async function show() {
+    isWanted = true;
+    try {
+      await win?.show();
+    } catch (error) {
+      console.error('[window]', (error as Error).message);
+    }
+  }
 
   return {
     prepare: () => platform.prepareWindow(SIZE),
@@ -33,17 +49,22 @@ export function createMainWindow(platform: Pick<Platform, 'prepareWindow' | 'ope
         toPage.onThemeNight(night);
       });
     },
-    /** Visible and focused. */
-    attended: () => win?.attended ?? false,
+    /** Visible and focused, by its user. */
+    attended: () => !isUnused && (win?.attended ?? false),
     hears: () => win?.hears ?? false,
-    /** Shows and focuses; settles when the page can hear events. */
-    async raise() {
-      isWanted = true;
-      try {
-        await win?.show();
-      } catch (error) {
-        console.error('[window]', (error as Error).message);
-      }
+    /** For its user, who has asked for it. */
+    raise() {
+      setUnused(false);
+      return show();
+    },
+    /** For what the user can't know of yet. Until somebody uses the window, nothing in it counts as seen. */
+    async raiseUnasked() {
+      setUnused(true); // before the page gets the focus
+      await show();
+      if (isUnused) setUnused(true); // the page may be new
+    },
+    use() {
+      isUnused = false;
     },
     flash: () => win?.flash(),
     setZoom: (percent: number) => win?.setZoom(percent / 100),

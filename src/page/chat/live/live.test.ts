@@ -186,6 +186,22 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     }
   });
 
+  await t.test('nothing is read in a window that a call has brought up, until somebody uses it', async () => {
+    await page.mouse.move(5, 5);
+    for (const use of [() => page.mouse.move(9, 9), () => page.keyboard.press('Shift')]) {
+      await tell('onWindowUnused', true);
+      await page.evaluate(() => dispatchEvent(new Event('focus')));
+      // Windows and Linux tell a window that appears below the pointer of a move.
+      await page.evaluate(() => dispatchEvent(new PointerEvent('pointermove', { screenX: 5, screenY: 5 })));
+      await arrive('4', 'rung', 1);
+      await row('4').locator('.badge').waitFor();
+      assert.deepEqual(await calls(), []);
+      await use();
+      await row('4').locator('.badge').waitFor({ state: 'detached' });
+      await isCalled('markRead 4');
+    }
+  });
+
   await t.test('what was changed is read once it is seen', async () => {
     const changed = { peerId: '4', unread: 0, changed: true as const };
     await tell('onUnread', changed);

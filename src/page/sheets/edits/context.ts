@@ -3,7 +3,7 @@ import { hasDecimalCommas, IN_TWO_WAYS, isReadWhole } from '../numbers/amounts.t
 import { isDateFmt } from '../numbers/codes.ts';
 import { dayOrder } from '../numbers/moments.ts';
 import { isOtherMoney, namesOtherMoney } from '../numbers/money.ts';
-import { dateOf, now } from '../numbers/serial.ts';
+import { now } from '../numbers/serial.ts';
 import { readTyped } from '../numbers/typed.ts';
 import type { CellRef } from '../types.ts';
 import type { SheetEdits } from './sheet-edits.ts';
@@ -29,7 +29,7 @@ export function readerOf(typed: string, before: string, cells: SheetEdits, { r, 
     isDayFirst: dayOrder(own),
     hasThousandths,
     isBelowAmount: hasThousandths === false || isAmountAbove(cells, { r, c }),
-    year: yearAbove(text, cells, { r, c }),
+    year: yearNearby(text, cells, { r, c }),
     ...(decimal && { decimal, hasThousandths: true }),
   };
   const into = { t: cells.source?.value(r, c).t ?? 'z', table: cells.source?.tableAt?.(r, c) };
@@ -93,15 +93,22 @@ function isAmountAbove(cells: SheetEdits, { r, c }: CellRef): boolean {
 
 /** So many days lie between those of a list at most; a deadline may be later. */
 const QUARTER = 90;
-/** In January, days of December are still typed: they belong to the year of the list as long as this one's haven't come. */
-function yearAbove(text: string, cells: SheetEdits, { r, c }: CellRef): number | undefined {
-  if (!r) return;
-  const [above, format] = [cells.held(r - 1, c), cells.format(r - 1, c)];
-  const year = new Date().getFullYear() - 1;
+/**
+ * A list holds days that have come, or those to come. In January, one of December is still typed below the former, and in December one
+ * of January below the latter: the day of another year is meant where it's near. What is corrected tells as much as the cell above.
+ */
+function yearNearby(text: string, cells: SheetEdits, { r, c }: CellRef): number | undefined {
   const { env } = cells;
-  if (above.t !== 'n' || !isDateFmt(format) || dateOf(above.v, env.date1904).getUTCFullYear() !== year)
-    return;
-  const [next, last] = [undefined, year].map(year => readTyped(text, format, { ...env, year }));
-  if (next == null || last == null || next < now(env.date1904)) return;
-  return Math.abs(last - above.v) < QUARTER ? year : undefined;
+  const today = now(env.date1904);
+  const thisYear = new Date().getFullYear();
+  for (const row of r ? [r - 1, r] : [r]) {
+    const [near, format] = [cells.held(row, c), cells.format(row, c)];
+    if (near.t !== 'n' || !isDateFmt(format)) continue;
+    const day = readTyped(text, format, env);
+    if (day === null || day > today === near.v > today) continue;
+    const year = day > today ? thisYear - 1 : thisYear + 1;
+    const other = readTyped(text, format, { ...env, year });
+    if (other !== null && Math.abs(other - near.v) < QUARTER) return year;
+  }
+  return;
 }

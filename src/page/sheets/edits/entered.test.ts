@@ -530,8 +530,8 @@ test('a price that is calculated in a quotation shows its cents', async () => {
   }
 });
 
-test('a day without its year belongs to the list, as long as it has not come', t => {
-  t.mock.timers.enable({ apis: ['Date'], now: new Date(2027, 0, 2, 9) });
+test('a day without its year belongs to the list around the turn of the year', t => {
+  t.mock.timers.enable({ apis: ['Date'] });
   const days: CellSource = {
     ...emptySheet,
     format: (_, c) => (c ? 'm/d/yyyy' : 'dd/mm/yyyy'),
@@ -544,7 +544,7 @@ test('a day without its year belongs to the list, as long as it has not come', t
     changed: () => {},
   });
   const cells = model.cellsOf(0);
-  for (const [above, text, expected, c = 0] of [
+  for (const [above, text, expected, c = 0, before = '', today = new Date(2027, 0, 2, 9)] of [
     ['20/12/2026', '31/12', '31/12/2026'],
     ['12/20/2026', '12/1', '12/1/2026', 1],
     ['20/12/2026', '1/7', '1/7/2027'], // a deadline
@@ -553,8 +553,14 @@ test('a day without its year belongs to the list, as long as it has not come', t
     ['20/12/2026', '15/1', '15/1/2027'],
     ['20/11/2025', '2/1', '2/1/2027'],
     ['20/12/2026', '31/12/2027', '31/12/2027'],
+    ['2/1/2027', '30/12', '30/12/2026'], // a letter that was entered late
+    ['=1', '2/12', '2/12/2026', 0, '1/12/2026'],
+    ['30/12/2026', '5/1', '5/1/2027', 0, '', new Date(2026, 11, 28)],
+    ['20/12/2026', '5/1', '5/1/2026', 0, '', new Date(2026, 11, 28)], // receipts of the year in no order
   ] as const) {
-    for (const [r, typed] of [above, text, expected].entries()) cells.commit(r, c, typed);
+    t.mock.timers.setTime(+today);
+    for (const [r, typed] of [above, before, expected].entries()) cells.commit(r, c, typed);
+    cells.commit(1, c, text);
     const [typed, meant] = [1, 2].map(r => cells.held(r, c));
     assert.ok(typed!.t === 'n' && meant!.t === 'n' && typed!.v === meant!.v, `${text} below ${above}`);
   }

@@ -223,8 +223,11 @@ export const lastOf = (chat: ChatRecord): StoredMessage | null =>
 /** What was called off is news from then on, wherever its message stands. */
 export const newsTs = (message: StoredMessage): number => message.calledOffTs ?? placeTs(message);
 
-/** By the clock here: a colleague's that is hours ahead would keep their chats on top for hours. */
+/**
+ * By the clock here: a colleague's that is hours ahead would keep their chats on top for hours. While a message waits its
+ * chat is as new as that: the list goes on showing it, whatever comes behind it.
+ */
 export function lastActivity(chat: ChatRecord): number {
-  const last = lastOf(chat);
+  const last = chat.newest ?? lastOf(chat);
   return Math.max(chat.again?.calledOffTs ?? 0, last ? newsTs(last) : (chat.createdAt ?? 0));
 }

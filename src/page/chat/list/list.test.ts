@@ -33,6 +33,16 @@ test('pinned chats come first, then the latest activity, then who is online, the
   assert.equal(names(sortedChats()), 'pinned old new assistant ahead Zung Ánh Dũng Đạt');
 });
 
+test('an answer behind a message that waits moves its chat no more than it changes the line', () => {
+  const question = message({ id: 'q', ts: 5, kind: 'text' });
+  const answer = message({ ts: 9, kind: 'event-rsvp', eventRsvp: { eventId: 'e', status: 'going' } });
+  const group = chat('Kế toán', { preview: answer });
+  state.chats = [chat('An', { preview: message({ ts: 8, kind: 'text' }) }), group];
+  assert.equal(names(sortedChats()), 'Kế toán An');
+  Object.assign(group, { unread: 1, newest: question });
+  assert.equal(names(sortedChats()), 'An Kế toán');
+});
+
 test('the list holds what its tab and the search text ask for', () => {
   state.chats = [
     chat('Kế toán', { kind: 'group', unread: 2 }),

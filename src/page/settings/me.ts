@@ -1,5 +1,6 @@
 /** What the user says about themselves to the office: name, birthday and picture. */
 import { isBday } from '../../shared/birthday.ts';
+import { commonYear } from '../../shared/clock.ts';
 import type { PublicIdentity } from '../../shared/people.ts';
 import { API, answerOf, state, stateChanged } from '../state.ts';
 import { askDialog, askModal } from '../ui/dialogs.ts';
@@ -49,7 +50,8 @@ export async function changeBday() {
       act: t('modal.save'),
       mayBeEmpty: true,
     };
-    return (await askModal({ ...question, ...more }))?.replace(/[/.]/g, '-');
+    const answer = await askModal({ ...question, ...more });
+    return answer?.replace(/[/.]/g, '-').replace(/\d{4}$/, year => String(commonYear(Number(year))));
   };
   let answer = await ask({ desc: t('bday.desc'), value: state.me?.bday });
   while (answer && !isBday(answer))

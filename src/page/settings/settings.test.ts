@@ -52,6 +52,13 @@ test('the settings on a desktop that has everything', { skip: withoutBrowser }, 
     assert.equal(await copied(), '0123456789abcdef');
   });
 
+  await t.test('a birthday may have the Thai year', async () => {
+    await settings.locator('#settingsBday').click();
+    await page.getByPlaceholder('25-12').fill('5/3/2517');
+    await page.keyboard.press('Enter');
+    await settings.locator('#settingsBday', { hasText: '1974' }).waitFor();
+  });
+
   await t.test('keys that another program holds stay wanted', async () => {
     const keys = settings.getByRole('switch', { name: 'Quick capture' });
     await keys.click();

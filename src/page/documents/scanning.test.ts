@@ -32,7 +32,7 @@ const { changeFiles, library } = await import('./library.ts');
 const { selected } = await import('./listing.ts');
 const { opened } = await import('./opened.ts');
 const { loadRecent, marks, touchRecent } = await import('./marks.ts');
-const { followLibrary, refresh, scan } = await import('./scanning.ts');
+const { findAbsent, followLibrary, refresh, scan } = await import('./scanning.ts');
 const { clean } = await import('./cleanup/cleaning.ts');
 const { state } = await import('../state.ts');
 
@@ -141,6 +141,19 @@ test('a new scan of the back end is fetched at once, or when somebody looks', as
   await next('scan').answer(listOf(file('k')));
   mock.timers.tick(150);
   assert.equal(ids(), 'k');
+});
+
+test('while somebody looks, a drive that has come back is found soon', async () => {
+  const { fm } = (globalThis as any).talvero;
+  fm.findAbsentRoots = ask('findAbsentRoots');
+  void findAbsent();
+  await next('findAbsentRoots').answer(['usb']);
+  mock.timers.tick(5000);
+  await next('findAbsentRoots').answer([]);
+  assert.deepEqual(library.absent, []);
+  mock.timers.tick(60_000);
+  assert.equal(asked.length, 0);
+  fm.findAbsentRoots = async () => [];
 });
 
 test('copies on other computers are looked for once somebody cleans up, also while a search runs', async () => {

@@ -8,7 +8,7 @@ import { whenQuiet } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { drawWith } from '../draw.ts';
-import { absentText } from '../facts.ts';
+import { absentText, shortFolder } from '../facts.ts';
 import { changeFiles, library, libraryChanged } from '../library.ts';
 import { opened, openedEdited, whileOpen } from '../opened.ts';
 import { findAbsent } from '../scanning.ts';
@@ -53,11 +53,15 @@ export async function look(path: string) {
   return found;
 }
 
-/** For what is written: while the drive is away there is no use in asking whether to save the document there again. */
+/** For what is written: it can be saved once its folder is back, or among the scanned ones again. */
 export async function tellAway<T>(written: Promise<FmResult<T>>) {
   const answer = await written;
-  if (answer.ok || answer.error !== 'notFound') return answer;
-  await findAbsent();
-  const text = awayText();
+  if (answer.ok) return answer;
+  let text = '';
+  if (answer.error === 'notFound') {
+    await findAbsent();
+    text = awayText();
+  } else if (answer.error === 'denied')
+    text = t('fm.err.notScanned', { folder: shortFolder(opened.file!.dir), menu: t('fm.folders') });
   return text ? { ...answer, error: 'failed' as const, fvMessage: text } : answer;
 }

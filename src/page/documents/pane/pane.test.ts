@@ -17,7 +17,14 @@ declare const looksNow: () => number;
 /** What the back end was told: whether there are unsaved edits, and that the program may end. */
 declare const told: { unsaved?: boolean; quit?: true };
 /** Whether the disk is there and takes anything, and the texts that other programs were given. */
-declare const disk: { isAway: boolean; isFull: boolean; path: string; text: string; opened: string[] };
+declare const disk: {
+  isAway: boolean;
+  isOut: boolean;
+  isFull: boolean;
+  path: string;
+  text: string;
+  opened: string[];
+};
 
 /** Runs in the page: two texts, of which the first takes long to read and everything to write. */
 function prepare() {
@@ -40,7 +47,7 @@ function prepare() {
       asked[what] = done;
     });
   const told: { unsaved?: boolean; quit?: true } = {};
-  const disk = { isAway: false, isFull: false, path: '', text: '', opened: [] as string[] };
+  const disk = { isAway: false, isOut: false, isFull: false, path: '', text: '', opened: [] as string[] };
   Object.assign(globalThis, { asked, told, disk });
   Object.assign(talvero, {
     async setUnsaved(isUnsaved: boolean) {
@@ -79,6 +86,7 @@ function prepare() {
     },
     async writeText(path: string, text: string) {
       if (disk.isAway) return { ok: false, error: 'notFound' };
+      if (disk.isOut) return { ok: false, error: 'denied' };
       if (disk.isFull) return { ok: false, error: 'busy' };
       Object.assign(disk, { path, text });
       files[1] = { ...files[1]!, mtimeMs: 2.1e12 };
@@ -206,18 +214,24 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     assert.equal(await page.locator('.dialog').count(), 0);
   });
 
-  await t.test('a drive that is away is named, and nothing is to be saved anew there', async () => {
-    await field.fill('for later');
-    await page.evaluate(() => {
-      disk.isAway = true;
-    });
-    await page.keyboard.press('Control+s');
-    await page.locator('.fv-banner', { hasText: 'reached right now: /d' }).waitFor();
-    assert.equal(await page.getByRole('button', { name: 'Save here again' }).count(), 0);
-    await page.evaluate(() => {
-      disk.isAway = false;
-    });
-  });
+  await t.test(
+    'a folder that is away, or out of the list, is named, and nothing is to be saved anew there',
+    async () => {
+      await field.fill('for later');
+      await page.evaluate(() => {
+        disk.isAway = true;
+      });
+      await page.keyboard.press('Control+s');
+      await page.locator('.fv-banner', { hasText: 'reached right now: /d' }).waitFor();
+      assert.equal(await page.getByRole('button', { name: 'Save here again' }).count(), 0);
+      await page.evaluate(() => Object.assign(disk, { isAway: false, isOut: true }));
+      await page.keyboard.press('Control+s');
+      await page.locator('.fv-banner', { hasText: "/d isn't among" }).waitFor();
+      await page.evaluate(() => {
+        disk.isOut = false;
+      });
+    },
+  );
 
   await t.test('whoever leaves can save first, and stays with what nothing takes', async () => {
     const save = page.locator('#modalOverlay').getByRole('button', { name: 'Save', exact: true });

@@ -1,5 +1,6 @@
 /** The chats and colleagues that documents have come from or went to, as filters of the list. */
 import { nameNow } from '../../people.ts';
+import { findChat } from '../../state.ts';
 import { t } from '../../ui/texts.ts';
 import { chatsOf, isFromGroup } from '../facts.ts';
 import { filesChanged, library } from '../library.ts';
@@ -30,20 +31,39 @@ export const hasSources = (): boolean => sourceChoices().length > 0;
 /** Those of most documents first. */
 export function sourceChoices(): readonly SourceChoice[] {
   if (choices) return choices;
-  const all = new Map<string, SourceChoice>();
-  const count = (sort: 'c' | 'p', id: string, name: string, isGroup: boolean) => {
-    const key = `${sort}:${id}`;
-    const known = all.get(key);
+  const chats = new Map<string, SourceChoice>();
+  const senders = new Map<string, SourceChoice>();
+  const inGroups = new Set<string>();
+  const count = (all: typeof chats, sort: 'c' | 'p', id: string, name: string, isGroup = false) => {
+    const known = all.get(id);
     if (known) known.count++;
-    else all.set(key, { key, label: nameNow(id, name || '?'), isGroup, count: 1 });
+    else {
+      const { kind = isGroup ? 'group' : 'person' } = findChat(id) ?? {};
+      const label = nameNow(id, name || '?');
+      all.set(id, { key: `${sort}:${id}`, label, isGroup: kind === 'group', count: 1 });
+    }
   };
   for (const { source } of library.files.values()) {
     if (!source) continue;
+    const { peerId, peerName, direction } = source;
     const isGroup = isFromGroup(source);
-    for (const { chatId, chatName } of chatsOf(source)) count('c', chatId, chatName, isGroup);
-    if (isGroup && source.direction === 'in') count('p', source.peerId, source.peerName, false);
+    for (const { chatId, chatName } of chatsOf(source)) count(chats, 'c', chatId, chatName, isGroup);
+    if (direction !== 'in') continue;
+    count(senders, 'p', peerId, peerName);
+    if (isGroup) inGroups.add(peerId);
   }
-  choices = [...all.values()].sort((a, b) => b.count - a.count || byText(a.label, b.label)).slice(0, MOST);
+  for (const [id, sender] of senders) {
+    const chat = chats.get(id);
+    // What somebody sent only to this user is in their chat.
+    if (!inGroups.has(id)) senders.delete(id);
+    else if (chat) {
+      chat.label = t('fm.src.chatWith', { name: chat.label });
+      sender.label = t('fm.src.from', { name: sender.label });
+    }
+  }
+  choices = [...chats.values(), ...senders.values()]
+    .sort((a, b) => b.count - a.count || byText(a.label, b.label))
+    .slice(0, MOST);
   return choices;
 }
 

@@ -277,6 +277,10 @@ test('messages are reached and answered by keys', { skip: withoutBrowser }, asyn
   await page.locator('[data-fetched="zip"]').waitFor();
   await press('Shift+Tab');
   await page.locator('#chatHead :focus').waitFor(); // and not a tick of an older message
+  await press('Tab');
+  await page.locator('#messages:focus').waitFor();
+  await press('Tab');
+  await page.locator('#chatComposer :focus').waitFor();
 });
 
 test('a file that arrives while its chat is not seen is told of', { skip: withoutBrowser }, async t => {

@@ -31,7 +31,7 @@ import './timeline.css';
 export function setUpTimeline() {
   const timeline = root();
   // At the end is drawn what isn't a message yet, such as an answer being written.
-  render(timeline, html`<div id="messageList"></div><div id="timelineEnd"></div>`);
+  render(timeline, html`<div id="messageList"></div><div id="timelineEnd" tabindex="-1"></div>`);
   watchBlocks(timeline);
   watchScrolling(timeline, stayAhead);
   timeline.addEventListener('error', showPreview, true);
@@ -77,9 +77,10 @@ const isReached = (row: HTMLElement) =>
  * to that message.
  */
 function moveFocus(event: KeyboardEvent) {
-  // Back from a message means what stands before all of them, and not each button of the older ones.
-  if (event.key === 'Tab' && event.shiftKey && (event.target as Element).matches('.msg-row'))
-    root().focus({ preventScroll: true });
+  // From a message back, or on from all of them, means what stands around them, and not each button of the older ones.
+  const passed = event.shiftKey ? '.msg-row' : '#messages';
+  if (event.key === 'Tab' && (event.target as Element).matches(passed))
+    (event.shiftKey ? root() : document.getElementById('timelineEnd')!).focus({ preventScroll: true });
   const step = event.key === 'ArrowUp' ? -1 : event.key === 'ArrowDown' ? 1 : 0;
   if (!step) return;
   const rows = drawnRows();

@@ -7,7 +7,7 @@ import { on } from '../ui/on.ts';
 import { element, render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { openChatMenu } from './menus/chat.ts';
-import { isPanelOpen, toggleRightPanel } from './panel/panel.ts';
+import { closeByKey, isPanelOpen, toggleRightPanel } from './panel/panel.ts';
 import { statusNow } from './standing.ts';
 import { openMsgSearch, toggleMsgSearch } from './timeline/search-in-chat.ts';
 import './header.css';
@@ -29,6 +29,7 @@ export function setUpChatHeader() {
     '#chatSearchBtn': toggleMsgSearch,
     '#chatMenuBtn': openChatMenu,
   });
+  on(element('chatHead'), 'keydown', { '#panelToggle': (_, event) => closeByKey(event) });
   document.addEventListener('keydown', event => {
     const isForPage = !event.defaultPrevented && !element('app').inert;
     if (isForPage && (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'f' && search())

@@ -449,6 +449,10 @@ test('a ring tells whether the keyboard is at the chosen task', { skip: withoutB
     await page.focus(list);
     assert.equal(await ring(), 'solid');
   }
+  await page.keyboard.press('Enter');
+  await page.locator('#taskDetail').waitFor();
+  await page.keyboard.press('Escape'); // they cover a lane
+  await page.locator('#taskDetail').waitFor({ state: 'hidden' });
 });
 
 test('a step takes as much as it holds, and says that of a longer text', {

@@ -41,8 +41,7 @@ const panelElement = () => document.getElementById('taskDetail')!;
 export function setUpDetail() {
   const panel = panelElement();
   on(panel, 'click', {
-    // Beside the pages of Jira the details stand only while an issue is chosen.
-    '#taskDetailClose': () => changeHub(hub.page === 'tasks' ? { hasDetails: false } : { selected: null }),
+    '#taskDetailClose': closeDetails,
     '[data-status]': button => choose(button, 'status', button.dataset.status as TaskStatus),
     '[data-priority]': button => choose(button, 'priority', button.dataset.priority as TaskPriority),
     '#taskAssignee': openAssigneeMenu,
@@ -75,6 +74,10 @@ export function setUpDetail() {
   panel.addEventListener('focusout', () => hubChanged()); // the task may have left the list meanwhile
   setUpJiraDetail(panel);
 }
+
+/** Beside the pages of Jira they stand only while an issue is chosen. */
+export const closeDetails = () =>
+  changeHub(hub.page === 'tasks' ? { hasDetails: false } : { selected: null });
 
 /** The user writes about the open task. */
 export const isWriting = (): boolean =>

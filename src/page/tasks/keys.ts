@@ -1,6 +1,7 @@
 /** Single keys for the tasks, unless something is typed or a dialog is open. */
 import { state } from '../state.ts';
 import { bulk, endBulk, isChoosing, taskAtCursor, toggleBulk } from './bulk.ts';
+import { closeDetails } from './detail.ts';
 import { toggleDone } from './edits.ts';
 import { changeHub, hub } from './hub.ts';
 import { isJiraPage, issuesInPage } from './jira/pages.ts';
@@ -32,7 +33,11 @@ const KEYS: Record<string, () => unknown> = {
     keepPlace(task);
     void toggleDone(task);
   },
-  Escape: () => bulk.isOn && endBulk(),
+  Escape() {
+    if (bulk.isOn) return endBulk();
+    // Beside a list they cover nothing.
+    return (isJiraPage() || hub.mode === 'board') && closeDetails();
+  },
 };
 
 export const setUpKeys = () =>

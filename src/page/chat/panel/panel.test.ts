@@ -203,6 +203,11 @@ test('the right panel', { skip: withoutBrowser }, async t => {
     await page.setViewportSize({ width: 1120, height: 740 });
     await page.click('#chatSearchBtn');
     await page.click('#sendBtn', { trial: true });
+    await page.focus('#panelToggle');
+    for (const key of ['Escape', 'Enter']) {
+      assert.equal(await panel.isVisible(), key === 'Escape');
+      await page.keyboard.press(key);
+    }
     assert.ok(await panel.isVisible());
 
     await page.setViewportSize({ width: 1000, height: 740 });

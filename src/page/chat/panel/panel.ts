@@ -55,9 +55,7 @@ export function setUpRightPanel() {
   );
   setUpTabs();
   drawWithState(draw);
-  panel.addEventListener('keydown', event => {
-    if (event.key === 'Escape' && isFloating()) toggleRightPanel(false);
-  });
+  panel.addEventListener('keydown', closeByKey);
   const press = (act: (chat: ChatRecord, data: DOMStringMap, button: HTMLElement) => unknown) => {
     return (button: HTMLElement) => void act(activeChat()!, button.dataset, button);
   };
@@ -77,6 +75,11 @@ export function setUpRightPanel() {
 /** In a small window the panel lies over the messages and the buttons of the chat. */
 const isFloating = () =>
   element('rightPanel').getBoundingClientRect().left < element('main').getBoundingClientRect().right - 1;
+
+/** In the panel, or where it was opened. */
+export const closeByKey = ({ key }: KeyboardEvent) => {
+  if (key === 'Escape' && isPanelOpen()) toggleRightPanel(false);
+};
 
 let drawnFor: string | undefined;
 

@@ -94,6 +94,13 @@ test('cells are edited by keyboard and input method, and only they are written',
     'nothing is edited while it is only shown',
   );
   await page.evaluate(() => handle.setEditing(true));
+  await page.evaluate(() =>
+    addEventListener('contextmenu', event => {
+      document.body.dataset.menu = event.defaultPrevented ? 'none' : 'of the browser'; // which loads the page anew
+    }),
+  );
+  await press('ContextMenu');
+  await page.locator('[data-menu="none"]').waitFor({ state: 'attached', timeout: 10_000 });
 
   // Looking at a text with two lines leaves it alone.
   await press('ArrowDown', 'F2', 'Enter');

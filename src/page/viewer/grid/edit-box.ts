@@ -78,6 +78,8 @@ export class EditBox {
     field.addEventListener('mousedown', () => this.correct());
     field.addEventListener('blur', () => isLeft(field) && this.leave());
     field.addEventListener('paste', event => this.onPaste(event));
+    // Of the menu key: between edits, the browser would offer to load the page anew.
+    field.addEventListener('contextmenu', event => this.edit || event.preventDefault());
   }
 
   /** The cell that is being edited. */

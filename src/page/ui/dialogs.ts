@@ -73,6 +73,8 @@ export function openDialog(options: DialogOptions): Dialog {
       event.preventDefault(); // it would go on to press the button that gets the focus back
       element.querySelector<HTMLElement>('.dialog-actions > .solid')?.click();
     },
+    // In a list of people it chooses. Who has just clicked on a name, and means all of it, loses nobody.
+    'fieldset [type="checkbox"]:not(:checked)': (box, event) => event.key === 'Enter' && box.click(),
   });
   return { element, body: element.querySelector<HTMLElement>('.dialog-body')!, close, leave };
 }

@@ -27,7 +27,8 @@ test('whoever types a name in a list of people ticks nobody out of sight', {
     await dialog.locator('[aria-invalid="true"]').waitFor();
     const person = dialog.locator('.chat-choice').last();
     const id = await person.locator('input').inputValue();
-    await person.click();
+    await person.locator('input').focus();
+    for (const key of ['Enter', 'Shift', 'Enter']) await page.keyboard.press(key);
     await dialog.getByRole('button', { name }).click();
     await dialog.waitFor({ state: 'detached' });
     assert.deepEqual(await page.evaluate(() => calls.splice(0)), [[id]]);

@@ -25,7 +25,7 @@ test('notes of one colleague', { skip: withoutBrowser || withoutNetwork }, async
   await t.test('hold texts and files, and say how many', async () => {
     await chat(an, 'Bình').click();
     await button(an, 'Ghi chú').click();
-    await an.getByText('Nhấn + để tạo ghi chú đầu tiên.').waitFor();
+    await an.getByText('Nhấn nút + để tạo ghi chú đầu tiên.').waitFor();
     await make('Chuyến đi', 'Vé tàu: https://duongsat.example/ve');
     await make('Dời văn phòng', 'Hỏi giấy phép treo biển');
     await pick(an, an.locator('#attachBtn'), picture(join(home, 'so-do.png'), 'blue'));

@@ -27,9 +27,6 @@ export function askConsent(question: { desc: string; sources?: boolean }): Promi
       choice('always'),
       { ...choice('once'), look: 'solid' },
     ],
-    ({ element }) => {
-      element.querySelector('.dialog')!.setAttribute('role', 'alertdialog');
-      element.querySelector<HTMLElement>('.dialog-actions > button')!.focus();
-    },
+    ({ element }) => element.querySelector<HTMLElement>('.dialog-actions > button')!.focus(),
   );
 }

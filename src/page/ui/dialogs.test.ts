@@ -73,6 +73,14 @@ test('dialogs and menus', { skip: withoutBrowser }, async t => {
     }
     assert.equal(await page.inputValue('#searchInput'), ' gui nham');
     await page.fill('#searchInput', '');
+
+    // Nor by the second press of the Enter that has led to it.
+    await page.evaluate(() => {
+      const run = () => void ui.tellModal({ title: 'Đã thu hồi' });
+      ui.openMenu([{ text: 'Thu hồi', run }], { x: 99, y: 99 });
+    });
+    for (const key of ['ArrowDown', 'Enter', 'Enter']) await page.keyboard.press(key);
+    await page.click('.dialog button');
   });
 
   await t.test('a double click answers one question, not also the next', async () => {

@@ -46,10 +46,10 @@ function hasLedTo(now: Element, { element, look, isText, layer }: Partial<Place>
   if (now === element) return isButton(now) && now.outerHTML !== look;
   // It would open the dialog anew that has just ended. A field sends what was written there since.
   if (layer && !layer.isConnected && openers.get(layer) === now && controlAt(now)) return true;
-  // Nobody has read the question or the menu yet.
-  const question = now.closest('[role="alertdialog"], .menu');
-  if (question && !question.contains(element ?? null)) return true;
   // It would send the half sentence that was left there, or write an empty line. From one text to the next, as between a
   // letter's paragraphs, it's a key like others; only messages would be sent.
-  return now.matches(isText ? 'textarea' : ':read-write');
+  if (now.matches(':read-write')) return !isText || now.matches('textarea');
+  // Nobody has read the dialog or the menu yet.
+  const unread = now.closest('[role$="dialog"], .menu');
+  return !!unread && !unread.contains(element ?? null);
 }

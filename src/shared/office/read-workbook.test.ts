@@ -55,8 +55,12 @@ test('an exported table is shown whole, as its program meant it', () => {
       ...['Sao kê', 'Đầu kỳ: 5.000', '1|22,000', 'Cuối kỳ'],
     ],
     [
-      `<table><tr><td rowspan="2">${inner}</td></tr><tr><td>Tổng</td><td>&nbsp;22.000</td></tr>`,
+      `<table><tr><td rowspan="2"><div>${inner}</div></td></tr><tr><td>Tổng</td><td>&nbsp;22.000</td></tr>`,
       ...['1|22,000', 'Tổng|22,000'],
+    ],
+    [
+      `<table><caption>Sổ quỹ</caption><tr><td>Đầu kỳ: 5.000${inner}Cuối kỳ: 27.000</td></tr></table>`,
+      ...['Sổ quỹ', 'Đầu kỳ: 5.000', '1|22,000', 'Cuối kỳ: 27.000'],
     ],
   ] as const) {
     const book = readWorkbook(library, Buffer.from(text), { dense: true });

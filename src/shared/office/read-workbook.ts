@@ -77,31 +77,38 @@ function widthsFor(rows: Rows, { utils }: Pick<Library, 'utils'>): ColInfo[] {
 }
 
 const UNSEEN = /<(title|style|script|xml)\b.*?(?:<\/\1\s*>|$)|<!--.*?(?:-->|$)/gis;
-/** A cell that holds another table only lays out the page. */
-const AROUND_TABLE = /(?:<tr\b[^<>]*>\s*)?<t[dh]\b[^<>]*>\s*$/i;
 /** Tags that part no lines. */
 const INLINE = /<\/?(?:a|b|big|em|font|i|small|span|strong|u)\b[^<>]*>/gi;
+const linesOf = (markup: string) =>
+  markup
+    .replace(INLINE, '')
+    .split(/<[^<>]*>/)
+    .filter(line => line.replaceAll('&nbsp;', ' ').trim());
 
 /**
  * A page as office programs show it: its lines, and the rows of all tables one below the other. The library reads no lines,
  * and ends a table where one inside it ends.
  */
 function asOneTable(page: string): string {
-  let depth = 0;
-  const parts = page.replace(UNSEEN, '').split(/(<\/?table\b[^<>]*>)/i);
-  const rows = parts.map((part, i) => {
-    if (i % 2) {
-      depth = Math.max(0, depth + (part[1] === '/' ? -1 : 1));
-      return '';
+  const rows: string[] = [];
+  let row = '';
+  let isInCell = false;
+  const parts = `${page.replace(UNSEEN, '')}</tr>`.split(/(<\/?(?:table|t[rdh])\b[^<>]*>)/i);
+  for (const [i, part] of parts.entries()) {
+    if (i % 2 === 0) {
+      if (isInCell) row += part;
+      else rows.push(...linesOf(part).map(line => `<td>${line}`));
+      continue;
     }
-    if (depth) return part.replace(AROUND_TABLE, '');
-    const lines = part.replace(INLINE, '').split(/<[^<>]*>/);
-    return lines
-      .filter(line => line.replaceAll('&nbsp;', ' ').trim())
-      .map(line => `<tr><td>${line}</td></tr>`)
-      .join('');
-  });
-  return `<html><table>${rows.join('')}</table></html>`;
+    if (isInCell) row += '</td>';
+    isInCell = /^<t[dh]/i.test(part);
+    if (isInCell) row += part;
+    if (!/^<\/?t[ar]/i.test(part)) continue;
+    // A cell with nothing but another table only lays out the page.
+    if (row && !(/^<table/i.test(part) && !linesOf(row).length)) rows.push(row);
+    row = '';
+  }
+  return `<html><table>${rows.map(cells => `<tr>${cells}</tr>`).join('')}</table></html>`;
 }
 
 /** All other workbooks begin with a head that has zeros. */

@@ -416,6 +416,8 @@ test('a choice opened by a key begins at what is chosen, and its letters are no 
 
   await press('Enter', 'ArrowDown', 'Enter');
   await page.locator('#taskSort', { hasText: 'Priority' }).waitFor();
+  await press('Escape', 'Enter', 'd', 'a');
+  assert.equal(await entry.innerText(), 'Due date', 'by its second word, as people are called');
 });
 
 test('Home and End take the chosen task along', { skip: withoutBrowser }, async t => {

@@ -243,9 +243,12 @@ function goTo(menu: HTMLElement, word: string): boolean {
   const isOneLetter = word === letter.repeat(word.length);
   const from = items.indexOf(document.activeElement as HTMLElement) + Number(isOneLetter);
   const wanted = fold(isOneLetter ? letter : word);
-  const next = [...items.slice(from), ...items.slice(0, from)].find(
-    item => !item.matches('.danger') && fold(item.textContent.trim()).startsWith(wanted),
-  );
+  const isMeant = (item: HTMLElement) => {
+    const at = ` ${fold(item.textContent.trim())}`.indexOf(` ${wanted}`);
+    // People are called by any of their names.
+    return !item.matches('.danger') && (item.ariaChecked ? at >= 0 : at === 0);
+  };
+  const next = [...items.slice(from), ...items.slice(0, from)].find(isMeant);
   next?.focus();
   return !!next;
 }

@@ -3,9 +3,11 @@ import { copyFileSync, readdirSync, readFileSync, truncateSync, writeFileSync } 
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { buildCompoundFile } from '../../../../test/kit/compound-file.ts';
+import { docx, p } from '../../../../test/kit/docx.ts';
 import { openHttpServer } from '../../../../test/kit/http-server.ts';
 import { NO_LIBRE_OFFICE, officeConverts } from '../../../../test/kit/libre-office.ts';
 import { temporaryFolder } from '../../../../test/kit/temporary-folder.ts';
+import { workbook } from '../../../../test/kit/workbook.ts';
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { buildZip } from '../../../shared/office/package-parts.ts';
 import { openZip } from '../../../shared/office/zip.ts';
@@ -128,10 +130,18 @@ test('without an office program the content of a document comes over', async () 
   copyFileSync('test/files/every-kind-of-text.doc', join(folder, 'a.doc'));
   writeFileSync(join(folder, 'b.xls'), await xls());
   writeFileSync(join(folder, 'c.xls'), '\n<HTML><table><tr><td>Số tiền</td></tr></table></html>');
+  // As some programs call what they export.
+  writeFileSync(join(folder, 'd.doc'), await docx(p('Hợp đồng')));
+  writeFileSync(
+    join(folder, 'd.xls'),
+    await workbook({ sheet: '<sheetData><row><c><v>405</v></c></row></sheetData>' }),
+  );
   for (const [name, words] of [
     ['a.doc', /Tiêu đề.*đầu ô.*mục sau ngắt/s],
     ['b.xls', /Số tiền/],
     ['c.xls', /Số tiền/],
+    ['d.doc', /Hợp đồng/],
+    ['d.xls', /405/],
   ] as const) {
     const answer = await conversion().convertSave(join(folder, name), null, { allowBasic: true });
     assert.ok(answer.ok, JSON.stringify(answer));

@@ -5,6 +5,7 @@
 import { readFileSync } from 'node:fs';
 import { openDocx } from '../../../shared/office/docx/package.ts';
 import { buildStructuredDocx } from '../../../shared/office/write-docx.ts';
+import { isZip } from '../../../shared/office/zip.ts';
 import { guardProcess } from '../../programs.ts';
 import { basicSheetToXlsx, loadSheetLibrary } from '../convert/basic-sheet.ts';
 import type { TextLine, WorkerTask } from './run-worker.ts';
@@ -16,13 +17,21 @@ const TASKS: Record<WorkerTask, (file: Buffer) => void | Promise<void>> = {
     for await (const line of linesOf(file)) write(`${line}\n`);
   },
   doc: async file => {
+    if (isNewAlready(file, 'word/document.xml')) return write(file);
     const { blocks, sections } = extractDocStructured(file);
     write(await buildStructuredDocx(blocks, { header: sections.headers, footer: sections.footers }));
   },
-  xls: async file => write(await basicSheetToXlsx(file, await loadSheetLibrary(), 'xls')),
+  xls: async file =>
+    write(
+      isNewAlready(file, 'xl/workbook.xml')
+        ? file
+        : await basicSheetToXlsx(file, await loadSheetLibrary(), 'xls'),
+    ),
   ods: async file => write(await basicSheetToXlsx(file, await loadSheetLibrary(), 'ods')),
 };
 
+/** Some programs give their exports the old name. */
+const isNewAlready = (file: Buffer, mainPart: string) => isZip(file) && file.includes(mainPart);
 const write = (output: string | Uint8Array) => void process.stdout.write(output);
 
 async function* linesOf(file: Buffer): AsyncGenerator<string> {

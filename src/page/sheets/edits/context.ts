@@ -3,7 +3,7 @@ import { hasDecimalCommas, IN_TWO_WAYS, isReadWhole } from '../numbers/amounts.t
 import { isDateFmt } from '../numbers/codes.ts';
 import { dayOrder } from '../numbers/moments.ts';
 import { isOtherMoney, namesOtherMoney } from '../numbers/money.ts';
-import { now } from '../numbers/serial.ts';
+import { dateOf, now } from '../numbers/serial.ts';
 import { readTyped } from '../numbers/typed.ts';
 import type { CellRef } from '../types.ts';
 import type { SheetEdits } from './sheet-edits.ts';
@@ -95,7 +95,8 @@ function isAmountAbove(cells: SheetEdits, { r, c }: CellRef): boolean {
 const QUARTER = 90;
 /**
  * A list holds days that have come, or those to come. In January, one of December is still typed below the former, and in December one
- * of January below the latter: the day of another year is meant where it's near. What is corrected tells as much as the cell above.
+ * of January below the latter: the day of another year is meant where it's near. Far from the turn of the year no list goes back behind
+ * it, and what the cell held tells nothing: a slip is corrected, or the plan of last year filled in anew.
  */
 function yearNearby(text: string, cells: SheetEdits, { r, c }: CellRef): number | undefined {
   const { env } = cells;
@@ -108,7 +109,9 @@ function yearNearby(text: string, cells: SheetEdits, { r, c }: CellRef): number 
     if (day === null || day > today === near.v > today) continue;
     const year = day > today ? thisYear - 1 : thisYear + 1;
     const other = readTyped(text, format, { ...env, year });
-    if (other !== null && Math.abs(other - near.v) < QUARTER) return year;
+    const isNear = (to: number) => other !== null && Math.abs(other - to) < QUARTER;
+    const goesOn = row < r && year >= dateOf(near.v, env.date1904).getUTCFullYear();
+    if (isNear(near.v) && (goesOn || isNear(today))) return year;
   }
   return;
 }

@@ -557,6 +557,11 @@ test('a day without its year belongs to the list around the turn of the year', t
     ['=1', '2/12', '2/12/2026', 0, '1/12/2026'],
     ['30/12/2026', '5/1', '5/1/2027', 0, '', new Date(2026, 11, 28)],
     ['20/12/2026', '5/1', '5/1/2026', 0, '', new Date(2026, 11, 28)], // receipts of the year in no order
+    ['10/1/2027', '20/12', '20/12/2027', 0, '', new Date(2027, 4, 3)], // the first and the last day of a contract
+    ['=1', '15/11', '15/11/2027', 0, '15/1/2027', new Date(2027, 4, 3)],
+    ['=1', '20/3', '20/3/2027', 0, '15/3/2026'], // last year's plan is filled in anew
+    ['10/12/2027', '10/1', '10/1/2028', 0, '', new Date(2027, 8, 3)], // instalments
+    ['20/12/2026', '31/12', '31/12/2026', 0, '', new Date(2027, 4, 3)], // the year before is closed
   ] as const) {
     t.mock.timers.setTime(+today);
     for (const [r, typed] of [above, before, expected].entries()) cells.commit(r, c, typed);

@@ -25,6 +25,7 @@ function desktop(dark = false) {
     (...values: unknown[]) =>
       void done.push([name, ...values]);
   let changed = (_dark: boolean) => {};
+  let loaded = () => {};
   const platform = {
     theme: {
       dark,
@@ -35,6 +36,7 @@ function desktop(dark = false) {
     },
     prepareWindow: async ({ width, height }: WindowSize) => note('prepare')(width, height),
     openWindow(opened: WindowOptions): AppWindow {
+      loaded = opened.listening!;
       done.push(['open', opened.width, opened.height, opened.hidden]);
       return {
         attended: true,
@@ -47,7 +49,7 @@ function desktop(dark = false) {
       };
     },
   };
-  return { done, platform, turn: (night: boolean) => changed(night) };
+  return { done, platform, turn: (night: boolean) => changed(night), load: () => loaded() };
 }
 
 test('the window opens as the user left it, and follows the look of the system', async () => {
@@ -84,7 +86,7 @@ test('a window that was asked for while the program starts for the tray alone is
 
 test('a window that came up by itself is attended once somebody uses it, or has asked for it', async () => {
   const { flags, toPage } = shellParts();
-  const { done, platform } = desktop();
+  const { done, platform, load } = desktop();
   const window = createMainWindow(platform);
   window.open(options, {}, { flags, toPage });
   done.splice(0);
@@ -92,6 +94,12 @@ test('a window that came up by itself is attended once somebody uses it, or has 
     await window.raiseUnasked();
     assert.equal(window.attended(), false);
     assert.deepEqual(done.splice(0)[0], ['send', 'onWindowUnused', true], 'before the page has the focus');
+    load();
+    assert.deepEqual(
+      done.splice(0),
+      [['send', 'onWindowUnused', true]],
+      'a new page can tell of its use, too',
+    );
     await attend();
     assert.equal(window.attended(), true);
   }

@@ -41,7 +41,11 @@ export function createMainWindow(platform: Pick<Platform, 'prepareWindow' | 'ope
     ) {
       const { theme } = platform;
       const hidden = options.hidden && !isWanted;
-      win = platform.openWindow({ ...options, ...SIZE, hidden, colors: DAY }, handlers);
+      const listening = () => {
+        if (isUnused) setUnused(true); // the page is new
+        options.listening?.();
+      };
+      win = platform.openWindow({ ...options, ...SIZE, hidden, colors: DAY, listening }, handlers);
       win.setZoom(zoomPercent(flags) / 100);
       applyThemeOverlay(theme.dark);
       theme.onChange(night => {
@@ -58,10 +62,9 @@ export function createMainWindow(platform: Pick<Platform, 'prepareWindow' | 'ope
       return show();
     },
     /** For what the user can't know of yet. Until somebody uses the window, nothing in it counts as seen. */
-    async raiseUnasked() {
+    raiseUnasked() {
       setUnused(true); // before the page gets the focus
-      await show();
-      if (isUnused) setUnused(true); // the page may be new
+      return show();
     },
     use() {
       isUnused = false;

@@ -146,9 +146,13 @@ test('a new scan of the back end is fetched at once, or when somebody looks', as
 test('while somebody looks, a drive that has come back is found soon', async () => {
   const { fm } = (globalThis as any).talvero;
   fm.findAbsentRoots = ask('findAbsentRoots');
-  void findAbsent();
-  await next('findAbsentRoots').answer(['usb']);
-  mock.timers.tick(5000);
+  for (const hidden of [true, false]) {
+    Object.assign(document, { hidden });
+    void findAbsent();
+    await next('findAbsentRoots').answer(['usb']);
+    mock.timers.tick(5000);
+    assert.equal(asked.length, Number(!hidden), 'a minimised window asks no server all night');
+  }
   await next('findAbsentRoots').answer([]);
   assert.deepEqual(library.absent, []);
   mock.timers.tick(60_000);

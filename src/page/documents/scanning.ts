@@ -1,6 +1,7 @@
 /** Keeps the page's copy of the library like the back end's: the last list, a scan, and then what changes. */
 import type { FmChange, FmFile, FmMove, FmScan } from '../../shared/bridge/library.ts';
 import { SECOND_MS } from '../../shared/units.ts';
+import { isWindowShown } from '../shell/window.ts';
 import { API, answerOf, quietly } from '../state.ts';
 import { whenQuiet } from '../ui/on.ts';
 import { whenAtRest } from './aim.ts';
@@ -72,7 +73,7 @@ async function loadCached(isReady: Promise<unknown>) {
 
 /** Nothing tells that a drive is back, and a question to a server that is off takes a while. */
 const ABSENT_MS = 5 * SECOND_MS;
-const findAgain = whenQuiet(() => isShown() && whenAtRest(findAbsent), ABSENT_MS);
+const findAgain = whenQuiet(() => isShown() && isWindowShown() && whenAtRest(findAbsent), ABSENT_MS);
 
 /** Drives and file servers come and go. What has come back is scanned at once, and the page hears of it. */
 export async function findAbsent() {

@@ -62,6 +62,10 @@ test('an exported table is shown whole, as its program meant it', () => {
       `<table><caption>Sổ quỹ</caption><tr><td>Đầu kỳ: 5.000${inner}Cuối kỳ: 27.000</td></tr></table>`,
       ...['Sổ quỹ', 'Đầu kỳ: 5.000', '1|22,000', 'Cuối kỳ: 27.000'],
     ],
+    [
+      '<table><tr><th rowspan="2">Mã</th><th rowspan="2">Tên</th></tr><tr></tr><tr><td>1</td><td>Mực</td></tr></table>',
+      ...['Mã|Tên', '', '1|Mực'],
+    ],
   ] as const) {
     const book = readWorkbook(library, Buffer.from(text), { dense: true });
     const found = Array.from(book.Sheets[book.SheetNames[0]!]!['!data']!, row =>

@@ -91,7 +91,7 @@ const linesOf = (markup: string) =>
  */
 function asOneTable(page: string): string {
   const rows: string[] = [];
-  let row = '';
+  let row: string | undefined;
   let isInCell = false;
   const parts = `${page.replace(UNSEEN, '')}</tr>`.split(/(<\/?(?:table|t[rdh])\b[^<>]*>)/i);
   for (const [i, part] of parts.entries()) {
@@ -102,11 +102,11 @@ function asOneTable(page: string): string {
     }
     if (isInCell) row += '</td>';
     isInCell = /^<t[dh]/i.test(part);
-    if (isInCell) row += part;
+    if (isInCell) row = (row ?? '') + part;
     if (!/^<\/?t[ar]/i.test(part)) continue;
-    // A cell with nothing but another table only lays out the page.
-    if (row && !(/^<table/i.test(part) && !linesOf(row).length)) rows.push(row);
-    row = '';
+    // A cell with nothing but another table only lays out the page. A row with nothing may be filled by the one above.
+    if (row !== undefined && (!/^<table/i.test(part) || linesOf(row).length)) rows.push(row);
+    row = /^<tr/i.test(part) ? '' : undefined;
   }
   return `<html><table>${rows.map(cells => `<tr>${cells}</tr>`).join('')}</table></html>`;
 }

@@ -451,10 +451,14 @@ test('a ring tells whether the keyboard is at the chosen task', { skip: withoutB
     await page.focus(list);
     assert.equal(await ring(), 'solid');
   }
-  await page.keyboard.press('Enter');
+  for (const button of ['[data-mode="list"]', '#taskBulk', '[data-mode="board"]']) await page.click(button);
+  await page.locator('#taskBoard [aria-current="true"]').waitFor();
+  await page.press('#taskBoard', 'Enter');
   await page.locator('#taskDetail').waitFor();
   await page.keyboard.press('Escape'); // they cover a lane
   await page.locator('#taskDetail').waitFor({ state: 'hidden' });
+  await page.click('[data-mode="list"]');
+  await page.locator('#taskBulkBar').waitFor();
 });
 
 test('a step takes as much as it holds, and says that of a longer text', {

@@ -33,11 +33,8 @@ const KEYS: Record<string, () => unknown> = {
     keepPlace(task);
     void toggleDone(task);
   },
-  Escape() {
-    if (bulk.isOn) return endBulk();
-    // Beside a list they cover nothing.
-    return (isJiraPage() || hub.mode === 'board') && closeDetails();
-  },
+  // Beside a list the details cover nothing. What is chosen there stays so meanwhile.
+  Escape: () => (isJiraPage() || hub.mode === 'board' ? closeDetails() : bulk.isOn && endBulk()),
 };
 
 export const setUpKeys = () =>

@@ -29,6 +29,9 @@ export function isCalled(name: string, wanted: string): boolean {
   return folded.includes(wanted) || wanted.split(/\s+/).every(word => folded.includes(` ${word}`));
 }
 
+/** What colleagues are called to their face: a name follows. */
+export const TITLES = 'anh chị em cô chú bác ông bà sếp bạn thầy a c e mr mrs ms pak bu mas mbak';
+
 /** Of those found by a folded text whoever is most likely meant comes first: Hoài An by "an", and not each Văn. */
 export function namedFirst<T extends { name: string }>(found: readonly T[], wanted: string): T[] {
   const isNamed = ({ name }: T) => ` ${fold(name)}`.includes(` ${wanted}`);

@@ -1,5 +1,5 @@
 /** Whom a question names, though many given names are everyday words, too. */
-import { fold, marksOf } from '../../../shared/fold.ts';
+import { fold, marksOf, TITLES } from '../../../shared/fold.ts';
 
 /** A colleague or a group. */
 export interface Entity {
@@ -15,8 +15,6 @@ const plain: Spelling = fold;
 const marked: Spelling = word => fold(word) + marksOf(word);
 const isPlain = (text: string) => fold(text) === text.toLowerCase();
 
-/** What colleagues are called to their face: a name follows. */
-const CALLED = 'anh chị em cô chú bác ông bà sếp bạn thầy a c e mr mrs ms';
 /** Behind these stands a name, or anything else: "của Mai", "from Mai". */
 const LEADING = `của cho với hỏi nhờ gặp mời từ và cùng nhóm rồi nãy did has is ask from with and dari kata dan de do da
   com e`;
@@ -32,7 +30,7 @@ const listed = new Map(
   [plain, marked].map(spell => {
     const each = (words: string) => new Set(words.split(/\s+/).map(spell));
     const everyday = new Set(EVERYDAY.split(',').map(pair => wordsOf(pair).map(spell).join(' ')));
-    return [spell, { called: each(CALLED), leading: each(LEADING), doing: each(DOING), everyday }];
+    return [spell, { called: each(TITLES), leading: each(LEADING), doing: each(DOING), everyday }];
   }),
 );
 

@@ -69,6 +69,8 @@ test('a part of a name calls whoever alone has it', () => {
     ['@Anh Thư ơi', 'An,Lê Anh Thư'],
     ['@Hùng ơi', 'Vũ Hùng'],
     ['@hung ơi', undefined],
+    ['@anh Hùng ơi, @chi Hoa', 'Trần Thị Hoa,Vũ Hùng'],
+    ['ฝาก@พี่สมชายช่วยดู', 'สมชาย ใจดี'],
     ['@Hòa ơi', undefined],
     ['https://clip.vn/@hoa/video, tat@tất cả', undefined],
   ] as const)

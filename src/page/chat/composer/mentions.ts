@@ -1,6 +1,6 @@
 /** Finds the people that a text of a group names with "@". */
 
-import { fold, marksOf, namedFirst } from '../../../shared/fold.ts';
+import { fold, marksOf, namedFirst, TITLES } from '../../../shared/fold.ts';
 import type { GroupMember } from '../../../shared/people.ts';
 
 const UNFINISHED = /@([^\s@]*)$/;
@@ -42,6 +42,8 @@ export type Mentionable = GroupMember & { apart: string };
 const CALL = /(?<![\p{Script=Latin}\p{N}]|\.\S{1,99}\/)@/gu;
 /** More are pasted, and call nobody. */
 const MOST_CALLS = 20;
+/** In a folded text. Thai has no blank behind it. */
+const TITLE = new RegExp(`^(?:(?:${fold(TITLES).replaceAll(' ', '|')})\\s+|(?:คุณ|พี่|น้อง)\\s*)`);
 
 /** A whole name behind an "@" as somebody has typed it, whatever its capitals and marks. */
 export function typedTag(text: string, name: string): string | undefined {
@@ -52,20 +54,21 @@ export function typedTag(text: string, name: string): string | undefined {
 }
 
 /**
- * How much of a text's beginning is a part of somebody's name: "thi lan" of Nguyễn Thị Lan. Who writes no marks may mean Hùng
- * and Hưng. Thai has no blanks between words.
+ * Where a part of somebody's name ends that stands there: "thi lan" of Nguyễn Thị Lan; 0 for none. Who writes no marks may
+ * mean Hùng and Hưng. Thai has no blanks between words.
  */
-function partAtStart(text: string, folded: string, name: string): number {
+function partAt(start: number, text: string, folded: string, name: string): number {
   const [words, plain] = [name.split(/\s+/), fold(name).split(/\s+/)];
   let longest = 0;
   for (let from = 0; from < words.length; from++)
     for (let to = from + 1; to <= words.length; to++) {
       const part = plain.slice(from, to).join(' ');
-      if (!folded.startsWith(part)) break;
-      const isWhole = !/^[\p{Script=Latin}\p{N}]/u.test(folded.slice(part.length));
-      const marks = marksOf(text.slice(0, part.length));
+      if (!folded.startsWith(part, start)) break;
+      const end = start + part.length;
+      const isWhole = !/^[\p{Script=Latin}\p{N}]/u.test(folded.slice(end));
+      const marks = marksOf(text.slice(start, end));
       const isMeant = !marks || marks === marksOf(words.slice(from, to).join(' '));
-      if (isWhole && isMeant) longest = Math.max(longest, part.length);
+      if (isWhole && isMeant) longest = Math.max(longest, end);
     }
   return longest;
 }
@@ -78,7 +81,11 @@ export function calledByPart<T extends { name: string; apart?: string }>(text: s
   return [...text.matchAll(CALL)].slice(0, MOST_CALLS).flatMap(({ index }) => {
     const typed = text.slice(index + 1, index + 100);
     const folded = fold(typed);
-    const parts = people.map(({ name }) => partAtStart(typed, folded, name));
+    // "@anh Hùng" isn't for Lan Anh.
+    const behindTitle = TITLE.exec(folded)?.[0].length ?? 0;
+    const parts = people.map(({ name }) =>
+      Math.max(partAt(0, typed, folded, name), partAt(behindTitle, typed, folded, name)),
+    );
     const longest = parts.reduce((most, length) => Math.max(most, length), 0);
     const found = longest ? people.filter((_, i) => parts[i] === longest) : [];
     // Whoever has a new computer is there twice.

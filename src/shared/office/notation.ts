@@ -67,8 +67,9 @@ function notationIn(column: string[], pointOfAll?: string, told?: string): Notat
 
 /** The one that fits all days. */
 function isDayFirst(texts: string[], markup: string): boolean | undefined {
-  const days = texts.map(text => /^(\d\d?)[/.-](\d\d?)[/.-]\d\d/.exec(text) ?? []);
-  const [first, second] = [1, 2].map(place => days.some(day => Number(day[place]) > 12));
+  // 01-25-0007 is the number of a document.
+  const days = texts.map(text => /^(\d\d?)([/.-])(\d\d?)\2(?:\d\d|[12]\d{3})(?![\d-])/.exec(text) ?? []);
+  const [first, second] = [1, 3].map(place => days.some(day => Number(day[place]) > 12));
   if (first !== second) return first;
   // Where a program has just its country's short form, it's Americans who write no zero before a digit.
   const isShort = texts.some(text => /^(?:\d\/\d\d?|\d\d\/\d)\/(?:19|20)\d\d$/.test(text));
@@ -77,22 +78,31 @@ function isDayFirst(texts: string[], markup: string): boolean | undefined {
 
 /** Below this many digits every number is exact. */
 const MOST_DIGITS = 15;
+/** Numbers with more digits are shown as 1.9E+13 unless they have a format. */
+const MOST_SHOWN = 11;
 
-/** An amount in such a column, and its format. Nothing for what may as well be something else. */
+/**
+ * An amount in such a column, and its format. Nothing for what may as well be something else: codes and telephones mostly begin with a
+ * zero.
+ */
 export function amountIn(
   text: string,
   { decimal, hasThousandths }: Notation,
-): { v: number; z: string } | undefined {
-  const plain = decimal === ',' ? text.replace(/[.,]/g, other) : text;
-  const found = /^-?(?:0|[1-9]\d{0,2}(?<groups>(?:,\d{3})+)|[1-9]\d*)(?:\.(?<decimals>\d+))?$/.exec(plain);
-  if (!decimal || !found || plain.replace(/\D/g, '').length > MOST_DIGITS) return;
+): { v: number; z?: string | undefined } | undefined {
+  // Accountants write (22.000), and some programs 22.000-.
+  const signed = text.replace(/^\((.+[.,]\d\d+)\)$|^(\d.*[.,]\d\d+)-$/, '-$1$2');
+  const plain = decimal === ',' ? signed.replace(/[.,]/g, other) : signed;
+  const found =
+    /^(?!\+\d{10})[-+]?(?:0|[1-9]\d{0,2}(?<groups>(?:,\d{3})+)|[1-9]\d*)(?:\.(?<decimals>\d+))?$/.exec(plain);
+  if (!found || plain.replace(/\D/g, '').length > MOST_DIGITS) return;
   const { groups, decimals = '' } = found.groups!;
-  if (!groups && decimals.length === 3 && !hasThousandths) return;
-  const z = `${groups ? '#,##0' : '0'}${decimals && `.${'0'.repeat(decimals.length)}`}`;
-  return { v: Number(plain.replaceAll(',', '')), z };
+  const v = Number(plain.replaceAll(',', ''));
+  if (!groups && !decimals) return { v, z: plain.length > MOST_SHOWN ? '0' : undefined };
+  if (!decimal || (!groups && decimals.length === 3 && !hasThousandths)) return;
+  return { v, z: `${groups ? '#,##0' : '0'}${decimals && `.${'0'.repeat(decimals.length)}`}` };
 }
 
-const DAY = /^(\d\d?)([/.-])(\d\d?)\2(\d{4})(?:,? +(\d\d?):([0-5]\d)(?::([0-5]\d))?)?$/;
+const DAY = /^(\d\d?)([/.-])(\d\d?)\2([12]\d{3})(?:,?\s+(\d\d?):([0-5]\d)(?::([0-5]\d))?)?$/;
 /** Computers write days so, whoever reads them. */
 const ISO_DAY = /^(\d{4})-(\d\d)-(\d\d)\b/;
 /** As spreadsheets count days. */

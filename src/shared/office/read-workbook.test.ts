@@ -42,6 +42,9 @@ test('amounts and days of an exported table are numbers where they can be read i
   assert.deepEqual(widths, [8, 11, 9, 8, 18], 'with room for all');
 });
 
+test('the number of a document is no day, and says nothing of those', () =>
+  assert.deepEqual(cellsOf(Buffer.from('01-25-0007\t05/01/2026')), ['01-25-0007', FIFTH_OF_JANUARY]));
+
 test('an exported table is shown whole, as its program meant it', () => {
   const inner = '<table><tr><td>1</td><td>22.000</td></tr></table>';
   for (const [text, ...rows] of [
@@ -49,6 +52,7 @@ test('an exported table is shown whole, as its program meant it', () => {
     ['01\t\t12, Lê Lợi, Quận 1\t1,250,000\n', '01||12, Lê Lợi, Quận 1|1,250,000'],
     ['sep=\t\na\tb', 'a|b'],
     ['a\t19036185001234\t2026-01-05 08:30:00', 'a|19036185001234|2026-01-05 08:30'],
+    ['-1.250\t+22.000\t(75.500)\t3.000,00-\t+84912345678', '-1,250|22,000|-75,500|-3,000.00|+84912345678'],
     [
       `<?xml version="1.0"?><html><title>Trang 1</title><body>
         <h3>Sao <b>kê</b></h3><p>Đầu kỳ: 5.000<br>&nbsp;</p>${inner}<p>Cuối kỳ`,

@@ -5,12 +5,6 @@ import { type OldFonts, oldFontsOfXls } from './old-sheet-fonts.ts';
 
 type Library = Pick<typeof import('@e965/xlsx'), 'read' | 'utils' | 'CFB'>;
 
-/** Written alike everywhere. Codes and telephones mostly begin with a zero. */
-const PLAIN_NUMBER = /^-?(?:0|[1-9]\d{0,14})$/;
-
-/** Numbers with more digits are shown as 1.9E+13 unless they have a format. */
-const MOST_SHOWN = 11;
-
 /** Rows that tell how all are written. */
 const TELLING = 2_000;
 
@@ -58,9 +52,7 @@ function readAmounts(rows: Rows, markup: string) {
       const [, code] = /^="([^"]*)"$/.exec(text) ?? [];
       if (code !== undefined) Object.assign(cell, { v: code, w: code });
       const own = notation[c] ?? {};
-      const number = PLAIN_NUMBER.test(text)
-        ? { v: Number(text), z: text.length > MOST_SHOWN ? '0' : undefined }
-        : (amountIn(text, own) ?? dayIn(text, own));
+      const number = amountIn(text, own) ?? dayIn(text, own);
       if (number) Object.assign(cell, { t: 'n', w: undefined, ...number });
     }
 }

@@ -54,6 +54,14 @@ test('an exported table is shown whole, as its program meant it', () => {
     ['a\t19036185001234\t2026-01-05 08:30:00', 'a|19036185001234|2026-01-05 08:30'],
     ['-1.250\t+22.000\t(75.500)\t3.000,00-\t+84912345678', '-1,250|22,000|-75,500|-3,000.00|+84912345678'],
     [
+      '<table><tr><td>S&#7889; t&agrave;i kho&#x1EA3;n</td><td>&#39;A&amp;B&#39;</td><td>&#160;5</td></tr></table>',
+      "Số tài khoản|'A&B'|5",
+    ],
+    [
+      '<table><tr><td><b>Lê</b> An<div>Kế toán</div></td><td><p>05/01/2026</p><p>10:15</p></td></tr></table>',
+      'Lê An\nKế toán|05/01/2026 10:15',
+    ],
+    [
       `<?xml version="1.0"?><html><title>Trang 1</title><body>
         <h3>Sao <b>kê</b></h3><p>Đầu kỳ: 5.000<br>&nbsp;</p>${inner}<p>Cuối kỳ`,
       ...['Sao kê', 'Đầu kỳ: 5.000', '1|22,000', 'Cuối kỳ'],

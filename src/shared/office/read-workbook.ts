@@ -2,6 +2,7 @@ import type { CellObject, ColInfo, ParsingOptions, WorkBook } from '@e965/xlsx';
 import { decodeText } from '../encoding.ts';
 import { amountIn, dayIn, notationOf } from './notation.ts';
 import { type OldFonts, oldFontsOfXls } from './old-sheet-fonts.ts';
+import { xmlEsc } from './text.ts';
 
 type Library = Pick<typeof import('@e965/xlsx'), 'read' | 'utils' | 'CFB'>;
 
@@ -69,13 +70,36 @@ function widthsFor(rows: Rows, { utils }: Pick<Library, 'utils'>): ColInfo[] {
 }
 
 const UNSEEN = /<(title|style|script|xml)\b.*?(?:<\/\1\s*>|$)|<!--.*?(?:-->|$)/gis;
-/** Tags that part no lines. */
-const INLINE = /<\/?(?:a|b|big|em|font|i|small|span|strong|u)\b[^<>]*>/gi;
+const LINE_END = /<\/?(?:br|caption|center|d[dlt]|div|h[1-6r]|li|p|t[dhr])\b[^<>]*>/i;
 const linesOf = (markup: string) =>
   markup
-    .replace(INLINE, '')
-    .split(/<[^<>]*>/)
-    .filter(line => line.replaceAll('&nbsp;', ' ').trim());
+    .split(LINE_END)
+    .map(line => withLetters(line.replace(/<[^<>]*>/g, '')).trim())
+    .filter(Boolean);
+
+const MARKS = new Map(Object.entries({ grave: '\u0300', acute: '\u0301', circ: '\u0302', tilde: '\u0303' }));
+const SIGNS = new Map(
+  Object.entries({
+    nbsp: ' ',
+    ccedil: 'ç',
+    Ccedil: 'Ç',
+    ordf: 'ª',
+    ordm: 'º',
+    deg: '°',
+    ndash: '–',
+    mdash: '—',
+  }),
+);
+/** Many programs write Ng&#224;y or Ng&agrave;y, and the library knows only the names of a few signs. */
+const withLetters = (text: string): string =>
+  text
+    .replace(/&#(?:x([\da-f]{1,5})|(\d{1,6}));/gi, (_, hex, decimal) =>
+      xmlEsc(String.fromCodePoint(Number(decimal ?? `0x${hex}`))),
+    )
+    .replace(/&((.)(\w+));/g, (found, name, letter, mark) =>
+      MARKS.has(mark) ? (letter + MARKS.get(mark)).normalize() : (SIGNS.get(name) ?? found),
+    )
+    .replaceAll('\u00a0', ' ');
 
 /**
  * A page as office programs show it: its lines, and the rows of all tables one below the other. The library reads no lines,
@@ -88,7 +112,7 @@ function asOneTable(page: string): string {
   const parts = `${page.replace(UNSEEN, '')}</tr>`.split(/(<\/?(?:table|t[rdh])\b[^<>]*>)/i);
   for (const [i, part] of parts.entries()) {
     if (i % 2 === 0) {
-      if (isInCell) row += part;
+      if (isInCell) row += linesOf(part).join('<br>');
       else rows.push(...linesOf(part).map(line => `<td>${line}`));
       continue;
     }

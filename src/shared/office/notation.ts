@@ -102,7 +102,7 @@ export function amountIn(
   return { v, z: `${groups ? '#,##0' : '0'}${decimals && `.${'0'.repeat(decimals.length)}`}` };
 }
 
-const DAY = /^(\d\d?)([/.-])(\d\d?)\2([12]\d{3})(?:,?\s+(\d\d?):([0-5]\d)(?::([0-5]\d))?)?$/;
+const DAY = /^(\d\d?)([/.-])(\d\d?)\2([12]\d{3})(?:,? +(\d\d?):([0-5]\d)(?::([0-5]\d))?)?$/;
 /** Computers write days so, whoever reads them. */
 const ISO_DAY = /^(\d{4})-(\d\d)-(\d\d)\b/;
 /** As spreadsheets count days. */

@@ -59,7 +59,7 @@ test('an exported table is shown whole, as its program meant it', () => {
     ],
     [
       '<table><tr><td><b>Lê</b> An<div>Kế toán</div></td><td><p>05/01/2026</p><p>10:15</p></td></tr></table>',
-      'Lê An\nKế toán|05/01/2026 10:15',
+      'Lê An Kế toán|05/01/2026 10:15',
     ],
     [
       `<?xml version="1.0"?><html><title>Trang 1</title><body>

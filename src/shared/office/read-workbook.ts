@@ -112,7 +112,7 @@ function asOneTable(page: string): string {
   const parts = `${page.replace(UNSEEN, '')}</tr>`.split(/(<\/?(?:table|t[rdh])\b[^<>]*>)/i);
   for (const [i, part] of parts.entries()) {
     if (i % 2 === 0) {
-      if (isInCell) row += linesOf(part).join('<br>');
+      if (isInCell) row += linesOf(part).join(' ');
       else rows.push(...linesOf(part).map(line => `<td>${line}`));
       continue;
     }

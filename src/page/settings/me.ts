@@ -51,7 +51,7 @@ export async function changeBday() {
       mayBeEmpty: true,
     };
     const answer = await askModal({ ...question, ...more });
-    return answer?.replace(/[/.]/g, '-').replace(/\d{4}$/, year => String(commonYear(Number(year))));
+    return answer?.replace(/[/.]/g, '-').replace(/(?<=-)\d{4}$/, year => String(commonYear(Number(year))));
   };
   let answer = await ask({ desc: t('bday.desc'), value: state.me?.bday });
   while (answer && !isBday(answer))

@@ -54,7 +54,12 @@ test('the settings on a desktop that has everything', { skip: withoutBrowser }, 
 
   await t.test('a birthday may have the Thai year', async () => {
     await settings.locator('#settingsBday').click();
-    await page.getByPlaceholder('25-12').fill('5/3/2517');
+    const field = page.getByPlaceholder('25-12');
+    await field.fill('2512'); // a day and a month
+    await page.keyboard.press('Enter');
+    await page.getByText('Invalid birthday').waitFor();
+    assert.equal(await field.inputValue(), '2512');
+    await field.fill('5/3/2517');
     await page.keyboard.press('Enter');
     await settings.locator('#settingsBday', { hasText: '1974' }).waitFor();
   });

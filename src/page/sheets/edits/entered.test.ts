@@ -221,6 +221,7 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [1, 78, '12,500', '12.50'], // not the sign between thousands
     [2, 78, '2,375', '2.375'],
     [1, 53, '1,125', '1.125'], // below 2027 in bold
+    [0, 110, '1.234,567', '1234.567'], // also among amounts
     // A column goes on as it began only with what it can show.
     [0, 12, '8%', '8%'],
     [1, 12, '(50000)', '-50000'],

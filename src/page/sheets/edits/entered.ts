@@ -8,7 +8,7 @@
  * 3. All else is read, and shown, as the cell's own format says. A cell without a style has that of the list above it: below 8% and
  *    10%, 12 is a share, too (`list-above.ts`).
  * 4. No format that was brought shows another number than the cell holds: it gets decimals, or goes again. Once saved, nobody can tell
- *    it from a chosen one: such a format of the file stays, whatever it rounds, and only shows cents that were typed since
+ *    it from a chosen one: such a format of the file stays, whatever it rounds, and only shows decimals that were typed since
  *    (`result-format.ts`).
  * 5. 12,500 may have groups or decimals. The signs of what was typed above decide; where they don't tell, the user hears how it was read
  *    (`context.ts`).

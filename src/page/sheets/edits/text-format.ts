@@ -121,8 +121,11 @@ function looking(
   // A copied text may show fewer digits than its number has.
   const hasDecimals = !Number.isInteger(shown) && !isReadWhole(text, Math.round(Math.abs(shown)));
   const id = isInCents || hasDecimals || format === builtinFmt(whole + 1) ? whole + 1 : whole;
-  // Money without its sign would be another country's, so only amounts lose their groups where they have no room for them.
-  const own = withFormat(style, whole !== AMOUNT || hasRoom(id, v, cell) ? id : GENERAL);
+  // On a scale, 14,125 isn't 14.13.
+  const isFiner = hasDecimals && /[.,]\d\d\d*[1-9]0*\D*$/.test(text);
+  // Money without its sign would be another country's, so only amounts lose their groups where these don't show them.
+  const isSeen = whole !== AMOUNT || (hasRoom(id, v, cell) && !isFiner);
+  const own = withFormat(style, isSeen ? id : GENERAL);
   return source.format(r, c, own) === format ? {} : { style: own };
 }
 /** Whether a cell would show a number in this format. */

@@ -89,6 +89,37 @@ test('what a cell holds tells what is typed over it', () => {
   assert.equal(typed('24.5', '24.525'), 24_525, 'typed anew');
 });
 
+test('how a list was typed tells what follows, also after a save', () => {
+  let stored = 0;
+  const model = new CellEdits({
+    date1904: () => false,
+    locale: 'id',
+    source: () => ({
+      ...source,
+      value: r => (r || !stored ? { t: 'z', v: null } : { t: 'n', v: stored }),
+      formula: () => '',
+      format: () => '#,##0',
+    }),
+    locked: () => [],
+    changed: () => {},
+  });
+  const cells = model.cellsOf(0);
+  cells.commit(0, 0, '1.250');
+  model.beginWrite();
+  model.endWrite();
+  for (const [held, expected] of [
+    [1250, 6.375],
+    [900, 6375], // by another program
+  ] as const) {
+    stored = held;
+    model.forgetWritten();
+    cells.commit(1, 0, '');
+    cells.commit(1, 0, '6,375');
+    const edit = cells.held(1, 0);
+    assert.equal('v' in edit && edit.v, expected);
+  }
+});
+
 test('what is typed while a save is at work is neither lost nor taken for saved', () => {
   const { model, cells } = edits();
   cells.commit(0, 0, '2');

@@ -23,7 +23,10 @@ export function readerOf(typed: string, before: string, cells: SheetEdits, { r, 
   const isAmount = isBehindZero || /[#0][.,][#0]/.test(own);
   const text = isAmount ? typed.replace(/^0+(?=\d[\d.,]*%?$)/, '') : typed;
   const decimal = decimalIn(text, before, held, own);
-  const hasThousandths = IN_TWO_WAYS.test(text.trim()) ? hasDecimalsAbove(cells, { r, c }) : undefined;
+  // Over 6,5 stands 6,375, too. But what was taken for thousands may be a slip that is corrected.
+  const hasThousandths = IN_TWO_WAYS.test(text.trim())
+    ? hasDecimals(cells, { r, c }) || isBesideWeight(cells, { r, c }) || hasDecimalsAbove(cells, { r, c })
+    : undefined;
   const env = {
     ...cells.env,
     isDayFirst: dayOrder(own),
@@ -45,30 +48,37 @@ function decimalIn(text: string, before: string, held: CellEdit, format: string)
   if (held.t !== 'n' || Number.isInteger(held.v)) return;
   // Who completes 24.5 goes on behind its point, and over 12.345, 12.355 is no more than it looks like, either.
   const [start] = /^.*[.,]/.exec(before) ?? [];
-  const isSure =
-    (start && text.startsWith(start)) || (format === 'General' && /\.\d{3}$/.test(String(held.v)));
+  const isSure = (start && text.startsWith(start)) || isWeight(held, format);
   return isSure ? /[.,](?=[^.,]*$)/.exec(text)?.[0] : undefined;
 }
 
 const MOST_ABOVE = 100;
 
-/**
- * Nobody writes one list in two ways: below 1.000, the comma of 12,500 stands before decimals. Whether this window's sign for those
- * does so in what was typed above; undefined where nothing tells.
- */
+/** Whether this window's sign for decimals stands before such in what was typed into a cell; undefined where that doesn't tell. */
+function hasDecimals(cells: SheetEdits, { r, c }: CellRef): boolean | undefined {
+  const edit = cells.typedAt(r, c);
+  if (edit?.t !== 'n' || !edit.v) return;
+  const [, sign] = /^[-+(]?[\d.,]*([.,])\d+\D*$/.exec(edit.raw) ?? [];
+  if (!sign || isDateFmt(cells.format(r, c))) return;
+  const isWhole = isReadWhole(edit.raw, edit.v);
+  const isUsual = sign === (hasDecimalCommas(cells.env) ? ',' : '.');
+  // 12.5 is half a kilo more than 12 in every window.
+  return isWhole || isUsual ? isWhole !== isUsual : undefined;
+}
+/** Nobody writes one list in two ways: below 1.000, the comma of 12,500 stands before decimals. */
 export function hasDecimalsAbove(cells: SheetEdits, { r, c }: CellRef): boolean | undefined {
-  const decimal = hasDecimalCommas(cells.env) ? ',' : '.';
   for (let up = r - 1; up >= Math.max(0, r - MOST_ABOVE); up--) {
-    const edit = cells.at(up, c);
-    if (edit?.t !== 'n' || !edit.v) continue;
-    const [, sign] = /^[-+(]?[\d.,]*([.,])\d+\D*$/.exec(edit.raw) ?? [];
-    if (!sign || isDateFmt(cells.format(up, c))) continue;
-    const isWhole = isReadWhole(edit.raw, edit.v);
-    // 12.5 is half a kilo more than 12 in every window.
-    if (isWhole || sign === decimal) return isWhole !== (sign === decimal);
+    const found = hasDecimals(cells, { r: up, c });
+    if (found !== undefined) return found;
   }
   return;
 }
+
+/** On a scale, numbers have thousandths. */
+const isWeight = (held: CellEdit, format: string): boolean =>
+  held.t === 'n' && format === 'General' && /\.\d{3}$/.test(String(held.v));
+const isBesideWeight = (cells: SheetEdits, { r, c }: CellRef): boolean =>
+  [r - 1, r + 1].some(row => row >= 0 && isWeight(cells.held(row, c), cells.format(row, c)));
 
 /** Whether a column names other money than this country's own, by an amount or at its head. */
 export function hasOtherMoneyAbove(cells: SheetEdits, { r, c }: CellRef): boolean {

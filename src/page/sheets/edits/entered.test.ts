@@ -221,7 +221,16 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [1, 78, '12,500', '12.50'], // not the sign between thousands
     [2, 78, '2,375', '2.375'],
     [1, 53, '1,125', '1.125'], // below 2027 in bold
-    [0, 110, '1.234,567', '1234.567'], // also among amounts
+    // The same among amounts, where cells have commas between thousands.
+    [0, 110, '1.234,567', '1234.567'],
+    [0, 110, '', false],
+    [0, 110, '6,125', '6,125'],
+    [0, 110, '6,5', '6.50'],
+    [0, 110, '6,375', '6.375'],
+    [1, 110, '14,125', '14.125'],
+    [0, 116, '12000', '12000'],
+    [2, 116, '2,375', '2.375'],
+    [1, 116, '2,125', '2.125'], // beside a weight
     // A column goes on as it began only with what it can show.
     [0, 12, '8%', '8%'],
     [1, 12, '(50000)', '-50000'],

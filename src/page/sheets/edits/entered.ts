@@ -10,8 +10,8 @@
  * 4. No format that was brought shows another number than the cell holds: it gets decimals, or goes again. Once saved, nobody can tell
  *    it from a chosen one: such a format of the file stays, whatever it rounds, and only shows decimals that were typed since
  *    (`result-format.ts`).
- * 5. 12,500 may have groups or decimals. The signs of what was typed above decide; where they don't tell, the user hears how it was read
- *    (`context.ts`).
+ * 5. 12,500 may have groups or decimals. The signs of what was typed there and above decide, and weights beside it; where they don't tell,
+ *    the user hears how it was read (`context.ts`).
  */
 import type { CellRef } from '../types.ts';
 import { styleOfFormula } from './formula-format.ts';

@@ -27,6 +27,8 @@ export class SheetEdits implements EditableCells<CellEdit> {
   readonly pending: Edits = new Map();
   /** Read again, they are what the file holds. */
   written: Edits = new Map();
+  /** Those that were read again. Only they know how a number was typed. */
+  private readonly saved: Edits = new Map();
   /**
    * Free cells above a total into which something was typed: a text such as "?" or "12,5tr" may become an amount yet, and an
    * amount may come to stand right below the list.
@@ -71,6 +73,11 @@ export class SheetEdits implements EditableCells<CellEdit> {
   at(r: number, c: number): CellEdit | undefined {
     const key = cellKey(r, c);
     return this.pending.get(key) ?? this.written.get(key);
+  }
+  /** How what a cell holds was typed, if it was since the workbook was opened. */
+  typedAt(r: number, c: number): CellEdit | undefined {
+    const saved = this.saved.get(cellKey(r, c));
+    return this.at(r, c) ?? (saved && holdsSame(saved, this.held(r, c)) ? saved : undefined);
   }
   /** The last row and column with an edit, and what columns have grown to. */
   reach(): Reach {
@@ -236,6 +243,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
 
   /** What was written is read again, so that `source` knows it from now on. */
   forgetWritten() {
+    for (const [key, edit] of this.written) this.saved.set(key, edit);
     this.written = new Map();
     this.resultLooks.forgetStyles();
   }

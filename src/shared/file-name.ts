@@ -65,3 +65,9 @@ export function splitExtension(name: string): { base: string; extension: string 
   const dot = name.lastIndexOf('.');
   return dot > 0 ? { base: name.slice(0, dot), extension: name.slice(dot) } : { base: name, extension: '' };
 }
+
+/** Without the number that a name gets where it is taken. */
+export function unnumbered(name: string): string {
+  const { base, extension } = splitExtension(name.normalize());
+  return base.replace(/ \(\d+\)$/, '') + extension;
+}

@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { stat } from 'node:fs/promises';
+import { basename } from 'node:path';
 import { asText, asTexts } from '../../shared/fields.ts';
+import { unnumbered } from '../../shared/file-name.ts';
 import { isAiPeer } from '../../shared/messages/chats.ts';
 import { fileOf, type StoredFile, type StoredMessage, traitsOf } from '../../shared/messages/kinds.ts';
 import { askFar } from '../disk/far-folder.ts';
@@ -20,6 +22,8 @@ export function createForwarding(deps: Pick<MessageDeps, 'store' | 'files' | 'se
     const { path } = file;
     const { size } = await askFar(path, () => stat(path)).catch(() => ({ size: 0 }));
     if (!size) return null;
+    // The user may have given it another name since, and knows it by that one.
+    if (unnumbered(basename(path)) !== file.name.normalize()) file.name = basename(path);
     const sha256 = await sha256Of(path).catch(() => file.sha256);
     // The user has worked on it since, and nobody could fetch what it was.
     if (size !== file.size || sha256 !== file.sha256)

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, createServer, type Socket } from 'node:net';
+import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { type ChatDesk, openChatDesks } from '../../../test/kit/chat-desks.ts';
 import { until } from '../../../test/kit/peers.ts';
@@ -351,8 +352,21 @@ test('forwarding takes what is here, and leaves the rest in its chat', async t =
   assert.equal(again!.file!.remoteDone, undefined);
   assert.equal(again!.forwardedFrom, 'an');
 
+  // A file goes by the name that its user has given it. A number may come from this computer.
+  const pathNow = () => (an.store.getById(offer.id) as Any).file!.path!;
+  for (const [name, sentAs] of [
+    ['a (1).txt', 'a.txt'],
+    ['Tuần 1.txt', 'Tuần 1.txt'],
+  ] as const) {
+    const [from, to] = [pathNow(), join(dirname(pathNow()), name)];
+    renameSync(from, to);
+    an.files.moved([{ from, to }]);
+    await forward(offer.id, chi.id);
+    assert.equal(((await chi.nextMessage()) as Any).file!.name, sentAs);
+  }
+
   // Who has worked on a file since passes on what it is now.
-  writeFileSync((an.store.getById(offer.id) as Any).file!.path!, 'another text');
+  writeFileSync(pathNow(), 'another text');
   await forward(offer.id, chi.id);
   const changed = await chi.nextMessage();
   assert.equal(changed.forwardedFrom, undefined, 'as their own');

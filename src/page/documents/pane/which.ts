@@ -1,6 +1,6 @@
 /** Which file is meant to be changed or sent, where there are two of a document. */
 import type { FmFile } from '../../../shared/bridge/library.ts';
-import { splitExtension } from '../../../shared/file-name.ts';
+import { splitExtension, unnumbered } from '../../../shared/file-name.ts';
 import { API, quietly } from '../../state.ts';
 import { decideModal } from '../../ui/dialogs.ts';
 import { fmtReadAt } from '../../ui/format.ts';
@@ -132,8 +132,4 @@ function likeliest({ dir, name, mtimeMs }: FmFile): FmFile | undefined {
     .sort((a, b) => rank(b) - rank(a) || b.mtimeMs - a.mtimeMs);
   // The copy has got its time, but maybe another number.
   return own.find(file => Math.abs(file.mtimeMs - mtimeMs) <= 2) ?? own.find(file => rank(file) >= 0);
-}
-function unnumbered(name: string): string {
-  const { base, extension } = splitExtension(name.normalize());
-  return base.replace(/ \(\d+\)$/, '') + extension;
 }

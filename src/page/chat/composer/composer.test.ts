@@ -470,15 +470,16 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
     },
   );
 
-  await t.test('a recording waits behind another screen, and ends with a word for another chat', async () => {
+  await t.test('a recording goes on elsewhere, and ends with a word for another chat', async () => {
     await open(page, DAT!);
     await page.click('#sendBtn');
     const stream = await microphone();
     await page.locator('#voiceRecTime', { hasText: /0:0[1-9]/ }).waitFor();
     await page.click('#railCalendar');
-    await eventually(async () => assert.equal(await state(stream), 'ended'));
+    await page.locator('.toast', { hasText: 'Still recording' }).waitFor();
     await page.click('#railChat');
-    await page.locator('#voiceRec').waitFor();
+    await page.locator('#voiceRec > .dot').waitFor();
+    assert.equal(await state(stream), 'live');
     await open(page, TRANG!);
     await page.getByText('The recording was discarded').waitFor();
     assert.equal(await page.isVisible('#voiceRec'), false);
@@ -552,7 +553,7 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
       if (interrupt) {
         await interrupt(stream);
         await eventually(async () => assert.equal(await state(stream), 'ended'));
-        await page.locator('#voiceRec > .dot').waitFor({ state: 'detached' });
+        await page.getByText('The recording has stopped').waitFor();
         await page.waitForTimeout(300);
         assert.deepEqual(await page.evaluate(() => calls), [], 'nothing is sent by itself');
         await tell('onCallSignal', { ...call, type: 'CALL_END' });

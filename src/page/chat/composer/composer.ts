@@ -21,10 +21,10 @@ import { unfinishedMention } from './mentions.ts';
 import { sendMessage } from './send.ts';
 import {
   discardVoice,
-  holdVoice,
   interruptVoice,
   startVoiceRecording,
   stopVoiceRecording,
+  tellRecording,
 } from './voice-recorder.ts';
 import {
   clearEdit,
@@ -109,8 +109,7 @@ export function setUpComposer() {
     drawControls();
   });
   drawWithState(drawControls);
-  // Behind another screen nobody would know that it goes on.
-  modeChanged.on(() => isChatSeen() || holdVoice());
+  modeChanged.on(tellRecording);
   listen(API.onWindowClosed, interruptVoice);
   setUpDrafts(() => state.activeId && keepDraft(state.activeId));
   markKeyboardFocus(field());

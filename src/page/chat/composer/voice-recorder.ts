@@ -31,8 +31,8 @@ export async function startVoiceRecording() {
   const { id } = chat; // it never goes to the chat that happens to be open at its end
   isOpening = true; // who presses twice is told once that there is no microphone
   const stream = await openMicrophone();
-  // Who has gone elsewhere, writes or is called isn't speaking.
-  const isWanted = isOpening && activeChat() === chat && isChatSeen() && !composerText();
+  // Who has opened another chat, writes or is called isn't speaking.
+  const isWanted = isOpening && activeChat() === chat && !composerText();
   isOpening = false;
   if (!stream) return;
   if (recording || !isWanted) return stopStream(stream);
@@ -70,6 +70,12 @@ export async function startVoiceRecording() {
   draw();
   recordingBar().hidden = false;
   document.getElementById('voiceSendBtn')!.focus();
+  tellRecording();
+}
+
+/** Many look up what they speak about. Behind another screen nobody would know that it goes on. */
+export function tellRecording() {
+  if (recording?.recorder.state === 'recording' && !isChatSeen()) appToast(t('voice.goesOn'));
 }
 
 export function stopVoiceRecording(cancel: boolean) {
@@ -87,17 +93,15 @@ export function discardVoice() {
   stopVoiceRecording(true);
 }
 
-/** Listens no longer. What was said until now waits for the user's word. */
-export function holdVoice() {
-  if (recording?.recorder.state === 'recording') recording.recorder.stop();
-  document.getElementById('voiceSendBtn')?.blur(); // the next Enter is meant for whatever came between
-}
-
-/** A call needs ears and microphone, or the window that shows them at work was closed. */
+/**
+ * A call needs ears and microphone, or the window that shows them at work was closed. What was said until now waits for
+ * the user's word.
+ */
 export function interruptVoice() {
   stopVoicePlayback();
   isOpening = false;
-  holdVoice();
+  if (recording?.recorder.state === 'recording') recording.recorder.stop();
+  document.getElementById('voiceSendBtn')?.blur(); // the next Enter is meant for whatever came between
 }
 
 const recordingBar = () => document.getElementById('voiceRec')!;
@@ -111,7 +115,7 @@ function drawRecordingBar(seconds: number, isRecording: boolean) {
       ${iconButton('x', t('voice.cancelTitle'), html`id="voiceCancelBtn"`)}
       ${isRecording && html`<i class="dot"></i><span class="unseen">${t('voice.recording')}</span>`}
       <span id="voiceRecTime">${fmtCallDur(Math.floor(seconds))}</span>
-      <span class="meta ellipsis">${t('voice.slideToCancel')}</span>
+      <span class="meta ellipsis">${t(isRecording ? 'voice.slideToCancel' : 'voice.stopped')}</span>
       ${iconButton('send-horizontal', send, html`id="voiceSendBtn"`, { look: 'solid' })}
     `,
   );

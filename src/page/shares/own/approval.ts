@@ -7,7 +7,7 @@ import { openDialog, pressableSoon } from '../../ui/dialogs.ts';
 import { html } from '../../ui/html.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
-import { changed, loadFigures } from './sharing.ts';
+import { changed, isAnyShared, loadFigures, sharing } from './sharing.ts';
 
 const MOST_AT_START = 20;
 /** So that a second question isn't taken for the first. */
@@ -75,6 +75,8 @@ function askNext() {
 /** A device that was neither let in nor refused is still listed as waiting in the dialog. */
 async function decide(request: ShareRequest, decision: 'allow' | 'deny') {
   if (!(await changed(API.fm.share.decide(request.deviceId, decision, request.fpShort)))) return;
-  appToast(t(decision === 'allow' ? 'share.req.allowed' : 'share.req.denied', { name: nameOf(request) }));
+  const seesNothing = decision === 'allow' && !isAnyShared(sharing.config!);
+  const said = seesNothing ? 'allowedNothing' : decision === 'allow' ? 'allowed' : 'denied';
+  appToast(t(`share.req.${said}`, { name: nameOf(request), place: t('share.rowTitle') }));
   await loadFigures();
 }

@@ -21,7 +21,15 @@ import {
   showOnlyDownloads,
 } from './access-log.ts';
 import { isForNobody, logSection, sharingSections } from './sections.ts';
-import { changed, loadFigures, loadFiguresSoon, loadSharing, sharing, sharingChanged } from './sharing.ts';
+import {
+  changed,
+  isAnyShared,
+  loadFigures,
+  loadFiguresSoon,
+  loadSharing,
+  sharing,
+  sharingChanged,
+} from './sharing.ts';
 import './dialog.css';
 
 let dialog: Dialog | null = null;
@@ -50,9 +58,9 @@ export async function openSharing(closed?: () => unknown) {
       dialog = null;
       sharing.isShown = false;
       const { config } = sharing;
-      // The names to tick may not have been in view.
-      if (config?.enabled && config.shares.some(({ enabled }) => enabled) && isForNobody(config.acl))
-        appToast(t('share.acl.nobody'));
+      // The switch says that it's on, and what is still missing may not have been in view.
+      if (config?.enabled && !isAnyShared(config)) appToast(t('share.folder.empty'));
+      else if (config?.enabled && isForNobody(config.acl)) appToast(t('share.acl.nobody'));
       closed?.();
     },
   });

@@ -54,6 +54,9 @@ export async function changed(asked: Promise<Result<{ config: ShareConfigView }>
   return answer.ok;
 }
 
+/** Sharing can be on without a folder. */
+export const isAnyShared = ({ shares }: ShareConfigView): boolean => shares.some(({ enabled }) => enabled);
+
 /** What a device is called, whether or not the user still has a chat with it. */
 export const deviceName = (deviceId: string, written?: string): string =>
   written ||

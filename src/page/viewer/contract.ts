@@ -28,6 +28,8 @@ export interface ViewerOptions {
   onDirty?(dirty: boolean): void;
   onSaved?(mtimeMs: number): void;
   onRequestOpenExternal?(): void;
+  /** How its cells can be changed, where it isn't by the button that everybody sees. */
+  editHint?(): string | undefined;
   /** Where it is only read: shows the user the place where cells can be changed. */
   editElsewhere?: BannerAction & { hint: string };
   /** A new file was made beside the old one. */

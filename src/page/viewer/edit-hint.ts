@@ -8,13 +8,13 @@ import type { Frame } from './frame.ts';
  * Answers how to take the hint back.
  */
 export function hintAtEditing(frame: Frame): () => void {
-  const { api, editElsewhere } = frame.options;
+  const { api, editHint, editElsewhere } = frame.options;
   let hint: HTMLElement | undefined;
   frame.root.addEventListener('keydown', event => {
     const isInCells = (event.target as Element).matches('.xr-edit, .fv-gedit');
     if (!isInCells || !isTypingKey(event) || frame.editing || hint?.isConnected || !canEdit(frame.file))
       return;
-    if (api.writeBinary) hint = frame.ctx.notice('info', t('fm.edit.pressEdit'));
+    if (api.writeBinary) hint = frame.ctx.notice('info', editHint?.() ?? t('fm.edit.pressEdit'));
     else if (editElsewhere) hint = frame.ctx.notice('info', editElsewhere.hint, 0, [editElsewhere]);
   });
   return () => hint?.remove();

@@ -98,7 +98,7 @@ export async function saveBefore(files: readonly FmFile[]): Promise<boolean> {
 export async function discardEdits(asking: Parameters<typeof mayDropEdits>[0]): Promise<boolean> {
   if (!(await mayDropEdits(asking))) return false;
   const isEdited = hasEdits();
-  if (opened.editing) setEditing(false);
+  setEditing(false); // whoever only reads is no longer told how to change it
   if (isEdited) await opened.viewer?.reload();
   return true;
 }

@@ -930,6 +930,15 @@ test('whoever comes back to a letter or a sheet writes on where they were, by ke
   await page.locator('.dxr-scroll:focus').waitFor();
 
   await page.locator('.file-row', { hasText: 'b.xlsx' }).click();
+  // Beside its versions there is nothing to press.
+  await page.locator('.xr-edit').press('3');
+  const hint = page.locator('.fv-banner', { hasText: 'press Edit' });
+  await hint.waitFor();
+  await page.click('#filesHead [data-do="history"]');
+  await hint.waitFor({ state: 'detached' });
+  await page.locator('.xr-edit').press('3');
+  await hint.filter({ hasText: 'close the version history' }).waitFor();
+  await page.click('#filesHistory [data-back]');
   await page.click('#filesHead [data-do="edit"]');
   await page.locator('.xr-edit:focus').waitFor();
   for (const go of [byMouse, byKeys]) {

@@ -110,8 +110,11 @@ const adapter = (): ViewerOptions['api'] => ({
 
 async function mount(file: FmFile) {
   const host = element('filesBody').querySelector<HTMLElement>('.document-host')!;
-  await mountView(host, { file, api: adapter(), ...listeners(whileOpen()) });
+  await mountView(host, { file, api: adapter(), editHint, ...listeners(whileOpen()) });
 }
+
+/** Beside the versions there is no such button. */
+const editHint = () => (element('filesHistory').hidden ? undefined : t('fm.hist.pressEdit'));
 
 /** Shows a file in the document's place until that is vacated. */
 export async function mountView(host: HTMLElement, options: ViewerOptions) {

@@ -229,5 +229,5 @@ export const newsTs = (message: StoredMessage): number => message.calledOffTs ??
  */
 export function lastActivity(chat: ChatRecord): number {
   const last = chat.newest ?? lastOf(chat);
-  return Math.max(chat.again?.calledOffTs ?? 0, last ? newsTs(last) : (chat.createdAt ?? 0));
+  return Math.max(chat.late?.calledOffTs ?? 0, last ? newsTs(last) : (chat.createdAt ?? 0));
 }

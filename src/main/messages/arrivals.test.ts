@@ -71,6 +71,15 @@ test('a message that had to wait is named when it stands among those that were s
   assert.equal(arrive('after it', 9), 'late');
   assert.equal(arrive('before it', 7), 'before it');
   arrivals.seen('binh');
+  // What is called off leads there as well, and is read with the new ones that follow it.
+  const [event] = desk.add({ id: 'event', ts: 13 * hour });
+  assert.equal(arrive('new', 14), undefined);
+  event!.deleted = true;
+  arrivals.takenBack(event!, true);
+  const { unread, late, newest } = desk.store.getSummary()[0]!;
+  assert.deepEqual([unread, late?.id, newest?.id], [2, 'event', 'new']);
+  arrivals.seen('binh');
+  assert.equal(desk.store.getSummary()[0]!.unread, 0);
   assert.equal(arrive('while all was read', 11.5), 'while all was read');
   assert.equal(desk.restart().getSummary()[0]!.late?.id, 'while all was read');
 });

@@ -118,9 +118,12 @@ export function createArrivals(deps: {
       if (message && !message.out && !message.from)
         toPage.onUnread({ peerId, ...store.unread.addChange(peerId) });
     },
-    takenBack({ id, peerId }: { id: string; peerId: string }): void {
+    /** Whoever expected it, such as an event that is called off, comes to it all the same. */
+    takenBack({ id, peerId }: { id: string; peerId: string }, isExpected = false): void {
       const message = store.getById(id);
-      const unread = message && store.unread.takeBack(message, isMention);
+      if (!message) return;
+      const left = store.unread.takeBack(message, isMention);
+      const unread = isExpected ? store.unread.add(message) : left;
       if (unread) toPage.onUnread({ peerId, ...unread });
     },
     /** The user is to look at a message again: its chat is unread until then, and leads there once nothing new waits. */

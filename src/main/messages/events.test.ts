@@ -13,10 +13,7 @@ function wired() {
   const { events: steps, toPage, clock, now } = shellParts();
   const noted = (name: string) => (value: unknown) => void steps.push([name, value]);
   const notifications = new Proxy({} as Notifications, {
-    get: (_, name: string) => (value: unknown) => {
-      noted(name)(value);
-      return name === 'notifyRecalled' && (value as string) === 'accepted';
-    },
+    get: (_, name: string) => noted(name),
   });
   const chat = new EventEmitter<ChatEvents>();
   const forgotten: string[] = [];
@@ -58,7 +55,6 @@ function wired() {
     reminders: { follow: () => {} },
     arrivals: {
       arrived: noted('counted'),
-      bringUp: noted('brought up'),
       takenBack: noted('uncounted'),
       changed: noted('changed'),
       isBack: noted('fetched'),
@@ -100,9 +96,7 @@ test('each report of the network has its effects in order', () => {
   chat.emit('message', text, { synced: true });
   assert.deepEqual(takeSteps(), ['onMessageNew', 'counted', 'embedded']);
   chat.emit('deleted', { id: 'm', peerId: 'binh' });
-  assert.deepEqual(takeSteps(), ['onMessageDeleted', 'uncounted', 'notifyRecalled']);
-  chat.emit('deleted', { id: 'accepted', peerId: 'binh' });
-  assert.deepEqual(takeSteps(), ['onMessageDeleted', 'uncounted', 'notifyRecalled', 'brought up']);
+  assert.deepEqual(takeSteps(), ['onMessageDeleted', 'notifyRecalled', 'uncounted']);
   chat.emit('key-changed', { deviceId: 'binh' });
   assert.deepEqual(takeSteps(), ['onKeyChanged', 'revoked', 'notifyKeyChanged']);
   chat.emit('avatar', { deviceId: 'binh', hash: 'h', data: 'data:' });

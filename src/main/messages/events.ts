@@ -34,7 +34,7 @@ export function wireEvents(deps: {
   toPage: ToPage;
   notifications: Notifications;
   reminders: Pick<Reminders, 'follow'>;
-  arrivals: Pick<Arrivals, 'arrived' | 'bringUp' | 'changed' | 'isBack' | 'takenBack'>;
+  arrivals: Pick<Arrivals, 'arrived' | 'changed' | 'isBack' | 'takenBack'>;
   files: Pick<Files, 'dropPart'>;
   window: Pick<MainWindow, 'attended' | 'raiseUnasked' | 'flash' | 'hears'>;
   now: () => number;
@@ -89,8 +89,7 @@ export function wireEvents(deps: {
   chat.on('file-update', toPage.onFileUpdate);
   chat.on('deleted', (message, file) => {
     toPage.onMessageDeleted(message);
-    deps.arrivals.takenBack(message);
-    if (notifications.notifyRecalled(message.id)) deps.arrivals.bringUp(message.id);
+    deps.arrivals.takenBack(message, notifications.notifyRecalled(message.id));
     deps.reminders.follow(message.id);
     if (!file) return;
     void deps.files.dropPart(file);

@@ -228,14 +228,14 @@ test('who has seen an event is told that it is called off, and nobody else which
     const kept = binh.store.getById(id)!;
     assert.deepEqual([kept.wasSeen, kept.calledOffTs], [wasSeen, calledOffTs], 'also after a restart');
     assert.equal(!!calledOffTs && calledOffTs >= recalledTs, !!wasSeen);
-    const { again } = binh.store.getSummary()[0]!;
-    return [/Cancelled: (.*?)(,| at) /.exec(binh.notices.at(-1)!.body)?.[1], wasSeen, again?.id === id];
+    const { late } = binh.store.getSummary()[0]!;
+    return [/Cancelled: (.*?)(,| at) /.exec(binh.notices.at(-1)!.body)?.[1], wasSeen, late?.id === id];
   };
   const seen = [await make('Họp'), await make('Ăn trưa')];
   await binh.operations.markRead(an.id);
   assert.deepEqual(await recall(seen[0]!), ['Họp', true, true]);
   const slip = await make('Kỷ luật Bình');
-  assert.deepEqual(await recall(seen[1]!), ['Ăn trưa', true, false], 'something new waits');
+  assert.deepEqual(await recall(seen[1]!), ['Ăn trưa', true, false], 'the first one still waits');
   assert.deepEqual(await recall(slip), ['an event', undefined, false]);
 });
 
@@ -249,13 +249,13 @@ test('who has a task to do is told that it is taken back, unless they have never
     const told = binh.notices.length;
     await an.operations.recall(id);
     await until(() => binh.store.getById(id)?.deleted);
-    return [binh.notices.slice(told).map(({ body }) => body), binh.store.getSummary()[0]!.again?.id === id];
+    return [binh.notices.slice(told).map(({ body }) => body), binh.store.getSummary()[0]!.late?.id === id];
   };
   const renamed = await recalled('Đặt bơm 5 kW', binh.id, true, { title: 'Đặt bơm 7 kW' });
   assert.deepEqual(renamed, [['🚫 Task cancelled: Đặt bơm 7 kW'], true]);
-  const { again } = binh.store.getSummary()[0]!;
+  const { late } = binh.store.getSummary()[0]!;
   assert.equal(
-    (again as Message<'task'>).task.title,
+    (late as Message<'task'>).task.title,
     'Đặt bơm 7 kW',
     'where nothing else of the chat is read',
   );

@@ -54,9 +54,12 @@ export class UnreadChats {
     return !this.#kept(peerId).events?.includes(id);
   }
 
-  /** Counts a message that arrived, until its chat was seen. Of the changes of one task only the first counts. */
+  /**
+   * Counts a message that arrived, or was called off, until its chat was seen. Of the changes of one task only the first
+   * counts.
+   */
   add(message: StoredMessage, { isMention = false, isHistory = false } = {}): Unread {
-    const { id, peerId: chatId, kind, lateTs } = message;
+    const { id, peerId: chatId, kind, lateTs, deleted } = message;
     const before = this.#kept(chatId);
     const taskId = kind === 'task-update' && message.taskUpdate.taskId;
     if (taskId && before.tasks?.includes(taskId)) return this.of(chatId);
@@ -64,12 +67,12 @@ export class UnreadChats {
     const leads = !isHistory && traitsOf(message).notifies;
     const place = placeTs(message);
     const newTs = leads ? Math.min(place, before.newTs ?? place) : before.newTs;
-    let seenTs = before.seenTs ?? (leads ? this.#lastTs(chatId, id) : undefined);
+    let seenTs = before.seenTs ?? (leads ? this.#lastTs(chatId, deleted ? undefined : id) : undefined);
     // Years of it may come behind the first word to a new member.
     if (isHistory && newTs !== undefined && place < newTs) seenTs = Math.max(seenTs!, place);
-    const isAmongSeen = leads && lateTs !== undefined && lateTs < seenTs!;
+    const isAmongSeen = leads && (deleted || lateTs !== undefined) && place <= seenTs!;
     const late = before.late && this.#data.messages.get(before.late);
-    const isFirst = !late || lateTs! < placeTs(late);
+    const isFirst = !late || place < placeTs(late);
     return this.#set(chatId, {
       ...before,
       unread: before.unread + 1,
@@ -82,7 +85,7 @@ export class UnreadChats {
       ...(isAmongSeen && isFirst && { late: id }),
     });
   }
-  /** Where the last message stands, but for one. */
+  /** Where the last message stands, but for one that has just come. */
   #lastTs(chatId: string, besidesId?: string): number {
     const last = this.#data.messages.chat(chatId).last(({ id }) => id !== besidesId);
     return last ? placeTs(last) : 0;

@@ -19,7 +19,7 @@ import { composerText, field, focusComposer, restoreDraft } from './composer/wri
 import { readDetails } from './details.ts';
 import { stopVoicePlayback } from './files/voice-player.ts';
 import { messageById } from './log.ts';
-import { firstNewIn, hasReminder, isChatSeen, lateIn, markSeen, opening } from './reading.ts';
+import { firstNewIn, isChatSeen, lateIn, markSeen, opening } from './reading.ts';
 import { foldTexts } from './timeline/format.ts';
 import { fetchOlder, fillTimeline, renderMessages } from './timeline/history.ts';
 import { findMessage, focusMessage, goBackTo } from './timeline/jump.ts';
@@ -159,7 +159,7 @@ async function loadNewest(chat: ChatRecord): Promise<boolean> {
  */
 export const seeChat = everyFrame(() => {
   const chat = activeChat();
-  if ((!chat?.unread && !chat?.changed) || hasReminder(chat)) return;
+  if ((!chat?.unread && !chat?.changed) || chat.again) return;
   catchUp();
   markSeen(chat);
   stateChanged();

@@ -31,9 +31,6 @@ let lookedAt = '';
 export const lateIn = ({ late }: ChatRecord): StoredMessage | undefined =>
   late?.id === lookedAt ? undefined : late;
 
-/** A reminder rings at its hour, whoever is there. An event that was called off is read like any other message. */
-export const hasReminder = ({ again }: ChatRecord): boolean => !!again && !again.deleted;
-
 /** Whether the newest message is among the unread ones; they may also have come late, or be a reminder. */
 function endsUnread(chat: ChatRecord): boolean {
   const last = lastOf(chat);
@@ -54,10 +51,11 @@ export const opening: { chat: ChatRecord | null } = { chat: null };
  */
 export function markSeen(chat: ChatRecord, ledTo?: string) {
   if (chat === opening.chat || !areMessagesSeen()) return;
-  if (chat.late && isInView(chat.late)) lookedAt = chat.late.id;
+  const isKnown = (message: StoredMessage) => message.id === ledTo || isInView(message);
+  if (chat.late && isKnown(chat.late)) lookedAt = chat.late.id;
   if (lateIn(chat) || (endsUnread(chat) && !isEndReached())) return;
   const { again } = chat;
-  if (again && again.id !== ledTo && !isInView(again)) return;
+  if (again && !isKnown(again)) return;
   Object.assign(chat, waitingIn({ unread: 0 }));
   if (chat.kind === 'announce') void quietly(API.markAnnounceRead(again?.id));
   else if (hasColleagues(chat)) void quietly(API.markRead(chat.id, again?.id));

@@ -72,7 +72,7 @@ export interface Unread {
   mention?: true;
   /** What was seen there says something else now: no new message, but not read either. */
   changed?: true;
-  /** The first new message among those that were seen: it had to wait, and would be missed at the end. */
+  /** The first one among those that were seen that had to wait, or was called off since: it would be missed at the end. */
   late?: StoredMessage;
   /** The newest unread message. */
   newest?: StoredMessage;

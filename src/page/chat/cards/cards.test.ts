@@ -390,10 +390,10 @@ test('whoever has seen an event reads everywhere that it was called off, unless 
 test('in the list, an event that was called off is as new as that', () => {
   const [ts, calledOffTs] = ['2031-03-12T09:05', '2031-03-14T16:10'].map(time => new Date(time).getTime());
   const event = { eventId: 'e', title: 'Họp lương', at: calledOffTs };
-  const again = message({ kind: 'event', deleted: true, wasSeen: true, event, ts, calledOffTs });
+  const late = message({ kind: 'event', deleted: true, wasSeen: true, event, ts, calledOffTs });
   for (const later of [[], [message({ ts: ts! + 1 })]]) {
-    drawn([again, ...later]);
-    const chat = { ...state.chats[0]!, again };
+    drawn([late, ...later]);
+    const chat = { ...state.chats[0]!, late };
     assert.match(chatRow(chat).text, /<time[^>]*title="[^"]*16:10/);
     assert.equal(lastActivity(chat), calledOffTs);
   }

@@ -512,19 +512,22 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await row('5').click();
     await isCalled('markRead 5');
     await eventually(async () => assert.ok(await isInView('read 50')));
-    // An event that was called off is read like any message, once it is in sight.
-    const callOff = (id: string) =>
-      tell('onUnread', { peerId: '5', unread: 1, again: message('5', id, { deleted: true }) });
-    await callOff('read 50');
-    await isCalled('markRead 5');
-    await mark.waitFor({ state: 'detached' });
+    // What is called off far above it is told by a notice, and the chat leads there only whoever was away.
+    const callOff = (id: string) => {
+      const late = message('5', id, { deleted: true });
+      return tell('onUnread', { peerId: '5', unread: 1, late, seenTs: begin + 59 });
+    };
     await callOff('read 3');
-    await mark.waitFor();
-    await page.waitForTimeout(100);
-    assert.deepEqual([await mark.count(), await calls()], [1, []]);
-    await timeline.locator('[data-id="read 3"]').evaluate(one => one.scrollIntoView());
     await isCalled('markRead 5');
     await mark.waitFor({ state: 'detached' });
+    await page.click('#railToday');
+    await callOff('read 4');
+    await mark.waitFor({ state: 'attached' });
+    assert.deepEqual(await calls(), []);
+    await page.click('#railChat');
+    await row('5').click();
+    await isCalled('markRead 5');
+    await eventually(async () => assert.ok(await isInView('read 4')));
 
     // Whoever is led to what came late has yet to come to what is new below.
     await row('4').click();

@@ -14,7 +14,7 @@ import { silenceVoice } from '../files/voice-player.ts';
 import { messageById, messagesQuoting } from '../log.ts';
 import { seeChat } from '../open.ts';
 import { previewText } from '../preview.ts';
-import { hasReminder, markSeen } from '../reading.ts';
+import { markSeen } from '../reading.ts';
 import { takeChat, unknownChat, waitingIn } from '../records.ts';
 import { refreshAfterChange, refreshBubble } from '../timeline/timeline.ts';
 
@@ -67,7 +67,9 @@ function unreadChanged({ peerId, ...unread }: { peerId: string } & Unread) {
   const chat = findChat(peerId);
   if (!chat) return;
   changeChat(peerId, waitingIn(unread));
-  if (chat !== activeChat() || hasReminder(chat)) return;
+  if (chat !== activeChat() || unread.again) return; // a reminder rings at its hour, whoever is there
+  // A notice tells what is called off: whoever reads at the end needn't go up to it.
+  if (unread.late?.deleted) markSeen(chat, unread.late.id);
   // What came late, or with many others, is seen only once it is drawn.
   if (unread.late || unread.unread > 1) seeChat();
   else if (unread.unread || unread.changed) markSeen(chat);

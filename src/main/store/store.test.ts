@@ -92,6 +92,23 @@ test('everything is there again after a restart, whatever its id', t => {
   assert.equal(after.getPinnedChats().an, true);
 });
 
+test('a reminder names its chat as it is called by then', t => {
+  const desk = openStore(t);
+  const group = { groupId: 'g', name: 'Dự án: Cầu', createdBy: 'me', createdTs: 1, members: [] };
+  desk.store.upsertGroup(group);
+  const texts = ['Dự án: Cầu: Gửi bản vẽ', 'Bạn → Dự án: Cầu: 📎 Kế hoạch.xlsx', '📅 9:00 Cầu'];
+  for (const [at, text] of texts.entries()) desk.store.addReminder({ id: text, at, text, chatId: 'g' });
+  desk.store.addReminder({ id: 'other', at: 9, text: texts[0]!, chatId: 'binh' });
+  desk.store.upsertGroup({ ...group, name: 'Cảng' });
+  assert.deepEqual(
+    desk
+      .restart()
+      .getReminders()
+      .map(({ text }) => text),
+    ['Cảng: Gửi bản vẽ', 'Bạn → Cảng: 📎 Kế hoạch.xlsx', '📅 9:00 Cầu', texts[0]],
+  );
+});
+
 test('a file of another version keeps its order and what this one does not know', t => {
   const { folder, store } = openStore(t, {
     'data.json': '{ "future": {"a": [1, "]"]}, "flags": {"locale": "vi"},\n "messages": {} }',

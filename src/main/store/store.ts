@@ -232,6 +232,7 @@ export class Store {
   upsertPeer(peer: PeerInfo): void {
     const known = this.getPeer(peer.deviceId);
     const now = merged(known, peer.online ? { ...peer, formerFp: undefined } : peer);
+    this.#renameInReminders(peer.deviceId, known?.name, now.name);
     if (known?.name !== peer.name || known.bday !== peer.bday) this.#put('peers', peer.deviceId, now);
     else {
       this.#data.peers.set(peer.deviceId, now);
@@ -257,7 +258,19 @@ export class Store {
   }
   /** Merges like `upsertPeer`. */
   upsertGroup(group: GroupInfo): void {
+    this.#renameInReminders(group.groupId, this.getGroup(group.groupId)?.name, group.name);
     this.#put('groups', group.groupId, merged(this.getGroup(group.groupId), group));
+  }
+  /** They begin with the name of their chat, behind "You → " where the user wrote the message. */
+  #renameInReminders(chatId: string, was: string | undefined, name: string): void {
+    const { items } = this.#data.reminders;
+    const about = was === undefined || was === name ? [] : items.filter(one => one.chatId === chatId);
+    for (const reminder of about) {
+      const { text } = reminder;
+      const at = [0, text.indexOf('→ ') + 2].find(place => text.startsWith(`${was}: `, place));
+      if (at !== undefined) reminder.text = text.slice(0, at) + name + text.slice(at + was!.length);
+    }
+    if (about.length) this.#setItems('reminders', items);
   }
   /** With all that was written in it. */
   deleteGroup(groupId: string): void {

@@ -262,6 +262,7 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [4, 103, '1.5', '1.5'],
     [2, 24, '20/1/2027', '20/01/2027'], // below hours
     [3, 24, '36:00', '36:00'],
+    [4, 24, '2 1/2', '2.5'],
     [0, 4, '8:30', '8:30'],
     [1, 4, '20/1/2027', '20/01/2027'],
     // Alone it may be a number of something.

@@ -1,6 +1,7 @@
 /** Amounts and shares as one types them into a cell. */
 import { splitFmt, withoutLiterals } from './codes.ts';
 import { formatNumber } from './format.ts';
+import { readFraction } from './fractions.ts';
 import { type Money, moneyIn, moneyOf } from './money.ts';
 import { asKept, MOST_DIGITS } from './rounded.ts';
 import type { Env } from './typed.ts';
@@ -100,7 +101,7 @@ export function readAmount(text: string, format: string, env: Env): number | nul
     return percent || !Number.isFinite(Number(digits)) ? null : Number(digits);
   // 500.000 đ is the same amount in every window.
   const own = hasDecimalCommas(env) ? env : { ...env, locale: money?.home ?? env.locale };
-  const value = readDigits(digits, percent ? '0%' : format, own);
+  const value = readFraction(digits, format) ?? readDigits(digits, percent ? '0%' : format, own);
   if (value === null) return null;
   // Of 15 in a cell of shares, as of 15%, everybody means the same; 0.15 is written by programs.
   if (percent || (isPercent(format) && Math.abs(value) >= 1)) return asKept(value / 100);

@@ -35,6 +35,8 @@ function nearest(value: number, most: number) {
 
 export function readFraction(text: string, format: string): number | undefined {
   const [, sign, whole = 0, upper, lower] = /^([-+]?)(?:(\d+)\s+)?(\d+)\/(\d+)$/.exec(text) ?? [];
-  if (!Number(lower) || !/[?#\d]\//.test(format)) return;
+  // 2 1/2 is a number in any cell, while 1/2 may be a day, and 5 12/26 a slip.
+  const isClear = /\s\d\/\d$/.test(text) && Number(upper) < Number(lower);
+  if (!Number(lower) || !(isClear || /[?#\d]\//.test(format))) return;
   return Number(`${sign}1`) * (Number(whole) + Number(upper) / Number(lower));
 }

@@ -31,10 +31,10 @@ export function readTyped(typed: string, format: string, env: Env): number | nul
     return readMoment(text.replace('.', ':'), format, env);
   const amount = isOwnAmount(text, env) ? readAmount(text, 'General', env) : null;
   if (isDateFmt(format)) return amount ?? readMoment(text, format, env);
-  if (format === 'General' || !/\d/.test(text)) return amount;
+  if (format === 'General' || !/\d/.test(text)) return amount ?? readFraction(text, format) ?? null;
   // Cells write twelve and a half thousand as 12,500.
   if (env.hasThousandths && IN_TWO_WAYS.test(text)) return readAmount(text, format, env);
-  return readShown(text, format, env) ?? readFraction(text, format) ?? readAmount(text, format, env);
+  return readShown(text, format, env) ?? readAmount(text, format, env);
 }
 
 /** As the cell itself would write it, with its leading zeros or its brackets. */

@@ -199,7 +199,8 @@ const USUAL_DATES = new Map([
 function shownText(book: LibraryBook, sheet: number, r: number, c: number, hasTexts: boolean): string {
   const { format = '', v, w } = book.cell(sheet, r, c) ?? {};
   const own = USUAL_DATES.get(format) ?? (hasTexts ? '' : format);
-  if (own && typeof v === 'number') return formatNumber(v, own, book);
+  if (own && typeof v === 'number')
+    return formatNumber(v, own, { date1904: book.date1904, locale: currentLocale });
   return w ?? String(v ?? '');
 }
 

@@ -1,6 +1,7 @@
 /** What a cell and those above it tell of a text that is typed there. */
-import { hasDecimalCommas, IN_TWO_WAYS, isReadWhole } from '../numbers/amounts.ts';
+import { IN_TWO_WAYS, isReadWhole } from '../numbers/amounts.ts';
 import { isDateFmt } from '../numbers/codes.ts';
+import { hasDecimalCommas } from '../numbers/format.ts';
 import { dayOrder } from '../numbers/moments.ts';
 import { isOtherMoney, namesOtherMoney } from '../numbers/money.ts';
 import { dateOf, now } from '../numbers/serial.ts';

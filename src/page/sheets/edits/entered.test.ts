@@ -118,7 +118,7 @@ async function plainSheet() {
   const cells = model.cellsOf(0);
   const shown = (r: number, c: number) => {
     const edit = cells.held(r, c);
-    return edit.t === 'n' && formatNumber(edit.v, source.format(r, c, edit.style), book.env);
+    return edit.t === 'n' && formatNumber(edit.v, source.format(r, c, edit.style), { date1904: false });
   };
   return { source, deps, model, cells, shown };
 }

@@ -1,7 +1,7 @@
 /** The number format that a typed text brings into a cell. */
-import { hasDecimalCommas, isReadWhole } from '../numbers/amounts.ts';
+import { isReadWhole } from '../numbers/amounts.ts';
 import { isDateFmt } from '../numbers/codes.ts';
-import { formatNumber } from '../numbers/format.ts';
+import { formatNumber, hasDecimalCommas } from '../numbers/format.ts';
 import {
   AMOUNT,
   builtinFmt,

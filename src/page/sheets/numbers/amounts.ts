@@ -1,6 +1,6 @@
 /** Amounts and shares as one types them into a cell. */
 import { splitFmt, withoutLiterals } from './codes.ts';
-import { formatNumber } from './format.ts';
+import { formatNumber, hasDecimalCommas } from './format.ts';
 import { readFraction } from './fractions.ts';
 import { type Money, moneyIn, moneyOf } from './money.ts';
 import { asKept, MOST_DIGITS } from './rounded.ts';
@@ -14,14 +14,11 @@ export const isTooLong = (text: string): boolean =>
   /^\+\d{10,}$/.test(text) ||
   text.replace(/(?:\.\d*|,(?:\d\d?|\d{4,}))\s*%?$|e.*$/i, '').replace(/\D/g, '').length > MOST_DIGITS;
 
-export const hasDecimalCommas = ({ locale, decimal }: Env) =>
-  decimal ? decimal === ',' : ['vi', 'pt', 'id'].includes(locale);
-
 /** What a code writes beside and between the digits of a number. */
 const signsOf = (format: string): string => withoutLiterals(splitFmt(format)[0]!);
 export const isPercent = (format: string): boolean => signsOf(format).includes('%');
-const showsThousandths = (format: string, env: Env) =>
-  isPercent(format) || /\d\.\d{3}/.test(formatNumber(1, format, env));
+const showsThousandths = (format: string, { date1904 }: Env) =>
+  isPercent(format) || /\d\.\d{3}/.test(formatNumber(1, format, { date1904 }));
 const hasDecimals = (format: string) => format === 'General' || signsOf(format).includes('.');
 
 /** Whether all points or commas of a number stand between thousands. */
@@ -33,13 +30,13 @@ export function isGrouped(text: string, format: string, env: Env): boolean {
   const isMissed = whole!.length > 3;
   if (more || (isMissed && isBeforeDecimals)) return !isMissed;
   if (isBeforeDecimals && env.hasThousandths) return false;
-  // Cells have commas there in every language.
-  if (sign === ',' && (!isBeforeDecimals || /[#0],[#0]/.test(format))) return true;
+  if (sign === ',' && !isBeforeDecimals) return true;
   // Only where one shows thousandths, 1.500 means one and a half.
   if (showsThousandths(format, env)) return false;
   if (!isBeforeDecimals && !isMissed) return true;
-  // Alone, 350.000 is an amount, but 2.250 is a weight.
-  return !!env.isBelowAmount || text.endsWith('000') || !hasDecimals(format);
+  // Alone, 350.000 is an amount, but 2.250 is a weight, unless the cell has groups.
+  const end = /[#0],[#0]/.test(format) ? '0' : '000';
+  return !!env.isBelowAmount || text.endsWith(end) || !hasDecimals(format);
 }
 
 /** Whether what stands between the digits of a text was taken for the signs of groups. */

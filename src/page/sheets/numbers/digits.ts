@@ -70,13 +70,16 @@ interface Code {
 const MOST_CODES = 1000;
 const codes = new Map<string, Code>();
 
-export function formatDigits(value: number, text: string): string | null {
+/** The signs of numbers in a language: between groups, and before decimals. */
+export type Signs = readonly [group: string, decimal: string];
+
+export function formatDigits(value: number, text: string, signs: Signs): string | null {
   if (!Number.isFinite(value)) return null;
   if (codes.size > MOST_CODES) codes.clear();
   const { sections, known } = keptAt(codes, text, () => ({ sections: splitFmt(text), known: new Map() }));
   const source = pickSection(sections, value) ?? '';
   const section = keptAt(known, source, () => (isDateFmt(source) ? null : read(source)));
-  const written = section ? write(section, Math.abs(value)) : formatFraction(Math.abs(value), source);
+  const written = section ? write(section, Math.abs(value), signs) : formatFraction(Math.abs(value), source);
   if (written === null) return null;
   const { digits, all } = typeof written === 'string' ? { digits: written, all: written } : written;
   // A number that is rounded to nothing has no minus.
@@ -94,11 +97,15 @@ function isForNegative(sections: string[], section: string): boolean {
 }
 
 /** The number as a whole, and all of its digits. */
-function write({ whole, decimals, isGrouped, shift, isGeneral }: Section, size: number) {
+function write(
+  { whole, decimals, isGrouped, shift, isGeneral }: Section,
+  size: number,
+  [group, decimal]: Signs,
+) {
   const written = (parts: Part[], digits = '') =>
     parts.map(part => ('text' in part ? part.text : digits)).join('');
   if (isGeneral) {
-    const digits = fmtGeneral(size);
+    const digits = fmtGeneral(size).replace('.', decimal);
     return { digits, all: written(whole, digits) };
   }
   const places = decimals.filter(isDigit).length;
@@ -109,17 +116,19 @@ function write({ whole, decimals, isGrouped, shift, isGeneral }: Section, size: 
   const before = digits.slice(0, point).replace(/^0+/, '');
   return {
     digits,
-    all: writeWhole(whole, before, isGrouped) + writeDecimals(decimals, digits.slice(point)),
+    all:
+      writeWhole(whole, before, isGrouped ? group : '') +
+      writeDecimals(decimals, digits.slice(point), decimal),
   };
 }
 const isDigit = (part: Part) => 'digit' in part;
 
 /** From the point to the left; the first place takes all digits that are left. */
-function writeWhole(parts: Part[], digits: string, isGrouped: boolean): string {
+function writeWhole(parts: Part[], digits: string, group: string): string {
   let result = '';
   let [left, count, open] = [digits.length, 0, parts.filter(isDigit).length];
   const put = (digit: string) => {
-    if (isGrouped && count && count % 3 === 0) result = (digit === ' ' ? ' ' : ',') + result;
+    if (group && count && count % 3 === 0) result = (digit === ' ' ? ' ' : group) + result;
     result = digit + result;
     count++;
   };
@@ -136,8 +145,8 @@ function writeWhole(parts: Part[], digits: string, isGrouped: boolean): string {
   return parts.some(isDigit) ? result : result + digits;
 }
 
-/** With the point, unless none of the digits is seen. */
-function writeDecimals(parts: Part[], digits: string): string {
+/** With their sign, unless none of the digits is seen. */
+function writeDecimals(parts: Part[], digits: string, decimal: string): string {
   const zeros = /0*$/.exec(digits)!.index;
   let [result, at, hasDigits] = ['', 0, false];
   for (const part of parts)
@@ -148,7 +157,7 @@ function writeDecimals(parts: Part[], digits: string): string {
       if (shown) hasDigits = true;
       result += shown;
     }
-  return hasDigits ? `.${result}` : result;
+  return hasDigits ? decimal + result : result;
 }
 
 /** All digits of a number up to so many decimals, rounded as it's written and not as a processor holds it. */

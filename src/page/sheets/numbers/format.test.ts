@@ -43,6 +43,24 @@ test('dates are known by their code', () => {
     assert.ok(!isDateFmt(code), code);
 });
 
+test('numbers have the signs of the language, and nothing else changes', () => {
+  for (const [value, code, text] of [
+    [48_000_000, '#,##0', '48.000.000'],
+    [-1234.5, '#,##0.00" v1.2";(#,##0.00)', '(1.234,50)'],
+    [1234.5, '#,##0.00" v1.2"', '1.234,50 v1.2'],
+    [1234.5, 'General', '1234,5'],
+    [1234.5, 'General" km"', '1234,5 km'],
+    [1.5e15, '0.0E+00', '1,5E+15'],
+    [0.5, '0.0%', '50,0%'],
+    [45_296.5, 'd.m.yy h.mm', '5.1.24 12.00'],
+    [45_296.5, 'mm:ss.0', '00:00.0'],
+  ] as const)
+    for (const locale of ['vi', 'pt', 'id'])
+      assert.equal(formatNumber(value, code, { date1904: false, locale }), text, code);
+  for (const locale of ['en', 'th'])
+    assert.equal(formatNumber(1234.5, '#,##0.00', { date1904: false, locale }), '1,234.50');
+});
+
 test('numbers and texts look as their code says', () => {
   const env = { date1904: false };
   for (const [value, code, text] of [

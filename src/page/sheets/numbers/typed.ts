@@ -2,7 +2,7 @@
 import type { BookEnv } from '../types.ts';
 import { IN_TWO_WAYS, isGrouped, isOwnAmount, isPercent, isTooLong, readAmount } from './amounts.ts';
 import { isDateFmt, isTimeFmt } from './codes.ts';
-import { formatNumber } from './format.ts';
+import { formatNumber, hasDecimalCommas, inLanguage } from './format.ts';
 import { readFraction } from './fractions.ts';
 import { momentText, readMoment } from './moments.ts';
 import { asKept } from './rounded.ts';
@@ -39,18 +39,18 @@ export function readTyped(typed: string, format: string, env: Env): number | nul
 
 /** As the cell itself would write it, with its leading zeros or its brackets. */
 function readShown(text: string, format: string, env: Env): number | undefined {
-  const digits = text.replace(/[^\d.]/g, '');
-  const plain = Number(isGrouped(digits, format, env) ? digits.replaceAll('.', '') : digits);
-  return [plain, -plain, asKept(plain / 100)].find(
-    value => Number.isFinite(value) && formatNumber(value, format, env).trim() === text,
-  );
+  const whole = Number(text.replace(/\D/g, ''));
+  const exact = Number(text.replace(hasDecimalCommas(env) ? /[^\d,]/g : /[^\d.]/g, '').replace(',', '.'));
+  return [exact, whole]
+    .flatMap(value => [value, -value, asKept(value / 100)])
+    .find(value => Number.isFinite(value) && formatNumber(value, format, env).trim() === text);
 }
 
 /** The text that would be read as this number again. */
 export function typedText(value: number, format: string, env: Env): string {
   const number = asKept(value);
   if (isDateFmt(format)) return momentText(number, format, env);
-  if (isPercent(format)) return `${asKept(number * 100)}%`;
-  const text = String(number);
+  if (isPercent(format)) return `${inLanguage(String(asKept(number * 100)), env)}%`;
+  const text = inLanguage(String(number), env);
   return format !== '@' && isGrouped(text, format, env) ? `${text}0` : text;
 }

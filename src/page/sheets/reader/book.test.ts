@@ -80,7 +80,7 @@ test('the demo shows what it was made for', async () => {
   const sheet = await book.loadSheet(0);
   const texts = (r: number) => Array.from({ length: 8 }, (_, c) => cellInfo(book, sheet, r, c).text);
   assert.deepEqual(texts(3), [
-    ...['1', 'Nguyễn Thị Phương Thảo', 'Kinh doanh', '8,000,000 ₫', '18/06/2020', '0.00%', '-12,345.00'],
+    ...['1', 'Nguyễn Thị Phương Thảo', 'Kinh doanh', '8.000.000 ₫', '18/06/2020', '0,00%', '-12.345,00'],
     'Ghi chú dài được xuống dòng trong ô (wrap text) để thử chiều cao hàng',
   ]);
   assert.deepEqual(

@@ -3,7 +3,6 @@ import { t } from '../../ui/texts.ts';
 import { CellError, isBlank, isUnknown, type Scalar } from '../formula/values.ts';
 import { formatNumber } from '../numbers/format.ts';
 import { hasCents, wholeFmt } from '../numbers/format-ids.ts';
-import { fmtGeneral } from '../numbers/general.ts';
 import { moneyOf } from '../numbers/money.ts';
 import { Total } from '../numbers/total.ts';
 import { makeCtl } from '../reader/pace.ts';
@@ -79,7 +78,7 @@ export async function figuresOf(
     if (format && !format.isDate && format.fmt !== 'General')
       return formatNumber(value, format.fmt, book.env);
     const rounded = Number(value.toPrecision(12));
-    return isAmount ? formatNumber(rounded, '#,##0.##', book.env) : fmtGeneral(rounded);
+    return formatNumber(rounded, isAmount ? '#,##0.##' : 'General', book.env);
   };
   return [
     ...(numbers ? [t('fm.xr.avg', { x: text(total.sum / numbers).trim() })] : []),

@@ -1,8 +1,8 @@
 import { isDateFmt } from '../numbers/codes.ts';
-import { formatNumber } from '../numbers/format.ts';
+import { formatNumber, hasDecimalCommas, inLanguage } from '../numbers/format.ts';
 import { fitGeneral } from '../numbers/general.ts';
 import { signIn } from '../numbers/money.ts';
-import type { CellStyle, TextRun } from '../types.ts';
+import type { BookEnv, CellStyle, TextRun } from '../types.ts';
 import type { Own } from './content.ts';
 import { cssFont, measure, pointsToPx } from './fonts.ts';
 import { overflowSpan } from './geometry.ts';
@@ -46,6 +46,7 @@ export function fit(
   { value, runs, look, room, along, indent }: Line,
 ): Fitted {
   const { zoom } = shown.plan;
+  const { env } = shown.book;
   const { style, condition } = own;
   const { text, size, margin } = whole;
   const css = cssFont(look, size);
@@ -55,9 +56,9 @@ export function fit(
   if (value !== null) {
     if (needed <= room) return whole;
     const format = condition?.numFmt ?? style.fmt;
-    const shorter = isDateFmt(format) && formatNumber(value, format.replace(/yyyy/i, 'yy'), shown.book.env);
-    const plain = text.replace(/,(?=\d{3})/g, ''); // a sum that has grown since its column was made
-    const short = fitting([text, shorter || plain], value, format, css, room, zoom);
+    const shorter = isDateFmt(format) && formatNumber(value, format.replace(/yyyy/i, 'yy'), env);
+    const plain = text.replace(hasDecimalCommas(env) ? /\./g : /,/g, ''); // a sum that has grown since its column was made
+    const short = fitting([text, shorter || plain], value, format, css, room, zoom, env);
     const more = Math.max(0, measure(css, short) - room);
     // It may take the margin before it, unless an edited cell has its mark there.
     const left = shown.typed(own.r, own.c) === undefined ? Math.max(0, margin - more) : margin;
@@ -87,6 +88,7 @@ function fitting(
   font: string,
   room: number,
   zoom: number,
+  env: BookEnv,
 ): string {
   const digit = measure(font, '0') / zoom;
   // The edges and margins of the cell were rounded, but whether a number fits doesn't depend on the zoom.
@@ -97,8 +99,10 @@ function fitting(
   if (whole) return whole;
   // Of money, too, the digits say more than nothing. The bar above has all of it.
   const isPlain = !format || format === 'General' || !!signIn(forms[0]!.trim());
-  const shorter = isPlain ? fitGeneral(value, fits) : null;
-  return shorter ?? '#'.repeat(Math.max(1, Math.floor(room / (measure(font, '#') || room))));
+  const shorter = isPlain ? fitGeneral(value, form => fits(inLanguage(form, env))) : null;
+  return shorter
+    ? inLanguage(shorter, env)
+    : '#'.repeat(Math.max(1, Math.floor(room / (measure(font, '#') || room))));
 }
 
 /** Whether the text of a neighbour may show in a cell. */

@@ -134,7 +134,5 @@ function longNumber(shown: Shown, { r, c }: CellRef): string | null {
   if (value === null || isDateFmt(style.fmt)) return null;
   const room = plan.box(wholeCell(shown, { r, c })).width - 4 * plan.zoom; // for the edges
   if (measure(cssFont(style.font, pointsToPx(style.font.sz) * plan.zoom), text) <= room) return null;
-  return style.fmt === 'General'
-    ? formatNumber(value, '#,##0.##########', book.env).replace(/\.$/, '')
-    : text;
+  return style.fmt === 'General' ? formatNumber(value, '#,##0.##########', book.env) : text;
 }

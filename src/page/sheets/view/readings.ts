@@ -1,7 +1,8 @@
 /** Tells how a number or a day was read that somebody may mean otherwise. */
 import { dateLocale, t } from '../../ui/texts.ts';
 import { hasDecimalsAbove } from '../edits/context.ts';
-import { hasDecimalCommas, IN_TWO_WAYS, isReadWhole } from '../numbers/amounts.ts';
+import { IN_TWO_WAYS, isReadWhole } from '../numbers/amounts.ts';
+import { hasDecimalCommas, inLanguage } from '../numbers/format.ts';
 import { dayOrder } from '../numbers/moments.ts';
 import { dateOf } from '../numbers/serial.ts';
 import { type Env, typedText } from '../numbers/typed.ts';
@@ -43,11 +44,12 @@ export function tellReading(
 ): boolean {
   if (!as) return false;
   const whole = typed.replace(/[.,]/, '');
+  const shown = inLanguage(String(read), editor!.env);
   const decimals = typedText(read / 1000, 'General', { ...editor!.env, isBelowAmount: true });
   const text =
     as === 'decimals'
-      ? t('fm.xr.decimals', { typed, read, whole })
-      : t('fm.xr.thousands', { typed, read, decimals });
+      ? t('fm.xr.decimals', { typed, read: shown, whole })
+      : t('fm.xr.thousands', { typed, read: shown, decimals });
   info.flash(text);
   return true;
 }

@@ -358,7 +358,7 @@ test('what is cut moves, and what is taken back can be made again', skip, async 
 test('what is cut moves whole where a workbook shows its plain cells', skip, async t => {
   const { page, press } = await openSheet(t, {
     sheet:
-      '<sheetData><row r="1"><c r="A1"><v>2.123456789012</v></c><c r="B1"><f>A1*2</f><v>4</v></c></row></sheetData>',
+      '<sheetData><row r="1"><c r="A1"><v>2.123456789012</v></c><c r="B1"><f>A1*2</f><v>4</v></c><c r="C1"><f t="array" ref="C1">A1*3</f><v>6</v></c><c r="D1"><v>8</v></c></row></sheetData>',
     parts: [
       [
         'xl/workbook.xml',
@@ -375,6 +375,32 @@ test('what is cut moves whole where a workbook shows its plain cells', skip, asy
     await press('Control+x', 'ArrowDown', 'Control+v');
     await eventually(async () => assert.equal(await bar.textContent(), held));
     await press('ArrowUp', 'ArrowRight');
+  }
+  await press('Shift+ArrowRight', 'Control+x', 'ArrowDown', 'Control+v');
+  await page.getByText('This cell cannot be edited').waitFor();
+  assert.equal(await bar.textContent(), '', 'where one of them has to stay, all do');
+  assert.equal(await page.locator('.fv-gc', { hasText: /^8$/ }).count(), 1);
+});
+
+test('a move that one cell refuses changes none', skip, async t => {
+  const { page, press, active, cells } = await openSheet(t, {
+    sheet:
+      '<sheetData><row r="1"><c r="A1"><v>5</v></c><c r="B1"><f t="array" ref="B1">A1*2</f><v>10</v></c><c r="C1"><f>A1+B1</f><v>15</v></c></row></sheetData>',
+  });
+  await page.evaluate(() => handle.setEditing(true));
+  const said = (text: string) => page.locator('.xr-info', { hasText: text }).waitFor();
+  for (const keys of [
+    ['ArrowRight', 'Control+x', 'ArrowDown', 'Control+v'],
+    ['Shift+ArrowRight', 'Control+x', 'ArrowDown', 'Control+v'],
+    ['Control+x', 'ArrowRight', 'Control+v'],
+  ]) {
+    await press('Control+Home', ...keys);
+    await said('This cell cannot be edited');
+    await press('Control+Home', 'Control+c'); // takes the place of what was said
+    await said('Copied');
+    assert.deepEqual(await cells(), ['5', '10', '15']);
+    await press('ArrowRight', 'ArrowRight');
+    assert.equal(await active(), 'C1: =A1+B1');
   }
 });
 

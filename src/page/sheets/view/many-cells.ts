@@ -173,6 +173,8 @@ export class ManyCells {
       : { followers: [], left: [] };
     const gone = move ? emptied(move, view.cells) : [];
     isRefused ||= gone.some(({ r, c, owner }) => owner.editValue(r, c) && !owner.canEdit(r, c));
+    // Formulas would follow what hasn't left.
+    if (move && isRefused) return view.info.flash(t('fm.xr.readOnlyCell'));
     const moved = move && ((formula: string) => afterMove(formula, move, book, cut.sheet, current));
     const change = ({ r, c, cell }: (typeof places)[0]) => editor.paste(r, c, cell, moved);
     this.change(places, change, [...followers, ...gone]);

@@ -3,6 +3,8 @@ import { colName } from '../../../shared/office/column-name.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
+import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
 import { type CellRef, inRange, type Range, spanned } from './cells.ts';
 import { Changes, type EditableCells } from './changes.ts';
 import { COPIED_ROW, type CopiedCell, copiedTable, setCopy } from './copied-cells.ts';
@@ -354,9 +356,13 @@ export function createGrid(model: GridModel) {
     const isThere = from.cells.every(cell => heldAt(cell) === cell.text);
     const plain = (text = '') => text.replaceAll('\r\n', '\n');
     const isSame = plain(event.clipboardData?.getData('text/plain')) === plain(from.text);
-    if (!isThere || !isSame || !moved.every(({ r, c }) => model.canEdit(r, c))) return;
+    if (!isThere || !isSame) return;
     event.preventDefault();
     event.stopImmediatePropagation();
+    const isFree = [...moved, ...from.cells.filter(({ text }) => text)].every(({ r, c }) =>
+      model.canEdit(r, c),
+    );
+    if (!isFree) return appToast(t('fm.xr.readOnlyCell'));
     const to = { r0, c0, r1: r0 + from.r1 - from.r0, c1: c0 + from.c1 - from.c0 };
     const left = from.cells.filter(({ r, c }) => !inRange(to, r, c)).map(cell => ({ ...cell, text: '' }));
     if (left.length) change([...moved, ...left]);

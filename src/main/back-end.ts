@@ -220,6 +220,7 @@ export async function startBackEnd({
     reminders,
     arrivals,
     files,
+    transfer,
     window,
     now,
     revokeShares,

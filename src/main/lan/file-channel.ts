@@ -74,6 +74,7 @@ export class FileTransfer {
   port = 0;
   #server: Server | null = null;
   #hook: OpHook | null = null;
+  #mayFetch = (_fileId: string, _fingerprint: string): boolean => true;
   readonly #gate = createGate();
   /** Whoever is just being served, with the file's id. */
   readonly #served = new Map<TLSSocket, string>();
@@ -99,6 +100,15 @@ export class FileTransfer {
 
   setOpHook(hook: OpHook): void {
     this.#hook = hook;
+  }
+
+  /** Who may fetch a file is asked at each request, and again by `recheck`, when that may have changed. */
+  setGuard(mayFetch: (fileId: string, fingerprint: string) => boolean): void {
+    this.#mayFetch = mayFetch;
+  }
+  recheck(): void {
+    for (const [connection, fileId] of this.#served)
+      if (!this.#mayFetch(fileId, fpOf(connection))) connection.destroy();
   }
 
   /** Answers the port it listens on: another one when a second instance holds the usual one. */
@@ -146,10 +156,10 @@ export class FileTransfer {
   }
 
   async #serve(connection: TLSSocket, request: Fields): Promise<void> {
-    // The random id from the chat message is the only credential.
+    // Of a device that isn't known, the random id from the chat message is the only credential.
     const { fileId } = request;
     const offer = typeof fileId === 'string' && this.#offers.get(fileId);
-    if (!offer) return void connection.destroy();
+    if (!offer || !this.#mayFetch(fileId, fpOf(connection))) return void connection.destroy();
     this.#served.set(connection, fileId);
     connection.once('close', () => this.#served.delete(connection));
     const file = await openFirst(offer.path, offer.instead).catch(() => 'silent' as const);

@@ -61,6 +61,7 @@ export function createDownloads(
     if (!message || message.out || !fstate) throw refusal('notFound');
     // The user has clicked just when it had come by itself.
     if (fstate === 'done' && path && (await isThere(path).catch(() => true))) return;
+    if (store.getGroup(message.peerId)?.left) throw refusal('notMember');
     const sender = deps.getPeer(message.from ?? message.peerId);
     if (!sender?.online) throw refusal('senderOffline');
     const { deviceId, ip, filePort: port } = sender;

@@ -60,6 +60,7 @@ function wired() {
       isBack: noted('fetched'),
     },
     files: { dropPart: async () => {} },
+    transfer: { recheck: () => {} },
     window,
     now,
     onText: () => void steps.push(['embedded']),

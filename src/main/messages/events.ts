@@ -7,6 +7,7 @@ import { fpShort, type PeerInfo } from '../../shared/people.ts';
 import type { Chat } from '../lan/chat.ts';
 import type { Discovery } from '../lan/discovery/discovery.ts';
 import { createNewcomers, type NewcomerStore } from '../lan/discovery/newcomers.ts';
+import type { FileTransfer } from '../lan/file-channel.ts';
 import type { Notifications } from '../shell/notices/notifications.ts';
 import type { Reminders } from '../shell/notices/reminders.ts';
 import type { MainWindow } from '../shell/window/main-window.ts';
@@ -36,6 +37,7 @@ export function wireEvents(deps: {
   reminders: Pick<Reminders, 'follow'>;
   arrivals: Pick<Arrivals, 'arrived' | 'changed' | 'isBack' | 'takenBack'>;
   files: Pick<Files, 'dropPart'>;
+  transfer: Pick<FileTransfer, 'recheck'>;
   window: Pick<MainWindow, 'attended' | 'raiseUnasked' | 'flash' | 'hears'>;
   now: () => number;
   /** A document no longer belongs to a message. */
@@ -109,6 +111,7 @@ export function wireEvents(deps: {
   chat.on('group', group => {
     toPage.onGroupUpdated(group);
     deps.revokeShares?.(); // membership opens shares
+    deps.transfer.recheck(); // and the files of the group
   });
   chat.on('group-gone', ({ groupId }) => toPage.onPeerForgotten({ deviceId: groupId }));
   chat.on('kicked', ({ groupId, groupName }) => {

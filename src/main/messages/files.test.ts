@@ -252,17 +252,15 @@ test('pictures of one name that arrive together keep their own files', async t =
   await until(() => fetchedBy().includes(chi.id));
   assert.equal(fetchedBy().length, 2);
 
-  // Who is out of the group says nothing of the others.
+  // Who was put out when they had just got it has it, too, and says nothing of the others.
   const next = (await an.files.sendFile(group.groupId, an.file('IMG_2.png', 'x')))!;
   await Promise.all([binh, chi].map(desk => until(() => desk.store.getById(next.id))));
   binh.chat.removeMember(group.groupId, chi.id);
   await until(() => an.store.getGroup(group.groupId)?.members.length === 2);
-  await chi.files.acceptFile(next.id);
-  chi.chat.sendRich(an.id, 'text', 'Xong');
-  await until(() => an.store.getMessages(chi.id).length);
-  await binh.files.acceptFile(next.id);
+  chi.chat.sendFileDone(an.id, next.id);
   await until(() => held(an, next).fetchedBy);
-  assert.deepEqual(held(an, next).fetchedBy, [binh.id]);
+  await binh.files.acceptFile(next.id);
+  await until(() => held(an, next).fetchedBy?.length === 2);
 });
 
 test('an interrupted download goes on from what is really there', async t => {
@@ -442,6 +440,46 @@ test('a new file has nothing to do with the one that had its name before', async
   const found = [...fileOrigins({ store: an.store, names: { peerName: id => id } })];
   const places = found.map(({ msgId, path }) => [msgId, path]);
   assert.deepEqual(places, [[again.id, path]]);
+});
+
+test('whoever is out of a group gets none of its files any more, unless they have it from elsewhere', async t => {
+  const { an, binh, chi } = await openChatDesks(t, 'an', 'binh', 'chi');
+  const { groupId } = an.chat.createGroup('Nhân sự', [binh.id, chi.id]);
+  const content = randomBytes(60_000_000);
+  const sent = (await an.files.sendFile(groupId, an.file('Lương.zip', content)))!;
+  const [offer] = await Promise.all([binh.nextMessage(), chi.nextMessage()]);
+  /** As a program would that doesn't know of any group. */
+  const fetched = (desk: ChatDesk) =>
+    desk.transfer
+      .download({
+        ip: '127.0.0.1',
+        port: an.transfer.port,
+        fileId: held(an, sent).fileId,
+        totalSize: content.length,
+        savePath: desk.file('x', ''),
+      })
+      .catch(() => 0);
+  const refused = () => assert.rejects(binh.files.acceptFile(offer.id), { message: 'notMember' });
+
+  const begun = assert.rejects(binh.files.acceptFile(offer.id));
+  await until(() => binh.events.some(([name]) => name === 'onFileProgress'));
+  an.chat.removeMember(groupId, binh.id);
+  await begun;
+  await until(() => binh.store.getGroup(groupId)?.left);
+  await refused();
+  assert.deepEqual([await fetched(binh), await fetched(chi)], [0, content.length]);
+
+  an.chat.addMembers(groupId, [binh.id]);
+  await until(() => !binh.store.getGroup(groupId)?.left);
+  assert.equal(await fetched(binh), content.length);
+  binh.chat.leaveGroup(groupId);
+  await until(() => an.store.getGroup(groupId)?.members.length === 2);
+  await refused();
+  assert.equal(await fetched(binh), 0);
+  await an.operations.forwardMessage(sent.id, [binh.id]);
+  const own = await binh.nextMessage();
+  await binh.files.acceptFile(own.id);
+  assert.deepEqual(contentOf(binh, own), content);
 });
 
 test('what is taken back or deleted while somebody fetches it doesn’t arrive, and leaves no part', async t => {

@@ -6,6 +6,7 @@ import type { StoredFile } from '../../shared/messages/kinds.ts';
 import { MIB } from '../../shared/units.ts';
 import { codeOf } from '../disk/errors.ts';
 import { askFar } from '../disk/far-folder.ts';
+import { lists } from '../lan/groups/records.ts';
 import { outputOf } from '../programs.ts';
 import { FETCHED_WITHIN_MS } from '../store/waiting.ts';
 import { OFFERS_FOLDER } from './download-folder.ts';
@@ -32,6 +33,20 @@ export function createOffers({
   now,
 }: Pick<FilesDeps, 'store' | 'transfer' | 'downloadDir' | 'now'>) {
   const folder = () => join(downloadDir(), OFFERS_FOLDER);
+
+  /**
+   * Whoever is out of a group gets none of its files, unless they were sent the same one elsewhere. Of devices that this
+   * one never sent it to, it knows nothing: there the file's id has to do.
+   */
+  transfer.setGuard((fileId, fingerprint) => {
+    const isMember = store.getSentAs(fileId).flatMap(({ peerId, delivery }) => {
+      const group = store.getGroup(peerId);
+      return (delivery ? Object.keys(delivery) : [peerId])
+        .filter(reader => store.getFingerprint(reader) === fingerprint)
+        .map(reader => !group || lists(group, reader));
+    });
+    return !isMember.length || isMember.includes(true);
+  });
 
   const offers = {
     /** From now on the file is served. */

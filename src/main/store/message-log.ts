@@ -95,7 +95,7 @@ export class MessageLog implements Section {
       for (const kind of kinds) for (const message of chat.ofKind(kind)) if (!message.deleted) yield message;
   }
 
-  /** What is there about a task, or pins or answers a message. */
+  /** What is there about a task, brought a file, or pins or answers a message. */
   about(subject: string) {
     if (!this.#subjects) {
       this.#subjects = new SubjectIndex();
@@ -103,6 +103,9 @@ export class MessageLog implements Section {
       for (const message of this.ofKind('task-update')) this.#subjects.add(message);
       for (const message of this.ofKind('pin')) this.#subjects.add(message);
       for (const message of this.ofKind('text')) this.#subjects.add(message);
+      for (const message of this.ofKind('file')) this.#subjects.add(message);
+      for (const message of this.ofKind('image')) this.#subjects.add(message);
+      for (const message of this.ofKind('voice')) this.#subjects.add(message);
     }
     return this.#subjects.about(subject);
   }

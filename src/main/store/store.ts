@@ -585,6 +585,12 @@ export class Store {
       (message): message is FileMessage => message.out && isServed(fileOf(message)),
     );
   }
+  /** The messages by which this device's user has sent a file, also those that they removed here. */
+  getSentAs(fileId: string): StoredMessage[] {
+    return [this.#data.outbox, this.#messages]
+      .flatMap(log => log.about(fileId).ofKind('file', 'image', 'voice'))
+      .filter(({ out }) => out);
+  }
   /** Whether somebody may still fetch the file of a message. */
   isFileAwaited(message: StoredMessage): boolean {
     return this.#waiting.isForFile(message);

@@ -1,10 +1,10 @@
 import { keptAt } from '../../shared/maps.ts';
-import type { Message, MessageKind, StoredMessage } from '../../shared/messages/kinds.ts';
+import { fileOf, type Message, type MessageKind, type StoredMessage } from '../../shared/messages/kinds.ts';
 import { quotedIn } from '../../shared/messages/quotes.ts';
 
 /**
- * What was written of each task, and what pins or answers each message, in whatever chat it stands: every change looks its
- * task up among thousands, and every message the pin that was waiting for it.
+ * What was written of each task, which messages brought each file, and what pins or answers each message, in whatever chat
+ * it stands: every change looks its task up among thousands, and every message the pin that was waiting for it.
  */
 export class SubjectIndex {
   readonly #messages = new Map<string, Set<StoredMessage>>();
@@ -21,8 +21,10 @@ export class SubjectIndex {
   about(subject: string) {
     const messages = [...(this.#messages.get(subject) ?? [])].filter(({ deleted }) => !deleted);
     return {
-      ofKind: <K extends MessageKind>(kind: K) =>
-        messages.filter((message): message is StoredMessage & Message<K> => message.kind === kind),
+      ofKind: <K extends MessageKind>(...kinds: K[]) =>
+        messages.filter((message): message is StoredMessage & Message<K> =>
+          kinds.some(kind => message.kind === kind),
+        ),
     };
   }
 }
@@ -30,5 +32,7 @@ export class SubjectIndex {
 /** Another version may have stored less than the kind promises. */
 function subjectOf(message: StoredMessage): string | undefined {
   if (message.kind === 'task') return message.task?.taskId;
-  return message.kind === 'task-update' ? message.taskUpdate?.taskId : quotedIn(message);
+  return message.kind === 'task-update'
+    ? message.taskUpdate?.taskId
+    : (fileOf(message)?.fileId ?? quotedIn(message));
 }

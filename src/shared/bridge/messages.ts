@@ -135,6 +135,7 @@ export const groups = {
 export const FILE_REFUSALS = [
   'notFound',
   'openFailed',
+  'notMember',
   'senderOffline',
   'senderOldVersion',
   'keyChanged',

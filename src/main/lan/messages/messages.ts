@@ -17,7 +17,7 @@ import { quotedIn } from '../../../shared/messages/quotes.ts';
 import { othersIn } from '../../../shared/people.ts';
 import { DAY_MS } from '../../../shared/units.ts';
 import { isPortrait, isThumbnail } from '../../picture-size.ts';
-import { isPutOut, lists } from '../groups/records.ts';
+import { isPutOut } from '../groups/records.ts';
 import { namesApart } from '../namesakes.ts';
 import { type Answer, ageOf, type Channel, type Receiver, sentBody } from '../packets.ts';
 import type { Newsroom } from './news.ts';
@@ -259,7 +259,9 @@ export function createMessages(channel: Channel, { heard }: Newsroom) {
     FILE_DONE({ id }, from) {
       const message = ownMessage(id);
       const group = message && store.getGroup(message.peerId);
-      if (!message || !(group ? lists(group, from) : message.peerId === from)) return;
+      // Whoever was put out just then has it all the same.
+      if (!message || !(group ? Object.hasOwn(message.delivery ?? {}, from) : message.peerId === from))
+        return;
       const { remoteDone, fetchedBy = [] } = fileOf(message) ?? {};
       const isCounted = group && (!remoteDone || fetchedBy.length);
       const changed = store.updateFile(message.id, {

@@ -264,6 +264,44 @@ test('a deadline is typed, or picked by whoever stays in its field, and changes 
   assert.equal(await page.inputValue('#taskTitle'), 'Gọi ngay');
 });
 
+test('Escape gives a field of a task back what was there before', { skip: withoutBrowser }, async t => {
+  const { page } = await openScripted(t, keepSent);
+  const texts = () => page.evaluate(() => sent.splice(0));
+  await page.click('#railTasks');
+  for (const [kind, fields] of [
+    ['chat', ['#taskTitle', '#taskText', '#taskDue']],
+    ['jira', ['#jiraTitle', '#jiraText', '#taskDue']],
+  ] as const) {
+    await page.click(`[data-source="${kind}"]`);
+    await page.locator('.task-row').first().click();
+    for (const field of fields)
+      for (const before of ['20/1/2030', '']) {
+        if (!before && field.endsWith('Title')) continue;
+        await page.fill(field, before);
+        await page.locator(field).blur();
+        await eventually(async () => assert.equal((await texts()).length, 1, `${field} ${before}`));
+        const there = await page.inputValue(field);
+        await page.fill(field, '21/1/2030');
+        await page.keyboard.press('Escape');
+        assert.equal(await page.inputValue(field), there);
+        await page.keyboard.press('Control+z');
+        assert.equal(await page.inputValue(field), '21/1/2030', 'and can be asked for it');
+        await page.keyboard.press('Escape');
+        await page.keyboard.press('Tab');
+        assert.equal(await page.inputValue(field), there);
+      }
+    assert.deepEqual(await texts(), []);
+  }
+
+  await page.click('[data-source="chat"]');
+  await page.locator('.task-row').first().click();
+  await page.fill('#taskDue', '20/1/2030 9:00');
+  for (const key of ['Enter', 'ArrowUp', 'Escape']) await page.keyboard.press(key);
+  await page.locator('#taskDue').fill('10:00');
+  await page.keyboard.press('Enter');
+  assert.match(await page.inputValue('#taskDue'), /20\/01\/2030 10:00/);
+});
+
 test('in a small window the details of a pressed task come into sight', { skip: withoutBrowser }, async t => {
   const { page } = await openScripted(t);
   await page.setViewportSize({ width: 747, height: 493 });

@@ -15,7 +15,7 @@ import { on } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
 import { t } from '../ui/texts.ts';
 import { CHECKLIST_CHANGES, CHECKLIST_KEYS, CHECKLIST_PRESSES, checklistHtml } from './checklist.ts';
-import { draftIn, keepDraft } from './drafts.ts';
+import { draftAt, draftIn, keepDraft } from './drafts.ts';
 import { dueSection, setUpDues } from './dues.ts';
 import { confirmCancel, saveInTask, type TaskPatch, updateTaskFromHub } from './edits.ts';
 import { dueChip, type Field, onEnter, section, whenLeft } from './fields.ts';
@@ -69,10 +69,23 @@ export function setUpDetail() {
       }),
     ...CHECKLIST_KEYS,
   });
+  on(panel, 'keydown', {
+    [`${TEXT_FIELDS}, #taskDue`]: (field, event) =>
+      event.key === 'Escape' && !event.isComposing && giveBack(field as Field),
+  });
   on(panel, 'focusout', { [TEXT_FIELDS]: whenLeft(saveText) });
   setUpDues(panel);
   panel.addEventListener('focusout', () => hubChanged()); // the task may have left the list meanwhile
   setUpJiraDetail(panel);
+}
+
+/** Whoever has thought better of it leaves the field as it was. They can undo that, unlike a new value of the field. */
+function giveBack(field: Field) {
+  const before = draftAt(field)?.from ?? field.defaultValue;
+  if (field.value === before) return;
+  field.select();
+  document.execCommand('insertText', false, before);
+  field.dispatchEvent(new Event('change', { bubbles: true })); // what is typed next of a day goes with this one
 }
 
 /** Beside the pages of Jira they stand only while an issue is chosen. */

@@ -157,7 +157,14 @@ test('cells are chosen, copied and found by mouse and keyboard', skip, async t =
   await press('Escape');
   assert.equal(await page.getByRole('option').count(), 0);
   await page.mouse.move(place.x + place.width * 2 + 20, place.y + 5);
-  await page.getByText('Đã gồm phụ cấp.').waitFor();
+  const comment = page.getByText('Đã gồm phụ cấp.');
+  await comment.waitFor();
+  await page.mouse.move(place.x, place.y + 5);
+  await comment.waitFor({ state: 'detached' });
+  await press('ArrowRight', 'Shift+F2');
+  await comment.waitFor();
+  await press('ArrowRight');
+  await comment.waitFor({ state: 'detached' });
 });
 
 test('no cell that a filter hides is chosen', skip, async t => {

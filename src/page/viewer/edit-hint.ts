@@ -22,5 +22,5 @@ export function hintAtEditing(frame: Frame): () => void {
 
 const isTypingKey = (event: KeyboardEvent) =>
   isWritten(event) ||
-  ['F2', 'Delete'].includes(event.key) ||
+  (['F2', 'Delete'].includes(event.key) && !event.shiftKey) ||
   ((event.ctrlKey || event.metaKey) && /^[vx]$/i.test(event.key));

@@ -67,7 +67,7 @@ export class Keys {
     else if (key === 'Enter') this.goOn(key, { dr: step, dc: 0 });
     else if (goal) view.select(goal, { extend: shiftKey });
     else if (key === ' ' && shiftKey && !isFar) view.selectRows(view.selection.range);
-    else if (!(isFar ? this.onCommand(key, shiftKey) : this.onEditingKey(key))) return;
+    else if (!(isFar ? this.onCommand(key, shiftKey) : this.onEditingKey(key, shiftKey))) return;
     event.preventDefault();
   }
 
@@ -113,10 +113,11 @@ export class Keys {
     return true;
   }
 
-  private onEditingKey(key: string): boolean {
+  private onEditingKey(key: string, shiftKey: boolean): boolean {
     const { view } = this;
     if (key === 'Escape') return this.escape();
-    if (key === 'F2') view.box.start();
+    if (key === 'F2' && shiftKey) this.showComment();
+    else if (key === 'F2') view.box.start();
     else if (key === 'Backspace') view.box.start('');
     else if (key === 'Delete') view.manyCells.clear();
     // A letter goes into the box by itself, unless the cell can't be edited.
@@ -125,10 +126,16 @@ export class Keys {
     return true;
   }
 
+  private showComment() {
+    const { paper, popups, selection } = this.view;
+    paper.show(selection.active);
+    popups.hover(selection.active);
+  }
+
   /** False when there was nothing to end; the key is then for whatever holds the sheet. */
   private escape(): boolean {
     const { view } = this;
-    const wasOpen = view.popups.closeList();
+    const wasOpen = view.popups.close();
     if (!view.copied) return wasOpen;
     view.copied = null;
     view.cells.beginCut(undefined);

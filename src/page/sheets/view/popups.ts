@@ -9,24 +9,24 @@ import { validationAt } from './shown.ts';
 
 const MOST_LETTERS = 4000;
 
-/** What opens over the cells: a comment under the pointer, or the values that a cell may hold. */
+/** What opens over the cells: the comment of one, or the values that it may hold. */
 export class Popups {
   private open: 'list' | number | null = null;
   constructor(private readonly view: SheetView) {}
 
-  close() {
-    if (this.open === null) return;
+  /** Answers whether something was open. */
+  close(): boolean {
+    const wasOpen = this.open !== null;
     this.open = null;
-    render(this.view.frame.over, html``);
+    if (wasOpen) render(this.view.frame.over, html``);
+    return wasOpen;
   }
-  /** Answers whether it was open. */
-  closeList(): boolean {
-    const isOpen = this.open === 'list';
-    if (isOpen) this.close();
-    return isOpen;
+  /** Another cell is active: only its own comment stays. */
+  leave({ r, c }: CellRef) {
+    if (this.open !== cellKey(r, c)) this.close();
   }
 
-  /** Null when the pointer is over no cell. */
+  /** The comment of a cell; null when the pointer is over none. */
   hover(cell: CellRef | null) {
     if (this.open === 'list') return;
     const comment = cell && this.view.shown!.sheet.comments.get(cellKey(cell.r, cell.c));

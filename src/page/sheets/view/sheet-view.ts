@@ -337,7 +337,7 @@ export class SheetView {
   }
   setSelection(selection: Selection, { show = null as Partial<CellRef> | null, isDragging = false } = {}) {
     this.selection = selection;
-    this.popups.closeList();
+    this.popups.leave(selection.active);
     if (show) this.paper.show(show);
     this.draw();
     this.drawBar(isDragging);

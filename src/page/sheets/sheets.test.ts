@@ -161,8 +161,14 @@ test('cells are chosen, copied and found by mouse and keyboard', skip, async t =
   await comment.waitFor();
   await page.mouse.move(place.x, place.y + 5);
   await comment.waitFor({ state: 'detached' });
-  await press('ArrowRight', 'Shift+F2');
+  await press('ArrowRight');
+  const rowHead = page.locator('.xr-hs', { hasText: '41' });
+  await rowHead.waitFor();
+  await page.mouse.wheel(0, -3000);
+  await rowHead.waitFor({ state: 'detached' });
+  await press('Shift+F2');
   await comment.waitFor();
+  await rowHead.waitFor();
   await press('ArrowRight');
   await comment.waitFor({ state: 'detached' });
 });

@@ -127,8 +127,9 @@ export class Keys {
   }
 
   private showComment() {
-    const { paper, popups, selection } = this.view;
-    paper.show(selection.active);
+    const { popups, selection } = this.view;
+    popups.close(); // it may lie where the cell was before
+    this.view.setSelection(selection, { show: selection.active });
     popups.hover(selection.active);
   }
 

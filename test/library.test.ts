@@ -65,8 +65,21 @@ test('a document that came from a colleague is at hand, and known to come from t
   renameSync(listed.path, filed);
   const again = await binh.talvero.fm.recv.readText(msgId);
   assert.ok(again.ok && again.text === 'kế hoạch năm');
+  const sourceOf = async (path: string) =>
+    (await binh.talvero.fm.scan()).files.find(file => file.path === path)?.source;
+  await eventually(async () => assert.equal((await sourceOf(filed))?.msgId, msgId));
+
+  // So does a copy that they keep, under another name and when no other is left.
+  const saved = await binh.talvero.fm.recv.saveToRoot([msgId], 'documents');
+  assert.ok(saved.ok);
+  const renamed = await binh.talvero.fm.rename(saved.kept[0]!.file!.path, 'Năm 2025');
+  assert.ok(renamed.ok);
+  assert.ok((await binh.talvero.fm.trash([filed])).ok && !existsSync(filed));
+  const left = await binh.talvero.fm.recv.readText(msgId);
+  assert.ok(left.ok && left.text === 'kế hoạch năm');
+  assert.equal((await binh.talvero.fm.recv.locate(msgId))?.path, renamed.file.path);
   await eventually(async () => {
-    const found = (await binh.talvero.fm.scan()).files.find(({ path }) => path === filed);
-    assert.equal(found?.source?.msgId, msgId);
+    const { msgId: from, isKept } = (await sourceOf(renamed.file.path)) ?? {};
+    assert.deepEqual([from, isKept], [msgId, true]);
   });
 });

@@ -117,6 +117,7 @@ export async function startBackEnd({
     i18n,
     toPage,
     onMoved: moved => files.moved(moved),
+    onKept: copy => files.kept(copy),
     onChanged: change => content.index.onFmChanged(change),
   });
   const shares = createShares({

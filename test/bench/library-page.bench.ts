@@ -31,7 +31,7 @@ writeFileSync(cache, JSON.stringify({ version: 1, scannedAt: 1, truncated: false
 const operations = libraryOperations({
   library: desk.library,
   store: { getById: () => undefined },
-  chatFiles: { pathOf: async () => null, editedTs: async () => null },
+  chatFiles: { placeOf: async () => null, pathOf: async () => null, editedTs: async () => null },
 });
 const link = await openBarePage({ 'fm.getCached': operations.getCached });
 // Not Playwright, which has the browser repeat everything that comes in from the network.

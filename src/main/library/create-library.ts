@@ -22,6 +22,7 @@ export function createLibrary(deps: {
   i18n: I18n;
   toPage: Pick<ToPage, 'fm'>;
   onMoved: NonNullable<FmDeps['onMoved']>;
+  onKept: NonNullable<FmDeps['onKept']>;
   /** Hears of each change, whoever has made it. */
   onChanged: (change: DocumentsChange) => void;
 }) {
@@ -48,6 +49,7 @@ export function createLibrary(deps: {
     },
     onOtherList: () => deps.onChanged({ upserted: [], removed: [] }),
     onMoved: deps.onMoved,
+    onKept: deps.onKept,
     trashItem: platform.trash,
     openPath: platform.openPath,
     showItem: platform.reveal,

@@ -36,6 +36,8 @@ export interface FmDeps {
   onOtherList?: () => void;
   /** Documents or folders lie somewhere else now, or have other names, whoever has done that. */
   onMoved?: (moved: readonly FmMove[]) => void;
+  /** The user has put a copy of a chat's file into a folder of their own. */
+  onKept?: (copy: FmMove) => void;
   /** Rejects when the file could not be moved. */
   trashItem: (path: string) => Promise<void>;
   /** Answers an empty text, or the system's error. */

@@ -9,7 +9,7 @@ import { moveTo } from '../disk/place.ts';
 import { renameRetry } from '../disk/replace-file.ts';
 import { answer, Refusal } from './answer.ts';
 import type { FmDeps } from './deps.ts';
-import { type CheckedFile, checkKept, checkRecv, type Gate } from './gate.ts';
+import { checkKept, checkRecv, type Gate } from './gate.ts';
 import type { List } from './list/list.ts';
 import type { Records } from './list/records.ts';
 import { createNumbered } from './new-files.ts';
@@ -35,6 +35,7 @@ export function createFileOperations(deps: {
   records: Pick<Records, 'toFile' | 'originalOf'>;
   getRoots: () => Promise<FmRoot[]>;
   desktop: Pick<FmDeps, 'openPath' | 'showItem' | 'pickFolder'>;
+  onKept?: FmDeps['onKept'];
 }) {
   const { check, list, desktop } = deps;
   const { toFile, originalOf } = deps.records;
@@ -57,7 +58,7 @@ export function createFileOperations(deps: {
     let fault: unknown = new Refusal('invalid');
     for (const path of paths) {
       try {
-        kept.push(await keepIn(folder, await checkKept(path)));
+        kept.push(await keepIn(folder, path));
       } catch (error) {
         fault = error;
       }
@@ -66,10 +67,12 @@ export function createFileOperations(deps: {
     return { kept };
   }
   /** Under a name that is free there. */
-  async function keepIn(folder: string, source: CheckedFile): Promise<FmKept> {
+  async function keepIn(folder: string, given: unknown): Promise<FmKept> {
+    const source = await checkKept(given);
     const { base, extension } = splitExtension(basename(source.real));
     const path = await createNumbered(folder, { stem: base, ext: extension.slice(1), content: source });
     await copyMark(source.real, path);
+    deps.onKept?.({ from: String(given), to: path });
     const file = await locate(path);
     if (file) list.add(file);
     return { name: basename(path), folder: basename(folder) || folder, file };

@@ -50,6 +50,7 @@ export function createFilesManager(deps: FmDeps) {
     getRoots,
     follow,
     desktop: deps,
+    onKept: deps.onKept,
   });
   const runWorker = createWorkers(deps.documentWorker);
   /** Documents or folders have other names. Their chat messages, marks and versions follow. */

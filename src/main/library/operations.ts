@@ -18,7 +18,7 @@ const SEARCH_MS = 5_000;
 export function libraryOperations(deps: {
   library: FilesManager;
   store: Pick<Store, 'getById'>;
-  chatFiles: Pick<Files, 'pathOf' | 'editedTs'>;
+  chatFiles: Pick<Files, 'placeOf' | 'pathOf' | 'editedTs'>;
 }): Handlers<typeof library> {
   const { library: files, store } = deps;
   const { recv } = files;
@@ -34,10 +34,8 @@ export function libraryOperations(deps: {
       const answer = await reader(path);
       if (answer.ok || answer.error !== 'notFound') return answer;
       await unlessLate(files.findMoved(), SEARCH_MS, undefined);
-      const now = pathOf(messageId);
-      if (now !== path) return reader(now);
-      void deps.chatFiles.pathOf(String(messageId)); // its card offers it again
-      return answer;
+      const now = await deps.chatFiles.pathOf(String(messageId)); // or its card offers it again
+      return now && now !== path ? reader(now) : answer;
     };
 
   return {
@@ -73,7 +71,7 @@ export function libraryOperations(deps: {
       readDocText: read(recv.readDocText),
       stat: read(recv.stat),
       editedTs: messageId => deps.chatFiles.editedTs(String(messageId)),
-      locate: messageId => files.locate(pathOf(messageId)),
+      locate: async messageId => files.locate(await deps.chatFiles.placeOf(String(messageId))),
       saveToRoot: async (messageIds, rootId) => files.copyIntoRoot(await pathsOf(messageIds), String(rootId)),
       saveToFolder: async messageIds => files.copyIntoFolder(await pathsOf(messageIds)),
     },

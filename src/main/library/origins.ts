@@ -18,7 +18,7 @@ export function* fileOrigins({
   const messages = [...chats.keys()].flatMap(chatId => store.getOfKind(chatId, 'file'));
   const documents = messages.flatMap(message => documentOf(message) ?? []);
   for (const document of [...store.leftFiles.all(), ...documents]) {
-    const { id: msgId, peerId: chatId, out, from, senderName, ts, path, original, isRecalled } = document;
+    const { id, keptFrom, peerId: chatId, out, from, senderName, ts, path, original, isRecalled } = document;
     const chatName = chats.get(chatId);
     if (chatName === undefined) continue;
     const peerId = out ? '' : (from ?? chatId);
@@ -32,7 +32,8 @@ export function* fileOrigins({
       chatName,
       ts,
       direction,
-      msgId,
+      msgId: keptFrom ?? id,
+      ...(keptFrom && { isKept: true }),
       ...(original && { original }),
       ...(isRecalled && { isRecalled }),
     };

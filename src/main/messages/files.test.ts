@@ -108,6 +108,19 @@ test('a message never shows another file that got the name of its deleted one', 
   rmSync(path!);
   await binh.files.sendFile(an.id, binh.file('Hợp đồng.docx', 'an answer'));
   assert.equal(held(binh, second).fstate, 'offered');
+
+  // The copy that the user keeps stands in for it, until that is another one, too.
+  const kept = binh.file('Bản lưu.docx', 'one');
+  const { path: place } = held(binh, first);
+  binh.files.kept({ from: place!, to: kept });
+  rmSync(place!);
+  const third = await get('the third');
+  assert.equal(held(binh, third).path, place);
+  assert.equal(await binh.files.pathOf(first.id), kept);
+  binh.files.kept({ from: place!, to: kept });
+  assert.equal(await binh.files.pathOf(first.id), null);
+  rmSync(place!);
+  assert.equal(await binh.files.pathOf(third.id), kept);
 });
 
 test('nor does the message of whoever sent both, and the colleague gets each as it was sent', async t => {

@@ -58,14 +58,26 @@ export function createFiles(deps: FilesDeps) {
     return dirname(path) === store.thumbsDir ? { path, type: 'image/jpeg' } : null;
   }
 
-  /** The path of a message's file, when one still lies there. Else a received one can be fetched again. */
-  async function pathOf(messageId: string): Promise<string | null> {
-    const message = store.getById(messageId);
-    const path = fileOf(message)?.path;
-    if (!message || !path) return null;
+  /** Where a message's file lies. Of a received one that may be the copy which the user keeps, once no other is left. */
+  async function placeOf(messageId: string): Promise<string | null> {
+    const { path, fstate } = fileOf(store.getById(messageId)) ?? {};
+    if (!path) return null;
     // Whoever opens a file of a server that doesn't answer is told so by the system.
     if (await isThere(path).catch(() => true)) return path;
-    if (message.out || fileOf(message)?.fstate !== 'done') return null;
+    for (const copy of fstate === 'done' ? store.leftFiles.keptOf(messageId) : []) {
+      if (!(await isThere(copy).catch(() => false))) continue;
+      store.updateFile(messageId, { path: copy });
+      return copy;
+    }
+    return null;
+  }
+
+  /** The same, but a received file that is gone can be fetched again. */
+  async function pathOf(messageId: string): Promise<string | null> {
+    const found = await placeOf(messageId);
+    const message = store.getById(messageId);
+    const { path, fstate } = fileOf(message) ?? {};
+    if (found || !message || !path || message.out || fstate !== 'done') return found;
     // The whole folder may be gone with its drive, and come back.
     if (!(await isThere(dirname(dirname(path))).catch(() => false))) return null;
     offerAgain(message);
@@ -95,7 +107,9 @@ export function createFiles(deps: FilesDeps) {
     store.leftFiles.forget(path);
     for (const message of store.getFileMessages()) {
       if (message.file.fstate !== 'done' || norm(message.file.path ?? '') !== key) continue;
+      const [copy] = store.leftFiles.keptOf(message.id);
       if (message.out) forgetPlace(message);
+      else if (copy) store.updateFile(message.id, { path: copy });
       else offerAgain(message);
     }
   }
@@ -104,13 +118,14 @@ export function createFiles(deps: FilesDeps) {
     ...createFileSender({ ...deps, offers, onNewFile }, folders),
     ...createDownloads({ ...deps, onNewFile }, folders),
     offers,
+    placeOf,
     pathOf,
 
     /** When somebody has worked on a message's file since it was sent; null for what is as it was. */
     async editedTs(messageId: string): Promise<number | null> {
       const file = fileOf(store.getById(messageId));
-      if (file?.fstate !== 'done' || !file.path) return null;
-      const { path } = file;
+      const path = file?.fstate === 'done' && (await placeOf(messageId));
+      if (!path) return null;
       const { size, mtimeMs } = await askFar(path, () => stat(path));
       const sha256 = size === file.size && file.sha256 ? await sha256Of(path) : undefined;
       return isEdited(file, { size, sha256 }) ? mtimeMs : null;
@@ -119,6 +134,15 @@ export function createFiles(deps: FilesDeps) {
     /** Documents have been renamed or filed away, and their messages find them there. */
     moved(moved: readonly FmMove[]): void {
       if (folders.follow(moved)) deps.onOrigins?.();
+    },
+
+    /** The user has put a copy of a received file into a folder of their own. It belongs to the same message. */
+    kept({ from, to }: FmMove): void {
+      onNewFile(to);
+      const message = store.getFileMessages().find(({ out, file }) => !out && file.path === from);
+      if (!message) return;
+      store.leftFiles.keep(message, to);
+      deps.onOrigins?.();
     },
 
     /**
@@ -131,15 +155,18 @@ export function createFiles(deps: FilesDeps) {
       if (!message || !file) return null;
       if (part === 'thumb') return thumbnail(file);
       if (file.fstate !== 'done') return null;
-      if (!file.path) return thumbnail(file);
+      let { path } = file;
+      if (!path) return thumbnail(file);
       // The user has tidied up, or the file server is down.
-      if (!(await isThere(file.path).catch(() => false))) {
-        if (part === 'file') await pathOf(messageId); // whoever looks closely may want to have it again
-        return thumbnail(file);
+      if (!(await isThere(path).catch(() => false))) {
+        // Whoever looks closely may want to have it again.
+        const other = part === 'file' ? await pathOf(messageId) : null;
+        if (!other || other === path) return thumbnail(file);
+        path = other;
       }
-      if (message.kind === 'voice') return { path: file.path, type: 'audio/webm' };
-      if (!isPicture(file.path)) return null;
-      const picture = part === 'preview' ? await previews.of(file.path) : await drawable(file.path);
+      if (message.kind === 'voice') return { path, type: 'audio/webm' };
+      if (!isPicture(path)) return null;
+      const picture = part === 'preview' ? await previews.of(path) : await drawable(path);
       return picture ?? thumbnail(file) ?? { path: deps.noPicture, type: 'image/svg+xml' };
     },
   };

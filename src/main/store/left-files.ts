@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { isLocalChat } from '../../shared/messages/chats.ts';
 import { fileOf, type StoredMessage } from '../../shared/messages/kinds.ts';
 import { placeTs } from '../../shared/messages/log.ts';
@@ -8,6 +9,8 @@ import type { Table } from './sections.ts';
 export interface ChatDocument extends Pick<StoredMessage, 'id' | 'peerId' | 'out' | 'from' | 'senderName'> {
   ts: number;
   path: string;
+  /** Of a copy that the user has put into a folder of their own: the message whose file it is. */
+  keptFrom?: string;
   /** Of a copy that was sent: the user's own document. */
   original?: string;
   isRecalled?: true;
@@ -18,15 +21,18 @@ export function documentOf(message: StoredMessage | undefined): ChatDocument | u
   const file = fileOf(message);
   if (message?.kind !== 'file' || message.deleted || !file?.path) return;
   if (!message.out && file.fstate !== 'done') return;
-  const { id, peerId, out, from, senderName } = message;
   const { path, original } = file;
-  return { id, peerId, out, from, senderName, ts: placeTs(message), path, ...(original && { original }) };
+  return { ...chatOf(message), path, ...(original && { original }) };
+}
+function chatOf(message: StoredMessage) {
+  const { id, peerId, out, from, senderName } = message;
+  return { id, peerId, out, from, senderName, ts: placeTs(message) };
 }
 
 /** More than anybody looks through. */
 const MAX_LEFT = 5_000;
 
-/** Documents stay on this computer when their messages are recalled or removed. */
+/** Files that belong to a chat beside those of its messages: what these have left behind, and the copies that the user keeps. */
 export class LeftFiles {
   readonly #table: Table<ChatDocument>;
   readonly #put: (id: string, now: ChatDocument | undefined) => void;
@@ -44,7 +50,19 @@ export class LeftFiles {
     for (const document of left)
       if (!isLocalChat(document.peerId))
         this.#put(document.id, { ...document, ...(isRecalled && { isRecalled }) });
-    if (left.length) for (const id of this.#table.ids().slice(0, -MAX_LEFT)) this.#put(id, undefined);
+    if (left.length) this.#dropOldest();
+  }
+  /** The user has a copy of a received file at this path. */
+  keep(message: StoredMessage, path: string): void {
+    const id = randomUUID();
+    this.#put(id, { ...chatOf(message), id, keptFrom: message.id, path });
+    this.#dropOldest();
+  }
+  keptOf = (messageId: string): string[] =>
+    this.all().flatMap(({ keptFrom, path }) => (keptFrom === messageId ? path : []));
+
+  #dropOldest(): void {
+    for (const id of this.#table.ids().slice(0, -MAX_LEFT)) this.#put(id, undefined);
   }
   /** Another file has got the name of one that was gone. */
   forget(path: string): void {

@@ -61,7 +61,8 @@ const senderIn = ({ peerId, peerName, chatId, chatName }: FmSource): string =>
   peerName ? nameNow(peerId, peerName) : nameNow(chatId, chatName || '?');
 
 /** What tells a document from its copies of the same name. */
-export const placeText = (file: FmFile): string => originText(file) || folderName(file.dir);
+export const placeText = (file: FmFile): string =>
+  (!file.source?.isKept && originText(file)) || folderName(file.dir);
 
 /** One would take it for what the sender wrote, or for what the others have. */
 export function changedText(source: FmSource, ts: number): string {

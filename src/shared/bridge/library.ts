@@ -20,6 +20,8 @@ export interface FmSource {
   ts: number;
   direction: 'in' | 'out';
   msgId: string;
+  /** The user's own copy of what the chat has brought. */
+  isKept?: true;
   /** Its message was taken back since. */
   isRecalled?: true;
   /** The other chats that an own file went to. */

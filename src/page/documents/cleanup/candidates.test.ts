@@ -32,6 +32,7 @@ test('what is large, old, or came from a chat long ago could go', () => {
     file('large', { mtimeMs: NOW, size: 50 * MIB + 1 }),
     file('received', { source: received(100) }),
     file('received lately', { source: received(80) }),
+    file('kept', { source: { ...received(200)!, isKept: true } }),
     file('sent', { size: 8, source: { ...sent, ts: daysAgo(380) } }),
   ];
   const uses = { opened: new Map([['used', { ts: daysAgo(10) }]]), sent: sentTimes(files) };
@@ -43,7 +44,7 @@ test('what is large, old, or came from a chat long ago could go', () => {
   const first = (tab: ListTab, count: number) => firstOf(tab, files, uses, count).map(({ id }) => id);
   assert.deepEqual(first('big', 2), ['large', 'new']);
   assert.deepEqual(first('old', 3), ['old', 'sent', 'new']);
-  assert.equal(first('old', 9).at(-1), 'large');
+  assert.equal(first('old', 10).at(-1), 'large');
 });
 
 test('what was chosen goes only while it is found', () => {
@@ -86,6 +87,7 @@ test('whatever was filed stays, however new its copies are', () => {
   const copies = ['a - Copy.txt', 'a (1).txt', 'a (bản sao).txt', 'a - Sao chép (2).txt'].map((name, i) =>
     filed(name, 'contracts', i ? { mtimeMs: NOW } : {}),
   );
+  const ofChat = filed('a.txt', 'letters', { source: { ...received(0)!, isKept: true } });
   const renamed = filed('b.txt', 'contracts', { mtimeMs: NOW });
   const numbered = ['2026', '2027', '01', '02'].map(number => filed(`Budget (${number}).xlsx`, 'plans'));
   const [old, downloaded] = [0, 1].map(mtimeMs => file('d', { dir: 'd', rootId: 'downloads', mtimeMs }));
@@ -104,6 +106,7 @@ test('whatever was filed stays, however new its copies are', () => {
     [[contract, copies[0]], [copies[0]], copies[0]],
     [[old, contract], [old, contract], old],
     [[old, downloaded], [downloaded]],
+    [[downloaded, ofChat], [ofChat]],
   ] as [FmFile[], FmFile[], FmFile?][])
     assert.deepEqual(
       keptOf(group, one => one === marked),

@@ -35,12 +35,16 @@ export function lastUse({ id, size, mtimeMs, source }: FmFile, { opened, sent }:
 export const LIST_TABS = ['big', 'old', 'recv'] as const;
 export type ListTab = (typeof LIST_TABS)[number];
 
+/** Not so a copy that the user has filed. */
+const isOfChat = ({ source }: FmFile): boolean => !!source && !source.isKept;
+
 /** Tells which documents a tab lists. */
 export function candidateTest(tab: ListTab, thresholds: Thresholds, uses: Uses, now = Date.now()) {
   const before = now - thresholds[tab] * DAY_MS;
   return (file: FmFile): boolean => {
     if (tab === 'big') return file.size > thresholds.big * MIB;
-    if (file.mtimeMs >= before || (tab === 'recv' && file.source?.direction !== 'in')) return false;
+    if (file.mtimeMs >= before) return false;
+    if (tab === 'recv' && !(isOfChat(file) && file.source?.direction === 'in')) return false;
     return lastUse(file, uses) < before;
   };
 }
@@ -94,7 +98,7 @@ const plainName = (name: string) => name.replace(COPY_MARKS, '');
  */
 export function keptOf(group: readonly FmFile[], isMarked: Test): FmFile[] {
   const worth = (file: FmFile) =>
-    isMarked(file) ? 2 : Number(!file.source && !DOWNLOADS.includes(file.rootId));
+    isMarked(file) ? 2 : Number(!isOfChat(file) && !DOWNLOADS.includes(file.rootId));
   const added = ({ name }: FmFile) => name.length - plainName(name).length;
   const dearest = group.toSorted(
     (a, b) => worth(b) - worth(a) || added(a) - added(b) || b.mtimeMs - a.mtimeMs,

@@ -48,14 +48,19 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
       kind === 'error' ? 'alert' : 'status',
       html`${sign(kind)}${text(message)}${actions.map(actionButton)}${cross()}`,
     );
+    const close = () => {
+      const hadFocus = banner.contains(document.activeElement);
+      banner.remove();
+      if (hadFocus) root.focus(); // or the next keys would be for the whole document
+    };
     on(banner, 'click', {
-      '[data-close]': () => banner.remove(),
+      '[data-close]': close,
       '[data-action]': button => {
-        banner.remove();
+        close();
         actions[Number(button.dataset.action)]?.run();
       },
     });
-    if (ms) setTimeout(() => banner.remove(), ms);
+    if (ms) setTimeout(close, ms);
     return banner;
   };
 

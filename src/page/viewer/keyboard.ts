@@ -1,4 +1,5 @@
-const FOCUSABLE = 'button:not(:disabled), textarea, [tabindex="0"]';
+/** Nobody looks for a cross first. */
+const FOCUSABLE = 'button:not(:disabled, [data-close]), textarea, [tabindex="0"]';
 
 /**
  * Where the keyboard goes in a viewer. `root.focus()` leads to where somebody was in the view, F6 there and back to what

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { Page } from 'playwright-core';
 import { openScripted, stopClock } from '../../../../test/kit/demo.ts';
 import { docx, p } from '../../../../test/kit/docx.ts';
 import { eventually } from '../../../../test/kit/eventually.ts';
@@ -854,11 +855,9 @@ test('keys around the open document are for that one', { skip: withoutBrowser },
   assert.ok(await overwrite.isVisible());
 });
 
-test('whoever comes back to a letter or a sheet writes on where they were, by keys as by the mouse', {
-  skip: withoutBrowser,
-}, async t => {
-  const { page } = await openScripted(t, prepare);
-  await page.evaluate(
+/** These documents lie there instead. */
+const bring = (page: Page, contents: Record<string, Uint8Array>) =>
+  page.evaluate(
     contents => {
       const files = Object.keys(contents).map((name, i) => {
         const [ext, cat] = name.endsWith('docx') ? ['docx', 'doc'] : ['xlsx', 'sheet'];
@@ -875,11 +874,29 @@ test('whoever comes back to a letter or a sheet writes on where they were, by ke
         }),
       });
     },
-    { 'a.docx': [...(await docx(p('Phòng 3') + p('Tầng')))], 'b.xlsx': [...(await workbook())] } as Record<
-      string,
-      number[]
-    >,
+    Object.fromEntries(Object.entries(contents).map(([name, bytes]) => [name, [...bytes]])),
   );
+
+test('keys that are meant for a sheet never reach its document', { skip: withoutBrowser }, async t => {
+  const { page } = await openScripted(t, prepare);
+  await bring(page, { 'b.xlsx': await workbook() });
+  await page.click('#railFiles');
+  await page.locator('.file-row').click();
+  const cells = page.locator('.xr-edit');
+  const hint = page.locator('.fv-banner', { hasText: 'press Edit' });
+  await cells.press('Delete');
+  await page.keyboard.press('F6');
+  await page.locator('#filesHead [data-do="edit"]:focus').waitFor();
+  await hint.getByRole('button', { name: 'Close' }).press('Enter');
+  await page.keyboard.press('Delete');
+  await hint.waitFor();
+});
+
+test('whoever comes back to a letter or a sheet writes on where they were, by keys as by the mouse', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page } = await openScripted(t, prepare);
+  await bring(page, { 'a.docx': await docx(p('Phòng 3') + p('Tầng')), 'b.xlsx': await workbook() });
   const byMouse = (button: string) => page.click(button);
   const byKeys = async (button: string) => {
     await page.focus(button);

@@ -1,5 +1,6 @@
 import type { Html } from './html.ts';
 import { closePopup } from './menu.ts';
+import { closeNewest } from './newest.ts';
 import { whenQuiet } from './on.ts';
 import { render } from './render.ts';
 import { isWritten } from './typed.ts';
@@ -118,7 +119,7 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
     if (event.key === 'Tab') keepInside(event);
     if (event.key !== 'Escape' || event.isComposing) return;
     event.stopPropagation();
-    if (options.escape !== false) void leave();
+    if (options.escape !== false && !closeNewest(veil)) void leave();
   }
   veil.addEventListener('keydown', keys);
   document.addEventListener('keydown', strayKeys); // stays one, however often it is added

@@ -1,5 +1,6 @@
 import { type Html, html } from '../ui/html.ts';
 import { type IconName, icon, iconButton } from '../ui/icons.ts';
+import { noteOpened } from '../ui/newest.ts';
 import { on } from '../ui/on.ts';
 import { append } from '../ui/render.ts';
 import { ringAround } from '../ui/ring.ts';
@@ -60,6 +61,7 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
         actions[Number(button.dataset.action)]?.run();
       },
     });
+    noteOpened(banner, close);
     if (ms) setTimeout(close, ms);
     return banner;
   };
@@ -121,6 +123,7 @@ export function createBanners(root: HTMLElement, area: HTMLElement) {
       '[data-answer]': button => end(buttons[Number(button.dataset.answer)]!.value),
     });
     questions.set(message, { banner, answer, end });
+    noteOpened(banner, () => end(null));
     for (const tell of waiting) tell();
     waiting.clear();
     offer(banner);

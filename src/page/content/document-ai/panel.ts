@@ -7,6 +7,7 @@ import { aiSettings } from '../../shell/ai-readiness.ts';
 import { listen } from '../../shell/events.ts';
 import { API, drawWithState } from '../../state.ts';
 import { copyText } from '../../ui/copy.ts';
+import { noteOpened } from '../../ui/newest.ts';
 import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { keepFocus } from '../../ui/rows.ts';
@@ -26,6 +27,7 @@ export const documentAi: Panels['assistant'] = {
     if (host && isSame) return close();
     listenOnce(panel);
     host = panel;
+    noteOpened(panel, leave);
     if (!isSame) reset(file);
     draw();
   },
@@ -64,6 +66,9 @@ function close() {
   if (hadFocus) document.querySelector<HTMLElement>('#filesHead [data-do="assistant"]')?.focus();
 }
 
+/** Not while it answers: that is ended by its own button. */
+const leave = () => docAi.run.is !== 'running' && close();
+
 let listening: HTMLElement | null = null;
 function listenOnce(panel: HTMLElement) {
   if (panel === listening) return;
@@ -88,6 +93,6 @@ function listenOnce(panel: HTMLElement) {
   panel.addEventListener('keydown', event => {
     if (event.key !== 'Escape') return;
     event.preventDefault(); // or the document below would be closed
-    if (docAi.run.is !== 'running') close();
+    leave();
   });
 }

@@ -892,6 +892,25 @@ test('keys that are meant for a sheet never reach its document', { skip: without
   await hint.waitFor();
 });
 
+test('Escape closes what was opened last, and the document after all that', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page } = await openScripted(t, prepare);
+  await bring(page, { 'b.xlsx': await workbook() });
+  await page.click('#railFiles');
+  await page.locator('.file-row').click();
+  const opened = ['#filesHead', '#filesAssistant', '#filesHistory', '.fv-banners .fv-banner'];
+  await page.click('#filesHead [data-do="assistant"]');
+  await page.click('#filesHead [data-do="history"]');
+  await page.locator('#filesHistory').waitFor();
+  await page.locator('.xr-edit').press('3');
+  while (opened.length) {
+    for (const part of opened) await page.locator(part).waitFor();
+    await page.keyboard.press('Escape');
+    await page.locator(opened.pop()!).waitFor({ state: 'hidden' });
+  }
+});
+
 test('whoever comes back to a letter or a sheet writes on where they were, by keys as by the mouse', {
   skip: withoutBrowser,
 }, async t => {

@@ -4,6 +4,7 @@ import type { FmFile, FmMove } from '../../../shared/bridge/library.ts';
 import { isLocalChat } from '../../../shared/messages/chats.ts';
 import { API, quietly } from '../../state.ts';
 import { html } from '../../ui/html.ts';
+import { closeNewest } from '../../ui/newest.ts';
 import { element, render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
@@ -251,8 +252,9 @@ export async function openOutside() {
   await done(API.fm.open(meant.path));
 }
 
-/** The Escape key: leaves the clean-up screen or the document, after asking about its edits. */
+/** The Escape key: leaves what was opened over the document, the clean-up screen, or the document with its edits. */
 export async function stepBack() {
+  if (closeNewest(element('filesView'))) return;
   if (cleaning.tab) closeCleanup();
   else if (opened.file && (await mayDropEdits())) closeFile();
 }

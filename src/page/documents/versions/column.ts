@@ -6,6 +6,7 @@ import { segments } from '../../ui/controls.ts';
 import { fmtBytes, stampOf } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
+import { noteOpened } from '../../ui/newest.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { walkRows } from '../../ui/rows.ts';
@@ -41,6 +42,7 @@ export function setUpVersions() {
 function draw() {
   const column = document.getElementById('filesHistory')!;
   const { file, versions, error, picked } = history;
+  const isNew = column.hidden;
   column.hidden = !file;
   if (!file || !opened.file) return;
   const { size, mtimeMs } = opened.file;
@@ -62,6 +64,7 @@ function draw() {
       ${!versions && html`<p class="meta"><span class="spinner"></span> ${t('fm.viewer.loading')}</p>`}
       ${error ? html`<p class="error">${error}</p>` : versions?.length === 0 && html`<p class="meta">${t('fm.hist.empty')}</p>`}`,
   );
+  if (isNew) noteOpened(column, closeHistory);
 }
 
 const factsOf = ({ size, ts, legacy }: FmVersion) => [

@@ -2,8 +2,8 @@
 const FOCUSABLE = 'button:not(:disabled, [data-close]), textarea, [tabindex="0"]';
 
 /**
- * Where the keyboard goes in a viewer. `root.focus()` leads to where somebody was in the view, F6 there and back to what
- * stands above it, and the page keys turn its pages from wherever they are pressed.
+ * Where the keyboard goes in a viewer. `root.focus()` leads to where somebody was in the view, F6 there, to what stands
+ * above it and on to a list beside it, and the page keys turn its pages from wherever they are pressed.
  */
 export function leadKeyboard(root: HTMLElement) {
   /** Whoever holds the viewer has a head of its own above it. */
@@ -39,8 +39,12 @@ export function leadKeyboard(root: HTMLElement) {
   function changePane(event: KeyboardEvent) {
     if (event.key !== 'F6' || event.defaultPrevented || !isInFront()) return;
     event.preventDefault();
-    if (!isInView(document.activeElement)) root.focus();
-    else findField('.fv-banners', ':scope > header [class$="-actions"]', '.fv-bar')?.focus();
+    const focused = document.activeElement!;
+    const above = findField('.fv-banners', ':scope > header [class$="-actions"]', '.fv-bar');
+    const beside = focused.closest('aside') ? undefined : findField('aside [role="listbox"]');
+    if (isInView(focused)) above?.focus();
+    else if (beside && around.contains(focused)) beside.focus();
+    else root.focus();
   }
   /** What stands around the view and is too long for its place turns its own pages. */
   function isScrolled(part: Element): boolean {

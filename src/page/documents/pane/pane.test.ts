@@ -892,7 +892,7 @@ test('keys that are meant for a sheet never reach its document', { skip: without
   await hint.waitFor();
 });
 
-test('Escape closes what was opened last, and the document after all that', {
+test('F6 leads to all that is open around a document, and Escape closes the newest first', {
   skip: withoutBrowser,
 }, async t => {
   const { page } = await openScripted(t, prepare);
@@ -902,8 +902,13 @@ test('Escape closes what was opened last, and the document after all that', {
   const opened = ['#filesHead', '#filesAssistant', '#filesHistory', '.fv-banners .fv-banner'];
   await page.click('#filesHead [data-do="assistant"]');
   await page.click('#filesHead [data-do="history"]');
-  await page.locator('#filesHistory').waitFor();
-  await page.locator('.xr-edit').press('3');
+  // A sheet keeps the Tab key.
+  await page.locator('#filesHistory .version:focus').waitFor();
+  for (const next of ['.xr-edit', '#filesHead button', '#filesHistory .version', '.xr-edit']) {
+    await page.keyboard.press('F6');
+    await page.locator(next).and(page.locator(':focus')).waitFor();
+  }
+  await page.keyboard.press('3');
   while (opened.length) {
     for (const part of opened) await page.locator(part).waitFor();
     await page.keyboard.press('Escape');

@@ -64,7 +64,9 @@ function draw() {
       ${!versions && html`<p class="meta"><span class="spinner"></span> ${t('fm.viewer.loading')}</p>`}
       ${error ? html`<p class="error">${error}</p>` : versions?.length === 0 && html`<p class="meta">${t('fm.hist.empty')}</p>`}`,
   );
-  if (isNew) noteOpened(column, closeHistory);
+  if (!isNew) return;
+  noteOpened(column, closeHistory);
+  column.querySelector<HTMLElement>('.version')!.focus();
 }
 
 const factsOf = ({ size, ts, legacy }: FmVersion) => [

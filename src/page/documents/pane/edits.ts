@@ -32,7 +32,7 @@ export function writeOn() {
 
 /** A drive that is silent for longer keeps nobody at a document. */
 const PATIENCE_MS = 10_000;
-/** Counts what the user has wanted since: an older question about leaving has lost its meaning. */
+/** Counts what the user has wanted since: an older question about leaving or saving has lost its meaning. */
 let newestWish = 0;
 /** Whoever was about to leave the open document has gone back to it. */
 export const stay = () => void newestWish++;
@@ -91,7 +91,9 @@ export const saveFile = async () => void (await opened.viewer?.save());
  */
 export async function saveBefore(files: readonly FmFile[]): Promise<boolean> {
   if (!hasEdits() || !files.some(({ id }) => id === opened.file?.id)) return true;
-  return !!(await opened.viewer?.save()) && !hasEdits() && opened.file?.ext !== 'doc';
+  const own = ++newestWish;
+  const isSaved = await opened.viewer?.save();
+  return !!isSaved && own === newestWish && !hasEdits() && opened.file?.ext !== 'doc';
 }
 
 /** Leaves edit mode, with the document as it lies on the disk. */

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openScripted } from '../../../../test/kit/demo.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
+import { workbook } from '../../../../test/kit/workbook.ts';
 import { buildMinimalDocx } from '../../../shared/office/write-docx.ts';
 
 declare const talvero: any;
@@ -29,8 +30,17 @@ function prepare() {
   });
 }
 
-test('whoever edits a template itself is led to a new document', { skip: withoutBrowser }, async t => {
+test('whoever edits a template itself is led to a new document, with what they have written', {
+  skip: withoutBrowser,
+}, async t => {
   const { page } = await openScripted(t, prepare);
+  await page.evaluate(
+    bytes => {
+      talvero.fm.readBinary = async () => ({ ok: true, data: Uint8Array.from(bytes), mtimeMs: 2e12 });
+      talvero.fm.writeBinary = async () => ({ ok: true, mtimeMs: 2e12 });
+    },
+    [...(await workbook())],
+  );
   const hint = page.getByText('This is the template itself');
   const edit = async (nth: number) => {
     await page.locator('.file-row').nth(nth).click();
@@ -42,8 +52,19 @@ test('whoever edits a template itself is led to a new document', { skip: without
   assert.equal(await hint.isVisible(), false);
   await edit(0);
   await hint.waitFor();
-  await page.getByRole('button', { name: 'Create from template…' }).click();
-  await page.getByRole('dialog', { name: 'Create a document from a template' }).waitFor();
+  const dialog = page.getByRole('dialog', { name: 'Create a document from a template' });
+  await page.locator('.xr-edit').press('7');
+  // Pressed twice, it asks once.
+  const button = page.getByRole('button', { name: 'Create from template…' });
+  const save = page.getByRole('button', { name: 'Save anyway' });
+  await button.click();
+  await save.waitFor();
+  await button.press('Enter');
+  await save.click();
+  await dialog.getByRole('option').first().waitFor();
+  assert.equal(await page.getByText('Unsaved').count(), 0);
+  await dialog.getByRole('button', { name: 'Cancel' }).click();
+  assert.equal(await dialog.count(), 0);
 });
 
 test('the name of the document says whom and which day it is for, and the form what cannot be filled in', {

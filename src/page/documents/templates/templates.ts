@@ -2,6 +2,7 @@
 import type { FmTemplate } from '../../../shared/bridge/library.ts';
 import { categoryOf } from '../../../shared/file-formats.ts';
 import { scanZip } from '../../../shared/office/template.ts';
+import { isTemplate } from '../../../shared/templates-folder.ts';
 import { API } from '../../state.ts';
 import { answered } from '../../ui/answered.ts';
 import { openDialog } from '../../ui/dialogs.ts';
@@ -14,6 +15,8 @@ import { render } from '../../ui/render.ts';
 import { keepFocus, walkRows } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
 import { refusalText } from '../../viewer/refusals.ts';
+import { opened } from '../opened.ts';
+import { saveBefore } from '../pane/edits.ts';
 import { loadRoots } from '../roots.ts';
 import { busyWith, holdDialog, tellIn, templateFault } from './dialog.ts';
 import { openForm } from './form.ts';
@@ -23,6 +26,8 @@ import './templates.css';
 const EXAMPLE = { ex: '{{ten_bien}}' };
 
 export async function openTemplates() {
+  const { file } = opened;
+  if (file && isTemplate(file) && !(await saveBefore([file]))) return; // what was made would lack the edits
   const dialog = openDialog({
     title: t('fm.tpl.title'),
     width: 480,

@@ -86,7 +86,8 @@ const cards = (templates: readonly FmTemplate[]): Html => html`
           <span class="file-facts"><span class="ellipsis" title="${name}">${name}</span><span class="meta">.${ext} · ${fmtBytes(size)}</span></span>
         </button>`,
     )}
-  </div>`;
+  </div>
+  <p class="meta">${t('fm.tpl.downloaded')}</p>`;
 
 const nothing = (): Html =>
   html`<p class="dialog-text">${t('fm.tpl.none')} ${t('fm.tpl.noneHint', EXAMPLE)}</p>`;

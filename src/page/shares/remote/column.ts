@@ -164,7 +164,7 @@ const shareRow = ({ id, label, kind }: RemoteShare): Html => {
   );
 };
 
-const openFolder = ({ label }: RemoteShare): Html => html`
+const openFolder = ({ label, kind }: RemoteShare): Html => html`
   <nav class="remote-crumbs">${[label, ...place.path].map(
     (name, i) => html`
       ${i > 0 && icon('chevron-right', 14)}
@@ -173,6 +173,7 @@ const openFolder = ({ label }: RemoteShare): Html => html`
   ${searchWell('remoteSearch', t('fmr.searchPlaceholder'), { value: folder.query, look: 'files-search' })}
   <p class="meta remote-status" role="status">${statusText()}</p>
   <div class="file-list" id="remoteList" role="listbox" tabindex="0" aria-label="${t('fmr.title')}"></div>
+  ${kind === 'templates' && html`<p class="meta remote-kinds">${t('fm.tpl.downloaded')}</p>`}
   ${folder.visible.length > 0 && html`<p class="meta remote-kinds">${onlyDocuments()}</p>`}`;
 
 function statusText(): Html | string {

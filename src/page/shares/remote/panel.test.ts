@@ -128,6 +128,18 @@ test("whoever misses a photo in a colleague's folder reads that only documents a
   await reason.waitFor();
 });
 
+test("whoever downloads a colleague's template reads how to use it", { skip: withoutBrowser }, async t => {
+  const { page } = await openScripted(t);
+  const hint = page.getByText('copy it to the templates folder');
+  await page.click('#railFiles');
+  await page.getByRole('button', { name: 'Create from template' }).click();
+  await hint.waitFor();
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  await page.getByRole('tab', { name: 'Colleagues' }).click();
+  for (const place of ['Máy Kế toán', 'Mẫu văn bản']) await page.getByText(place).first().click();
+  await hint.waitFor();
+});
+
 test('Documents lead to what is shared, above the own ones and below the colleagues', {
   skip: withoutBrowser,
 }, async t => {

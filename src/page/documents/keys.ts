@@ -28,7 +28,8 @@ const isSearch = ({ id }: Element) => id === 'filesSearch';
  * that is edited, the locked ones are among the others.
  */
 const isEditable = (element: Element) =>
-  element.matches(':read-write, select') || (opened.editing && element.matches('.document-host textarea'));
+  element.matches(':read-write, select') ||
+  (opened.editing && element.matches('.document-host :is(textarea, .fv-dx-c)'));
 
 /** The open document isn't meant while it is edited, or while something else stands in its place or has the focus. */
 const isOpenDocumentMeant = (focused: Element) =>

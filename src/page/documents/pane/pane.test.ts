@@ -916,11 +916,13 @@ test('F6 leads to all that is open around a document, and Escape closes the newe
   }
 });
 
+const FIELD = '<w:p><w:r><w:t>Tên: </w:t></w:r><w:fldSimple w:instr="FORMTEXT"/></w:p>';
+
 test('whoever comes back to a letter or a sheet writes on where they were, by keys as by the mouse', {
   skip: withoutBrowser,
 }, async t => {
   const { page } = await openScripted(t, prepare);
-  await bring(page, { 'a.docx': await docx(p('Phòng 3') + p('Tầng')), 'b.xlsx': await workbook() });
+  await bring(page, { 'a.docx': await docx(p('Phòng 3') + FIELD + p('Tầng')), 'b.xlsx': await workbook() });
   const byMouse = (button: string) => page.click(button);
   const byKeys = async (button: string) => {
     await page.focus(button);
@@ -943,6 +945,11 @@ test('whoever comes back to a letter or a sheet writes on where they were, by ke
     .first()
     .dblclick({ position: { x: 5, y: 5 } });
   assert.equal(await page.evaluate(() => getSelection()!.toString()), 'Phòng');
+  // A form's field takes no letter, and neither does the text before it.
+  await page.locator('.fv-dx-a').click();
+  await page.keyboard.type('An');
+  await page.locator('.fv-banner', { hasText: "can't be filled in" }).locator('[data-close]').click();
+  assert.deepEqual(await page.locator('.fv-dx-t').allTextContents(), ['Phòng 3', 'Tên: ', 'Tầng']);
   const letter = page.locator('.fv-dx-t').last();
   await letter.click();
   await page.keyboard.press('End');

@@ -589,6 +589,12 @@ test('whoever clicks beside what stays as it is writes into no other line', opti
     await page.keyboard.type('x');
   }
   assert.deepEqual(await page.locator('.fv-dx-t').allTextContents(), ['Một', 'Ba', 'Hết']);
+  // The keys that take something back are for the whole letter.
+  await page.locator('.fv-dx-t').first().click();
+  await page.keyboard.type('!');
+  await page.locator('.fv-dx-a').click();
+  await page.keyboard.press('Control+z');
+  assert.equal(await page.locator('.fv-dx-t').first().textContent(), 'Một');
 });
 
 test('buttons that are pressed again go on there, also at the edge of the view', options, async t => {

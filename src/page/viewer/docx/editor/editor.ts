@@ -77,6 +77,16 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
     document.execCommand('insertText', false, '\t');
   }
 
+  function command(event: KeyboardEvent) {
+    const key = event.key.toLowerCase();
+    const isWay = ['home', 'end'].includes(key) && !event.shiftKey;
+    if (!isWay && key !== 'z' && key !== 'y') return;
+    event.preventDefault();
+    if (isWay) enter(page, key === 'end');
+    else if (key === 'y' || event.shiftKey) history.redo();
+    else history.undo();
+  }
+
   on(page, 'input', {
     '.fv-dx-t': span => {
       const [entry, part] = [entryAt(span), Number(span.dataset.part)];
@@ -110,14 +120,7 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
       endMove();
       const span = document.activeElement as HTMLElement;
       if (event.isComposing || event.altKey) return;
-      if (event.ctrlKey || event.metaKey) {
-        const key = event.key.toLowerCase();
-        const isWay = ['home', 'end'].includes(key) && !event.shiftKey;
-        if (!isWay && key !== 'z' && key !== 'y') return;
-        event.preventDefault();
-        if (isWay) return enter(page, key === 'end');
-        return key === 'y' || event.shiftKey ? history.redo() : history.undo();
-      }
+      if (event.ctrlKey || event.metaKey) return command(event);
       if (event.key.startsWith('Arrow') && !event.shiftKey) moveOn(page, span, event.key);
       if (/^Page(Up|Down)$/.test(event.key) && !event.shiftKey) {
         event.preventDefault();
@@ -144,6 +147,9 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
       else if (!join(span)) return;
       event.preventDefault();
     },
+    '.fv-dx-c': (_, event) => {
+      if ((event.ctrlKey || event.metaKey) && !event.altKey) command(event);
+    },
   });
   on(page, 'click', {
     '[data-add]': button => {
@@ -159,8 +165,8 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
     },
   });
   on(page, 'mousedown', {
+    // What can't be changed leaves the focus to its box: whoever types on would write into the text before.
     '.fv-dx-t, .fv-dx-a': () => {},
-    // Beside what can't be changed, the text before loses the focus: whoever types on would write there.
     '.fv-dx-c:has([contenteditable])': (box, event) => {
       event.preventDefault(); // or the text would lose the focus again
       enterAt(box, event);

@@ -70,7 +70,7 @@ export function rowOf(entry: ParaEntry): Html {
   const marks = [isHeading(style) && 'fv-dx-h', src === null && 'fv-dx-new', locked && 'fv-dx-locked'];
   let text = 0;
   return html`
-    <div class="fv-dx-p ${marks.filter(Boolean).join(' ')}" role="listitem" ${cells.length > 0 && html`title="${t('fm.edit.tableCell')}"`}><div class="fv-dx-c" dir="auto">${parts.map(
+    <div class="fv-dx-p ${marks.filter(Boolean).join(' ')}" role="listitem" ${cells.length > 0 && html`title="${t('fm.edit.tableCell')}"`}><div class="fv-dx-c" dir="auto" tabindex="-1">${parts.map(
       part =>
         part.type === 'atom'
           ? chipOf(part.kind, part.text)

@@ -2,7 +2,10 @@ import { chartMarks } from '../../shared/office/chart/chart.ts';
 import type { ChartData } from '../../shared/office/chart/data.ts';
 import type { ChartLook } from '../../shared/office/chart/look.ts';
 import type { Mark } from '../../shared/office/chart/marks.ts';
+import { shortNum } from '../../shared/office/chart/ticks.ts';
+import { inLanguage } from '../sheets/numbers/signs.ts';
 import { type Html, html } from '../ui/html.ts';
+import { currentLocale } from '../ui/texts.ts';
 
 /** The same in sheets and in texts. */
 export function chartPicture(
@@ -13,7 +16,8 @@ export function chartPicture(
   zoom: number,
   look?: ChartLook,
 ): Html {
-  const marks = chartMarks(chart, width, height, theme, zoom, look).map(drawMark);
+  const plain = (value: number) => inLanguage(shortNum(value), { locale: currentLocale });
+  const marks = chartMarks(chart, width, height, theme, zoom, look, plain).map(drawMark);
   return html`<svg class="xr-chart" style="fill:#595959;font-family:Calibri,'Segoe UI',Arial,sans-serif" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}">${marks}</svg>`;
 }
 

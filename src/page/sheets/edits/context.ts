@@ -1,10 +1,10 @@
 /** What a cell and those above it tell of a text that is typed there. */
 import { IN_TWO_WAYS, isReadWhole } from '../numbers/amounts.ts';
 import { isDateFmt } from '../numbers/codes.ts';
-import { hasDecimalCommas } from '../numbers/format.ts';
 import { dayOrder } from '../numbers/moments.ts';
 import { isOtherMoney, namesOtherMoney } from '../numbers/money.ts';
 import { dateOf, now } from '../numbers/serial.ts';
+import { hasDecimalCommas } from '../numbers/signs.ts';
 import { readTyped } from '../numbers/typed.ts';
 import type { CellRef } from '../types.ts';
 import type { SheetEdits } from './sheet-edits.ts';

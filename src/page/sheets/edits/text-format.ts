@@ -1,7 +1,7 @@
 /** The number format that a typed text brings into a cell. */
 import { isReadWhole } from '../numbers/amounts.ts';
 import { isDateFmt } from '../numbers/codes.ts';
-import { formatNumber, hasDecimalCommas } from '../numbers/format.ts';
+import { formatNumber } from '../numbers/format.ts';
 import {
   AMOUNT,
   builtinFmt,
@@ -18,6 +18,7 @@ import {
 import { isOtherMoney, moneyIn } from '../numbers/money.ts';
 import { asKept } from '../numbers/rounded.ts';
 import { MONTHS } from '../numbers/serial.ts';
+import { hasDecimalCommas } from '../numbers/signs.ts';
 import type { Env } from '../numbers/typed.ts';
 import { withFormat } from '../reader/styles.ts';
 import type { CellRef, CellSource } from '../types.ts';

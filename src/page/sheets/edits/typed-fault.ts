@@ -5,8 +5,8 @@ import { type FormulaFault, formulaFault, readsItself, righted, unclearComma } f
 import { tokensOf } from '../formula/parse.ts';
 import { asStored } from '../formula/texts.ts';
 import { isGrouped } from '../numbers/amounts.ts';
-import { hasDecimalCommas } from '../numbers/format.ts';
 import { dayOrder } from '../numbers/moments.ts';
+import { hasDecimalCommas } from '../numbers/signs.ts';
 import { type Env, readTyped } from '../numbers/typed.ts';
 import type { CellRef } from '../types.ts';
 import { type CellEdit, formulaIn, type TypedInto } from './typed.ts';

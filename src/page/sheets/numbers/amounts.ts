@@ -1,9 +1,10 @@
 /** Amounts and shares as one types them into a cell. */
 import { splitFmt, withoutLiterals } from './codes.ts';
-import { formatNumber, hasDecimalCommas } from './format.ts';
+import { formatNumber } from './format.ts';
 import { readFraction } from './fractions.ts';
 import { type Money, moneyIn, moneyOf } from './money.ts';
 import { asKept, MOST_DIGITS } from './rounded.ts';
+import { hasDecimalCommas } from './signs.ts';
 import type { Env } from './typed.ts';
 
 /** On a receipt 45.200 is an amount, and on scales it isn't. */

@@ -4,6 +4,7 @@ import { keptAt } from '../../../shared/maps.ts';
 import { conditionOf, isDateFmt, pickSection, splitFmt } from './codes.ts';
 import { formatFraction } from './fractions.ts';
 import { fmtGeneral } from './general.ts';
+import type { Signs } from './signs.ts';
 
 /** A piece of text, or the place of a digit: 0, # or ?. */
 type Part = { text: string } | { digit: string };
@@ -69,9 +70,6 @@ interface Code {
 }
 const MOST_CODES = 1000;
 const codes = new Map<string, Code>();
-
-/** The signs of numbers in a language: between groups, and before decimals. */
-export type Signs = readonly [group: string, decimal: string];
 
 export function formatDigits(value: number, text: string, signs: Signs): string | null {
   if (!Number.isFinite(value)) return null;

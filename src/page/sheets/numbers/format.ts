@@ -3,25 +3,12 @@ import { SSF } from '@e965/xlsx';
 import type { BookEnv } from '../types.ts';
 import { isDateFmt, splitFmt } from './codes.ts';
 import { dateCode } from './dates.ts';
-import { formatDigits, type Signs } from './digits.ts';
+import { formatDigits } from './digits.ts';
 import { fmtGeneral } from './general.ts';
 import { rounded } from './rounded.ts';
+import { inLanguage, type Language, signsIn } from './signs.ts';
 
 interface Env extends Pick<BookEnv, 'date1904'>, Language {}
-interface Language {
-  /** Without one, numbers are as programs write them. */
-  locale?: string;
-  /** What stands before decimals, whatever the language. */
-  decimal?: string | undefined;
-}
-
-export const hasDecimalCommas = ({ locale = '', decimal }: Language): boolean =>
-  decimal ? decimal === ',' : ['vi', 'pt', 'id'].includes(locale);
-const POINT: Signs = [',', '.'];
-const COMMA: Signs = ['.', ','];
-/** A number without groups as the language writes it. */
-export const inLanguage = (digits: string, language: Language): string =>
-  hasDecimalCommas(language) ? digits.replace('.', ',') : digits;
 
 const isGeneral = (code: string) => !code || code === 'General' || code === '@';
 
@@ -38,7 +25,7 @@ function apply(code: string, value: number | string, { date1904 }: Env): string 
 }
 
 export function formatNumber(value: number, code: string, env: Env): string {
-  const own = isGeneral(code) ? null : formatDigits(value, code, hasDecimalCommas(env) ? COMMA : POINT);
+  const own = isGeneral(code) ? null : formatDigits(value, code, signsIn(env));
   if (own !== null) return own;
   const text = apply(code || 'General', withoutRest(value, code), env) ?? fmtGeneral(value);
   return isDateFmt(code) ? text : inLanguage(text, env);

@@ -2,10 +2,11 @@
 import type { BookEnv } from '../types.ts';
 import { IN_TWO_WAYS, isGrouped, isOwnAmount, isPercent, isTooLong, readAmount } from './amounts.ts';
 import { isDateFmt, isTimeFmt } from './codes.ts';
-import { formatNumber, hasDecimalCommas, inLanguage } from './format.ts';
+import { formatNumber } from './format.ts';
 import { readFraction } from './fractions.ts';
 import { momentText, readMoment } from './moments.ts';
 import { asKept } from './rounded.ts';
+import { hasDecimalCommas, inLanguage } from './signs.ts';
 
 export type Env = Pick<BookEnv, 'date1904' | 'locale'> & {
   /** Whether days stand before their months, where more than the format tells. */

@@ -9,7 +9,7 @@ import {
 } from '@borgar/fx/xlsx';
 import { colName } from '../../../shared/office/column-name.ts';
 import type { EditBox } from '../../viewer/grid/edit-box.ts';
-import { hasDecimalCommas } from '../numbers/format.ts';
+import { hasDecimalCommas } from '../numbers/signs.ts';
 import type { Env } from '../numbers/typed.ts';
 import { refOf } from '../reader/references.ts';
 import type { CellRef } from '../types.ts';

@@ -2,9 +2,9 @@
 import { dateLocale, t } from '../../ui/texts.ts';
 import { hasDecimalsAbove } from '../edits/context.ts';
 import { IN_TWO_WAYS, isReadWhole } from '../numbers/amounts.ts';
-import { hasDecimalCommas, inLanguage } from '../numbers/format.ts';
 import { dayOrder } from '../numbers/moments.ts';
 import { dateOf } from '../numbers/serial.ts';
+import { hasDecimalCommas, inLanguage } from '../numbers/signs.ts';
 import { type Env, typedText } from '../numbers/typed.ts';
 import type { CellRef } from '../types.ts';
 import { cellText } from './cell-text.ts';

@@ -2,6 +2,7 @@ import type { ChartData, ChartSeries } from './data.ts';
 import type { ChartLook, Side } from './look.ts';
 import { disc, type Mark, rectangle, wedge } from './marks.ts';
 import { type Area, LETTER, plotMarks } from './plot.ts';
+import { shortNum } from './ticks.ts';
 import { isXy, xyMarks } from './xy.ts';
 
 const MOST_ITEMS = 20;
@@ -14,7 +15,10 @@ export const isDrawable = ({ chartType, series }: ChartData): boolean =>
   chartType !== 'surface' &&
   (chartType !== 'combo' || series.every(({ type }) => /^(?:column|line|area)$/.test(type)));
 
-/** Draws a chart from the values stored with it, into a picture of this size; `z` is the zoom. */
+/**
+ * Draws a chart from the values stored with it, into a picture of this size; `z` is the zoom. `plain` writes the numbers that have no
+ * format.
+ */
 export function chartMarks(
   chart: ChartData,
   width: number,
@@ -22,6 +26,7 @@ export function chartMarks(
   theme: readonly string[],
   z: number,
   look?: ChartLook,
+  plain = shortNum,
 ): Mark[] {
   const { title, series: all } = chart;
   const marks: Mark[] = [];
@@ -48,7 +53,7 @@ export function chartMarks(
 
   const items = isRound ? itemsOf(first) : series.map(({ name }, i) => name || `Series${i + 1}`);
   const side = look ? look.legend : isRound || items.length > 1 ? 'bottom' : null;
-  const area: Area = { left: 0, right: width, top, bottom: height, fs, z };
+  const area: Area = { left: 0, right: width, top, bottom: height, fs, z, plain };
   if (side) marks.push(...legend(items, side, area, i => (isRound ? colorOf(0, i) : colorOf(i))));
   area.bottom -= 6 * z;
   if (isRound) marks.push(...wedges(first, area, k => colorOf(0, k)));

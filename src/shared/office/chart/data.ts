@@ -197,7 +197,7 @@ function cachePts(reference: XmlElement | undefined, asText?: AsText): (string |
     if (index < 0 || index >= MOST_POINTS) continue;
     while (points.length < index) points.push(null);
     const value = kid(point, 'v')?.t ?? null;
-    const isFormatted = value && format && format !== 'General' && Number.isFinite(Number(value));
+    const isFormatted = value && format && Number.isFinite(Number(value));
     points[index] = isFormatted && asText ? asText(Number(value), format) : value;
   }
   return points;

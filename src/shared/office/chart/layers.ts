@@ -1,7 +1,7 @@
 import { addTo } from '../../maps.ts';
 import type { ChartSeries } from './data.ts';
 import type { ChartLook } from './look.ts';
-import { niceTicks, shortNum } from './ticks.ts';
+import { niceTicks } from './ticks.ts';
 import { ChartValues } from './values.ts';
 
 /** Series that are drawn together, with their numbers in the chart. */
@@ -33,9 +33,14 @@ export interface Axis {
   texts: string[];
 }
 /** One that has room for the values of all these layers. */
-export function axisOf(layers: Layer[], isSecondary: boolean, look: ChartLook | undefined): Axis {
+export function axisOf(
+  layers: Layer[],
+  isSecondary: boolean,
+  plain: (value: number) => string,
+  look: ChartLook | undefined,
+): Axis {
   const ranges = layers.map(({ values }) => values.range());
   const ticks = niceTicks(Math.min(...ranges.map(([min]) => min)), Math.max(...ranges.map(([, max]) => max)));
   const whole = layers.some(({ values }) => values.isPercent) ? 100 : 1;
-  return { ticks, texts: ticks.map(tick => look?.tickText(tick / whole, isSecondary) ?? shortNum(tick)) };
+  return { ticks, texts: ticks.map(tick => look?.tickText(tick / whole, isSecondary) ?? plain(tick)) };
 }

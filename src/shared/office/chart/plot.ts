@@ -6,7 +6,7 @@ import type { ChartLook } from './look.ts';
 import { lettersOf, line, type Mark, polyline, rectangle } from './marks.ts';
 import type { ChartValues } from './values.ts';
 
-/** Where a chart is drawn, and how large its letters are. */
+/** Where a chart is drawn, how large its letters are, and how it writes a number without a format. */
 export interface Area {
   left: number;
   right: number;
@@ -14,6 +14,7 @@ export interface Area {
   bottom: number;
   fs: number;
   z: number;
+  plain(value: number): string;
 }
 export type ColorOf = (series: number, point?: number) => string;
 
@@ -33,7 +34,7 @@ export function plotMarks(series: ChartSeries[], area: Area, colorOf: ColorOf, l
   const isAtRight = ({ series: [first] }: Layer) => !isBar && !!first!.isSecondary;
   const axes = [false, true].flatMap(isRight => {
     const own = layers.filter(layer => isAtRight(layer) === isRight);
-    return own.length ? [axisOf(own, isRight, look)] : [];
+    return own.length ? [axisOf(own, isRight, area.plain, look)] : [];
   });
   const main = axes[0]!;
 

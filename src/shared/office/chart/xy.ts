@@ -3,7 +3,7 @@ import type { ChartData, ChartSeries, Ends } from './data.ts';
 import type { ChartLook } from './look.ts';
 import { disc, lettersOf, line, type Mark, polyline } from './marks.ts';
 import { type Area, BASE, type ColorOf, GRID, LETTER } from './plot.ts';
-import { niceTicks, shortNum } from './ticks.ts';
+import { niceTicks } from './ticks.ts';
 
 export const isXy = (series: readonly ChartSeries[]): boolean =>
   series.every(({ type }) => type === 'scatter' || type === 'bubble');
@@ -60,7 +60,7 @@ export function xyMarks(
     ends?.y,
     room,
   );
-  const texts = upright.ticks.map(tick => look?.tickText(tick, false) ?? shortNum(tick));
+  const texts = upright.ticks.map(tick => look?.tickText(tick, false) ?? area.plain(tick));
   const longest = Math.max(...texts.map(({ length }) => length));
   const { values = '', categories = '' } = look?.titles ?? {};
   const left = area.left + 16 * z + longest * LETTER * fs;
@@ -83,7 +83,7 @@ export function xyMarks(
   if (categories) marks.push(text(categories, (left + right) / 2, area.bottom - 0.3 * fs, 'middle'));
   for (const [i, tick] of upright.ticks.entries())
     marks.push(text(texts[i]!, left - 4 * z, atY(tick) + 0.35 * fs, 'end'));
-  const labels = across.ticks.map(tick => xText?.(tick) ?? shortNum(tick));
+  const labels = across.ticks.map(tick => xText?.(tick) ?? area.plain(tick));
   const labelRoom = (Math.max(...labels.map(({ length }) => length)) * LETTER + 1) * fs;
   const step = Math.max(1, Math.ceil((labels.length * labelRoom) / (right - left)));
   for (let i = 0; i < labels.length; i += step)

@@ -3,7 +3,9 @@ import { type AsText, readChart } from '../../../../../shared/office/chart/data.
 import { readLook } from '../../../../../shared/office/chart/look.ts';
 import { parseTheme } from '../../../../../shared/office/theme.ts';
 import { find, isSet, parseTree } from '../../../../../shared/office/xml-tree.ts';
+import { inLanguage } from '../../../../sheets/numbers/signs.ts';
 import type { Html } from '../../../../ui/html.ts';
+import { currentLocale } from '../../../../ui/texts.ts';
 import { chartPicture } from '../../../chart-picture.ts';
 import type { Box } from './shape.ts';
 
@@ -31,10 +33,11 @@ const HAS_FORMAT = /formatCode(?:="|>)(?!General["<])/;
 
 /** The formats of spreadsheets come with a large library, which many charts do without. */
 async function numberTexts(xml: string, date1904: boolean): Promise<AsText> {
-  if (!HAS_FORMAT.test(xml)) return String;
+  const locale = currentLocale;
+  if (!HAS_FORMAT.test(xml)) return value => inLanguage(String(value), { locale });
   const [{ formatNumber }, { chartFmt }] = await Promise.all([
     import('../../../../sheets/numbers/format.ts'),
     import('../../../../sheets/numbers/codes.ts'),
   ]);
-  return (value, format) => formatNumber(value, chartFmt(format), { date1904 });
+  return (value, format) => formatNumber(value, chartFmt(format), { date1904, locale });
 }

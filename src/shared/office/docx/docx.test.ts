@@ -389,7 +389,7 @@ test('one changed word changes one entry, and what is answered is the file as it
   await saveDocx(bytes, [{ src: 0 }, { src: 1, texts: ['once more'] }]);
 });
 
-test('text in fonts from before Unicode is read, kept, and goes on in today’s letters', async () => {
+test('text in fonts from before Unicode is edited in today’s letters', async () => {
   const styles = `<w:styles><w:style w:type="paragraph" w:default="1"><w:rPr><w:rFonts w:ascii=".VnTime"/></w:rPr></w:style><w:style w:styleId="a"><w:rPr><w:rFonts w:ascii="Arial"/></w:rPr></w:style></w:styles>`;
   const society = r('Céng hoµ x· héi n').replace('</w:r>', '<w:softHyphen/><w:t>íc</w:t></w:r>');
   const old = p(society + r(' 2026'));
@@ -398,18 +398,21 @@ test('text in fonts from before Unicode is read, kept, and goes on in today’s 
   const { analysis } = await openDocx(before);
   assert.deepEqual(
     analysis.paragraphs.map(({ parts }) => parts.map(({ type, text }) => `${type} ${text}`)),
-    [['atom Cộng hoà xã hội nước', 'text  2026'], ['text é'], ['text end']],
+    [['text Cộng hoà xã hội nước 2026'], ['text é'], ['text end']],
   );
   const edits: EditItem[] = [
-    { src: 0, texts: [' năm'] },
+    { src: 0, texts: ['Cộng hoà xã hội nước ta'] },
     { src: null, ref: 0, text: 'à' },
     { src: 1 },
     { src: 2 },
   ];
   const { opened } = await saveDocx(before, edits);
   const today = '<w:rFonts w:ascii="Times New Roman" w:hAnsi="Times New Roman" w:cs="Times New Roman"/>';
-  const after = p(society + spaced(' năm', today)) + p(r('à', today));
+  const after = p(r('Cộng hoà xã hội nước', today) + spaced(' ta', today)) + p(r('à', today));
   assert.equal(opened.xml, doc(after + styled + END));
+  // What isn't edited stays as it is stored.
+  const untouched = [0, 1, 2].map(src => ({ src }));
+  assert.equal((await saveDocx(before, untouched)).opened.xml, doc(old + styled + END));
 });
 
 test('what is checked knows the prefixes that a table has declared for its paragraphs', async () => {

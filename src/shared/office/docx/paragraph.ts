@@ -10,17 +10,7 @@ import type { StyleFonts } from './fonts.ts';
 const OBJ = '\ufffc';
 
 export type AtomKind =
-  | 'link'
-  | 'field'
-  | 'control'
-  | 'math'
-  | 'comment'
-  | 'image'
-  | 'note'
-  | 'symbol'
-  /** Text whose letters aren't those that are stored. */
-  | 'oldText'
-  | 'other';
+  'link' | 'field' | 'control' | 'math' | 'comment' | 'image' | 'note' | 'symbol' | 'other';
 
 /** The beginning of a run as it stands in the source: its start tag and its properties. */
 export interface RunTemplate {
@@ -78,6 +68,7 @@ const MARKERS = new Set([
 const LONGEST_ATOM_TEXT = 2000;
 /** In old Vietnamese fonts a letter has its place. */
 const SOFT_HYPHEN = '\u00ad';
+const decoded = (font: VietnameseFont | null, text: string): string => font?.decode(text) ?? text;
 
 /** Marks without text outside of a text: they stay in the file and aren't shown. */
 type Mark = { type: 'mark' };
@@ -192,10 +183,7 @@ export class ContentReader {
           const isField = this.hasFldChar(node);
           this.moveDepth(node);
           const kind = isField ? 'field' : this.atomKind(node);
-          const text = this.deepText(node);
-          const isOld =
-            kind === 'other' && text.trim() && name === 'r' && this.oldFont(this.propertiesOf(node));
-          keep(isOld ? 'oldText' : kind, text);
+          keep(kind, this.deepText(node));
         }
       }
     } finally {
@@ -225,8 +213,9 @@ export class ContentReader {
     this.fieldDepth = Math.max(0, this.fieldDepth + this.fieldDelta(node));
   }
 
-  /** The run when it holds only text, else null. */
+  /** The run when it holds only text, else null. What is written anew has the letters that an old font has drawn. */
   private textRun(run: XmlNode): TextRun | null {
+    const old = this.oldFont(this.propertiesOf(run));
     let rPr: XmlNode | null = null;
     let text = '';
     for (const child of run.children) {
@@ -237,7 +226,11 @@ export class ContentReader {
           rPr = child;
           break;
         case 't':
-          text += textOf(child, this.source);
+          text += decoded(old, textOf(child, this.source));
+          break;
+        case 'softHyphen':
+          if (decoded(old, SOFT_HYPHEN) === SOFT_HYPHEN) return null;
+          text += decoded(old, SOFT_HYPHEN);
           break;
         case 'tab':
           if (elems(child).length) return null;
@@ -254,8 +247,6 @@ export class ContentReader {
           return null;
       }
     }
-    const old = this.oldFont(rPr);
-    if (old && old.decode(text) !== text) return null;
     return { open: this.openTag(run), rPr: this.forTyping(rPr, old), text, start: run.start, end: run.end };
   }
 
@@ -362,7 +353,7 @@ export class ContentReader {
         // A text box stands there once more, for programs that don't know its newer form.
         if (!isElement(child) || child.name.endsWith(':Fallback')) continue;
         const name = this.local(child);
-        if (name === 't') text += font?.decode(this.readable(child)) ?? this.readable(child);
+        if (name === 't') text += decoded(font, this.readable(child));
         else if (name === 'tab') text += '\t';
         else if (name === 'softHyphen') text += font?.decode(SOFT_HYPHEN) ?? '';
         else if (name === 'br' || name === 'cr') text += '\n';

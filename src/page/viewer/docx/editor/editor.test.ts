@@ -634,12 +634,3 @@ test('buttons that are pressed again go on there, also at the edge of the view',
     ['20', '21'],
   );
 });
-
-test('text in an old font has one lock, by which one sees why it takes no letter', options, async t => {
-  const run = (font: string, text: string) =>
-    `<w:r><w:rPr><w:rFonts w:ascii="${font}"/></w:rPr><w:t>${text}</w:t></w:r>`;
-  const old = run('.VnTime', 'Céng') + run('.VnTimeH', 'hoµ');
-  const page = await openFile(t, await docx(`<w:p>${old}</w:p>${p('Hai')}`));
-  await page.evaluate(() => handle.setEditing(true));
-  await page.locator('.fv-dx-old > .icon:visible').waitFor(); // which takes no two
-});

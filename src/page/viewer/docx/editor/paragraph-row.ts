@@ -42,7 +42,6 @@ const ATOM_ICON: Record<AtomKind, IconName> = {
   math: 'sigma',
   symbol: 'sigma',
   control: 'text-cursor-input',
-  oldText: 'lock',
   other: 'braces',
 };
 const LONGEST_CHIP = 60;
@@ -84,8 +83,6 @@ const EDITABLE = html`contenteditable="plaintext-only" spellcheck="true" role="t
 
 function chipOf(kind: AtomKind, text: string): Html {
   const label = t(`fm.edit.atom.${kind}`);
-  const sign = icon(ATOM_ICON[kind], 14);
-  if (kind === 'oldText') return html`<span class="fv-dx-t fv-dx-old" title="${label}">${sign}${text}</span>`;
   const shown = text.replace(/\s+/g, ' ').trim();
-  return html`<span class="fv-dx-a" title="${label}">${sign}${shorten(shown, LONGEST_CHIP) || label}</span>`;
+  return html`<span class="fv-dx-a" title="${label}">${icon(ATOM_ICON[kind], 14)}${shorten(shown, LONGEST_CHIP) || label}</span>`;
 }

@@ -12,6 +12,7 @@ import type { CellEdit } from '../edits/typed.ts';
 import { asWritten } from '../formula/texts.ts';
 import { formatNumber } from '../numbers/format.ts';
 import { builtinFmt } from '../numbers/format-ids.ts';
+import { asWrittenHere } from '../numbers/signs.ts';
 import { DisjointRanges } from '../reader/range-index.ts';
 import { decodeRange } from '../reader/references.ts';
 import { saveSheets } from '../save/save.ts';
@@ -198,10 +199,10 @@ const USUAL_DATES = new Map([
 /** Some files bring their texts with them; the library's own are rounded wrongly. */
 function shownText(book: LibraryBook, sheet: number, r: number, c: number, hasTexts: boolean): string {
   const { format = '', v, w } = book.cell(sheet, r, c) ?? {};
+  if (typeof v !== 'number') return w ?? String(v ?? '');
+  const env = { date1904: book.date1904, locale: currentLocale };
   const own = USUAL_DATES.get(format) ?? (hasTexts ? '' : format);
-  if (own && typeof v === 'number')
-    return formatNumber(v, own, { date1904: book.date1904, locale: currentLocale });
-  return w ?? String(v ?? '');
+  return own ? formatNumber(v, own, env) : asWrittenHere(w ?? String(v), v, env);
 }
 
 function sourceOf(book: LibraryBook, sheet: number): CellSource {

@@ -5,6 +5,7 @@ import { fmtColor, isDateFmt, splitFmt } from './codes.ts';
 import { formatNumber, formatText } from './format.ts';
 import { builtinFmt } from './format-ids.ts';
 import { fitGeneral, fmtGeneral } from './general.ts';
+import { asWrittenHere } from './signs.ts';
 
 test('a day without a code of its own stands before the month', () => {
   assert.deepEqual(
@@ -59,6 +60,28 @@ test('numbers have the signs of the language, and nothing else changes', () => {
       assert.equal(formatNumber(value, code, { date1904: false, locale }), text, code);
   for (const locale of ['en', 'th'])
     assert.equal(formatNumber(1234.5, '#,##0.00', { date1904: false, locale }), '1,234.50');
+});
+
+test('a number that another program has written gets the signs of the language', () => {
+  for (const [value, text, there] of [
+    [1250.5, '1,250.50 ₫', '1.250,50 ₫'],
+    [1250, '1,250', '1.250'],
+    [1.25, '1.250', '1,250'],
+    [0.004, '0.0', '0,0'],
+    [0.125, '12.5%', '12,5%'],
+    [-2_000_000, 'Rp. (2,000,000)', 'Rp. (2.000.000)'],
+  ] as const) {
+    for (const written of [text, there]) {
+      assert.equal(asWrittenHere(written, value, { locale: 'en' }), text);
+      assert.equal(asWrittenHere(written, value, { locale: 'vi' }), there);
+    }
+  }
+  for (const [value, text] of [
+    [45_296, '05.01.2024'],
+    [45_292, '1.2024'],
+    [0.5, '12.00'],
+  ] as const)
+    assert.equal(asWrittenHere(text, value, { locale: 'vi' }), text);
 });
 
 test('numbers and texts look as their code says', () => {

@@ -1,4 +1,5 @@
 /** The signs that a language has in its numbers. */
+import { amountIn } from '../../../shared/office/notation.ts';
 
 export interface Language {
   /** Without one, numbers are as programs write them. */
@@ -16,3 +17,14 @@ export const signsIn = (language: Language): Signs => (hasDecimalCommas(language
 /** A number without groups as the language writes it. */
 export const inLanguage = (digits: string, language: Language): string =>
   digits.replace('.', signsIn(language)[1]);
+
+/** The text of a number from a program that may have had another language; days and times are as they were. */
+export function asWrittenHere(text: string, value: number, language: Language): string {
+  const [digits = ''] = /\d[\d.,]*/.exec(text) ?? [];
+  const size = Math.abs(value) * (text.includes('%') ? 100 : 1);
+  const [, decimal] = signsIn(language);
+  const other = decimal === ',' ? '.' : ',';
+  const { v = Number.NaN } = amountIn(digits, { decimal: other, hasThousandths: true }) ?? {};
+  const isOther = Math.abs(v - size) < 1;
+  return isOther ? text.replace(/(?<=\d)[.,](?=\d)/g, sign => (sign === ',' ? '.' : ',')) : text;
+}

@@ -589,6 +589,8 @@ test('whoever clicks beside what stays as it is writes into no other line', opti
     await page.keyboard.type('x');
   }
   assert.deepEqual(await page.locator('.fv-dx-t').allTextContents(), ['Một', 'Ba', 'Hết']);
+  await page.locator('.fv-dx-lock').click();
+  assert.equal(await page.evaluate(() => document.activeElement!.textContent), 'Ba');
   // The keys that take something back are for the whole letter.
   await page.locator('.fv-dx-t').first().click();
   await page.keyboard.type('!');

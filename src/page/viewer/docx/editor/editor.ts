@@ -167,6 +167,10 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
   on(page, 'mousedown', {
     // What can't be changed leaves the focus to its box: whoever types on would write into the text before.
     '.fv-dx-t, .fv-dx-a': () => {},
+    '.fv-dx-lock'(lock, event) {
+      event.preventDefault();
+      (lock.previousElementSibling as HTMLElement).focus();
+    },
     '.fv-dx-c:has([contenteditable])': (box, event) => {
       event.preventDefault(); // or the text would lose the focus again
       enterAt(box, event);

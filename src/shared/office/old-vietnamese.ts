@@ -56,6 +56,8 @@ function fromVni(text: string) {
 export interface VietnameseFont {
   /** The text as Unicode. */
   decode(text: string): string;
+  /** Whether it begins with the marks of a letter that stands before it. */
+  isCut(text: string): boolean;
   /** One of today's fonts that looks alike. */
   family: string;
 }
@@ -70,6 +72,7 @@ export function oldVietnameseFont(name: string): VietnameseFont | null {
       if (/[\u0100-\u01b0\u1ea0-\u1ef9]/.test(text)) return text;
       return isVni ? fromVni(text) : Array.from(text, letter => oldVietnameseLetter(letter, name)).join('');
     },
+    isCut: text => isVni && Object.hasOwn(MARKS, text.charAt(0).toLowerCase()),
     family: /arial|helve|avant|swiss|univers/i.test(name) ? 'Arial' : 'Times New Roman',
   };
 }

@@ -410,6 +410,12 @@ test('text in fonts from before Unicode is edited in today’s letters', async (
   const today = '<w:rFonts w:ascii="Times New Roman" w:hAnsi="Times New Roman" w:cs="Times New Roman"/>';
   const after = p(r('Cộng hoà xã hội nước', today) + spaced(' ta', today)) + p(r('à', today));
   assert.equal(opened.xml, doc(after + styled + END));
+  const vni = (text: string) => r(text, '<w:rFonts w:ascii="VNI-Times"/>');
+  const cut = await openDocx(await packed(doc(p(vni('Vi') + vni('eät Nam, naê') + vni('êm')) + END)));
+  assert.deepEqual(
+    cut.analysis.paragraphs[0]!.parts.map(({ type }) => type),
+    ['text', 'atom'], // a letter whose mark stands in the next piece can't be written anew
+  );
   // What isn't edited stays as it is stored.
   const untouched = [0, 1, 2].map(src => ({ src }));
   assert.equal((await saveDocx(before, untouched)).opened.xml, doc(old + styled + END));

@@ -75,7 +75,8 @@ export function passFocusOn(
   const focused = document.activeElement;
   const around = focused?.closest(parts);
   redraw();
-  if (focused && around && (!focused.checkVisibility() || focused.matches(':disabled')))
+  const isLeft = document.activeElement === focused || document.activeElement === document.body;
+  if (focused && around && isLeft && (!focused.checkVisibility() || focused.matches(':disabled')))
     list(around)?.focus({ preventScroll: true });
 }
 

@@ -890,6 +890,21 @@ test('keys that are meant for a sheet never reach its document', { skip: without
   await hint.getByRole('button', { name: 'Close' }).press('Enter');
   await page.keyboard.press('Delete');
   await hint.waitFor();
+
+  await page.evaluate(() => {
+    const { readBinary } = talvero.fm;
+    const versions = [{ id: '1', ts: 1, size: 1 }];
+    Object.assign(talvero.fm, {
+      listVersions: async () => ({ ok: true, versions, current: { size: 1, mtimeMs: 1 } }),
+      readVersion: async (path: string) => ({ ...(await readBinary(path)), kind: 'binary' }),
+    });
+  });
+  await page.click('#filesHead [data-do="history"]');
+  await page.locator('[data-version]').click();
+  await page.locator('.version-content .xr-edit').focus();
+  await page.keyboard.press('Escape');
+  await page.locator('.version-content').waitFor({ state: 'detached' });
+  await page.locator('.xr-edit:focus').waitFor();
 });
 
 test('F6 leads to all that is open around a document, and Escape closes the newest first', {
@@ -910,6 +925,7 @@ test('F6 leads to all that is open around a document, and Escape closes the newe
   }
   await page.keyboard.press('3');
   while (opened.length) {
+    await page.locator('#filesBody textarea:focus').waitFor();
     for (const part of opened) await page.locator(part).waitFor();
     await page.keyboard.press('Escape');
     await page.locator(opened.pop()!).waitFor({ state: 'hidden' });

@@ -94,12 +94,22 @@ function change(file: FmFile | null) {
 
 /** Ends the view and answers its empty place, for an older version of the document. `showFile` brings it back. */
 export function vacate(): HTMLElement {
+  const before = element('filesBody').querySelector('.document-host')!;
+  const hadFocus = before.contains(document.activeElement);
   opened.viewer?.destroy();
   opened.viewer = null;
   const host = document.createElement('div');
   host.className = 'document-host';
-  element('filesBody').querySelector('.document-host')!.replaceWith(host);
+  before.replaceWith(host);
+  if (hadFocus && opened.file) holdFocus(host);
   return host;
+}
+
+/** Until there is a view to give it to. */
+function holdFocus(host: HTMLElement) {
+  host.tabIndex = -1;
+  host.focus();
+  host.addEventListener('blur', () => host.removeAttribute('tabindex'), { once: true });
 }
 
 const adapter = (): ViewerOptions['api'] => ({

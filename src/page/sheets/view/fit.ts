@@ -58,7 +58,7 @@ export function fit(
     if (needed <= room) return whole;
     const format = condition?.numFmt ?? style.fmt;
     const shorter = isDateFmt(format) && formatNumber(value, format.replace(/yyyy/i, 'yy'), env);
-    const plain = text.replace(hasDecimalCommas(env) ? /\./g : /,/g, ''); // a sum that has grown since its column was made
+    const plain = text.replace(hasDecimalCommas(env) ? /(?<=\d)\./g : /(?<=\d),/g, ''); // a sum that has grown since its column was made
     const short = fitting([text, shorter || plain], value, format, css, room, zoom, env);
     const more = Math.max(0, measure(css, short) - room);
     // It may take the margin before it, unless an edited cell has its mark there.

@@ -30,7 +30,5 @@ function readCopied(copied: CopiedCell, format: string, env: Env): number | null
     return readTyped(text, format, { ...env, isDayFirst });
   }
   const looks = isNumber && format === 'General' ? '#,##0' : format;
-  // Cells have points before decimals.
-  const plain = decimal === ',' ? text.replace(/[.,]/g, sign => (sign === ',' ? '.' : ',')) : text;
-  return readTyped(plain, looks, { ...env, decimal: decimal && '.', hasThousandths });
+  return readTyped(text, looks, { ...env, decimal, hasThousandths });
 }

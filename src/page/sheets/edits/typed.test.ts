@@ -110,6 +110,7 @@ test('a typed text means what the cell is made for', () => {
     ['1,500', 'z', '0.000', 1.5],
     ['1.500', 'z', '0', 1500],
     ['12,5', 'z', '#,##0.0', 12.5],
+    ['36,5 °', 'z', '0.0" °"', 36.5],
     ['0,125', 'z', '0.000', 0.125],
     ['(1,234)', 'z', '#,##0;(#,##0)', -1234],
     ['8,000,000 ₫', 'z', '#,##0 "₫"', 8_000_000],
@@ -332,6 +333,7 @@ test('a copied cell means the same in another one', () => {
     [{ text: '1.234,5', isNumber: true, decimal: ',', hasThousandths: true }, '#,##0', 1234.5],
     [{ text: '1.234', isNumber: true, decimal: '.', hasThousandths: true }, '#,##0', 1.234],
     [{ text: '1,234', isNumber: true, decimal: '.', hasThousandths: true }, '0.000', 1234],
+    [{ text: '1.234', isNumber: true, decimal: ',', hasThousandths: true }, '0.000', 1234],
     [{ text: '500.000' }, 'General', 500_000],
     [{ text: '1.234', decimal: '.', hasThousandths: true }, 'General', 1.234],
     // As other numbers of the list tell.

@@ -30,7 +30,7 @@ export function isGrouped(text: string, format: string, env: Env): boolean {
   // In 1250.000 the first sign was missed.
   const isMissed = whole!.length > 3;
   if (more || (isMissed && isBeforeDecimals)) return !isMissed;
-  if (isBeforeDecimals && env.hasThousandths) return false;
+  if (env.hasThousandths) return !isBeforeDecimals;
   if (sign === ',' && !isBeforeDecimals) return true;
   // Only where one shows thousandths, 1.500 means one and a half.
   if (showsThousandths(format, env)) return false;

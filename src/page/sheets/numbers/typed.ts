@@ -1,12 +1,12 @@
 /** Numbers as one types them into a cell whose format tells what they mean: amounts, shares, days and times. */
 import type { BookEnv } from '../types.ts';
-import { IN_TWO_WAYS, isGrouped, isOwnAmount, isPercent, isTooLong, readAmount } from './amounts.ts';
+import { isGrouped, isOwnAmount, isPercent, isTooLong, readAmount } from './amounts.ts';
 import { isDateFmt, isTimeFmt } from './codes.ts';
 import { formatNumber } from './format.ts';
 import { readFraction } from './fractions.ts';
 import { momentText, readMoment } from './moments.ts';
 import { asKept } from './rounded.ts';
-import { hasDecimalCommas, inLanguage } from './signs.ts';
+import { inLanguage } from './signs.ts';
 
 export type Env = Pick<BookEnv, 'date1904' | 'locale'> & {
   /** Whether days stand before their months, where more than the format tells. */
@@ -33,18 +33,20 @@ export function readTyped(typed: string, format: string, env: Env): number | nul
   const amount = isOwnAmount(text, env) ? readAmount(text, 'General', env) : null;
   if (isDateFmt(format)) return amount ?? readMoment(text, format, env);
   if (format === 'General' || !/\d/.test(text)) return amount ?? readFraction(text, format) ?? null;
-  // Cells write twelve and a half thousand as 12,500.
-  if (env.hasThousandths && IN_TWO_WAYS.test(text)) return readAmount(text, format, env);
   return readShown(text, format, env) ?? readAmount(text, format, env);
 }
 
+/** Two more than one sees in a share. */
+const MOST_PLACES = 4;
 /** As the cell itself would write it, with its leading zeros or its brackets. */
 function readShown(text: string, format: string, env: Env): number | undefined {
   const whole = Number(text.replace(/\D/g, ''));
-  const exact = Number(text.replace(hasDecimalCommas(env) ? /[^\d,]/g : /[^\d.]/g, '').replace(',', '.'));
-  return [exact, whole]
-    .flatMap(value => [value, -value, asKept(value / 100)])
-    .find(value => Number.isFinite(value) && formatNumber(value, format, env).trim() === text);
+  for (let places = 0; places <= MOST_PLACES; places++) {
+    const size = asKept(whole / 10 ** places);
+    const found = [size, -size].find(value => formatNumber(value, format, env).trim() === text);
+    if (found !== undefined) return found;
+  }
+  return;
 }
 
 /** The text that would be read as this number again. */

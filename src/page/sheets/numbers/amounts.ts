@@ -95,8 +95,10 @@ export function readAmount(text: string, format: string, env: Env): number | nul
     .trim()
     .replace(/^\((.*)\)$/, '-$1');
   const [, digits = '', percent] = /^(.*?)\s*(%)?$/s.exec(plain)!;
-  if (/^[-+]?(?:\d+(?:\.\d*)?|\.\d+)e[-+]?\d+$/i.test(digits))
-    return percent || !Number.isFinite(Number(digits)) ? null : Number(digits);
+  if (/^[-+]?(?:\d+(?:[.,]\d*)?|[.,]\d+)e[-+]?\d+$/i.test(digits)) {
+    const number = Number(digits.replace(',', '.'));
+    return percent || !Number.isFinite(number) ? null : number;
+  }
   // 500.000 đ is the same amount in every window.
   const own = hasDecimalCommas(env) ? env : { ...env, locale: money?.home ?? env.locale };
   const value = readFraction(digits, format) ?? readDigits(digits, percent ? '0%' : format, own);

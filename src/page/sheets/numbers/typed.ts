@@ -36,17 +36,15 @@ export function readTyped(typed: string, format: string, env: Env): number | nul
   return readShown(text, format, env) ?? readAmount(text, format, env);
 }
 
-/** Two more than one sees in a share. */
-const MOST_PLACES = 4;
 /** As the cell itself would write it, with its leading zeros or its brackets. */
 function readShown(text: string, format: string, env: Env): number | undefined {
   const whole = Number(text.replace(/\D/g, ''));
-  for (let places = 0; places <= MOST_PLACES; places++) {
-    const size = asKept(whole / 10 ** places);
-    const found = [size, -size].find(value => formatNumber(value, format, env).trim() === text);
-    if (found !== undefined) return found;
-  }
-  return;
+  const [, { length: places } = ''] = /[.,](\d+)\D*$/.exec(text) ?? [];
+  // A share has two more than one sees.
+  return [0, places, places + 2]
+    .map(places => asKept(whole / 10 ** places))
+    .flatMap(size => [size, -size])
+    .find(value => formatNumber(value, format, env).trim() === text);
 }
 
 /** The text that would be read as this number again. */

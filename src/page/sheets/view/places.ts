@@ -1,6 +1,8 @@
 /** What texts in a workbook point at: cells of a sheet, or names for them. */
 
+import { isNumeric } from '../formula/exact.ts';
 import { indexOfSheet, namedFormula } from '../formula/names.ts';
+import { inLanguage } from '../numbers/signs.ts';
 import { cellInfo } from '../reader/cell-info.ts';
 import { decodeRange } from '../reader/references.ts';
 import type { Book, Range, Sheet, Validation } from '../types.ts';
@@ -53,7 +55,7 @@ export function listOf(book: Book, { f1 }: Validation, current: Sheet): string[]
       .slice(1, -1)
       .replaceAll('""', '"')
       .split(',', MOST_ITEMS)
-      .map(item => item.trim());
+      .map(item => (isNumeric(item) ? inLanguage(item.trim(), book.env) : item.trim()));
   const text = f1.replace(/^=/, '');
   const ref = namedFormula(book.definedNames, text, current.index) ?? text;
   const found = splitPlace(ref);

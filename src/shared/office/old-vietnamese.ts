@@ -53,11 +53,16 @@ function fromVni(text: string) {
     .normalize('NFC');
 }
 
+/** Letters that only Unicode has. */
+const TODAYS = /[\u0100-\u01b0\u1ea0-\u1ef9]/;
+/** Signs that stand for Vietnamese letters only in these fonts. */
+const FORMER = /(?![àáâãèéêìíòóôõùúý])[\u00a1-\u00ae\u00b5-\u00ff]/i;
+
 export interface VietnameseFont {
   /** The text as Unicode. */
   decode(text: string): string;
-  /** Whether it begins with the marks of a letter that stands before it. */
-  isCut(text: string): boolean;
+  /** Whether it holds letters of both kinds, or begins with the marks of a letter that stands before it. */
+  isUnclear(text: string): boolean;
   /** One of today's fonts that looks alike. */
   family: string;
 }
@@ -69,10 +74,11 @@ export function oldVietnameseFont(name: string): VietnameseFont | null {
   return {
     decode(text) {
       // Later writers typed Unicode into such documents, too.
-      if (/[\u0100-\u01b0\u1ea0-\u1ef9]/.test(text)) return text;
+      if (TODAYS.test(text)) return text;
       return isVni ? fromVni(text) : Array.from(text, letter => oldVietnameseLetter(letter, name)).join('');
     },
-    isCut: text => isVni && Object.hasOwn(MARKS, text.charAt(0).toLowerCase()),
+    isUnclear: text =>
+      TODAYS.test(text) ? FORMER.test(text) : isVni && Object.hasOwn(MARKS, text.charAt(0).toLowerCase()),
     family: /arial|helve|avant|swiss|univers/i.test(name) ? 'Arial' : 'Times New Roman',
   };
 }

@@ -410,12 +410,24 @@ test('text in fonts from before Unicode is edited in today’s letters', async (
   const today = '<w:rFonts w:ascii="Times New Roman" w:hAnsi="Times New Roman" w:cs="Times New Roman"/>';
   const after = p(r('Cộng hoà xã hội nước', today) + spaced(' ta', today)) + p(r('à', today));
   assert.equal(opened.xml, doc(after + styled + END));
-  const vni = (text: string) => r(text, '<w:rFonts w:ascii="VNI-Times"/>');
-  const cut = await openDocx(await packed(doc(p(vni('Vi') + vni('eät Nam, naê') + vni('êm')) + END)));
-  assert.deepEqual(
-    cut.analysis.paragraphs[0]!.parts.map(({ type }) => type),
-    ['text', 'atom'], // a letter whose mark stands in the next piece can't be written anew
-  );
+  const inFont = (font: string, text: string) => r(text, `<w:rFonts w:ascii="${font}"/>`);
+  for (const [font, pieces, types] of [
+    // A letter whose mark stands in the next piece can't be written anew.
+    ['VNI-Times', ['Vi', 'eät Nam, naê', 'êm'], ['text', 'atom']],
+    ['VNI-Times', ['áp dụng từ hôm nay'], ['text']],
+    // Nor can those among which somebody has typed others since.
+    ['VNI-Times', ['Haø Nội'], ['atom']],
+    ['.VnTime', ['Ngµy ', 'Hµ Nội, ngµy'], ['text', 'atom']],
+  ] as const) {
+    const { analysis } = await openDocx(
+      await packed(doc(p(pieces.map(text => inFont(font, text)).join('')) + END)),
+    );
+    assert.deepEqual(
+      analysis.paragraphs[0]!.parts.map(({ type }) => type),
+      types,
+      pieces.join('|'),
+    );
+  }
   // What isn't edited stays as it is stored.
   const untouched = [0, 1, 2].map(src => ({ src }));
   assert.equal((await saveDocx(before, untouched)).opened.xml, doc(old + styled + END));

@@ -226,8 +226,8 @@ export class ContentReader {
           rPr = child;
           break;
         case 't':
-          // In two pieces, a letter would be written without its marks.
-          if (old?.isCut(textOf(child, this.source))) return null;
+          // Some letters would be written without their marks, or as other ones.
+          if (old?.isUnclear(textOf(child, this.source))) return null;
           text += decoded(old, textOf(child, this.source));
           break;
         case 'softHyphen':

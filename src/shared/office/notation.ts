@@ -29,7 +29,8 @@ export function notationOf(rows: string[][], markup: string): Notation[] {
   );
 }
 
-const other = (sign: string) => (sign === ',' ? '.' : ',');
+/** What stands between groups where this one stands before decimals, and the other way round. */
+export const otherSign = (sign: string): string => (sign === ',' ? '.' : ',');
 
 /** Undefined also where they don't agree. */
 function decimalOf(texts: string[]): string | undefined {
@@ -39,12 +40,12 @@ function decimalOf(texts: string[]): string | undefined {
     // 1.250.000 and 1.250,5, then 12,5 and 12.34; but 1.1 may be a section.
     const [, group] = /^\d{1,3}([.,])\d{3}(?:\1\d{3}|(?!\1)[.,]\d+$)/.exec(number) ?? [];
     const [, point] = /^\d+(,|\.(?!\d$))\d+$/.exec(number) ?? [];
-    if (group) sure.add(other(group));
+    if (group) sure.add(otherSign(group));
     else if (point) (/^[1-9]\d{0,2}[.,]\d{3}$/.test(number) ? unsure : likely).add(point);
   }
   const [told, ...others] = sure.size ? sure : likely;
   // Beside 0,5 and 1.000, 2,375 has decimals, too.
-  const isUnsure = !sure.size && unsure.has(told!) && !unsure.has(other(told!));
+  const isUnsure = !sure.size && unsure.has(told!) && !unsure.has(otherSign(told!));
   return others.length || isUnsure ? undefined : told;
 }
 
@@ -61,7 +62,7 @@ function notationIn(column: string[], pointOfAll?: string, told?: string): Notat
   const point = group ? signIn(column, HALF) : pointOfAll;
   return {
     hasThousandths: !!point || (!!told && told !== group),
-    decimal: told ?? point ?? (group && other(group)),
+    decimal: told ?? point ?? (group && otherSign(group)),
   };
 }
 
@@ -91,7 +92,7 @@ export function amountIn(
 ): { v: number; z?: string | undefined } | undefined {
   // Accountants write (22.000), and some programs 22.000-.
   const signed = text.replace(/^\((.+[.,]\d\d+)\)$|^(\d.*[.,]\d\d+)-$/, '-$1$2');
-  const plain = decimal === ',' ? signed.replace(/[.,]/g, other) : signed;
+  const plain = decimal === ',' ? signed.replace(/[.,]/g, otherSign) : signed;
   const found =
     /^(?!\+\d{10})[-+]?(?:0|[1-9]\d{0,2}(?<groups>(?:,\d{3})+)|[1-9]\d*)(?:\.(?<decimals>\d+))?$/.exec(plain);
   if (!found || plain.replace(/\D/g, '').length > MOST_DIGITS) return;

@@ -1,10 +1,9 @@
 /** What a cell and those above it tell of a text that is typed there. */
-import { IN_TWO_WAYS, isReadWhole } from '../numbers/amounts.ts';
+import { IN_TWO_WAYS, unusualReading } from '../numbers/amounts.ts';
 import { isDateFmt } from '../numbers/codes.ts';
 import { dayOrder } from '../numbers/moments.ts';
 import { isOtherMoney, namesOtherMoney } from '../numbers/money.ts';
 import { dateOf, now } from '../numbers/serial.ts';
-import { hasDecimalCommas } from '../numbers/signs.ts';
 import { readTyped } from '../numbers/typed.ts';
 import type { CellRef } from '../types.ts';
 import type { SheetEdits } from './sheet-edits.ts';
@@ -59,12 +58,10 @@ const MOST_ABOVE = 100;
 function hasDecimals(cells: SheetEdits, { r, c }: CellRef): boolean | undefined {
   const edit = cells.typedAt(r, c);
   if (edit?.t !== 'n' || !edit.v) return;
-  const [, sign] = /^[-+(]?[\d.,]*([.,])\d+\D*$/.exec(edit.raw) ?? [];
-  if (!sign || isDateFmt(cells.format(r, c))) return;
-  const isWhole = isReadWhole(edit.raw, edit.v);
-  const isUsual = sign === (hasDecimalCommas(cells.env) ? ',' : '.');
+  if (!/^[-+(]?[\d.,]*[.,]\d+\D*$/.test(edit.raw) || isDateFmt(cells.format(r, c))) return;
+  const unusual = unusualReading(edit.raw, edit.v, cells.env);
   // 12.5 is half a kilo more than 12 in every window.
-  return isWhole || isUsual ? isWhole !== isUsual : undefined;
+  return unusual === 'decimals' ? undefined : !unusual;
 }
 /** Nobody writes one list in two ways: below 1.000, the comma of 12,500 stands before decimals. */
 export function hasDecimalsAbove(cells: SheetEdits, { r, c }: CellRef): boolean | undefined {

@@ -4,7 +4,7 @@ import { formatNumber } from './format.ts';
 import { readFraction } from './fractions.ts';
 import { type Money, moneyIn, moneyOf } from './money.ts';
 import { asKept, MOST_DIGITS } from './rounded.ts';
-import { hasDecimalCommas } from './signs.ts';
+import { hasDecimalCommas, signsIn } from './signs.ts';
 import type { Env } from './typed.ts';
 
 /** On a receipt 45.200 is an amount, and on scales it isn't. */
@@ -25,7 +25,7 @@ const hasDecimals = (format: string) => format === 'General' || signsOf(format).
 /** Whether all points or commas of a number stand between thousands. */
 export function isGrouped(text: string, format: string, env: Env): boolean {
   const [, whole, sign, more] = /^[-+]?([1-9]\d*)([.,])\d{3}((?:\2\d{3})*)$/.exec(text) ?? [];
-  const isBeforeDecimals = (sign === ',') === hasDecimalCommas(env);
+  const isBeforeDecimals = sign === signsIn(env)[1];
   if (!sign) return false;
   // In 1250.000 the first sign was missed.
   const isMissed = whole!.length > 3;
@@ -43,6 +43,14 @@ export function isGrouped(text: string, format: string, env: Env): boolean {
 /** Whether what stands between the digits of a text was taken for the signs of groups. */
 export const isReadWhole = (text: string, value: number): boolean =>
   Math.abs(value) === Number(text.replace(/\D/g, ''));
+
+/** What a number was taken for against the signs of the language: there, 12,500 may have decimals. */
+export function unusualReading(text: string, value: number, env: Env): 'thousands' | 'decimals' | undefined {
+  const [, sign] = /([.,])\d+\D*$/.exec(text) ?? [];
+  const isWhole = isReadWhole(text, value);
+  if (!sign || isWhole !== (sign === signsIn(env)[1])) return;
+  return isWhole ? 'thousands' : 'decimals';
+}
 
 /** On paper and in bank statements, blanks part thousands: ordinary ones, and those where no line ends. */
 const WITH_BLANKS = /^[-−+(]?\s*([1-9]\d{0,2}(?:[ \u00a0\u2009\u202f]\d{3})+)([.,]\d+|%)?\)?$/;

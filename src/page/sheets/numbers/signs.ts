@@ -1,5 +1,5 @@
 /** The signs that a language has in its numbers. */
-import { amountIn } from '../../../shared/office/notation.ts';
+import { amountIn, otherSign } from '../../../shared/office/notation.ts';
 
 export interface Language {
   /** Without one, numbers are as programs write them. */
@@ -22,9 +22,7 @@ export const inLanguage = (digits: string, language: Language): string =>
 export function asWrittenHere(text: string, value: number, language: Language): string {
   const [digits = ''] = /\d[\d.,]*/.exec(text) ?? [];
   const size = Math.abs(value) * (text.includes('%') ? 100 : 1);
-  const [, decimal] = signsIn(language);
-  const other = decimal === ',' ? '.' : ',';
-  const { v = Number.NaN } = amountIn(digits, { decimal: other, hasThousandths: true }) ?? {};
-  const isOther = Math.abs(v - size) < 1;
-  return isOther ? text.replace(/(?<=\d)[.,](?=\d)/g, sign => (sign === ',' ? '.' : ',')) : text;
+  const [group] = signsIn(language);
+  const { v = Number.NaN } = amountIn(digits, { decimal: group, hasThousandths: true }) ?? {};
+  return Math.abs(v - size) < 1 ? text.replace(/(?<=\d)[.,](?=\d)/g, otherSign) : text;
 }

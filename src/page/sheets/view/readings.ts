@@ -1,11 +1,11 @@
 /** Tells how a number or a day was read that somebody may mean otherwise. */
 import { dateLocale, t } from '../../ui/texts.ts';
 import { hasDecimalsAbove } from '../edits/context.ts';
-import { IN_TWO_WAYS, isReadWhole } from '../numbers/amounts.ts';
+import { IN_TWO_WAYS, unusualReading } from '../numbers/amounts.ts';
 import { dayOrder } from '../numbers/moments.ts';
 import { dateOf } from '../numbers/serial.ts';
-import { hasDecimalCommas, inLanguage } from '../numbers/signs.ts';
-import { type Env, typedText } from '../numbers/typed.ts';
+import { inLanguage } from '../numbers/signs.ts';
+import { typedText } from '../numbers/typed.ts';
 import type { CellRef } from '../types.ts';
 import { cellText } from './cell-text.ts';
 import type { SheetView } from './sheet-view.ts';
@@ -27,20 +27,12 @@ export function tellTyped(view: SheetView, cell: CellRef) {
 const mayMeanThousands = (text: string, value: number, format: string): boolean =>
   Math.abs(value) < 1000 && !format.includes('.000') && /^[-+]?[1-9]\d{0,2}[.,]\d\d0$/.test(text);
 
-/** What a number was taken for, against the signs of this window: there, 12,500 may have decimals. */
-function unusualReading(text: string, value: number, env: Env): 'thousands' | 'decimals' | undefined {
-  if (!IN_TWO_WAYS.test(text)) return;
-  const isWhole = isReadWhole(text, value);
-  const isBeforeDecimals = text.includes(',') === hasDecimalCommas(env);
-  return isWhole !== isBeforeDecimals ? undefined : isWhole ? 'thousands' : 'decimals';
-}
-
 /** False where nobody would mean another one. */
 export function tellReading(
   { editor, info }: SheetView,
   typed: string,
   read: number,
-  as = unusualReading(typed, read, editor!.env),
+  as = IN_TWO_WAYS.test(typed) ? unusualReading(typed, read, editor!.env) : undefined,
 ): boolean {
   if (!as) return false;
   const whole = typed.replace(/[.,]/, '');

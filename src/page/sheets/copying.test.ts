@@ -379,7 +379,21 @@ test('what is cut moves whole where a workbook shows its plain cells', skip, asy
   await press('Shift+ArrowRight', 'Control+x', 'ArrowDown', 'Control+v');
   await page.getByText('This cell cannot be edited').waitFor();
   assert.equal(await bar.textContent(), '', 'where one of them has to stay, all do');
-  assert.equal(await page.locator('.fv-gc', { hasText: /^8$/ }).count(), 1);
+  const eight = page.locator('.fv-gc', { hasText: /^8$/ });
+  assert.equal(await eight.count(), 1);
+  // It may go elsewhere.
+  await press(
+    'ArrowUp',
+    'ArrowRight',
+    'Shift+ArrowRight',
+    'Control+x',
+    'ArrowLeft',
+    'ArrowLeft',
+    'Control+v',
+  );
+  await press('ArrowDown', 'ArrowDown', 'Control+v');
+  await eventually(async () => assert.equal(await bar.textContent(), '8'));
+  assert.equal(await eight.count(), 1);
 });
 
 test('a move that one cell refuses changes none', skip, async t => {

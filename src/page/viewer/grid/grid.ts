@@ -349,20 +349,22 @@ export function createGrid(model: GridModel) {
   function moveCut(event: ClipboardEvent) {
     const from = cut;
     if (box.cell || !from || !canEdit()) return;
-    cut = null;
-    update();
     const { r0, c0 } = chosen();
     const moved = from.cells.map(({ r, c, text }) => ({ r: r + r0 - from.r0, c: c + c0 - from.c0, text }));
     const isThere = from.cells.every(cell => heldAt(cell) === cell.text);
     const plain = (text = '') => text.replaceAll('\r\n', '\n');
     const isSame = plain(event.clipboardData?.getData('text/plain')) === plain(from.text);
-    if (!isThere || !isSame) return;
-    event.preventDefault();
-    event.stopImmediatePropagation();
-    const isFree = [...moved, ...from.cells.filter(({ text }) => text)].every(({ r, c }) =>
-      model.canEdit(r, c),
-    );
-    if (!isFree) return appToast(t('fm.xr.readOnlyCell'));
+    const isMove = isThere && isSame;
+    if (isMove) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      const all = [...moved, ...from.cells.filter(({ text }) => text)];
+      // It may still go elsewhere.
+      if (!all.every(({ r, c }) => model.canEdit(r, c))) return appToast(t('fm.xr.readOnlyCell'));
+    }
+    cut = null;
+    update();
+    if (!isMove) return;
     const to = { r0, c0, r1: r0 + from.r1 - from.r0, c1: c0 + from.c1 - from.c0 };
     const left = from.cells.filter(({ r, c }) => !inRange(to, r, c)).map(cell => ({ ...cell, text: '' }));
     if (left.length) change([...moved, ...left]);

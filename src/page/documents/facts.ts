@@ -4,6 +4,7 @@ import { DAY_MS } from '../../shared/units.ts';
 import { nameNow } from '../people.ts';
 import { firstNames, fmtDate, fmtReadAt, relTime } from '../ui/format.ts';
 import { t, textOf } from '../ui/texts.ts';
+import { isOfChat } from './cleanup/candidates.ts';
 import { library } from './library.ts';
 
 /** "Word docs · .docx" */
@@ -62,7 +63,7 @@ const senderIn = ({ peerId, peerName, chatId, chatName }: FmSource): string =>
 
 /** What tells a document from its copies of the same name. */
 export const placeText = (file: FmFile): string =>
-  (!file.source?.isKept && originText(file)) || folderName(file.dir);
+  (isOfChat(file) && originText(file)) || folderName(file.dir);
 
 /** One would take it for what the sender wrote, or for what the others have. */
 export function changedText(source: FmSource, ts: number): string {

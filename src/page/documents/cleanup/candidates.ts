@@ -36,7 +36,7 @@ export const LIST_TABS = ['big', 'old', 'recv'] as const;
 export type ListTab = (typeof LIST_TABS)[number];
 
 /** Not so a copy that the user has filed. */
-const isOfChat = ({ source }: FmFile): boolean => !!source && !source.isKept;
+export const isOfChat = ({ source }: FmFile): boolean => !!source && !source.isKept;
 
 /** Tells which documents a tab lists. */
 export function candidateTest(tab: ListTab, thresholds: Thresholds, uses: Uses, now = Date.now()) {

@@ -451,6 +451,8 @@ test('whoever wants to change what was sent is asked whether they mean their own
       ['/d/Talvero/Hà', 'Bảng (3).txt', 1e12 - 1, 'out'],
       ['/d/2027', 'Bảng (2).txt', 1e12],
       ['/d/2027', 'Bảng.txt', 3e12],
+      ['/d/Talvero/Hà', 'Thầu.txt', 1e12, 'out'],
+      ['/d/2027', 'Thầu.txt', 2e12, 'in'],
       ['/outside', 'Lương.txt', 2e12],
     ];
     const files = places.map(([dir, name, mtimeMs, direction]) => {
@@ -463,6 +465,7 @@ test('whoever wants to change what was sent is asked whether they mean their own
         peerId: '4',
         direction,
         isRecalled: name === 'Kho (1).txt',
+        isKept: dir === '/d/2027',
       };
       return { id: `${dir}/${name}`, path: `${dir}/${name}`, ...facts, ...(source && { source }) };
     });
@@ -499,6 +502,7 @@ test('whoever wants to change what was sent is asked whether they mean their own
     ['/d/Talvero/Đạt/Sổ.txt', 'Your own file: QT001.txt · 2027'], // it was renamed since
     ['/d/Talvero/Đạt/Thuế.txt', 'The file you received: Thuế.txt · From Trần Quốc Đạt', 'The received file'],
     ['/d/Talvero/Hà/Bảng (3).txt', 'Your own file: Bảng (2).txt'], // it was moved since
+    ['/d/Talvero/Hà/Thầu.txt', 'Your own file: Thầu.txt · 2027'], // it was received, kept there and worked on
     // Made beside a received one, and sent from there; then the copy was corrected.
     ['/d/Talvero/Hà/Đơn.txt', 'Your own file: Đơn mới.txt', 'The sent copy'],
   ] as const) {

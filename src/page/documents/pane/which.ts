@@ -7,6 +7,7 @@ import { fmtReadAt } from '../../ui/format.ts';
 import { inTime } from '../../ui/in-time.ts';
 import { inAllLanguages, t } from '../../ui/texts.ts';
 import { editAs } from '../../viewer/formats.ts';
+import { isOfChat } from '../cleanup/candidates.ts';
 import { dateOf, placeText } from '../facts.ts';
 import { library } from '../library.ts';
 import { opened } from '../opened.ts';
@@ -36,7 +37,7 @@ export const askWhatToOpen = async (file: FmFile): Promise<FmFile | null> =>
 function askBetween(original: FmFile, copy: FmFile): Promise<FmFile | null> {
   const about = (file: FmFile) =>
     [file.name, placeText(file), t('fm.meta.modified', { date: fmtReadAt(dateOf(file)) })].join(' · ');
-  const isReceived = original.source?.direction === 'in';
+  const isReceived = isOfChat(original) && original.source?.direction === 'in';
   const desc = t(isReceived ? 'fm.edit.whichReceived' : 'fm.edit.whichDesc', {
     own: about(original),
     copy: about(copy),
@@ -125,7 +126,7 @@ function likeliest({ dir, name, mtimeMs }: FmFile): FmFile | undefined {
   const chats = dir.replace(/[^\\/]+$/, '');
   const names = [unnumbered(name), name];
   const isOwn = (file: FmFile) =>
-    !file.source && unnumbered(file.name) === names[0] && !file.path.startsWith(chats);
+    !isOfChat(file) && unnumbered(file.name) === names[0] && !file.path.startsWith(chats);
   const rank = (file: FmFile) => names.lastIndexOf(file.name.normalize());
   const own = [...library.files.values()]
     .filter(isOwn)

@@ -70,7 +70,7 @@ export function libraryOperations(deps: {
       readBinary: read(recv.readBinary),
       readDocText: read(recv.readDocText),
       stat: read(recv.stat),
-      editedTs: messageId => deps.chatFiles.editedTs(String(messageId)),
+      editedTs: (messageId, copy) => deps.chatFiles.editedTs(String(messageId), String(copy)),
       locate: async messageId => files.locate(await deps.chatFiles.placeOf(String(messageId))),
       saveToRoot: async (messageIds, rootId) => files.copyIntoRoot(await pathsOf(messageIds), String(rootId)),
       saveToFolder: async messageIds => files.copyIntoFolder(await pathsOf(messageIds)),

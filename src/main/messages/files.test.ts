@@ -113,6 +113,12 @@ test('a message never shows another file that got the name of its deleted one', 
   const kept = binh.file('Bản lưu.docx', 'one');
   const { path: place } = held(binh, first);
   binh.files.kept({ from: place!, to: kept });
+  writeFileSync(kept, 'and more');
+  const edited = await Promise.all([
+    binh.files.editedTs(first.id, kept),
+    binh.files.editedTs(first.id, place),
+  ]);
+  assert.deepEqual(edited, [statSync(kept).mtimeMs, null]);
   rmSync(place!);
   const third = await get('the third');
   assert.equal(held(binh, third).path, place);

@@ -121,10 +121,11 @@ export function createFiles(deps: FilesDeps) {
     placeOf,
     pathOf,
 
-    /** When somebody has worked on a message's file since it was sent; null for what is as it was. */
-    async editedTs(messageId: string): Promise<number | null> {
+    /** When somebody has worked on a message's file since it was sent, or on a kept copy; null for what is as it was. */
+    async editedTs(messageId: string, copy = ''): Promise<number | null> {
       const file = fileOf(store.getById(messageId));
-      const path = file?.fstate === 'done' && (await placeOf(messageId));
+      const kept = store.leftFiles.keptOf(messageId).find(path => norm(path) === norm(copy));
+      const path = file?.fstate === 'done' && (kept ?? (await placeOf(messageId)));
       if (!path) return null;
       const { size, mtimeMs } = await askFar(path, () => stat(path));
       const sha256 = size === file.size && file.sha256 ? await sha256Of(path) : undefined;

@@ -289,8 +289,8 @@ export const library = {
     readBinary: op<(messageId: string) => FmResult<{ data: Uint8Array } & Stamp>>(),
     readDocText: op<(messageId: string) => FmResult<DocText & Stamp>>(),
     stat: op<(messageId: string) => FmResult<{ size: number } & Stamp>>(),
-    /** When somebody has worked on the file since it was sent; null for what is as it was. */
-    editedTs: op<(messageId: string) => number | null>(),
+    /** When somebody has worked on the file since it was sent, or on a copy that the user keeps; null for what is as it was. */
+    editedTs: op<(messageId: string, copy?: string) => number | null>(),
     locate: op<(messageId: string) => FmFile | null>(),
     /** What could be copied; refused when that is nothing. */
     saveToRoot: op<(messageIds: string[], rootId: string) => FmResult<{ kept: FmKept[] }>>(),

@@ -137,10 +137,10 @@ export async function mountView(host: HTMLElement, options: ViewerOptions) {
 
 /** "Sent to Mai" would else stand above what she has never got. */
 async function compareSent(isOpen: () => boolean, isSaved = false) {
-  const { source } = opened.file!;
-  if (!source || source.isKept || isLocalChat(source.chatId)) return;
+  const { source, path } = opened.file!;
+  if (!source || isLocalChat(source.chatId)) return;
   const messages = chatsOf(source);
-  const found = await Promise.all(messages.map(({ msgId }) => quietly(API.fm.recv.editedTs(msgId))));
+  const found = await Promise.all(messages.map(({ msgId }) => quietly(API.fm.recv.editedTs(msgId, path))));
   const changedTs = found.find(Boolean);
   if (!changedTs || !isOpen()) return;
   const isNews = !opened.changedTs;

@@ -1,6 +1,7 @@
 /** The keys of the screen. Menus and dialogs have their own, and come first. */
 import type { FmFile } from '../../shared/bridge/library.ts';
 import { stepOf } from '../ui/long-list.ts';
+import { closeNewest } from '../ui/newest.ts';
 import { cleaning } from './cleanup/cleaning.ts';
 import { isShown } from './draw.ts';
 import {
@@ -105,6 +106,7 @@ function goBack(focused: Element) {
   if (isSearch(focused) && listing.query) list({ query: '' });
   else if (isSearch(focused) && isInContent()) searchContent(false);
   else if (isSearch(focused) || !isEditable(focused)) void stepBack();
+  else closeNewest(document.getElementById('filesBody')!); // whoever writes stays in the document
 }
 
 function onListKey({ key, shiftKey }: KeyboardEvent, focused: Element): boolean {

@@ -968,7 +968,10 @@ test('whoever comes back to a letter or a sheet writes on where they were, by ke
   // A form's field takes no letter, and neither does the text before it.
   await page.locator('.fv-dx-a').click();
   await page.keyboard.type('An');
-  await page.locator('.fv-banner', { hasText: "can't be filled in" }).locator('[data-close]').click();
+  const refusal = page.locator('.fv-banner', { hasText: "can't be filled in" });
+  await refusal.waitFor();
+  await page.keyboard.press('Escape');
+  await refusal.waitFor({ state: 'detached' });
   assert.deepEqual(await page.locator('.fv-dx-t').allTextContents(), ['Phòng 3', 'Tên: ', 'Tầng']);
   const letter = page.locator('.fv-dx-t').last();
   await letter.click();

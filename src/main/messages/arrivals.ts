@@ -118,12 +118,13 @@ export function createArrivals(deps: {
       if (message && !message.out && !message.from)
         toPage.onUnread({ peerId, ...store.unread.addChange(peerId) });
     },
-    /** Whoever expected it, such as an event that is called off, comes to it all the same. */
-    takenBack({ id, peerId }: { id: string; peerId: string }, isExpected = false): void {
+    /** Whoever expected it, such as an event that is called off, comes to it all the same. A notice may have told them. */
+    takenBack({ id, peerId }: { id: string; peerId: string }, isTold?: boolean): void {
       const message = store.getById(id);
       if (!message) return;
       const left = store.unread.takeBack(message, isMention);
-      const unread = isExpected ? store.unread.add(message) : left;
+      const unread =
+        isTold === undefined ? left : { ...store.unread.add(message), ...(isTold && { told: id }) };
       if (unread) toPage.onUnread({ peerId, ...unread });
     },
     /** The user is to look at a message again: its chat is unread until then, and leads there once nothing new waits. */

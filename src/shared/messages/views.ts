@@ -74,6 +74,8 @@ export interface Unread {
   changed?: true;
   /** The first one among those that were seen that had to wait, or was called off since: it would be missed at the end. */
   late?: StoredMessage;
+  /** The one that was called off just now, where a notice has told the user. */
+  told?: string;
   /** The newest unread message. */
   newest?: StoredMessage;
   /** Where the last message stood that was seen. */

@@ -25,7 +25,7 @@ const EVENTS = [
   event('Từ chối', 24),
   event('Chưa trả lời', 24),
   event('Gặp riêng', 24, { peerId: 'binh' }),
-  event('Không muốn nghe', 24, { peerId: 'muted-binh' }),
+  event('Không muốn nghe', 24, { peerId: 'muted-binh', wasSeen: true }),
   event('Hôm qua', -24),
   event('Của tôi', 24, { out: true }),
 ] as StoredMessage[];
@@ -148,7 +148,8 @@ test('whoever has not answered an event hears that one is called off, but not wh
     [{ 'notify.dnd': '22:00-07:00' }, NIGHT, []],
   ] as const) {
     const { notifyRecalled, shown } = office(settings, now, true);
-    for (const id of UNANSWERED) notifyRecalled(id);
+    // Who has seen the last one, and isn't told, is to find it in its chat.
+    assert.deepEqual(UNANSWERED.map(notifyRecalled), [undefined, undefined, false]);
     assert.deepEqual(
       shown.map(({ title, body }) => [title, body]),
       told.map(title => [title, '📅 Cancelled: an event at 12:00 06/03/2026']),

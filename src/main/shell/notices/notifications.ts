@@ -101,28 +101,30 @@ export function createNotifications(
    * For a message that was taken back. Whoever meant to come to an event would wait there alone, so this comes as surely as
    * the reminder would have, though nobody is woken by it. Whoever hasn't answered may have meant to come as well, and hears of
    * it as of any message; so does whoever would go on with a task in vain. Only who had seen it is told which one it was: it
-   * may have been meant for somebody else. Answers whether the user was to know it.
+   * may have been meant for somebody else. Where the user was to know it, answers whether a notice has told them.
    */
-  function notifyRecalled(messageId: string): boolean {
+  function notifyRecalled(messageId: string): boolean | undefined {
     const message = store.getById(messageId);
-    const isUnwelcome = () => store.isMuted(message!.peerId) || !notices.welcome();
+    const isWelcome = () => !store.isMuted(message!.peerId) && notices.welcome();
     if (message?.kind === 'task' && message.wasSeen) {
-      if (!isUnwelcome()) tellRecalled(message, t('notify.taskCalledOff', { title: message.task.title }));
-      return true;
+      const isTold = isWelcome();
+      if (isTold) tellRecalled(message, t('notify.taskCalledOff', { title: message.task.title }));
+      return isTold;
     }
-    if (message?.kind !== 'event' || message.out || isOver(message.event, deps.now())) return false;
+    if (message?.kind !== 'event' || message.out || isOver(message.event, deps.now())) return;
     const { eventId, title, at } = message.event;
     const { myStatus } = eventStateOf(store.getOfKind(message.peerId, 'event-rsvp'), eventId);
-    if (myStatus === 'no') return false;
+    if (myStatus === 'no') return;
     const isKnown = !!(myStatus || message.wasSeen);
-    if (!myStatus && isUnwelcome()) return isKnown;
+    const isTold = !!myStatus || isWelcome();
     const day = new Date(at);
     const time = `${timeText(day)} ${dayText(day)}`;
-    tellRecalled(
-      message,
-      isKnown ? t('notify.eventCalledOff', { title, time }) : t('notify.someEventCalledOff', { time }),
-    );
-    return isKnown;
+    if (isTold)
+      tellRecalled(
+        message,
+        isKnown ? t('notify.eventCalledOff', { title, time }) : t('notify.someEventCalledOff', { time }),
+      );
+    return isKnown ? isTold : undefined;
   }
   const tellRecalled = (message: StoredMessage, body: string) =>
     notices.raise({

@@ -513,13 +513,19 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await isCalled('markRead 5');
     await eventually(async () => assert.ok(await isInView('read 50')));
     // What is called off far above it is told by a notice, and the chat leads there only whoever was away.
-    const callOff = (id: string) => {
+    const callOff = (id: string, told?: string) => {
       const late = message('5', id, { deleted: true });
-      return tell('onUnread', { peerId: '5', unread: 1, late, seenTs: begin + 59 });
+      return tell('onUnread', { peerId: '5', unread: 1, late, told, seenTs: begin + 59 });
     };
-    await callOff('read 3');
+    await callOff('read 3', 'read 3');
     await isCalled('markRead 5');
     await mark.waitFor({ state: 'detached' });
+    await callOff('read 30'); // of a muted chat there is no notice
+    await mark.waitFor();
+    await page.waitForTimeout(100);
+    assert.deepEqual([await mark.count(), await calls()], [1, []]);
+    await row('5').click();
+    await isCalled('markRead 5');
     await page.click('#railToday');
     await callOff('read 4');
     await mark.waitFor({ state: 'attached' });

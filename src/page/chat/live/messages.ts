@@ -68,8 +68,8 @@ function unreadChanged({ peerId, ...unread }: { peerId: string } & Unread) {
   if (!chat) return;
   changeChat(peerId, waitingIn(unread));
   if (chat !== activeChat() || unread.again) return; // a reminder rings at its hour, whoever is there
-  // A notice tells what is called off: whoever reads at the end needn't go up to it.
-  if (unread.late?.deleted) markSeen(chat, unread.late.id);
+  // Whoever reads at the end needn't go up to what a notice has told them.
+  if (unread.told) markSeen(chat, unread.told);
   // What came late, or with many others, is seen only once it is drawn.
   if (unread.late || unread.unread > 1) seeChat();
   else if (unread.unread || unread.changed) markSeen(chat);

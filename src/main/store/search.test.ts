@@ -66,6 +66,22 @@ test('a task is found by what it is called now', t => {
   assert.equal(ids(store.searchMessages('bơm')), '');
 });
 
+test('what a card shows below its title is found, too', t => {
+  const { store, add } = openStore(t);
+  const task = { taskId: 'd', title: 'Cắt tấm', description: 'Dài 124,5 mm' };
+  const event = { eventId: 'e', title: 'Giao ban', at: 1, place: 'Phòng 204' };
+  add(
+    { id: 'cut', kind: 'task', text: task.title, task },
+    { id: 'meeting', kind: 'event', text: event.title, event },
+  );
+  assert.equal(ids(store.searchMessages('124,5')), 'cut');
+  assert.equal(ids(store.searchMessages('phòng 204')), 'meeting');
+  const taskUpdate = { taskId: 'd', status: 'open', description: 'Dài 126 mm' } as const;
+  add({ kind: 'task-update', taskUpdate });
+  assert.equal(ids(store.searchMessages('124,5')), '');
+  assert.equal(ids(store.searchMessages('126 mm')), 'cut');
+});
+
 test('a tone is found on whichever of two vowels a keyboard program puts it', t => {
   const { store, add } = openStore(t);
   add(

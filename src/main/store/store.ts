@@ -14,7 +14,7 @@ import {
 import { authorOf, latest } from '../../shared/messages/log.ts';
 import { notebookOf } from '../../shared/messages/notebook.ts';
 import { soughtBy } from '../../shared/messages/search.ts';
-import { isOpenTask, taskAfter } from '../../shared/messages/tasks.ts';
+import { isOpenTask, type TaskDetails, taskAfter, wordsOfTask } from '../../shared/messages/tasks.ts';
 import {
   type AiChatInfo,
   type ChatSummary,
@@ -611,8 +611,11 @@ export class Store {
     return this.#readTasks(this.#messages.about(taskId))[0];
   }
   /** What a task is called now, whatever it was called when it was given. */
-  getTitle({ task }: Message<'task'>): string {
-    return taskAfter(task, this.#messages.about(task.taskId).ofKind('task-update')).title;
+  getTitle(message: Message<'task'>): string {
+    return this.#taskNow(message).title;
+  }
+  #taskNow({ task }: Message<'task'>): TaskDetails {
+    return taskAfter(task, this.#messages.about(task.taskId).ofKind('task-update'));
   }
   #readTasks(log: Parameters<typeof tasksOf>[0]): TaskView[] {
     return tasksOf(log).filter(task => !isOpenTask(task) || !this.getGroup(task.chatId)?.left);
@@ -731,7 +734,7 @@ export class Store {
 
   /**
    * Newest first, but what holds the words as they were typed before what has them apart. A notebook is found as it is now,
-   * by its last change, and a task by its present name.
+   * by its last change, and so is a task.
    */
   #find(chats: readonly ChatLog[], query: string): StoredMessage[] {
     const sought = soughtBy(query);
@@ -742,9 +745,9 @@ export class Store {
       if (notebook) now.set(notebook, notebook.note.text);
     }
     for (const { taskUpdate } of this.#messages.ofKind('task-update'))
-      if (taskUpdate.title)
+      if (taskUpdate.title || taskUpdate.description !== undefined)
         for (const task of this.#messages.about(taskUpdate.taskId).ofKind('task'))
-          now.set(task, this.getTitle(task));
+          now.set(task, wordsOfTask(this.#taskNow(task)));
     const apart = new Set<unknown>();
     const together = newestOf(chats, MOST_FOUND, message => {
       if (message.deleted) return false;

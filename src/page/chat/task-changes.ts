@@ -1,6 +1,12 @@
 /** What becomes of a task after it was given. */
 import { type Message, type StoredMessage, wordsOf } from '../../shared/messages/kinds.ts';
-import { changesOnlySteps, changesStatus, type TaskState, taskAfter } from '../../shared/messages/tasks.ts';
+import {
+  changesOnlySteps,
+  changesStatus,
+  type TaskState,
+  taskAfter,
+  wordsOfTask,
+} from '../../shared/messages/tasks.ts';
 import { nameNow } from '../people.ts';
 import { findChat, state } from '../state.ts';
 import { fmtDateTime } from '../ui/format.ts';
@@ -57,8 +63,11 @@ export function taskTitle(chatId: string, taskId: string): string | undefined {
 }
 
 /** What a search looks through. */
-export const wordsNow = (message: StoredMessage): string =>
-  (message.kind === 'task' && taskTitle(message.peerId, message.task.taskId)) || wordsOf(message);
+export function wordsNow(message: StoredMessage): string {
+  if (message.kind !== 'task') return wordsOf(message);
+  const now = taskStateOf(message);
+  return wordsOfTask({ ...now, title: taskTitle(message.peerId, now.taskId) ?? now.title });
+}
 
 /** What its author has done with which task, to stand behind their name. */
 export function taskChange(message: Update): string {

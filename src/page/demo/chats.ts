@@ -6,6 +6,7 @@ import {
   type StoredMessage,
   traitsOf,
   wordsOf,
+  wordsOfTask,
 } from '../../shared/messages/kinds.ts';
 import { linksIn } from '../../shared/messages/links.ts';
 import { notebookOf } from '../../shared/messages/notebook.ts';
@@ -97,9 +98,9 @@ export function chatAnswers(emit: Emit) {
 
   function search(query: string, isWanted: (message: StoredMessage) => boolean) {
     const words = soughtBy(query);
-    const titles = new Map(tasksOf({ ofKind }).map(({ msgId, title }) => [msgId, title]));
+    const tasks = new Map(tasksOf({ ofKind }).map(task => [task.msgId, wordsOfTask(task)]));
     const holdsWords = (message: StoredMessage) =>
-      !message.deleted && words?.test(titles.get(message.id) ?? wordsOf(message));
+      !message.deleted && words?.test(tasks.get(message.id) ?? wordsOf(message));
     return log.filter(message => isWanted(message) && holdsWords(message)).sort((a, b) => b.ts - a.ts);
   }
 

@@ -6,7 +6,7 @@ import type { AiHint, AiSource, SummedUpPart } from '../assistant.ts';
 import { type Fields, isId, isText, isTime } from '../fields.ts';
 import { sanitizeFileName } from '../file-name.ts';
 import { authorOf, placeTs } from './log.ts';
-import { changesOnlySteps, readTaskUpdate, sanitizeTask } from './tasks.ts';
+import { changesOnlySteps, readTaskUpdate, sanitizeTask, wordsOfTask } from './tasks.ts';
 
 export * from './tasks.ts';
 
@@ -345,9 +345,12 @@ export const isMissedCall = ({ out, callLog }: Pick<Message<'call-log'>, 'out' |
 export const fileOf = (message: StoredMessage | undefined): StoredFile | undefined =>
   message && 'file' in message ? message.file : undefined;
 
-/** What a search for words looks through: a photo or a file has no text, but a name. */
-export const wordsOf = (message: StoredMessage): string =>
-  message.text || (message.kind !== 'voice' && fileOf(message)?.name.normalize()) || '';
+/** What a search for words looks through: a photo or a file has no text, but a name, and a card shows more than its title. */
+export function wordsOf(message: StoredMessage): string {
+  if (message.kind === 'task') return wordsOfTask(message.task);
+  if (message.kind === 'event' && message.event.place) return `${message.text}\n${message.event.place}`;
+  return message.text || (message.kind !== 'voice' && fileOf(message)?.name.normalize()) || '';
+}
 
 /** The fields that the payloads of all kinds may fill, for code that handles a message of any kind. */
 export type AnyPayload = {

@@ -172,6 +172,10 @@ export function taskAfter(
   return now;
 }
 
+/** What a search looks through. */
+export const wordsOfTask = ({ title, description }: TaskDetails): string =>
+  description ? `${title}\n${description}` : title;
+
 /** The ids of the items that are new, other or gone. */
 export function changedSteps(before: ChecklistItem[] = [], after: ChecklistItem[]): string[] {
   const texts = (items: ChecklistItem[]) => new Map(items.map(item => [item.id, JSON.stringify(item)]));

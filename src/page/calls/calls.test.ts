@@ -88,11 +88,28 @@ test('a call on the page', { skip: withoutBrowser }, async t => {
   await t.test('waits on top of a dialog, which comes back afterwards', async () => {
     await page.click('#taskBtn');
     const dialog = page.locator('[role="dialog"]');
-    await ring();
-    await prompt.waitFor();
-    assert.ok(await dialog.isHidden());
-    await tell('onCallSignal', { type: 'CALL_END', callId: 'c', from: '4', reason: 'hangup' });
-    await dialog.waitFor();
+    const [name, deadline] = [dialog.locator('[name="title"]'), dialog.locator('[name="deadline"]')];
+    for (const [field, before, meanwhile] of [
+      [name, 'Order flowers', ' and a cake'],
+      [deadline, '22/1/2030', ' 8:00'],
+      [deadline, '23/1/2030', ''],
+    ] as const) {
+      await field.click();
+      await page.keyboard.type(before);
+      await ring();
+      await prompt.waitFor();
+      assert.ok(await dialog.isHidden());
+      // Whoever looks at the paper beside them goes on typing here, too.
+      await page.keyboard.type(meanwhile);
+      assert.equal(await field.inputValue(), before + meanwhile);
+      if (meanwhile) await page.keyboard.press('Escape');
+      await tell('onCallSignal', { type: 'CALL_END', callId: 'c', from: '4', reason: 'hangup' });
+      await dialog.waitFor();
+      await prompt.waitFor({ state: 'hidden' });
+      await page.keyboard.press('Tab');
+      if (field === deadline) assert.match(await field.inputValue(), /, 2[23]\/01\/2030 08:00$/);
+    }
+    await dialog.getByRole('button', { name: 'Cancel' }).click();
   });
 
   await t.test('ends with the window, also where its page stays', async () => {

@@ -35,11 +35,14 @@ export const openers = new WeakMap<Element, Element | null>();
 const open: { veil: HTMLElement; urgency: number; keys: (event: KeyboardEvent) => void }[] = [];
 
 /**
- * A button that has done its work may be gone, and the focus with it; or it's in the bar of a call, which stands above
- * all layers. The keys are still for the topmost one.
+ * A button that has done its work may be gone, and the focus with it; it's in the bar of a call, which stands above all
+ * layers; or somebody writes on below what came by itself. The keys are still for the topmost one.
  */
 function strayKeys(event: KeyboardEvent) {
-  if (event.target instanceof Element && !event.target.closest('.veil, .menu')) open.at(-1)?.keys(event);
+  const top = open.at(-1);
+  const { target } = event;
+  const isElsewhere = target instanceof Element && target.isConnected && !target.closest('.menu');
+  if (isElsewhere && !top?.veil.contains(target)) top?.keys(event);
 }
 
 /** Only the topmost layer is seen and reached; the one below comes back, as it was, when that closes. */
@@ -57,6 +60,8 @@ function arrange() {
 export const isLeft = (field: HTMLElement): boolean =>
   field !== document.activeElement && !field.closest('[inert]');
 
+/** The window, and what lies over it. */
+const PLACES = '#app, #overlays > *';
 /** As long as somebody with two fingers looks for a key. */
 const PAUSE_MS = 2000;
 
@@ -68,13 +73,13 @@ function letWriteOn(field: Element | null, takeBack: () => void) {
   const takeBackSoon = whenQuiet(takeBack, PAUSE_MS);
   return (event: KeyboardEvent): boolean => {
     const { target, key } = event;
-    const app = field instanceof HTMLElement && field.matches(':read-write') && field.closest('#app');
-    if (!app) return false;
+    const place = field instanceof HTMLElement && field.matches(':read-write') && field.closest(PLACES);
+    if (!place) return false;
     if (target === field && key === 'Tab') takeBack();
     const isForText =
       target === field ? key !== 'Tab' : isWritten(event) && !(target as Element).closest('button');
     if (!isForText) return false;
-    (app as HTMLElement).inert = false;
+    (place as HTMLElement).inert = false;
     field.focus({ preventScroll: true }); // in time for the letter
     takeBackSoon();
     return true;
@@ -115,7 +120,8 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
     close();
   };
   function keys(event: KeyboardEvent) {
-    if (event.defaultPrevented || isForText(event)) return; // the content had its own use for it
+    // The content had its own use for it, or it's for what came over this layer.
+    if (event.defaultPrevented || open.at(-1) !== own || isForText(event)) return;
     if (event.key === 'Tab') keepInside(event);
     if (event.key !== 'Escape' || event.isComposing) return;
     event.stopPropagation();

@@ -136,6 +136,8 @@ function takePicked(picker: HTMLInputElement) {
   understand(field);
 }
 
+const changed = (field: HTMLElement) => field.dispatchEvent(new Event('change', { bubbles: true }));
+
 const KEYS: Record<string, (field: HTMLInputElement) => unknown> = {
   ArrowUp: field => moveDay(field, 1),
   ArrowDown: field => moveDay(field, -1),
@@ -144,11 +146,17 @@ const KEYS: Record<string, (field: HTMLInputElement) => unknown> = {
 
 export function setUpMomentFields() {
   const first = { capture: true }; // before whoever reads the field
+  /** What somebody was typing when something else came over it. */
+  let unfinished: HTMLElement | undefined;
   on(
     document,
     'change',
     {
-      '[data-asked]': field => understand(field as HTMLInputElement),
+      '[data-asked]': (field, event) => {
+        unfinished = field.closest('[inert]') ? field : undefined;
+        if (unfinished) event.stopPropagation();
+        else understand(field as HTMLInputElement);
+      },
       '.moment-field > [type="date"]': picker => takePicked(picker as HTMLInputElement),
     },
     first,
@@ -161,7 +169,7 @@ export function setUpMomentFields() {
         const field = control as HTMLInputElement;
         if (event.isComposing) return; // the keys are the input method's
         // It counts now, also where the key goes on to send a form.
-        if (event.key === 'Enter') field.dispatchEvent(new Event('change', { bubbles: true }));
+        if (event.key === 'Enter') changed(field);
         const act = KEYS[event.altKey ? `Alt ${event.key}` : event.key];
         if (!act || field.dataset.asked === 'time') return;
         event.preventDefault();
@@ -185,7 +193,9 @@ export function setUpMomentFields() {
   });
   on(document, 'focusout', {
     '[data-asked]': field => {
-      if (isLeft(field)) current = undefined;
+      if (!isLeft(field)) return;
+      current = undefined;
+      if (field === unfinished) changed(field);
     },
   });
   on(document, 'input', {

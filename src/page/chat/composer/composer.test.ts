@@ -476,14 +476,30 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
     const stream = await microphone();
     await page.locator('#voiceRecTime', { hasText: /0:0[1-9]/ }).waitFor();
     await page.click('#railCalendar');
-    await page.locator('.toast', { hasText: 'Still recording' }).waitFor();
+    await page.locator('.toast', { hasText: 'Go back to Chat' }).waitFor();
     await page.click('#railChat');
     await page.locator('#voiceRec > .dot').waitFor();
     assert.equal(await state(stream), 'live');
+    await page.click('#railCalendar');
+    await stream.evaluate(one => one.getTracks()[0]!.stop());
+    await page.locator('.toast', { hasText: 'The recording has stopped' }).waitFor();
+    await page.click('#railChat');
     await open(page, TRANG!);
     await page.getByText('The recording was discarded').waitFor();
     assert.equal(await page.isVisible('#voiceRec'), false);
     assert.deepEqual(await page.evaluate(() => calls), []);
+
+    // Another chat would open where those with colleagues are.
+    await page.click('#railSaved');
+    await page.locator('#notesColumn [data-chat]').first().click();
+    await page.click('#sendBtn');
+    await microphone();
+    await page.locator('#voiceRec > .dot').waitFor();
+    await page.click('#railCalendar');
+    await page.locator('.toast', { hasText: 'Go back to Notes' }).waitFor();
+    await page.click('#railSaved');
+    await page.click('#voiceCancelBtn');
+    await page.click('#railChat');
   });
 
   await t.test('what is said while the button is held is recorded, too', async () => {

@@ -54,7 +54,10 @@ export async function startVoiceRecording() {
       stopStream(stream);
       clearInterval(clock);
       endedAt = performance.now();
-      if (recording?.recorder === recorder) draw();
+      if (recording?.recorder === recorder) {
+        draw();
+        if (!isChatSeen()) appToast(t('voice.stopped')); // who speaks on there would do so in vain
+      }
       settle();
     });
   });
@@ -75,7 +78,9 @@ export async function startVoiceRecording() {
 
 /** Many look up what they speak about. Behind another screen nobody would know that it goes on. */
 export function tellRecording() {
-  if (recording?.recorder.state === 'recording' && !isChatSeen()) appToast(t('voice.goesOn'));
+  if (recording?.recorder.state !== 'recording' || isChatSeen()) return;
+  const place = t(activeChat()?.kind === 'note' ? 'rail.notesTitle' : 'rail.chatTitle');
+  appToast(t('voice.goesOn', { place }));
 }
 
 export function stopVoiceRecording(cancel: boolean) {

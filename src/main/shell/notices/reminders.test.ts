@@ -44,7 +44,7 @@ function reminders(t: TestContext, stored: Reminder[] = []) {
       getTitle: ({ id, task }) => (id === 'renamed' ? 'Bơm 7 kW' : task.title),
     },
     names: { chatName: id => id },
-    arrivals: { bringUp: (id, isFirst) => void parts.events.push(['brought up', id, isFirst]) },
+    arrivals: { bringUp: (id, isFirst = false) => void parts.events.push(['brought up', id, isFirst]) },
   });
   return { ...parts, ...component, bodies: () => parts.shown.map(({ body }) => body) };
 }
@@ -103,7 +103,13 @@ test('a reminder opens its chat, and one without a real time or text is refused'
   assert.deepEqual(kept, { id: kept!.id, at: NOW + 1, text: 'Họp', chatId: 'binh', msgId: 'meeting' });
   t.mock.timers.tick(1);
   await shown[0]?.click?.();
-  assert.deepEqual(events, [['onReminderFired', kept], ['raised'], ['onOpenChat', 'binh']]);
+  assert.deepEqual(events, [
+    ['onReminderFired', kept],
+    ['brought up', 'meeting', false],
+    ['raised'],
+    ['brought up', 'meeting', true],
+    ['onOpenChat', 'binh'],
+  ]);
 
   add({ at: NOW + 2, text: 'Khám răng', chatId: 'self', msgId: 'meeting' });
   t.mock.timers.tick(1);

@@ -68,11 +68,6 @@ export function createReminders(
     if (about.length) arm();
   }
 
-  /** Whoever is away may never see the notice. An event still stands in the calendar. */
-  function bringUp({ msgId = '' }: Reminder, isFirst: boolean) {
-    if (store.getById(msgId)?.kind !== 'event') deps.arrivals.bringUp(msgId, isFirst);
-  }
-
   /**
    * Of several in one chat the notice leads to its own message. The personal calendar has no conversation; there the event
    * stands on its day.
@@ -81,7 +76,7 @@ export function createReminders(
     const { chatId, msgId = '' } = reminder;
     const about = store.getById(msgId);
     if (chatId !== SELF_CHAT_ID) {
-      bringUp(reminder, true);
+      deps.arrivals.bringUp(msgId, true);
       if (chatId) toPage.onOpenChat(chatId);
     } else if (about?.kind === 'event') toPage.onOpenDay(about.event.at);
   }
@@ -99,7 +94,7 @@ export function createReminders(
       isOutdated: () => !isWanted(reminder),
     });
     toPage.onReminderFired(reminder);
-    bringUp(reminder, false);
+    deps.arrivals.bringUp(reminder.msgId ?? ''); // whoever is away may never see the notice
   }
 
   /** Answers the whole list, unchanged when the reminder has no real time or no text. */

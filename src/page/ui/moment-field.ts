@@ -10,6 +10,7 @@ import {
   type Asked,
   addDays,
   dateText,
+  hourIn,
   isoDay,
   momentOf,
   momentText,
@@ -132,7 +133,9 @@ const openAfterClicks = whenQuiet((field: HTMLInputElement) => {
 function takePicked(picker: HTMLInputElement) {
   const field = partOf(picker, '[data-asked]');
   picker.defaultValue = picker.value; // nothing of its own that could be lost
-  enterText(field, picker.value);
+  // What has no day yet may have its hour.
+  const hour = field.dataset.asked === 'moment' && momentOf(field.value) === null && hourIn(field.value);
+  enterText(field, hour ? `${picker.value} ${hour}` : picker.value);
   understand(field);
 }
 

@@ -1,5 +1,6 @@
 /** Days and times as fields hold them, and as people type them. */
 import { commonYear, dayText, timeText, two } from '../../shared/clock.ts';
+import { monthInFigures } from '../../shared/months.ts';
 import { DAY_MS } from '../../shared/units.ts';
 import { currentLocale, dateLocale } from './texts.ts';
 
@@ -58,13 +59,16 @@ function timeIn(text: string, isAlone: boolean): string | undefined {
   return hours < 24 && Number(m ?? 0) < 60 ? `${two(hours)}:${m ?? '00'}` : undefined;
 }
 
-/** The day and the time that are named there, or null where something else is. */
-function partsOf(said: string, { kind, isOver }: Asked, now: number) {
-  const unnamed = WEEKDAYS.reduce((rest, name) => rest.replace(name, ''), said);
-  const parts = unnamed
+const wordsOf = (text: string): string[] =>
+  text
     .replace(/(?<=\d) +(?=[ap]m)/, '')
     .split(/[\s,]+|(?<=\d)t(?=\d)/)
     .filter(Boolean);
+
+/** The day and the time that are named there, or null where something else is. */
+function partsOf(said: string, { kind, isOver }: Asked, now: number) {
+  const unnamed = WEEKDAYS.reduce((rest, name) => rest.replace(name, ''), said);
+  const parts = wordsOf(unnamed);
   const isTime =
     kind === 'time' || (kind === 'moment' && parts.length === 1 && !!DOTTED_TIME?.test(parts[0]!));
   let day: Date | undefined;
@@ -81,10 +85,18 @@ function partsOf(said: string, { kind, isOver }: Asked, now: number) {
 
 /** "15/1 at 9:30" */
 const BEFORE_TIME = /(?<!\p{L})(?:at|lúc|pukul|jam|às|เวลา) *(?=\d)/gu;
-const plain = (text: string) => text.normalize().trim().toLowerCase().replace(BEFORE_TIME, '');
+const plain = (text: string) =>
+  monthInFigures(text.normalize().trim().toLowerCase().replace(BEFORE_TIME, '')).trim();
 
 export const namesDay = (text: string, asked: Asked): boolean =>
   !!partsOf(plain(text), asked, Date.now())?.day;
+
+/** The hour in a text whose day nobody can tell. */
+export const hourIn = (text: string): string | undefined =>
+  wordsOf(plain(text))
+    .filter(word => !dayIn(word, false, Date.now()))
+    .map(word => timeIn(word, false))
+    .find(Boolean);
 
 /** When somebody means who types this in place of `held`: undefined for nothing, null where nobody can tell. */
 export function readMoment(

@@ -354,6 +354,16 @@ test('a corrected hour keeps only a day that somebody typed', { skip: withoutBro
     await page.keyboard.press('Tab');
     assert.equal(await deadline.inputValue(), meant);
   }
+  // The hour that was typed stays beside a day that is picked.
+  for (const [typed, meant] of [
+    ['thứ Sáu tới 8:00', '08:00'],
+    ['thứ Sáu tới', '08:00'],
+    ['9h', '09:00'],
+  ] as const) {
+    await deadline.fill(typed);
+    await page.locator('[type="date"]').fill('2027-01-22');
+    assert.equal(await deadline.inputValue(), `Thứ Sáu, 22/01/2027 ${meant}`);
+  }
 });
 
 test('whoever goes on from the time by Tab writes the place', { skip: withoutBrowser }, async t => {

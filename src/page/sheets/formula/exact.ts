@@ -2,10 +2,11 @@
  * Conditions may take a doubtful value for no. A result that stands in a cell must be the one that all other programs
  * find: where the functions here are simpler than theirs, `NO_RESULT` is thrown, and the result is left to them.
  */
+
+import { MONTHS } from '../../../shared/months.ts';
 import { LONGEST_TEXT } from '../../../shared/office/limits.ts';
 import { isComparison } from '../numbers/compare.ts';
 import { asKept } from '../numbers/rounded.ts';
-import { MONTHS } from '../numbers/serial.ts';
 import type { Operator } from './parse.ts';
 import { CellError, cmpVals, type Scalar, UNSURE } from './values.ts';
 

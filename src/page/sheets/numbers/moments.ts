@@ -1,10 +1,11 @@
 /** Days and times as one types them into a cell. */
 import { commonYear } from '../../../shared/clock.ts';
+import { monthInFigures } from '../../../shared/months.ts';
 import { DAY_MS } from '../../../shared/units.ts';
 import { isTimeFmt, withoutLiterals } from './codes.ts';
 import { formatNumber } from './format.ts';
 import { DAY_FMT } from './format-ids.ts';
-import { dateSerial, MONTHS } from './serial.ts';
+import { dateSerial } from './serial.ts';
 import type { Env } from './typed.ts';
 
 /** A day, a time, or both. */
@@ -48,13 +49,12 @@ function readDay(text: string, format: string, env: Env): number | null {
   return monthFirst ?? dateSerial(year, second!, first!, date1904); // 15/6 is a day everywhere
 }
 
-/** 2 Jan, 2-Jan-27 or January 2, 2027. */
+/** With the month's name. */
 function readNamedDay(text: string, env: Env): number | null {
-  const dayFirst = text.replace(/^([a-z]+) (\d\d?)(?:,? |$)/i, '$2 $1 ').trim();
-  const [, day, name, year] = /^(\d\d?)[- ]([a-z]{3,})(?:[- ](\d\d(?:\d\d)?))?$/i.exec(dayFirst) ?? [];
-  const month = MONTHS.split('|').findIndex(month => new RegExp(`^${month}$`, 'i').test(name ?? '')) + 1;
+  const figures = monthInFigures(text).trim();
+  const [, day, month, year] = (figures !== text && /^(\d+)\/(\d+)(?:\/(\d+))?$/.exec(figures)) || [];
   const ofYear = year ? fullYear(Number(year)) : yearOf(env);
-  return month ? dateSerial(ofYear, month, Number(day), env.date1904) : null;
+  return month ? dateSerial(ofYear, Number(month), Number(day), env.date1904) : null;
 }
 
 const MOST_NUMBERS = 5;

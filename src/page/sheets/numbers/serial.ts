@@ -15,9 +15,6 @@ export function dateSerial(y: number, m: number, d: number, date1904 = false): n
   if (y < 1900 || y > 9999 || date.getUTCMonth() !== m - 1 || date.getUTCDate() !== d) return null;
   return serialOf(date.getTime(), date1904);
 }
-/** How months are written, for patterns. */
-export const MONTHS =
-  'jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sep(?:tember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?';
 /** The moment now, on the clock that the user sees. */
 export function now(date1904 = false): number {
   const date = new Date();

@@ -164,6 +164,10 @@ test('what the user is to look at again is unread until they were led there, one
     [() => seen('binh', 'new'), 0],
     [() => bringUp('noted'), 0],
     [() => bringUp('gone'), 0],
+    // An event that is called off after its reminder is one message, not two.
+    [() => bringUp('newer'), 1, 'newer'],
+    [() => takenBack(Object.assign(newer, { deleted: true }), true), 1, undefined, 4],
+    [() => seen('binh'), 0],
   ];
   for (const [i, [step, ...expected]] of steps.entries()) {
     step();

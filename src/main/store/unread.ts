@@ -60,7 +60,7 @@ export class UnreadChats {
    */
   add(message: StoredMessage, { isMention = false, isHistory = false } = {}): Unread {
     const { id, peerId: chatId, kind, lateTs, deleted } = message;
-    const before = this.#kept(chatId);
+    const before = this.#kept(chatId, id); // it's new, and no longer to be looked at again
     const taskId = kind === 'task-update' && message.taskUpdate.taskId;
     if (taskId && before.tasks?.includes(taskId)) return this.of(chatId);
     // Nobody is led to history that comes back, nor to a line about a change.
@@ -129,11 +129,11 @@ export class UnreadChats {
     if (this.#data.unread.get(chatId)) this.#put(chatId, undefined);
   }
 
-  #kept(chatId: string): KeptUnread & { again: string[] } {
+  #kept(chatId: string, besidesId?: string): KeptUnread & { again: string[] } {
     const kept = this.#data.unread.get(chatId) ?? { unread: 0 };
     const noted = [kept.again ?? []].flat();
     // Nobody can be led to one that was deleted here.
-    const again = noted.filter(id => this.#data.messages.get(id));
+    const again = noted.filter(id => id !== besidesId && this.#data.messages.get(id));
     return { ...kept, unread: kept.unread - noted.length + again.length, again };
   }
   #set(chatId: string, { again, ...now }: KeptUnread): Unread {

@@ -70,6 +70,8 @@ test('a part of a name calls whoever alone has it', () => {
     ['@Hùng ơi', 'Vũ Hùng'],
     ['@hung ơi', undefined],
     ['@anh Hùng ơi, @chi Hoa', 'Trần Thị Hoa,Vũ Hùng'],
+    ['@Chị hoa ơi', 'Trần Thị Hoa'],
+    ['@Anh hoa cưới về rồi', 'An,Lê Anh Thư'],
     ['ฝาก@พี่สมชายช่วยดู', 'สมชาย ใจดี'],
     ['@Hòa ơi', undefined],
     ['https://clip.vn/@hoa/video, tat@tất cả', undefined],

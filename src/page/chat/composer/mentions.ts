@@ -81,11 +81,12 @@ export function calledByPart<T extends { name: string; apart?: string }>(text: s
   return [...text.matchAll(CALL)].slice(0, MOST_CALLS).flatMap(({ index }) => {
     const typed = text.slice(index + 1, index + 100);
     const folded = fold(typed);
-    // "@anh Hùng" isn't for Lan Anh.
+    const partsAt = (start: number) => people.map(({ name }) => partAt(start, typed, folded, name));
+    // "@anh Hùng" isn't for Lan Anh, but "@Anh mai họp" is, and not for Mai.
     const behindTitle = TITLE.exec(folded)?.[0].length ?? 0;
-    const parts = people.map(({ name }) =>
-      Math.max(partAt(0, typed, folded, name), partAt(behindTitle, typed, folded, name)),
-    );
+    const [named, titled] = [partsAt(0), partsAt(behindTitle)];
+    const isNamed = /^\p{Lu}\S*\s+\p{Ll}/u.test(typed) && named.some(Boolean);
+    const parts = isNamed ? named : named.map((end, i) => Math.max(end, titled[i]!));
     const longest = parts.reduce((most, length) => Math.max(most, length), 0);
     const found = longest ? people.filter((_, i) => parts[i] === longest) : [];
     // Whoever has a new computer is there twice.

@@ -14,14 +14,19 @@ export interface Notation {
 /** Some programs say it. */
 const DECIMAL = /mso-displayed-decimal-separator:\s*"\\?([.,])"/;
 
+/** Banks and web pages write − 5.500 and + 450.000, too. */
+export const withPlainSign = (text: string): string =>
+  text.replace(/^[-−+]\s*/, ([sign]) => (sign === '+' ? '+' : '-'));
+
 /** Of each column. */
 export function notationOf(rows: string[][], markup: string): Notation[] {
-  const all = rows.flat();
+  const all = rows.flat().map(text => withPlainSign(text.trim()));
   const shared = { isDayFirst: isDayFirst(all, markup), decimal: decimalOf(all) };
   const [, decimal] = DECIMAL.exec(markup) ?? [];
   const point = signIn(all, HALF);
   const columns = new Map<number, string[]>();
-  for (const row of rows) for (const [c, text] of row.entries()) addTo(columns, c, text.trim());
+  for (const row of rows)
+    for (const [c, text] of row.entries()) addTo(columns, c, withPlainSign(text.trim()));
   return [...columns.values()].map(column =>
     decimal
       ? { ...shared, decimal, hasThousandths: true }
@@ -91,7 +96,7 @@ export function amountIn(
   { decimal, hasThousandths }: Notation,
 ): { v: number; z?: string | undefined } | undefined {
   // Accountants write (22.000), and some programs 22.000-.
-  const signed = text.replace(/^\((.+[.,]\d\d+)\)$|^(\d.*[.,]\d\d+)-$/, '-$1$2');
+  const signed = withPlainSign(text).replace(/^\((.+[.,]\d\d+)\)$|^(\d.*[.,]\d\d+)-$/, '-$1$2');
   const plain = decimal === ',' ? signed.replace(/[.,]/g, otherSign) : signed;
   const found =
     /^(?!\+\d{10})[-+]?(?:0|[1-9]\d{0,2}(?<groups>(?:,\d{3})+)|[1-9]\d*)(?:\.(?<decimals>\d+))?$/.exec(plain);

@@ -47,6 +47,8 @@ test('a typed text means what the cell is made for', () => {
     ['500.000', 'z', general, 500_000],
     ['-12.500.000', 'z', general, -12_500_000],
     ['−250.000', 'z', general, -250_000],
+    ['+ 450.000 đ', 'z', general, 450_000],
+    ['+ 84903456789', 'z', general, '+ 84903456789'],
     ['500.000 đ', 'z', general, 500_000],
     ['500 USD', 'z', general, '500 USD'],
     ['5đ3', 'z', general, '5đ3'],

@@ -1,4 +1,5 @@
 /** Numbers as one types them into a cell whose format tells what they mean: amounts, shares, days and times. */
+import { withPlainSign } from '../../../shared/office/notation.ts';
 import type { BookEnv } from '../types.ts';
 import { isGrouped, isOwnAmount, isPercent, isTooLong, readAmount } from './amounts.ts';
 import { isDateFmt, isTimeFmt } from './codes.ts';
@@ -23,9 +24,10 @@ export type Env = Pick<BookEnv, 'date1904' | 'locale'> & {
 
 /** Null for a text that isn't such a number. */
 export function readTyped(typed: string, format: string, env: Env): number | null {
-  const text = typed
-    .replace(/^[-−]\s*/, '-') // as web pages and some people write it
-    .replace(/(\.\d{3}|\d)[.,]-(?=\D*$)/, (_, end) => end + (end[0] === '.' ? ',00' : '.00')); // 150.000,- on receipts
+  const text = withPlainSign(typed).replace(
+    /(\.\d{3}|\d)[.,]-(?=\D*$)/, // 150.000,- on receipts
+    (_, end) => end + (end[0] === '.' ? ',00' : '.00'),
+  );
   if (isTooLong(text)) return null;
   // In a column of times, Indonesians and Thais mean 17:15 by 17.15, and nobody days.
   if (isTimeFmt(format) && /^(?:[1-9]|\d\d)\.[0-5]\d$/.test(text))

@@ -320,7 +320,7 @@ test('a copied formula counts where it is pasted', skip, async t => {
 });
 
 test('what is cut moves, and what is taken back can be made again', skip, async t => {
-  const { page, press, active, cells } = await openSheet(t, {
+  const { page, press, active, cells, show, name } = await openSheet(t, {
     sheet: '<sheetData><row r="1"><c r="A1"><v>5</v></c><c r="B1"><f>A1*2</f><v>10</v></c></row></sheetData>',
   });
   await page.evaluate(() => handle.setEditing(true));
@@ -353,6 +353,13 @@ test('what is cut moves, and what is taken back can be made again', skip, async 
   }
   await press('Control+c', 'ArrowDown', 'Control+v');
   assert.ok(await page.locator('.xr-cp').count(), 'it may be pasted again');
+
+  await press('Control+Home', 'Control+x');
+  await show(name); // as a workbook that knows nothing of it
+  await page.evaluate(() => handle.setEditing(true));
+  await press('Control+Home', 'ArrowDown', 'Control+v');
+  await page.getByText('also stay in the other workbook').waitFor();
+  await shows('5', '10', '5');
 });
 
 test('what is cut moves whole where a workbook shows its plain cells', skip, async t => {

@@ -9,7 +9,7 @@ const skip = { skip: withoutBrowser };
 
 test('cells are edited by keyboard and input method, and only they are written', skip, async t => {
   const sheet = await openSheet(t, { sheet: ROWS });
-  const { page, press, active, cells, part } = sheet;
+  const { page, press, paste, active, cells, part } = sheet;
   await page.locator('.xr-c', { hasText: 'Tên' }).click();
   assert.equal(await active(), 'A1: Tên');
   await press('x', 'F2', 'Delete');
@@ -48,7 +48,14 @@ test('cells are edited by keyboard and input method, and only they are written',
   await press('Enter');
   await page.getByText("can't be read").waitFor();
   assert.equal(await active(), 'C2: =SUM(1×2)');
-  await press('ArrowLeft', 'ArrowLeft', 'Backspace');
+  // Who hasn't seen it types the next entries, and makes no other formula of it.
+  await page.keyboard.type('6/1');
+  await press('ArrowRight', 'Backspace', 'Tab', '5', 'Enter');
+  await paste('500');
+  await page.locator('.xr-c', { hasText: 'Ngày vào' }).click();
+  await page.getByText("can't be read").waitFor();
+  assert.equal(await active(), 'C2: =SUM(1×2)');
+  await press('F2', 'End', 'ArrowLeft', 'ArrowLeft', 'Backspace');
   await page.keyboard.type(',');
   await press('Control+s');
   await page.getByRole('button', { name: 'Save anyway' }).waitFor();
@@ -637,7 +644,7 @@ test('whoever types days where the month comes first hears which ones they are',
   await info.getByText('12/01/27 is 1 December: the month comes first here').waitFor();
   await page.keyboard.type('13/01/2027');
   await press('Enter');
-  await info.getByText('Here the month comes first, as in 12/31').waitFor();
+  await page.getByText('Here the month comes first, as in 12/31').waitFor();
   await press('Escape');
   await page.keyboard.type('01/13/2027');
   await press('Enter', 'ArrowUp', 'ArrowUp');
@@ -646,7 +653,7 @@ test('whoever types days where the month comes first hears which ones they are',
   await press('ArrowDown', 'ArrowDown', 'ArrowDown');
   await page.keyboard.type('13/01/2027');
   await press('Enter');
-  await info.getByText('Here the month comes first').waitFor();
+  await page.getByText('Here the month comes first').waitFor();
   await press('Escape');
   await page.keyboard.type('02/01/2027');
   await press('Enter');

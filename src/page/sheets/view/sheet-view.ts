@@ -99,8 +99,8 @@ export class SheetView {
         const fault = this.editor?.faultOf(r, c, text) ?? (isAstray && 'noSheet');
         return fault ? t(`fm.xr.fault.${fault}`) : null;
       },
+      blame: (cell, fault) => this.popups.blame(cell, fault),
       flash: text => this.info.flash(text),
-      endFlash: text => this.info.endFlash(text),
       refusal: t('fm.xr.readOnlyCell'),
     });
     this.box.writesFor(this.frame.value);

@@ -27,10 +27,10 @@ interface Host {
   ended(r: number): void;
   /** Why a text can't stay as it is in a cell. */
   faultOf?(cell: CellRef, text: string): string | null;
+  /** Says at its cell why a text can't stay so; empty ends that. */
+  blame?(cell: CellRef, fault: string): void;
   /** Says why something isn't done. */
   flash?(text: string): void;
-  /** Ends that, unless something else was said since. */
-  endFlash?(text: string): void;
   refusal?: string;
 }
 
@@ -59,8 +59,8 @@ interface Draft {
  */
 export class EditBox {
   private edit: Edit | null = null;
-  /** What was said last against a text. */
-  private fault = '';
+  /** Whether letters were typed behind a refused text, meant for other cells. */
+  private isTypedOn = false;
   constructor(
     readonly field: HTMLTextAreaElement,
     private readonly host: Host,
@@ -170,6 +170,7 @@ export class EditBox {
   private onPaste(event: ClipboardEvent) {
     const cells = copiedCells(event.clipboardData);
     if (!this.host.cells() || !cells) return;
+    if (this.isRefused) return event.preventDefault();
     const [one, ...others] = cells.flat();
     if (!this.edit) {
       event.preventDefault();
@@ -212,7 +213,9 @@ export class EditBox {
   settle() {
     if (!this.edit || !this.isTyping()) return;
     if (/^=|^[-+(]?\d/.test(this.field.value) || this.refusal()) {
-      if (!this.leave()) this.field.select();
+      if (this.leave()) return;
+      this.field.readOnly = false;
+      this.field.select();
       return;
     }
     this.host.comeBack?.();
@@ -229,24 +232,33 @@ export class EditBox {
   /** Ends the edit unless its text can't stay so; says why then. It may fill all chosen cells. */
   leave(isForAll = false): boolean {
     this.host.comeBack?.();
-    const { edit, field } = this;
-    const isRefused = edit && this.isTyping() && this.refuse(edit, field.value);
-    if (!isRefused) this.commit(isForAll ? this.host.others() : []);
-    return !isRefused;
+    const fault = this.refusal();
+    if (fault) {
+      this.host.blame?.(this.edit!, fault);
+      this.isTypedOn &&= this.isRefused;
+      this.field.readOnly = true;
+    } else this.commit(isForAll ? this.host.others() : []);
+    return !fault;
   }
   /** Why what is being typed can't stay so; empty where it can. */
   refusal(): string {
     const { edit, field, host } = this;
     return (edit && this.isTyping() && host.faultOf?.(edit, field.value)) || '';
   }
-  private refuse(cell: CellRef, text: string): boolean {
-    this.blame(this.host.faultOf?.(cell, text) ?? '');
-    return !!this.fault;
+  /**
+   * Whether a text was refused that nobody has gone back to. Who types without looking means the next cells, and
+   * would make another number of it.
+   */
+  get isRefused(): boolean {
+    return !!this.edit && this.field.readOnly;
   }
-  private blame(fault: string) {
-    if (fault) this.host.flash?.(fault);
-    else if (this.fault) this.host.endFlash?.(this.fault);
-    this.fault = fault;
+  /** Whether a key was meant for another cell than the one that is still open; says again why it is. */
+  isAstray({ key, ctrlKey, metaKey }: KeyboardEvent): boolean {
+    if (!this.isRefused || ctrlKey || metaKey || /^(?:Enter|Tab|Escape|F\d+)$/.test(key)) return false;
+    // Input methods take back letters so, too.
+    if (key === 'Backspace' && !this.isTypedOn) this.field.readOnly = false;
+    else if (key.length === 1) this.isTypedOn = true;
+    return this.isRefused && !this.leave();
   }
   /** Ends the edit. A value that was merely looked at is no edit. */
   commit(others: CellRef[] = []) {
@@ -257,14 +269,15 @@ export class EditBox {
     this.close();
     if (text !== null) {
       this.hand(edit, text, others);
-      this.refuse(edit, text);
+      const fault = host.faultOf?.(edit, text);
+      if (fault) host.flash?.(fault);
     }
     host.ended(edit.r);
   }
   private close() {
+    if (this.edit) this.host.blame?.(this.edit, '');
     this.edit = null;
     this.field.value = '';
-    this.blame('');
   }
 
   /**
@@ -278,7 +291,9 @@ export class EditBox {
   }
   /** Somebody goes back into what is being typed. */
   private correct() {
-    if (this.edit) this.edit.isNew = false;
+    if (!this.edit) return;
+    this.edit.isNew = false;
+    this.field.readOnly = false;
   }
   /**
    * Who types a list goes on with the arrows. In a value that is being changed they move the caret, and so do left and

@@ -211,7 +211,10 @@ class Workbook implements FormatHandle {
   async payload() {
     const { book, view, totals } = this.current;
     const refusal = view.box.refusal();
-    if (refusal) throw refusedCell(refOf(view.box.cell!.r, view.box.cell!.c), refusal);
+    if (refusal) {
+      view.box.whenClosed = this.ctx.forgetFailure;
+      throw refusedCell(refOf(view.box.cell!.r, view.box.cell!.c), refusal);
+    }
     view.info.flash(t('fm.edit.saving'));
     try {
       const results = await totals.all();

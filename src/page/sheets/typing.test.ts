@@ -243,6 +243,7 @@ test('what a cell refuses keeps the workbook from being saved', skip, async t =>
     assert.equal(await active(), `A2: ${text}`);
     assert.match(await part('xl/worksheets/sheet1.xml'), /<v>250</);
     await press('Escape');
+    assert.equal(await banner.count(), 0);
   }
   await page.keyboard.type('=SUM(A1:A1)');
   await press('Control+s');

@@ -82,6 +82,8 @@ export interface FormatCtx {
   setDirty(dirty: boolean): void;
   notice(kind: BannerKind, message: string, ms?: number, actions?: BannerAction[]): HTMLElement;
   errText(failure: unknown): string;
+  /** What the newest save has failed for is gone. */
+  forgetFailure(): void;
   /** Says why the file can't be edited here, unless that stands there already. */
   refuseEditing(reason: string): void;
   /** Where the view of this file was read that this one takes the place of. */

@@ -167,6 +167,7 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
         },
         notice,
         errText: frame.errText,
+        forgetFailure: () => stale() || frame.forgetFailure(),
         refuseEditing(reason) {
           if (refusal?.isConnected) return;
           refusal = notice('warn', reason, 0, [

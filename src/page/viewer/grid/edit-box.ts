@@ -61,6 +61,8 @@ export class EditBox {
   private edit: Edit | null = null;
   /** Whether letters were typed behind a refused text, meant for other cells. */
   private isTypedOn = false;
+  /** Called once, when the edit ends that is open now. */
+  whenClosed?: (() => void) | undefined;
   constructor(
     readonly field: HTMLTextAreaElement,
     private readonly host: Host,
@@ -278,6 +280,8 @@ export class EditBox {
     if (this.edit) this.host.blame?.(this.edit, '');
     this.edit = null;
     this.field.value = '';
+    this.whenClosed?.();
+    this.whenClosed = undefined;
   }
 
   /**

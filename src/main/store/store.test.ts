@@ -6,6 +6,7 @@ import { pathToFileURL } from 'node:url';
 import { until } from '../../../test/kit/peers.ts';
 import { message, openStore } from '../../../test/kit/store.ts';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
+import { noteChatId } from '../../shared/messages/chats.ts';
 import { fileOf, type StoredFile } from '../../shared/messages/kinds.ts';
 import { DAY_MS } from '../../shared/units.ts';
 import { Store } from './store.ts';
@@ -99,13 +100,16 @@ test('a reminder names its chat as it is called by then', t => {
   const texts = ['Dự án: Cầu: Gửi bản vẽ', 'Bạn → Dự án: Cầu: 📎 Kế hoạch.xlsx', '📅 9:00 Cầu'];
   for (const [at, text] of texts.entries()) desk.store.addReminder({ id: text, at, text, chatId: 'g' });
   desk.store.addReminder({ id: 'other', at: 9, text: texts[0]!, chatId: 'binh' });
+  const note = desk.store.createNote('Họp tuần', 'n', 1);
+  desk.store.addReminder({ id: 'note', at: 10, text: 'Họp tuần: In tài liệu', chatId: noteChatId(note.id) });
+  desk.store.renameNote(note.id, 'Họp tháng');
   desk.store.upsertGroup({ ...group, name: 'Cảng' });
   assert.deepEqual(
     desk
       .restart()
       .getReminders()
       .map(({ text }) => text),
-    ['Cảng: Gửi bản vẽ', 'Bạn → Cảng: 📎 Kế hoạch.xlsx', '📅 9:00 Cầu', texts[0]],
+    ['Cảng: Gửi bản vẽ', 'Bạn → Cảng: 📎 Kế hoạch.xlsx', '📅 9:00 Cầu', texts[0], 'Họp tháng: In tài liệu'],
   );
 });
 

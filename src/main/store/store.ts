@@ -672,6 +672,7 @@ export class Store {
     const { items } = this.#data.notes;
     const note = items.find(item => item.id === id);
     if (!note || !name.trim()) return;
+    this.#renameInReminders(noteChatId(id), note.name, name.trim());
     note.name = name.trim();
     this.#setItems('notes', items);
   }

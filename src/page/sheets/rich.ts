@@ -223,7 +223,7 @@ class Workbook implements FormatHandle {
         ...{ edits: this.edits.beginWrite(), ends: tableEnds(book) },
       };
       // Whatever is typed from here on waits for the next save.
-      if (this.edits.hasCents) await this.current.prepareChanged(results?.keys() ?? []);
+      await this.current.prepareChanged(results?.keys() ?? []);
       const styles = await this.edits.resultStyles();
       return await saveSheets({ ...order, styles, widths: this.edits.widths() });
     } finally {

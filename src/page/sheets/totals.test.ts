@@ -248,6 +248,36 @@ test('a formula looks like the amounts it counts with, where that shows its resu
   );
 });
 
+test('a total that was whole when it was saved shows the decimals that come later', skip, async t => {
+  const { page, press, cells } = await openSheet(t, {
+    sheet: `<sheetData><row r="1">${text('A1', 'Vít')}<c r="E1" s="4"><f>5/2</f></c></row></sheetData>`,
+  });
+  await eventually(async () => assert.deepEqual(await cells(), ['Vít', '3'], 'as its program shows it'));
+  await page.evaluate(() => handle.setEditing(true));
+  const type = async (row: number, ...texts: string[]) => {
+    await press('Control+Home', ...Array<string>(row).fill('ArrowDown'));
+    for (const text of texts) {
+      if (text) await page.keyboard.type(text);
+      await press('Tab');
+    }
+    await press('Enter');
+  };
+  const shows = (...shown: string[]) =>
+    eventually(async () => assert.deepEqual((await cells()).slice(2), shown));
+  await type(1, '4', '200', '5%');
+  await type(1, '', '', '=A2/B2');
+  await type(2, '1,000', '0.05', '=A3*B3');
+  await shows('4', '200', '2%', '1,000', '0.05', '50');
+  await press('Control+s');
+  await page.getByRole('button', { name: 'Save anyway' }).click();
+  await saved(page);
+  await page.waitForFunction(() => !document.querySelector('.xr-ed'));
+  await type(1, '5');
+  await type(2, '', '0.0525');
+  await type(3, '1,250', '0.0054', '=A4*B4');
+  await shows('5', '200', '2.50%', '1,000', '0.0525', '52.50', '1,250', '0.0054', '6.75');
+});
+
 test('euros and rupiah come to no sum of euros', skip, async t => {
   const { page, press, cells } = await openSheet(t, {
     sheet: `<cols><col min="1" max="1" width="7" customWidth="1"/></cols><sheetData><row r="1">${text('A1', 'Giá')}</row></sheetData>`,

@@ -43,8 +43,6 @@ export class CellEdits {
   private writing: EditsBySheet = new Map();
   /** Marks what is copied in this workbook. */
   readonly id = crypto.randomUUID().slice(0, 8);
-  /** Whether somebody has typed cents. Without any, each format of the file stays as it was chosen. */
-  hasCents = false;
   private newestResults = 0;
   constructor(private readonly deps: Deps) {}
 
@@ -57,7 +55,6 @@ export class CellEdits {
   }
 
   fitResults(resultsOf: (sheet: number) => Changed) {
-    this.hasCents = [...this.sheets].some(([sheet, cells]) => cells.mayShowCents(resultsOf(sheet)));
     this.forgetStyles();
     for (const [sheet, cells] of this.sheets) cells.fitResults(resultsOf(sheet));
     // A price that has got its cents gives them to its amount.
@@ -98,7 +95,6 @@ export class CellEdits {
   }
   async resultStyles(isWanted = () => true): Promise<StylesBySheet> {
     const found: StylesBySheet = new Map();
-    if (!this.hasCents) return found;
     for (const [sheet, cells] of this.sheets) found.set(sheet, await cells.resultLooks.allStyles(isWanted));
     return found;
   }

@@ -503,13 +503,14 @@ test('an amount that is typed with its money never becomes other money', async (
 });
 
 test('a price that is calculated in a quotation shows its cents', async () => {
-  for (const [centCols, formula, result, expected] of [
+  for (const [centCols, formula, result, expected, alone = expected] of [
     [[2], '=8*1,05', 8.4, '8.40'],
     [[2], '=9,92*0,95', 9.424, '9.42'],
     [[2], '=100/8', 12.5, '12.50'],
     [[2], '=4*2', 8, '8'],
     [[], '=100/8', 12.5, '12.50'],
     [[], '=12500*0,95/2', 5937.5, '5,938'], // nobody pays half a đồng
+    [[2], '=4520,75*0,95', 4294.7125, '4,294.71', '4,295'],
   ] as const) {
     const rows = [
       [100, null, { f: 'A1*B1' }],
@@ -537,7 +538,7 @@ test('a price that is calculated in a quotation shows its cents', async () => {
       return formatNumber(result, cells.format(r, 1), book.env);
     };
     assert.equal(shown(0), expected, formula);
-    assert.equal(shown(1), formatNumber(result, '#,##0', book.env), 'no amount counts with it');
+    assert.equal(shown(1), alone, `${formula} where no amount counts with it`);
   }
 });
 

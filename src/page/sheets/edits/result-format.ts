@@ -5,7 +5,7 @@ import { AMOUNT, GENERAL, hasCents, MONEY_FMTS, SHARE, wholeFmt } from '../numbe
 import { rounded } from '../numbers/rounded.ts';
 import { inRange } from '../reader/references.ts';
 import { partsOfStyle, withFormat } from '../reader/styles.ts';
-import type { CellRef } from '../types.ts';
+import { type CellRef, NO_RESULT_YET } from '../types.ts';
 import { cellsIn, onlyAdds, type ReadCell } from './formula-format.ts';
 import type { SheetEdits } from './sheet-edits.ts';
 import { hasRoom, type StyledCell } from './text-format.ts';
@@ -24,7 +24,7 @@ export function showingResult(
   if (v === last) return edit;
   const own = { ...cell, style: before };
   const isBrought = partsOfStyle(before).numFmtId !== undefined;
-  const style = (isBrought ? styleIfBrought : styleIfChosen)(edit.v, v, own, cells) ?? before;
+  const style = (isBrought ? styleIfBrought(edit.v, v, own, cells) : styleIfChosen(v, own, cells)) ?? before;
   const shown = style === cell.style ? edit : { ...edit, style };
   fitted.set(shown, { v, before });
   return shown;
@@ -77,50 +77,42 @@ const isFilled = (formula: string, { r, c, source }: StyledCell): boolean =>
 const LEAST_CENTS = 1e-6;
 /** So close behind a price stands its amount. */
 const NEAR = 3;
-/** The formulas behind a cell that count with it. */
-const readersOf = ({ r, c }: CellRef, cells: SheetEdits) =>
-  Array.from({ length: NEAR }, (_, i) => c + 1 + i).flatMap(next => {
+/** Whether a formula behind a cell counts with it, and shows cents. */
+const isPriceInCents = ({ r, c }: CellRef, cells: SheetEdits, whole: number): boolean =>
+  Array.from({ length: NEAR }, (_, i) => c + 1 + i).some(next => {
     const held = cells.held(r, next);
-    const isReader =
+    return (
       held.t === 'f' &&
-      cells.placesIn(held.v).some(place => place.cells === cells && inRange(place.area, r, c));
-    return isReader ? { formula: held.v, format: cells.format(r, next) } : [];
+      hasCents(cells.format(r, next), whole) &&
+      cells.placesIn(held.v).some(place => place.cells === cells && inRange(place.area, r, c))
+    );
   });
-/** Whether a price that somebody calculates needs its cents, as a typed one has them: 100 at 8 aren't 840.00. */
-function isPriceInCents(
-  formula: string,
-  v: number,
-  cell: StyledCell,
-  cells: SheetEdits,
-  whole: number,
-): boolean {
-  // Of a price in đồng nobody misses a half.
-  const loss = centsIn(formula, cells, whole).length ? LEAST_CENTS : 1e-4;
-  const isMissed = !showsResult(v, whole, 0, loss);
-  return readersOf(cell, cells).some(
-    reader => hasCents(reader.format, whole) || (isMissed && !onlyAdds(reader.formula)),
-  );
-}
+
+/** Whether a format without decimals shows another number. Half a đồng of 6,000 is none, but half a kilogram of 50 is. */
+const isHidden = (v: Scalar, whole: number): boolean =>
+  typeof v === 'number' && !showsResult(v, whole, 0, whole === SHARE ? 1e-3 : 1e-4);
 
 /**
- * A format of the file stays as it was chosen (undefined), whatever it rounds. Only the cents of a price that somebody types or
- * calculates go on to all that counts with it, so that rows add up to their total: where the amounts had none before, or in a single
- * total, which hardly anybody rounds below them.
+ * A format of the file that rounds what was saved in it was chosen for that, and stays (undefined). Any other gets decimals where they
+ * would be missed: 50 may become 52.5. The cents of a price that somebody types or calculates also go on to all that counts with it, so
+ * that rows add up to their total: where the amounts had none before, or in a single total, which hardly anybody rounds below them.
  */
-export function styleIfChosen(
-  formula: string,
-  v: Scalar,
-  cell: StyledCell,
-  cells: SheetEdits,
-): number | undefined {
+export function styleIfChosen(v: Scalar, cell: StyledCell, cells: SheetEdits): number | undefined {
   const { source, r, c, style } = cell;
   if (typeof v !== 'number') return;
   const format = source.format(r, c, style);
   const whole = wholeFmt(format);
   if (!whole || hasCents(format) || !hasRoom(whole + 1, v, cell)) return;
   const inCents = withFormat(style, whole + 1);
+  const typed = cells.at(r, c);
+  const { v: saved } = source.value(r, c);
+  // Some programs save formulas without their results.
+  const wasWhole = saved !== NO_RESULT_YET && !isHidden(saved, whole);
+  if (isHidden(v, whole) && (typed || wasWhole))
+    return whole === AMOUNT && !showsResult(v, whole, 2, 1e-3) ? withFormat(style, GENERAL) : inCents;
   const isWhole = isExact(v, whole);
-  if (!isWhole && cells.at(r, c) && isPriceInCents(formula, v, cell, cells, whole)) return inCents;
+  if (!isWhole && typed && isPriceInCents(cell, cells, whole)) return inCents;
+  const formula = typed?.t === 'f' ? typed.v : source.formula(r, c);
   if (/\/|AVERAGE/.test(formula)) return;
   const isSum = onlyAdds(formula);
   // Seven and a half boxes may cost half a đồng.

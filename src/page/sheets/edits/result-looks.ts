@@ -18,8 +18,6 @@ export class ResultLooks {
   constructor(
     private readonly cells: SheetEdits,
     private readonly results: () => Changed | undefined,
-    /** Whether somebody has typed cents. */
-    private readonly hasCents: () => boolean,
   ) {}
 
   /** Undefined where the style of the file stays. */
@@ -27,12 +25,12 @@ export class ResultLooks {
     const { source, env } = this.cells;
     const key = cellKey(r, c);
     const v = this.results()?.get(key);
-    if (typeof v !== 'number' || !source?.fits || !this.hasCents()) return;
+    if (typeof v !== 'number' || !source?.fits) return;
     if (this.styles.has(key) || depth > MOST_DEEP) return this.styles.get(key);
     const cell = { r, c, source, env, style: source.style!(r, c) };
     this.styles.set(key, undefined); // it may read itself
     depth++;
-    const style = styleIfChosen(source.formula(r, c), v, cell, this.cells);
+    const style = styleIfChosen(v, cell, this.cells);
     depth--;
     this.styles.set(key, style);
     return style;

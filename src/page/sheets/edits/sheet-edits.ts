@@ -3,7 +3,7 @@ import type { CellOrigin, CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import { asWritten, shiftFormula } from '../formula/texts.ts';
 import { withoutBlanks } from '../numbers/amounts.ts';
-import { hasCents, MONEY_FMTS } from '../numbers/format-ids.ts';
+import { MONEY_FMTS } from '../numbers/format-ids.ts';
 import { cellAt, cellKey, decodeCell, inRange, refOf } from '../reader/references.ts';
 import { partsOfStyle } from '../reader/styles.ts';
 import type { CellRef, Range, Reach } from '../types.ts';
@@ -38,13 +38,9 @@ export class SheetEdits implements EditableCells<CellEdit> {
   constructor(
     readonly sheet: number,
     private readonly deps: Deps,
-    private readonly workbook: Pick<CellEdits, 'id' | 'hasCents' | 'cellsOf'>,
+    private readonly workbook: Pick<CellEdits, 'id' | 'cellsOf'>,
   ) {
-    this.resultLooks = new ResultLooks(
-      this,
-      () => deps.results?.(sheet),
-      () => workbook.hasCents,
-    );
+    this.resultLooks = new ResultLooks(this, () => deps.results?.(sheet));
   }
 
   get env() {
@@ -131,16 +127,6 @@ export class SheetEdits implements EditableCells<CellEdit> {
   }
   styleAt(r: number, c: number): number {
     return this.newStyle(r, c) ?? this.source?.style?.(r, c) ?? 0;
-  }
-  /** Whether an amount that was typed shows its cents, or one that was calculated may do so. */
-  mayShowCents(results: Changed): boolean {
-    return [this.written, this.pending].some(edits =>
-      [...edits].some(([key, { t }]) => {
-        const { r, c } = cellAt(key);
-        const v = t === 'f' && results.get(key);
-        return hasCents(this.format(r, c)) || (typeof v === 'number' && !Number.isInteger(v));
-      }),
-    );
   }
 
   styled(r: number, c: number): StyledCell | null {

@@ -470,7 +470,7 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
     },
   );
 
-  await t.test('a recording goes on elsewhere, and ends with a word for another chat', async () => {
+  await t.test('a recording goes on elsewhere, and waits where another chat is opened', async () => {
     await open(page, DAT!);
     await page.click('#sendBtn');
     const stream = await microphone();
@@ -484,10 +484,20 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
     await stream.evaluate(one => one.getTracks()[0]!.stop());
     await page.locator('.toast', { hasText: 'The recording has stopped' }).waitFor();
     await page.click('#railChat');
+    await page.click('#voiceCancelBtn');
+    await page.click('#sendBtn');
+    const other = await microphone();
+    await page.locator('#voiceRecTime', { hasText: /0:0[1-9]/ }).waitFor();
     await open(page, TRANG!);
-    await page.getByText('The recording was discarded').waitFor();
+    await page.getByText('What you said waits in').waitFor();
     assert.equal(await page.isVisible('#voiceRec'), false);
+    await eventually(async () => assert.equal(await state(other), 'ended'));
+    await open(page, DAT!);
+    await page.locator('#voiceRec', { hasText: 'The recording has stopped' }).waitFor();
     assert.deepEqual(await page.evaluate(() => calls), []);
+    await page.click('#voiceSendBtn');
+    await page.waitForFunction(() => calls.length);
+    assert.deepEqual(await page.evaluate(() => calls.splice(0)), [[DAT, true, true]]);
 
     // Another chat would open where those with colleagues are.
     await page.click('#railSaved');

@@ -22,6 +22,8 @@ import { sendMessage } from './send.ts';
 import {
   discardVoice,
   interruptVoice,
+  leaveVoice,
+  showRecording,
   startVoiceRecording,
   stopVoiceRecording,
   tellRecording,
@@ -109,6 +111,7 @@ export function setUpComposer() {
     drawControls();
   });
   drawWithState(drawControls);
+  drawWithState(showRecording);
   modeChanged.on(tellRecording);
   listen(API.onWindowClosed, interruptVoice);
   setUpDrafts(() => state.activeId && keepDraft(state.activeId));
@@ -179,6 +182,6 @@ export function leaveComposer(chatId: string) {
   keepDraft(chatId);
   writing.reply = null;
   writing.edit = null;
-  discardVoice();
+  leaveVoice();
   hideMentionList();
 }

@@ -1,6 +1,6 @@
-/** The one recorder of the page. */
+/** Voice messages while they are spoken. */
 import { takesFiles } from '../../people.ts';
-import { API, activeChat } from '../../state.ts';
+import { API, activeChat, state } from '../../state.ts';
 import { openMicrophone } from '../../ui/devices.ts';
 import { fmtCallDur } from '../../ui/format.ts';
 import { html } from '../../ui/html.ts';
@@ -19,15 +19,18 @@ interface Recording {
   recorder: MediaRecorder;
   /** Sends what was said until now, as soon as the recorder has given it all. */
   send: () => Promise<void>;
+  draw: () => void;
 }
-let recording: Recording | null = null;
+/** By chat. Where another one is open, what was said waits. */
+const recordings = new Map<string, Recording>();
+const recordingHere = () => recordings.get(state.activeId ?? '');
 let isOpening = false;
 
 const CLOCK_EVERY_MS = 500;
 
 export async function startVoiceRecording() {
   const chat = activeChat();
-  if (recording || isOpening || !takesFiles(chat) || !('MediaRecorder' in globalThis)) return;
+  if (recordingHere() || isOpening || !takesFiles(chat) || !('MediaRecorder' in globalThis)) return;
   const { id } = chat; // it never goes to the chat that happens to be open at its end
   isOpening = true; // who presses twice is told once that there is no microphone
   const stream = await openMicrophone();
@@ -35,7 +38,7 @@ export async function startVoiceRecording() {
   const isWanted = isOpening && activeChat() === chat && !composerText();
   isOpening = false;
   if (!stream) return;
-  if (recording || !isWanted) return stopStream(stream);
+  if (recordingHere() || !isWanted) return stopStream(stream);
 
   const mimeType = ['audio/webm;codecs=opus', 'audio/webm'].find(type => MediaRecorder.isTypeSupported(type));
   const recorder = new MediaRecorder(stream, { mimeType });
@@ -43,6 +46,7 @@ export async function startVoiceRecording() {
   let endedAt: number | undefined;
   const seconds = () => ((endedAt ?? performance.now()) - startedAt) / 1000;
   const chunks: Blob[] = [];
+  const isHere = () => recordingHere()?.recorder === recorder;
   const draw = () => drawRecordingBar(seconds(), recorder.state === 'recording');
   const clock = setInterval(draw, CLOCK_EVERY_MS);
   recorder.addEventListener('dataavailable', ({ data }) => {
@@ -54,7 +58,7 @@ export async function startVoiceRecording() {
       stopStream(stream);
       clearInterval(clock);
       endedAt = performance.now();
-      if (recording?.recorder === recorder) {
+      if (isHere()) {
         draw();
         if (!isChatSeen()) appToast(t('voice.stopped')); // who speaks on there would do so in vain
       }
@@ -68,33 +72,46 @@ export async function startVoiceRecording() {
     const bytes = new Uint8Array(await new Blob(chunks, { type: 'audio/webm' }).arrayBuffer());
     await showSent(API.sendVoice(id, bytes, duration), 'voice.sendFailed');
   }
-  recording = { recorder, send };
+  recordings.set(id, { recorder, send, draw });
   recorder.start();
-  draw();
-  recordingBar().hidden = false;
+  showRecording();
   document.getElementById('voiceSendBtn')!.focus();
   tellRecording();
 }
 
 /** Many look up what they speak about. Behind another screen nobody would know that it goes on. */
 export function tellRecording() {
-  if (recording?.recorder.state !== 'recording' || isChatSeen()) return;
+  if (recordingHere()?.recorder.state !== 'recording' || isChatSeen()) return;
   const place = t(activeChat()?.kind === 'note' ? 'rail.notesTitle' : 'rail.chatTitle');
   appToast(t('voice.goesOn', { place }));
 }
 
 export function stopVoiceRecording(cancel: boolean) {
+  const recording = recordingHere();
   if (!recording) return;
   const { recorder, send } = recording;
-  recording = null;
+  recordings.delete(state.activeId!);
   passFocusOn('#voiceRec', () => (recordingBar().hidden = true), field);
   if (!cancel) void send();
   if (recorder.state === 'recording') recorder.stop();
 }
 
-/** Whoever opens another chat or writes isn't speaking any more, but may have thought that this keeps what was said. */
+/** Whoever opens another chat isn't speaking any more. */
+export function leaveVoice() {
+  if (recordingHere()?.recorder.state !== 'recording') return;
+  appToast(t('voice.waits', { name: activeChat()!.name }));
+  interruptVoice();
+}
+/** Whoever is back in a chat finds there what they have said. */
+export function showRecording() {
+  const recording = recordingHere();
+  recording?.draw();
+  recordingBar().hidden = !recording;
+}
+
+/** Whoever writes isn't speaking any more, but may have thought that this keeps what was said. */
 export function discardVoice() {
-  if (recording) appToast(t('voice.discarded'));
+  if (recordingHere()) appToast(t('voice.discarded'));
   stopVoiceRecording(true);
 }
 
@@ -105,7 +122,7 @@ export function discardVoice() {
 export function interruptVoice() {
   stopVoicePlayback();
   isOpening = false;
-  if (recording?.recorder.state === 'recording') recording.recorder.stop();
+  for (const { recorder } of recordings.values()) if (recorder.state === 'recording') recorder.stop();
   document.getElementById('voiceSendBtn')?.blur(); // the next Enter is meant for whatever came between
 }
 

@@ -76,6 +76,9 @@ test('what a card shows below its title is found, too', t => {
   );
   assert.equal(ids(store.searchMessages('124,5')), 'cut');
   assert.equal(ids(store.searchMessages('phòng 204')), 'meeting');
+  const poll = { question: 'Mua của ai?', options: ['Hoà Phát', 'Thép Việt (14.250 đ/kg)'] };
+  add({ id: 'vote', kind: 'poll', text: poll.question, poll });
+  assert.equal(ids(store.searchMessages('thép việt')), 'vote');
   const taskUpdate = { taskId: 'd', status: 'open', description: 'Dài 126 mm' } as const;
   add({ kind: 'task-update', taskUpdate });
   assert.equal(ids(store.searchMessages('124,5')), '');

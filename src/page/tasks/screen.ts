@@ -281,7 +281,11 @@ function beginAtTop() {
 }
 
 const noTasks = (): Html =>
-  emptyState({ icon: 'list-todo', title: t('taskhub.emptyTitle'), text: t('taskhub.emptyHint') });
+  emptyState({
+    icon: 'list-todo',
+    title: t('taskhub.emptyTitle'),
+    text: hub.query ? t('taskhub.emptySearch', { words: hub.query }) : t('taskhub.emptyHint'),
+  });
 
 /** The connection is gone, other than by leaving it. */
 const noJira = (): Html =>

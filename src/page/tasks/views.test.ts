@@ -79,7 +79,11 @@ test('the parts of the list begin at midnight', () => {
 test('sorts, and finds without marks', () => {
   const tasks = [
     task('old', { ts: 1, priority: 'low', title: 'Đặt cọc xe tải' }),
-    task('new', { ts: 3, description: 'thuê bốc xếp' }),
+    task('new', {
+      ts: 3,
+      description: 'thuê bốc xếp',
+      checklist: [{ id: 'a', text: 'Đếm bao', done: true }],
+    }),
     task('due', { ts: 2, deadline: at(2), priority: 'urgent', chatId: 'gone' }),
   ];
   const sorted = (sort: Sort) => ids(tasksForHub(tasks, { ...all, sort }, times));
@@ -89,6 +93,7 @@ test('sorts, and finds without marks', () => {
   const found = (query: string) => ids(tasksForHub(tasks, { ...all, query }, times));
   assert.equal(found('dat coc '), 'old');
   assert.equal(found('BỐC XẾP'), 'new');
+  assert.equal(found('đếm bao'), 'new');
   assert.equal(found('kế toán'), 'new old');
   assert.equal(found('xe tải đặt'), 'old');
   assert.equal(found('thuê toán'), 'new', 'one of them names the conversation');

@@ -60,10 +60,14 @@ const ORDERS: Record<Sort, (a: HubTask, b: HubTask) => number> = {
 
 /** Each reading of the tasks makes new ones, so their texts are folded once. */
 const textOf = foldedOnce((task: HubTask) =>
-  [isJiraTask(task) && task.key, task.title, task.description].filter(Boolean).join(' '),
+  [
+    task.title,
+    task.description ?? '',
+    ...(isJiraTask(task) ? [task.key] : (task.checklist ?? []).map(({ text }) => text)),
+  ].join(' '),
 );
 
-/** By title, description, issue key, and the name of the conversation. */
+/** By all that is written in them, and by the name of the conversation. */
 function searched(tasks: HubTask[], query: string): HubTask[] {
   const words = wordPatterns(fold(query));
   if (!words.length) return tasks;

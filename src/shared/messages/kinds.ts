@@ -349,6 +349,7 @@ export const fileOf = (message: StoredMessage | undefined): StoredFile | undefin
 export function wordsOf(message: StoredMessage): string {
   if (message.kind === 'task') return wordsOfTask(message.task);
   if (message.kind === 'event' && message.event.place) return `${message.text}\n${message.event.place}`;
+  if (message.kind === 'poll') return [message.poll.question, ...message.poll.options].join('\n');
   return message.text || (message.kind !== 'voice' && fileOf(message)?.name.normalize()) || '';
 }
 

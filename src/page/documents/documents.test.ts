@@ -463,6 +463,22 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     }
   });
 
+  await t.test('nor does what could be cleaned up', async () => {
+    const [old, big] = ['old', 'big'].map(tab => page.locator(`.hint:has([data-tab="${tab}"])`));
+    await page.click('.hints-head');
+    await page.evaluate(async () => {
+      const [file] = (await talvero.fm.scan({})).files;
+      tellChange({ upserted: [{ ...file, id: 'big', size: 1e9 }], removed: [] });
+    });
+    await old!.filter({ hasText: '601' }).waitFor();
+    assert.equal(await big!.count(), 0);
+    await page.hover('#filesView');
+    await big!.waitFor();
+    await page.evaluate(() => tellChange({ upserted: [], removed: ['big'] }));
+    await big!.waitFor({ state: 'detached' });
+    await page.click('.hints-head');
+  });
+
   await t.test('nor does a document that arrives, where somebody cleans up', async () => {
     await page.click('#filesMore');
     await page.locator('.menu-item', { hasText: 'Clean up' }).click();

@@ -5,7 +5,8 @@ import { fmtBytes, fmtCount } from '../../ui/format.ts';
 import { html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { on } from '../../ui/on.ts';
-import { render } from '../../ui/render.ts';
+import { element, render } from '../../ui/render.ts';
+import { signal } from '../../ui/signal.ts';
 import { t } from '../../ui/texts.ts';
 import { drawWith } from '../draw.ts';
 import { summary, summaryChanged } from '../overview/summary.ts';
@@ -14,20 +15,25 @@ import { openCleanup } from './screen.ts';
 import './hints.css';
 
 let isOpen = false;
+/** What has a line here. The documents below don't move for another one while the pointer is on its way to them. */
+let tabs = summary.tabs;
+const pointerLeft = signal();
 
 export function setUpHints() {
-  on(document.getElementById('filesHints')!, 'click', {
+  on(element('filesHints'), 'click', {
     '[data-tab]': button => openCleanup(button.dataset.tab as CleanTab),
     '.hints-head': () => {
       isOpen = !isOpen;
       draw();
     },
   });
-  drawWith(draw, summaryChanged, cleaningChanged);
+  element('filesColumn').addEventListener('pointerleave', () => pointerLeft());
+  drawWith(draw, summaryChanged, cleaningChanged, pointerLeft);
 }
 
 function draw() {
-  const { tabs, counts, spare } = summary;
+  const { counts, spare } = summary;
+  if (!element('filesColumn').matches(':hover')) tabs = summary.tabs;
   const { big, recv } = USUAL_THRESHOLDS;
   const texts: Record<CleanTab, () => string> = {
     dups: () => t('fm.insights.dups', { n: fmtCount(counts.dups), size: fmtBytes(spare) }),
@@ -36,7 +42,7 @@ function draw() {
     recv: () => t('fm.insights.recv', { n: fmtCount(counts.recv), days: recv }),
   };
   render(
-    document.getElementById('filesHints')!,
+    element('filesHints'),
     html`${
       tabs.length > 0 &&
       html`

@@ -39,6 +39,13 @@ export function remoteAnswers({ onProgress }: Push<typeof remote>): Answers<type
     Object.assign(job, change);
     onProgress({ ...publicOf(job), ...more });
   }
+  /** As the folder's list tells of it. */
+  function factsOf(peerId: string, shareId: string, path: string) {
+    const name = nameOf(path);
+    const listed = folders?.get(`${peerId}/${shareId}`)?.get(path.slice(0, -name.length - 1));
+    const { size = 4096, mtimeMs = opened } = listed?.find(entry => entry.name === name) ?? {};
+    return { size, mtimeMs };
+  }
   const isRunning = ({ state }: RemoteJob) => state === 'queued' || state === 'downloading';
 
   /** One step of a download after the other, until it ends or is cancelled. */
@@ -97,7 +104,7 @@ export function remoteAnswers({ onProgress }: Push<typeof remote>): Answers<type
         ...(end < entries.length && { next: String(end) }),
       };
     },
-    stat: () => ({ ok: true, size: 1000, mtimeMs: opened, sha256: '0'.repeat(64) }),
+    stat: (...file) => ({ ok: true, ...factsOf(...file), sha256: '0'.repeat(64) }),
 
     async preview(peerId, shareId, path) {
       await wait(500);
@@ -106,9 +113,8 @@ export function remoteAnswers({ onProgress }: Push<typeof remote>): Answers<type
       if (name.includes('Alpha')) return refused('changed');
       const token = newId() + newId() + newId() + newId();
       previews.add(token);
-      const listed = folders?.get(`${peerId}/${shareId}`)?.get(path.slice(0, -name.length - 1));
-      const { size = 4096, mtimeMs = opened } = listed?.find(entry => entry.name === name) ?? {};
-      return { ok: true, token, jobId: `pv${++last}`, name, ext: extensionOf(name), size, mtimeMs };
+      const about = factsOf(peerId, shareId, path);
+      return { ok: true, token, jobId: `pv${++last}`, name, ext: extensionOf(name), ...about };
     },
     readText: token =>
       previews.has(token) ? { ok: true, text: PREVIEW_TEXT, mtimeMs: opened } : refused('denied'),

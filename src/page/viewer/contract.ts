@@ -37,6 +37,8 @@ export interface ViewerOptions {
   /** The host opens the converted file itself. */
   onConverted?(file: FmFile): void;
   onOpenFile?(file: FmFile): void;
+  /** Where an earlier view of the file was read. */
+  place?: Place;
 }
 
 /** What a save may cost, to be told before the first one of a file. */
@@ -61,6 +63,8 @@ export interface ViewerHandle {
   /** The same file lies somewhere else now, and that's where it is saved. */
   moveTo(file: FmFile): void;
   destroy(): void;
+  /** For the next view of the file. */
+  place(): Place | undefined;
   /** Shows a page, slide or sheet, where the view has such. */
   goTo(place: DocLoc): void;
   setEditing(on: boolean): void;

@@ -41,7 +41,7 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
   let view: FormatHandle | undefined;
   let ctx: FormatCtx;
   /** Where the file was read last: its own view, and the one that is converted. */
-  const places = new Map<boolean, Place | undefined>();
+  const places = new Map<boolean, Place | undefined>([[false, options.place]]);
   let isConverted = false;
 
   /** Whatever the host does with the news, the viewer goes on. */

@@ -135,6 +135,7 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
       removeEventListener('focus', onFocus);
       frame.destroy();
     },
+    place: () => frame.view?.place?.(),
     goTo: place => frame.view?.goTo?.(place),
     setEditing(on) {
       removeHint();

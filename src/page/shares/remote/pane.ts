@@ -5,7 +5,7 @@ import { action } from '../../documents/pane/head.ts';
 import { canSend } from '../../documents/send.ts';
 import { emptyState } from '../../ui/empty.ts';
 import { fileBadge } from '../../ui/file-badge.ts';
-import { fmtBytes, fmtDate } from '../../ui/format.ts';
+import { fmtBytes, fmtDate, stampOf } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon, iconButton } from '../../ui/icons.ts';
 import { on } from '../../ui/on.ts';
@@ -23,7 +23,7 @@ import {
 } from './downloads.ts';
 import { nameOf } from './place.ts';
 import { closePreview, openAgain, preview, previewChanged } from './preview.ts';
-import { button, ofFile, refusedState } from './refusals.ts';
+import { button, ofFile, refusalText, refusedState } from './refusals.ts';
 import { reveal, send } from './tray.ts';
 
 export function setUpPane(view: HTMLElement) {
@@ -50,14 +50,17 @@ export function setUpPane(view: HTMLElement) {
 }
 
 function draw() {
-  const { file, state } = preview;
+  const { file, state, refusal } = preview;
+  const isShown = !!file && state === 'shown';
   for (const id of ['remoteHead', 'remoteNote']) element(id).hidden = !file;
   if (file) {
     render(element('remoteHead'), html`${facts(file)}<div class="head-actions">${actions(file)}</div>`);
-    const note = t('fmr.tempNote', { name: nameOf(file.peerId) });
-    render(element('remoteNote'), html`${icon('shield-check', 16)}<span class="ellipsis">${note}</span>`);
+    const name = nameOf(file.peerId);
+    const doubt = isShown && refusal && refusalText(ofFile(refusal), name);
+    const note = doubt ? t('fmr.maybeOld', { why: doubt }) : t('fmr.tempNote', { name });
+    const sign = icon(doubt ? 'circle-alert' : 'shield-check', 16);
+    render(element('remoteNote'), html`${sign}<span class="ellipsis" title="${note}">${note}</span>`);
   }
-  const isShown = !!file && state === 'shown';
   element('remoteState').hidden = isShown;
   element('remoteBody').querySelector<HTMLElement>('.document-host')!.hidden = !isShown;
   if (!isShown) render(element('remoteState'), stateOf(file));
@@ -69,7 +72,7 @@ function facts({ name, ext, size, mtimeMs }: RemoteFile): Html {
     ${fileBadge(categoryOf(name) ?? 'text')}
     <div class="head-facts">
       <div class="head-name"><h2 class="ellipsis" title="${name}">${name}</h2></div>
-      <div class="head-meta">${about.filter(Boolean).join(' · ')}</div>
+      <div class="head-meta" title="${mtimeMs && stampOf(mtimeMs)}">${about.filter(Boolean).join(' · ')}</div>
     </div>`;
 }
 

@@ -75,7 +75,7 @@ test('what was downloaded before the colleague saved it again is not what is sen
       return { ...copy, mtimeMs: copy.mtimeMs + 5_000 * version };
     };
     remote.stat = remote.preview;
-    remote.readText = async () => ({ ok: true, text: `version ${version}`, mtimeMs: 1 });
+    remote.readText = async () => ({ ok: true, text: `version ${version}${'\n'.repeat(500)}`, mtimeMs: 1 });
   });
   await page.click('#railFiles');
   await page.getByRole('tab', { name: 'Colleagues' }).click();
@@ -96,20 +96,39 @@ test('what was downloaded before the colleague saved it again is not what is sen
   assert.equal(await button('Show in folder').count(), 0);
   await page.locator('#remoteList .chip.ok').waitFor({ state: 'detached' });
 
-  // Nor is it what is read after a look into the chat.
-  await page.click('#railChat');
-  await page.evaluate(() => (globalThis as any).saveAgain());
-  await page.click('#railFiles');
-  await eventually(async () => assert.equal(await text.inputValue(), 'version 2'));
-  await page.evaluate(() => (globalThis as any).saveAgain());
-  await page.click('#colleaguesColumn [data-do="refresh"]');
-  await eventually(async () => assert.equal(await text.inputValue(), 'version 3'));
+  // Nor is it what is read by whoever turns to it again.
+  const refresh = () => page.click('#colleaguesColumn [data-do="refresh"]');
+  const comeBack = () => page.evaluate(() => void dispatchEvent(new Event('focus')));
+  const lookIntoChat = async () => {
+    await page.click('#railChat');
+    await page.click('#railFiles');
+  };
+  await text.evaluate(element => element.scrollTo(0, 700));
+  let version = 1;
+  for (const turnTo of [lookIntoChat, refresh, comeBack, () => row('Chung tu 00004').click()]) {
+    await page.evaluate(() => (globalThis as any).saveAgain());
+    await turnTo();
+    version++;
+    await eventually(async () => assert.equal((await text.inputValue()).trim(), `version ${version}`));
+    await eventually(async () => assert.equal(await text.evaluate(({ scrollTop }) => scrollTop), 700));
+  }
 
-  // Its folder has another name there: that isn't as if nothing had ever been shared.
-  await page.evaluate(() => {
-    talvero.fm.remote.list = async () => ({ ok: false, error: 'denied' });
-  });
-  await page.click('#colleaguesColumn [data-do="refresh"]');
+  const answerWith = (error: string) =>
+    page.evaluate(error => {
+      const { remote } = talvero.fm;
+      remote.list = remote.stat = async () => ({ ok: false, error });
+    }, error);
+  await answerWith('offline');
+  await comeBack();
+  await page.getByText('This may not be the latest version. That computer is offline.').waitFor();
+  assert.equal((await text.inputValue()).trim(), `version ${version}`);
+
+  // Its folder has another name there, or is shared no longer: that isn't as if nothing had ever been shared.
+  await answerWith('denied');
+  await comeBack();
+  await page.locator('#remoteBody').getByText('They no longer share this with you').waitFor();
+  assert.equal(await text.count(), 0);
+  await refresh();
   await page.locator('#remoteList').getByText('or have moved it').waitFor();
 });
 

@@ -5,7 +5,7 @@ import { setUpColumn } from './column.ts';
 import { followDownloads } from './downloads.ts';
 import { setUpPane } from './pane.ts';
 import { enter, leave, lookAgain, place, shareLeft } from './place.ts';
-import { closePreview, followPreviews, pausePreview, resumePreview } from './preview.ts';
+import { closePreview, followPreviews, pausePreview, renewPreview, resumePreview } from './preview.ts';
 import { readOwnCode } from './refusals.ts';
 import { setUpTray } from './tray.ts';
 import './remote.css';
@@ -21,7 +21,7 @@ function setUp(column: HTMLElement, view: HTMLElement) {
   followPreviews();
   void followDownloads();
   void readOwnCode();
-  addEventListener('focus', lookAgain);
+  for (const renew of [lookAgain, renewPreview]) addEventListener('focus', renew);
 }
 
 /** Whoever changes by the keyboard to these documents, or back to the own ones, stays on the tabs. Each list has its own. */

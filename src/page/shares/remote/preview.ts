@@ -3,7 +3,7 @@
 import { API, quietly } from '../../state.ts';
 import { answered } from '../../ui/answered.ts';
 import { signal } from '../../ui/signal.ts';
-import type { ViewerHandle } from '../../viewer/contract.ts';
+import type { Place, ViewerHandle } from '../../viewer/contract.ts';
 import { isTooBig } from '../../viewer/formats.ts';
 import { FileViewer } from '../../viewer/viewer.ts';
 import { download, keyOf, type RemoteFile } from './downloads.ts';
@@ -16,6 +16,7 @@ export const preview = {
   /** `big` and `unknown` are never asked for. */
   state: 'loading' as 'loading' | 'shown' | 'big' | 'unknown' | 'refused',
   percent: 0,
+  /** Why it isn't shown, or why nobody knows whether what is shown is still the newest. */
   refusal: null as Refusal | null,
 };
 /** Another file was opened, or what is known of the open one has changed. */
@@ -25,6 +26,8 @@ export const previewChanged = signal();
 let turn = 0;
 let token: string | null = null;
 let viewer: ViewerHandle | null = null;
+/** Where the file was read before it is fetched again. */
+let readAt: Place | undefined;
 const retries = createRetries(() => fetchCopy(preview.file!));
 
 /** The viewer knows a copy by its token only, and can do no more than read it. */
@@ -33,10 +36,10 @@ const reader = { readText, readBinary, readDocText };
 
 export function followPreviews() {
   API.fm.remote.onProgress(({ kind, peerId, name, received, total }) => {
-    const { file, state, refusal } = preview;
+    const { file, state } = preview;
     if (kind !== 'preview' || file?.peerId !== peerId || file.name !== name) return;
     // A colleague who was busy has found the time.
-    if (received && refusal) Object.assign(preview, { state: 'loading', refusal: null });
+    if (received && state === 'refused') Object.assign(preview, { state: 'loading', refusal: null });
     else if (state !== 'loading') return;
     preview.percent = total ? Math.min(99, Math.floor((100 * received) / total)) : 0;
     previewChanged();
@@ -47,17 +50,19 @@ export function followPreviews() {
 function drop() {
   turn++;
   retries.stop();
+  readAt = viewer?.place() ?? readAt;
   viewer?.destroy();
   viewer = null;
   if (token) void quietly(release(token));
   token = null;
 }
 
-/** The file that is open already stays as it is, unless it is to be fetched again. */
+/** The file that is open already stays as it is, unless its colleague has saved it since. */
 export async function openPreview(file: RemoteFile, { again = false } = {}) {
   const isSame = preview.file && keyOf(preview.file) === keyOf(file);
-  if (!again && isSame && (preview.state === 'loading' || preview.state === 'shown')) return;
+  if (!again && isSame && (preview.state === 'loading' || preview.state === 'shown')) return renewPreview();
   drop();
+  if (!again) readAt = undefined;
   retries.begin();
   const { path, name, ext, size } = file;
   const isBig = isTooBig(ext, size);
@@ -83,6 +88,7 @@ async function fetchCopy(file: RemoteFile) {
   const options = {
     file: { name, ext, size, path: token, mtimeMs },
     api: reader,
+    place: readAt,
     onRequestOpenExternal: () => void download(file),
   };
   const shown = await quietly(FileViewer.render(emptyHost(), options));
@@ -124,13 +130,31 @@ export function closePreview() {
 /** Nobody looks any more. Who was reading finds the document at the same place again. */
 export const pausePreview = () => viewer || drop();
 export const resumePreview = () => (viewer ? renewPreview() : openAgain());
-/** What is still on its way comes as it is now. */
-export const renewPreview = () => void (viewer && openIfNewer(preview.file!));
+/** To be called whenever the user turns to it again. What is still on its way comes as it is now. */
+export function renewPreview() {
+  const { file, state } = preview;
+  if (place.isShown && file && (viewer || state === 'refused')) void lookAfter(file);
+}
 
-/** The colleague may have saved it since. While they are away, what was there is still worth reading. */
-async function openIfNewer({ peerId, shareId, path, size, mtimeMs }: RemoteFile) {
+/** The colleague doesn't let the user read it any more. */
+const ENDED = ['denied', 'pending', 'notFound'];
+
+/**
+ * The colleague may have saved it since, or share it no longer, or again. While they are away, what was there is still
+ * worth reading.
+ */
+async function lookAfter({ peerId, shareId, path }: RemoteFile) {
   const mine = turn;
   const now = await answered(API.fm.remote.stat(peerId, shareId, path));
-  const isNewer = now.ok && (now.size !== size || now.mtimeMs !== mtimeMs);
-  if (isNewer && mine === turn && place.isShown) openAgain();
+  if (mine !== turn || !place.isShown) return;
+  const { size, mtimeMs } = preview.file!;
+  const isRefused = preview.state === 'refused';
+  if (now.ok && (isRefused || now.size !== size || now.mtimeMs !== mtimeMs)) return openAgain();
+  if (!now.ok && (isRefused || ENDED.includes(now.error))) {
+    drop();
+    retries.begin();
+    return refuse(now);
+  }
+  preview.refusal = now.ok ? null : now;
+  previewChanged();
 }

@@ -27,6 +27,11 @@ test('a group notebook', { skip: withoutBrowser }, async t => {
     await page.click('#rpNoteRow');
     await text.waitFor();
   };
+  const discard = async () => {
+    await button('Cancel').click();
+    await button('Discard').click();
+    await text.waitFor({ state: 'detached' });
+  };
   /** The notebook as it is from now on; the message only tells that something has changed. */
   const change = async (now: { text: string; updatedTs?: number; lockedBy?: string }) => {
     await page.evaluate(
@@ -73,7 +78,7 @@ test('a group notebook', { skip: withoutBrowser }, async t => {
     assert.equal(await text.inputValue(), 'Wifi: AnPhu-T7');
     assert.ok(await text.isEditable());
     assert.deepEqual(await called(), ['lock', 'save', 'unlock']);
-    await button('Cancel').click();
+    await discard();
     assert.deepEqual(await called(), []);
   });
 
@@ -85,7 +90,7 @@ test('a group notebook', { skip: withoutBrowser }, async t => {
       document.execCommand('insertText', false, 'x'.repeat(50_001));
     });
     assert.equal((await text.inputValue()).length, 50_000);
-    await button('Cancel').click();
+    await discard();
     assert.deepEqual(await called(), ['lock', 'unlock']);
   });
 
@@ -97,10 +102,20 @@ test('a group notebook', { skip: withoutBrowser }, async t => {
     await present(true);
     await open();
     assert.equal(await text.inputValue(), 'Wifi: AnPhu-T7');
-    await button('Cancel').click();
+    await page.getByText("What you wrote last time isn't saved yet").waitFor();
+    await discard();
     await open();
-    assert.notEqual(await text.inputValue(), 'Wifi: AnPhu-T7');
+    const saved = await text.inputValue();
+    assert.notEqual(saved, 'Wifi: AnPhu-T7');
+    await text.fill('Wifi: AnPhu-T7');
+    await text.fill(saved);
+    await page.reload();
+    await page.click(`#chatList [data-chat="${GROUP}"]`);
+    await present(true);
+    await open();
+    await page.getByText('visible to every member').waitFor();
     await button('Cancel').click();
+    await text.waitFor({ state: 'detached' });
     await called();
   });
 
@@ -197,7 +212,7 @@ test('a group notebook', { skip: withoutBrowser }, async t => {
     await button('Save').click();
     await page.getByText('Your text is still here').waitFor();
     assert.deepEqual(await called(), ['save', 'unlock']);
-    await button('Cancel').click();
+    await discard();
   });
 
   await t.test('goes to whoever locked it last, also where a notice has led to another chat', async () => {
@@ -225,7 +240,7 @@ test('a group notebook', { skip: withoutBrowser }, async t => {
     assert.deepEqual(await called(), ['lock']);
     await change({ text: 'Wifi: cũ' });
     await open();
-    await button('Cancel').click();
+    await discard();
   });
 
   await t.test('is locked as long as somebody writes, and no longer', async () => {
@@ -241,7 +256,7 @@ test('a group notebook', { skip: withoutBrowser }, async t => {
     assert.deepEqual(await called(), ['unlock']);
     await text.press('5');
     assert.deepEqual(await called(), ['lock']);
-    await button('Cancel').click();
+    await discard();
     assert.deepEqual(await called(), ['unlock']);
     await page.clock.resume();
   });

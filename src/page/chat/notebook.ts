@@ -17,7 +17,7 @@ import {
   quietly,
   state,
 } from '../state.ts';
-import { type Dialog, openDialog } from '../ui/dialogs.ts';
+import { type Dialog, mayDropInput, openDialog } from '../ui/dialogs.ts';
 import { fmtSince } from '../ui/format.ts';
 import { type Html, html } from '../ui/html.ts';
 import { whenQuiet } from '../ui/on.ts';
@@ -100,6 +100,8 @@ export async function openNoteEditor(chat: ChatRecord, words?: Sought | null) {
       <textarea class="input" id="noteText" rows="12" maxlength="${MAX_NOTEBOOK}" placeholder="${label}" aria-label="${label}"></textarea>
     `,
     actions: [{ text: t('modal.cancel') }, { text: t('note.save'), look: 'solid', press: save }],
+    // Some of it may be from another day.
+    mayLeave: () => !open?.isSaving && mayDropInput(dialog.element),
     closed() {
       unlock();
       // What somebody else's lock has kept out waits for the next time.
@@ -112,7 +114,9 @@ export async function openNoteEditor(chat: ChatRecord, words?: Sought | null) {
   show();
   if (words) markWords(textOf(dialog), words);
   textOf(dialog).addEventListener('input', () => {
-    drafts.set(draftOf(chat.id), `${open!.since} ${typed(textOf(dialog))}`);
+    const field = textOf(dialog);
+    const isWritten = field.value !== field.defaultValue;
+    drafts.set(draftOf(chat.id), isWritten ? `${open!.since} ${typed(field)}` : '');
     lock();
     unlockSoon();
   });
@@ -165,7 +169,7 @@ function startFrom({ text, updatedTs, updatedBy, updatedByName }: NotebookView, 
   field.value = isLate ? `${text}\n\n${unsaved}` : unsaved || text;
   open!.since = updatedTs;
   const name = nameNow(updatedBy, updatedByName) ?? t('note.otherPersonDefault');
-  if (isLate) open!.hint = t('note.changedMeanwhile', { name });
+  if (unsaved) open!.hint = isLate ? t('note.changedMeanwhile', { name }) : t('note.unsaved');
 }
 
 /** The times of all locks are compared, and the latest one counts. */

@@ -30,7 +30,10 @@ export interface Dialog extends Layer {
 
 let titles = 0;
 
-/** What a key closes loses no input unasked. Where there is nothing to cancel, each change has counted at once. */
+/**
+ * What a key closes loses no input unasked; a click on "Cancel" means it, unless the dialog has a `mayLeave` of its own.
+ * Where there is nothing to cancel, each change has counted at once.
+ */
 export function openDialog(options: DialogOptions): Dialog {
   const { actions = [] } = options;
   const titleId = `dialogTitle${++titles}`;
@@ -56,7 +59,7 @@ export function openDialog(options: DialogOptions): Dialog {
     '[data-action]': async (button, { detail: clicks }) => {
       const { press } = actions[Number(button.dataset.action)]!;
       // Nobody has to wait for what they no longer want. A key may have been meant for the main button.
-      if (!press) return clicks || pressed ? close() : leave();
+      if (!press) return (clicks && !options.mayLeave) || pressed ? close() : leave();
       if (pressed) return; // the first press is still at work
       pressed = true;
       try {

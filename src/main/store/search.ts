@@ -1,6 +1,9 @@
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
-import { placeTs } from '../../shared/messages/log.ts';
+import { type Message, type StoredMessage, wordsOf } from '../../shared/messages/kinds.ts';
+import { latest, placeTs } from '../../shared/messages/log.ts';
+import { soughtBy } from '../../shared/messages/search.ts';
+import { type TaskDetails, taskAfter, wordsOfTask } from '../../shared/messages/tasks.ts';
 import type { ChatLog } from './chat-log.ts';
+import type { MessageLog } from './message-log.ts';
 
 /** The newest messages that a test takes, newest first; equal times stay in the order of the chats. */
 export function newestOf(
@@ -24,4 +27,39 @@ export function newestOf(
     oldest = found.at(-1)?.ts ?? oldest;
   }
   return best().sort((a, b) => placeTs(b) - placeTs(a));
+}
+
+export const taskNow = (log: MessageLog, { task }: Message<'task'>): TaskDetails =>
+  taskAfter(task, log.about(task.taskId).ofKind('task-update'));
+
+const MOST_FOUND = 200;
+
+/**
+ * Newest first, but what holds the words as they were typed before what has them apart. A notebook is found as it is now,
+ * by its last change, and so is a task.
+ */
+export function searchIn(log: MessageLog, chats: Iterable<ChatLog>, query: string): StoredMessage[] {
+  const sought = soughtBy(query);
+  if (!sought) return [];
+  const all = [...chats];
+  const now = new Map<StoredMessage, string>();
+  for (const chat of all) {
+    const notebook = latest(chat.ofKind('note-update'));
+    if (notebook) now.set(notebook, notebook.note.text);
+  }
+  for (const { taskUpdate } of log.ofKind('task-update'))
+    if (taskUpdate.title || taskUpdate.description !== undefined)
+      for (const task of log.about(taskUpdate.taskId).ofKind('task'))
+        now.set(task, wordsOfTask(taskNow(log, task)));
+  const apart = new Set<unknown>();
+  const together = newestOf(all, MOST_FOUND, message => {
+    if (message.deleted) return false;
+    const text = (message.kind !== 'text' && now.get(message)) || wordsOf(message);
+    if (sought.phrase.test(text)) return true;
+    if (sought.holdsWords(text)) apart.add(message);
+    return false;
+  });
+  const isFull = together.length === MOST_FOUND || !apart.size;
+  const others = isFull ? [] : newestOf(all, MOST_FOUND - together.length, message => apart.has(message));
+  return [...together, ...others];
 }

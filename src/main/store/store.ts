@@ -9,12 +9,10 @@ import {
   type MessageKind,
   type StoredFile,
   type StoredMessage,
-  wordsOf,
 } from '../../shared/messages/kinds.ts';
 import { authorOf, latest } from '../../shared/messages/log.ts';
 import { notebookOf } from '../../shared/messages/notebook.ts';
-import { soughtBy } from '../../shared/messages/search.ts';
-import { isOpenTask, type TaskDetails, taskAfter, wordsOfTask } from '../../shared/messages/tasks.ts';
+import { isOpenTask } from '../../shared/messages/tasks.ts';
 import {
   type AiChatInfo,
   type ChatSummary,
@@ -31,13 +29,13 @@ import {
 import { fpShort, type GroupInfo, type PeerInfo } from '../../shared/people.ts';
 import { DAY_MS } from '../../shared/units.ts';
 import type { SavedFile, SaveWatch } from '../disk/saved-file.ts';
-import { type ChatLog, isReceived } from './chat-log.ts';
+import { isReceived } from './chat-log.ts';
 import { type Data, openData, type PeerAvatar, pieces, type UnsentFile } from './data.ts';
 import { Embeddings } from './embeddings.ts';
 import type { Journal } from './journal.ts';
 import { LeftFiles } from './left-files.ts';
 import { moveSavedTexts, summarizeNotes } from './notes.ts';
-import { newestOf } from './search.ts';
+import { searchIn, taskNow } from './search.ts';
 import type { List, Table } from './sections.ts';
 import { Thumbs } from './thumbs.ts';
 import { UnreadChats } from './unread.ts';
@@ -55,8 +53,6 @@ type Lists = { [N in keyof Data]: Data[N] extends List<infer T> ? T : never };
 
 /** A copy of a message may arrive long after the first; of so many deleted ones that is noticed. */
 const MAX_DELETED = 1_000;
-/** By a search for words. */
-const MOST_FOUND = 200;
 
 /** Nobody is away for longer, or still waits for it. */
 const TOLD_AGAIN_MS = 30 * DAY_MS;
@@ -612,10 +608,7 @@ export class Store {
   }
   /** What a task is called now, whatever it was called when it was given. */
   getTitle(message: Message<'task'>): string {
-    return this.#taskNow(message).title;
-  }
-  #taskNow({ task }: Message<'task'>): TaskDetails {
-    return taskAfter(task, this.#messages.about(task.taskId).ofKind('task-update'));
+    return taskNow(this.#messages, message).title;
   }
   #readTasks(log: Parameters<typeof tasksOf>[0]): TaskView[] {
     return tasksOf(log).filter(task => !isOpenTask(task) || !this.getGroup(task.chatId)?.left);
@@ -724,42 +717,15 @@ export class Store {
 
   /** In one chat, or in all. */
   searchMessages(query: string, chatId = ''): StoredMessage[] {
-    return this.#find(chatId ? [this.#messages.chat(chatId)] : [...this.#messages.chats.values()], query);
-  }
-  searchNotes(query: string): StoredMessage[] {
-    return this.#find(
-      [...this.#messages.chats.values()].filter(chat => isNoteChat(chat.id)),
+    return searchIn(
+      this.#messages,
+      chatId ? [this.#messages.chat(chatId)] : this.#messages.chats.values(),
       query,
     );
   }
-
-  /**
-   * Newest first, but what holds the words as they were typed before what has them apart. A notebook is found as it is now,
-   * by its last change, and so is a task.
-   */
-  #find(chats: readonly ChatLog[], query: string): StoredMessage[] {
-    const sought = soughtBy(query);
-    if (!sought) return [];
-    const now = new Map<StoredMessage, string>();
-    for (const chat of chats) {
-      const notebook = latest(chat.ofKind('note-update'));
-      if (notebook) now.set(notebook, notebook.note.text);
-    }
-    for (const { taskUpdate } of this.#messages.ofKind('task-update'))
-      if (taskUpdate.title || taskUpdate.description !== undefined)
-        for (const task of this.#messages.about(taskUpdate.taskId).ofKind('task'))
-          now.set(task, wordsOfTask(this.#taskNow(task)));
-    const apart = new Set<unknown>();
-    const together = newestOf(chats, MOST_FOUND, message => {
-      if (message.deleted) return false;
-      const text = (message.kind !== 'text' && now.get(message)) || wordsOf(message);
-      if (sought.phrase.test(text)) return true;
-      if (sought.holdsWords(text)) apart.add(message);
-      return false;
-    });
-    const isFull = together.length === MOST_FOUND || !apart.size;
-    const others = isFull ? [] : newestOf(chats, MOST_FOUND - together.length, message => apart.has(message));
-    return [...together, ...others];
+  searchNotes(query: string): StoredMessage[] {
+    const notes = [...this.#messages.chats.values()].filter(chat => isNoteChat(chat.id));
+    return searchIn(this.#messages, notes, query);
   }
 }
 

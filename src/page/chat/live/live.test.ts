@@ -752,9 +752,13 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     'whoever calls an event or a task off hears that its name stays with who has seen it',
     async () => {
       const event = { eventId: 'e', title: 'Họp lương', at: new Date('2031-03-15T17:00').getTime() };
-      for (const state of ['delivered', 'read']) {
-        await tell('onMessageNew', message('4', state, { kind: 'event', event, out: true, state }));
-        await timeline.locator(`[data-id="${state}"] .bubble`).click({ button: 'right' });
+      for (const [state, answer] of [['delivered'], ['read', 'no'], ['read', 'maybe']]) {
+        const id = `${state} ${answer}`;
+        const fields = { kind: 'event', event: { ...event, eventId: id }, out: true, state };
+        await tell('onMessageNew', message('4', id, fields));
+        const eventRsvp = { eventId: id, status: answer };
+        if (answer) await tell('onMessageNew', message('4', `to ${id}`, { kind: 'event-rsvp', eventRsvp }));
+        await timeline.locator(`[data-id="${id}"] .bubble`).click({ button: 'right' });
         await page.getByRole('menuitem', { name: 'Recall' }).click();
       }
       const told = page.getByRole('dialog', { name: "The event's name can still be read" });

@@ -27,7 +27,7 @@ import { runFileAction } from '../files/files.ts';
 import { showInLibrary } from '../files/sheet.ts';
 import { silenceVoice } from '../files/voice-player.ts';
 import { openForwardModal } from '../forward.ts';
-import { albumOf, messageById } from '../log.ts';
+import { albumOf, answersTo, messageById } from '../log.ts';
 import { lostWith } from '../panel/clear-history.ts';
 import { doPin } from '../pins.ts';
 import { calledOffText } from '../preview.ts';
@@ -184,8 +184,13 @@ function leftWithOthers(chat: ChatRecord, message: StoredMessage) {
   // Of a group nobody hears who has seen it.
   const isSeen = message.state === 'read' || (chat.kind === 'group' && message.state === 'delivered');
   if (message.kind === 'event') {
+    const { counts, myStatus } = answersTo(chat, message.event);
+    const declined = counts.no - Number(myStatus === 'no'); // to them it's a message like any other
+    const holders = message.delivery ? Object.values(message.delivery).filter(Boolean).length : 1;
     const text = calledOffText(message);
-    return isSeen && { title: t('ctx.eventStays'), desc: t('ctx.eventStaysDesc', { text }) };
+    return (
+      isSeen && declined < holders && { title: t('ctx.eventStays'), desc: t('ctx.eventStaysDesc', { text }) }
+    );
   }
   if (message.kind === 'task') {
     const task = taskStateOf(message);

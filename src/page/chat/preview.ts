@@ -31,7 +31,7 @@ const PREVIEWS: { [K in MessageKind]: (message: Message<K>) => string } = {
   poll: ({ poll }) => t('preview.poll', { question: oneLine(poll.question) || t('preview.pollDefault') }),
   'poll-vote': () => t('preview.pollVote'),
   event: ({ event }) => t('preview.event', { title: oneLine(event.title) || t('preview.eventDefault') }),
-  'event-rsvp': () => t('preview.eventRsvp'),
+  'event-rsvp': ({ eventRsvp }) => t(`preview.rsvp.${eventRsvp.status}`),
   'note-update': () => t('preview.noteUpdate'),
   'note-lock': () => t('preview.noteLock'),
   reaction: () => t('preview.reaction'),

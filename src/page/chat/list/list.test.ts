@@ -81,6 +81,7 @@ for (const [preview, fields] of [
   ['📌 Unpinned a message', { kind: 'pin', pin: { refId: 'x' } }],
   ['📊 $& {{question}}', { kind: 'poll', poll: { question: '$& {{question}}', options: [] } }],
   ['📞 Missed call', { kind: 'call-log', callLog: { status: 'busy' } }],
+  ['📅 Not going to the event', { kind: 'event-rsvp', eventRsvp: { eventId: 'e', status: 'no' } }],
   ['📞 Voice call', { kind: 'call-log', callLog: { status: 'busy' }, out: true }],
 ] as const)
   test(`previews ${preview.slice(0, 60)}`, () => assert.equal(previewText(message(fields)), preview));

@@ -13,6 +13,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  symlinkSync,
   truncateSync,
   utimesSync,
   writeFileSync,
@@ -31,6 +32,7 @@ import { fileOf, type StoredMessage } from '../../shared/messages/kinds.ts';
 import { createFreeFile } from '../disk/place.ts';
 import { fpOfPem } from '../lan/connection/fingerprint.ts';
 import { fileOrigins } from '../library/origins.ts';
+import { WIN } from '../library/paths.ts';
 import { pictureSize } from '../picture-size.ts';
 import { Store } from '../store/store.ts';
 
@@ -421,7 +423,9 @@ test('a document whose message is gone still belongs to its chat, whatever it is
   ];
   for (const [i, [isRecalled, remove]] of ways.entries()) {
     const own = an.file(`Báo giá ${i}.xlsx`, '185000');
-    const { id } = (await an.files.sendFile(binh.id, own))!;
+    const drive = join(dirname(own), `drive ${i}`);
+    if (!WIN) symlinkSync(dirname(own), drive);
+    const { id } = (await an.files.sendFile(binh.id, WIN ? own : join(drive, basename(own))))!;
     await until(() => binh.store.getById(id));
     await binh.files.acceptFile(id);
     await until(() => an.store.getById(id)!.state === 'delivered');

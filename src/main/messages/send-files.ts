@@ -10,6 +10,7 @@ import { copyWithChecksum, hashFile, sha256Of } from '../disk/hash.ts';
 import { createFreeFile } from '../disk/place.ts';
 import { writeThrough } from '../disk/power-cut.ts';
 import { retryHeld } from '../disk/replace-file.ts';
+import { realNative } from '../library/paths.ts';
 import type { UnsentFile } from '../store/data.ts';
 import type { ChatFolders } from './chat-folders.ts';
 import { isPicture, mimeOf } from './file-types.ts';
@@ -92,10 +93,12 @@ export function createFileSender(
       const { path, sha256 } = kept;
       // It may have grown while it was copied.
       const { size } = await stat(path).catch(() => found);
-      if (!isPicture(path))
-        return deps.send(chatId, 'file', '', {
-          file: await offer(chatId, path, size, { sha256, ...(path !== original && { original }) }),
-        });
+      if (!isPicture(path)) {
+        // The library knows it by the real path, and tells when that changes: a mapped drive is a folder of its server.
+        const real = () => askFar(original, () => realNative(original)).catch(() => original);
+        const own = path !== original && { original: await real() };
+        return deps.send(chatId, 'file', '', { file: await offer(chatId, path, size, { sha256, ...own }) });
+      }
       const thumb = (await makeThumbnail(path)) ?? undefined;
       const file = await offer(chatId, path, size, { sha256, thumb });
       return deps.send(chatId, 'image', '', { file, albumId });

@@ -1,5 +1,5 @@
 /** Days and times as fields hold them, and as people type them. */
-import { commonYear, dayText, timeText, two } from '../../shared/clock.ts';
+import { commonYear, dayText, timeText, two, yearOfTwo } from '../../shared/clock.ts';
 import { monthInFigures } from '../../shared/months.ts';
 import { DAY_MS } from '../../shared/units.ts';
 import { currentLocale, dateLocale } from './texts.ts';
@@ -43,7 +43,9 @@ const RECENT_MS = 30 * DAY_MS;
 function dayIn(text: string, isOver: boolean | undefined, now: number): Date | undefined {
   const { d, m, y } = DAYS.map(form => form.exec(text)?.groups).find(Boolean) ?? {};
   const inYear = (year: number) => new Date(year, Number(m) - 1, Number(d));
-  const year = y ? commonYear(Number(y.padStart(4, '20'))) : new Date(now).getFullYear();
+  const typed = Number(y);
+  const ofTwo = () => yearOfTwo(typed, 2000 + typed, currentLocale);
+  const year = !y ? new Date(now).getFullYear() : y.length > 2 ? commonYear(typed) : ofTwo();
   let date = inYear(year);
   if (!y && isOver && date.getTime() > now) date = inYear(year - 1);
   if (!y && !isOver && date.getTime() < now - RECENT_MS) date = inYear(year + 1);

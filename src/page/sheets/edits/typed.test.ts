@@ -208,6 +208,8 @@ test('a typed text means what the cell is made for', () => {
     ['vi', '$500.000', 500_000, '"$"#,##0'],
     ['en', '5/1/2024', 45_296, 'yyyy-mm-dd'],
     ['en', '5/1/2024', 45_413, 'm/d/yyyy'],
+    ['th', '5/1/67', 45_296, 'dd/mm/yyyy'], // of 2567
+    ['th', '5/1/24', 45_296, 'dd/mm/yyyy'],
   ] as const) {
     const edit = parseInput(raw, { t: 'z', format }, { date1904: false, locale });
     assert.equal('v' in edit && edit.v, expected, `${raw} in ${locale}`);

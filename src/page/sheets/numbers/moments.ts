@@ -1,5 +1,5 @@
 /** Days and times as one types them into a cell. */
-import { commonYear } from '../../../shared/clock.ts';
+import { commonYear, yearOfTwo } from '../../../shared/clock.ts';
 import { monthInFigures } from '../../../shared/months.ts';
 import { DAY_MS } from '../../../shared/units.ts';
 import { isTimeFmt, withoutLiterals } from './codes.ts';
@@ -31,7 +31,8 @@ function readTime([first, second, third, half]: (string | undefined)[], format: 
 const yearOf = ({ year = new Date().getFullYear() }: Env): number => year;
 const lettersOf = (format: string) => withoutLiterals(format).toLowerCase();
 const hasDays = (format: string) => /(?<!d)dd?(?!d)/.test(lettersOf(format));
-const fullYear = (year: number): number => (year > 99 ? commonYear(year) : year + (year < 30 ? 2000 : 1900));
+const fullYear = (year: number, { locale }: Pick<Env, 'locale'>): number =>
+  year > 99 ? commonYear(year) : yearOfTwo(year, year + (year < 30 ? 2000 : 1900), locale);
 
 /** Without a year it's the current one, and without a day the first of the month. */
 function readDay(text: string, format: string, env: Env): number | null {
@@ -39,11 +40,11 @@ function readDay(text: string, format: string, env: Env): number | null {
   const numbers = /^\d+(?:[/.-]\d+){1,2}$/.test(text) ? text.split(/[/.-]/) : [];
   const lengths = numbers.map(({ length }) => Math.max(2, length)).join(' ');
   const [first, second, third] = numbers.map(Number);
-  if (lengths === '4 2 2') return dateSerial(fullYear(first!), second!, third!, date1904);
+  if (lengths === '4 2 2') return dateSerial(fullYear(first!, env), second!, third!, date1904);
   if (lengths === '2 4' || (lengths === '2 2' && !hasDays(format)))
-    return dateSerial(fullYear(second!), first!, 1, date1904);
+    return dateSerial(fullYear(second!, env), first!, 1, date1904);
   if (!/^2 2(?: [24])?$/.test(lengths)) return null;
-  const year = fullYear(third ?? yearOf(env));
+  const year = fullYear(third ?? yearOf(env), env);
   const monthFirst =
     (env.isDayFirst ?? isDayFirst(format)) ? null : dateSerial(year, first!, second!, date1904);
   return monthFirst ?? dateSerial(year, second!, first!, date1904); // 15/6 is a day everywhere
@@ -53,7 +54,7 @@ function readDay(text: string, format: string, env: Env): number | null {
 function readNamedDay(text: string, env: Env): number | null {
   const figures = monthInFigures(text).trim();
   const [, day, month, year] = (figures !== text && /^(\d+)\/(\d+)(?:\/(\d+))?$/.exec(figures)) || [];
-  const ofYear = year ? fullYear(Number(year)) : yearOf(env);
+  const ofYear = year ? fullYear(Number(year), env) : yearOf(env);
   return month ? dateSerial(ofYear, Number(month), Number(day), env.date1904) : null;
 }
 
@@ -65,7 +66,7 @@ function readShownDay(text: string, time: number, format: string, env: Env): num
   if (numbers.length > MOST_NUMBERS) return null;
   const days = hasDays(format) ? numbers : [1];
   const years = lettersOf(format).includes('y')
-    ? numbers.flatMap(year => [fullYear(year), fullYear(year + 2500)])
+    ? numbers.flatMap(year => [fullYear(year, env), fullYear(year + 2500, env)])
     : [yearOf(env)];
   for (const year of years)
     for (let month = 1; month <= 12; month++)

@@ -10,9 +10,21 @@ import { allEventsCache } from './events.ts';
 import { calColorOf } from './labels.ts';
 import { changeView, view } from './view.ts';
 
-function calSourcesHtml(): Html {
+/** How many events each has. */
+function sources() {
   const counts = new Map([[SELF_CHAT_ID, 0]]);
   for (const { chatId } of allEventsCache) counts.set(chatId, (counts.get(chatId) ?? 0) + 1);
+  return counts;
+}
+
+/** "Calendars", or "Calendars (2/3)": whoever forgets that one is hidden believes that they are free. */
+export function sourcesTitle(): string {
+  const all = [...sources().keys()];
+  const shown = all.filter(chatId => !view.calHidden.has(chatId)).length;
+  return shown < all.length ? `${t('cal.sources')} (${shown}/${all.length})` : t('cal.sources');
+}
+
+function calSourcesHtml(): Html {
   const row = ([chatId, count]: [string, number]) => html`
     <label class="menu-item cal-source" style="--source: ${calColorOf(chatId)}">
       <input class="check" type="checkbox" data-chat="${chatId}" ${!view.calHidden.has(chatId) && 'checked'}>
@@ -20,7 +32,7 @@ function calSourcesHtml(): Html {
       <span class="ellipsis" title="${chatNameOf(chatId)}">${chatNameOf(chatId)}</span>
       <span class="meta">${count > 0 && fmtCount(count)}</span>
     </label>`;
-  return html`<p class="section-label">${t('cal.sources')}</p>${[...counts].map(row)}`;
+  return html`<p class="section-label">${t('cal.sources')}</p>${[...sources()].map(row)}`;
 }
 
 export function openSources(button: HTMLElement) {

@@ -3,6 +3,7 @@ import { fields, list, plainText } from '../../shared/fields.ts';
 import { fold } from '../../shared/fold.ts';
 import { wordPatterns } from '../../shared/messages/search.ts';
 import type { EventView } from '../../shared/messages/views.ts';
+import { chatNameOf } from '../people.ts';
 import { signal } from '../ui/signal.ts';
 import { recallValue, remember } from '../ui/storage.ts';
 import { type Day, dayOf, startOf } from './days.ts';
@@ -64,8 +65,8 @@ export function endSearch() {
 
 function searched(): (event: EventView) => boolean {
   const words = wordPatterns(fold(view.calQuery));
-  return ({ title, place }) => {
-    const text = words.length ? fold(`${plainText(title)} ${plainText(place)}`) : '';
+  return ({ title, place, chatId }) => {
+    const text = words.length ? fold(`${plainText(title)} ${plainText(place)} ${chatNameOf(chatId)}`) : '';
     return words.every(word => word.test(text));
   };
 }

@@ -84,7 +84,7 @@ test('sorts, and finds without marks', () => {
       description: 'thuê bốc xếp',
       checklist: [{ id: 'a', text: 'Đếm bao', done: true }],
     }),
-    task('due', { ts: 2, deadline: at(2), priority: 'urgent', chatId: 'gone' }),
+    task('due', { ts: 2, deadline: at(2), priority: 'urgent', chatId: 'gone', assigneeName: 'Minh Khoa' }),
   ];
   const sorted = (sort: Sort) => ids(tasksForHub(tasks, { ...all, sort }, times));
   assert.equal(sorted('deadline'), 'due new old');
@@ -94,6 +94,7 @@ test('sorts, and finds without marks', () => {
   assert.equal(found('dat coc '), 'old');
   assert.equal(found('BỐC XẾP'), 'new');
   assert.equal(found('đếm bao'), 'new');
+  assert.equal(found('khoa'), 'due');
   assert.equal(found('kế toán'), 'new old');
   assert.equal(found('xe tải đặt'), 'old');
   assert.equal(found('thuê toán'), 'new', 'one of them names the conversation');

@@ -10,7 +10,7 @@ import { inDueOrder } from '../../shared/messages/views.ts';
 import { chatNameOf } from '../people.ts';
 import { findChat } from '../state.ts';
 import type { Filter, hub, Sort } from './hub.ts';
-import { type HubTask, isJiraTask, isMineTask, prioOf } from './hub-task.ts';
+import { type HubTask, isJiraTask, isMineTask, prioOf, taskAssigneeName } from './hub-task.ts';
 import { midnight } from './times.ts';
 
 /** Now, and where the days begin that the views tell apart. */
@@ -63,11 +63,12 @@ const textOf = foldedOnce((task: HubTask) =>
   [
     task.title,
     task.description ?? '',
+    taskAssigneeName(task) ?? '',
     ...(isJiraTask(task) ? [task.key] : (task.checklist ?? []).map(({ text }) => text)),
   ].join(' '),
 );
 
-/** By all that is written in them, and by the name of the conversation. */
+/** By all that is written in them, and by the names of whom they are for and of the conversation. */
 function searched(tasks: HubTask[], query: string): HubTask[] {
   const words = wordPatterns(fold(query));
   if (!words.length) return tasks;

@@ -30,7 +30,7 @@ import { setUpMomentFields } from './ui/moment-field.ts';
 import { setUpResizers } from './ui/resizers.ts';
 import { setUpTabKeys } from './ui/tabs.ts';
 import { currentLocale } from './ui/texts.ts';
-import { setUpCommandKeys, setUpUndoKeys } from './ui/typed.ts';
+import { keepUndoHere, setUpCommandKeys } from './ui/typed.ts';
 import { FileViewer } from './viewer/viewer.ts';
 
 document.documentElement.lang = currentLocale;
@@ -43,7 +43,7 @@ setUpDoubleEnter();
 setUpMenus();
 setUpResizers();
 setUpTabKeys();
-setUpUndoKeys();
+keepUndoHere();
 setUpFullFields();
 setUpMomentFields();
 setUpRail();

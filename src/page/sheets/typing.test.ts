@@ -79,7 +79,7 @@ test('cells are edited by keyboard and input method, and only they are written',
   await page.evaluate(() => document.querySelector('#viewer')!.prepend(document.createElement('input')));
   await page.locator('#viewer > input').fill('tìm');
   await page.locator('.xr-c').first().click();
-  await press('Control+z');
+  await press('Control+z', 'F2', 'Control+z', 'Escape');
   assert.equal(await page.locator('#viewer > input').inputValue(), 'tìm');
   await page.evaluate(() => document.querySelector('#viewer > input')!.remove());
   const xml = await part('xl/worksheets/sheet1.xml');

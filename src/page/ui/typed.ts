@@ -21,11 +21,10 @@ export function setUpCommandKeys() {
   );
 }
 
-/** While the focus is elsewhere, the browser would take letters out of the field that was written in last, even unseen. */
-export function setUpUndoKeys() {
-  document.addEventListener('keydown', event => {
-    const isUndo = (event.ctrlKey || event.metaKey) && /^[yz]$/i.test(event.key);
-    const focused = event.composedPath()[0];
-    if (isUndo && focused instanceof Element && !focused.matches(':read-write')) event.preventDefault();
+/** The browser would take letters out of the field that was written in last, even unseen, when another one has the focus. */
+export function keepUndoHere() {
+  document.addEventListener('beforeinput', event => {
+    const isElsewhere = event.target !== document.activeElement;
+    if (isElsewhere && event.inputType.startsWith('history')) event.preventDefault();
   });
 }

@@ -763,4 +763,9 @@ test('a document that was changed and sent stands before its copy', { skip: with
   await second!.getByText('Sent to Mai').waitFor();
   await second!.getByText('Modified 18/05/2033').waitFor(); // the list goes by that, and not by the day of sending
   assert.match(await first!.innerText(), /Sheet 3\.csv\s+d\s+·/);
+
+  // Whoever bins the copy hasn't taken it back.
+  await second!.hover();
+  await second!.getByRole('button', { name: 'Recycle Bin' }).click();
+  await page.getByRole('dialog').getByText('can still download it').waitFor();
 });

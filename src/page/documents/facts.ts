@@ -1,6 +1,6 @@
 /** What is said about a document, wherever it is listed or shown. */
 import type { FmFile, FmRoot, FmSource } from '../../shared/bridge/library.ts';
-import { DAY_MS } from '../../shared/units.ts';
+import { DAY_MS, HOUR_MS } from '../../shared/units.ts';
 import { nameNow } from '../people.ts';
 import { firstNames, fmtDate, fmtReadAt, relTime } from '../ui/format.ts';
 import { t, textOf } from '../ui/texts.ts';
@@ -28,11 +28,11 @@ export function ageOf(ts: number): string {
 /** When a document was last changed. The time of a sent copy is a moment less, which may be the day before. */
 export const dateOf = ({ mtimeMs }: FmFile): number => mtimeMs + 1;
 
-/** Beside "Sent to", another day than that of the sending has to say so. */
+/** Beside "Sent to", another time than that of the sending has to say so. Most send what they have just saved. */
 export function dateText(file: FmFile): string {
   const { source } = file;
   const date = ageOf(dateOf(file));
-  const isSentLater = source?.direction === 'out' && ageOf(source.ts) !== date;
+  const isSentLater = source?.direction === 'out' && Math.abs(source.ts - dateOf(file)) > HOUR_MS;
   return isSentLater ? t('fm.meta.modified', { date }) : date;
 }
 

@@ -278,6 +278,21 @@ test('a total that was whole when it was saved shows the decimals that come late
   await shows('5', '200', '2.50%', '1,000', '0.0525', '52.50', '1,250', '0.0054', '6.75');
 });
 
+test('a list whose results are rounded stays so, also where one was whole', skip, async t => {
+  const row = (r: number, v: number) =>
+    `<row r="${r}"><c r="A${r}"><v>${v * 5}</v></c><c r="B${r}" s="4"><f>A${r}/5</f><v>${v}</v></c></row>`;
+  const { page, press, cells } = await openSheet(t, {
+    sheet: `<sheetData>${row(1, 10)}${row(2, 4)}${row(3, 3.8)}</sheetData>`,
+  });
+  await page.evaluate(() => handle.setEditing(true));
+  await press('Control+Home', '4', '9', 'Enter', '1', '7', 'Enter');
+  await eventually(async () => assert.deepEqual(await cells(), ['49', '10', '17', '3', '19', '4']));
+  await press('ArrowDown', '6', 'Tab');
+  await page.keyboard.type('=A4/5');
+  await press('Enter');
+  await eventually(async () => assert.deepEqual((await cells()).slice(-2), ['6', '1']));
+});
+
 test('euros and rupiah come to no sum of euros', skip, async t => {
   const { page, press, cells } = await openSheet(t, {
     sheet: `<cols><col min="1" max="1" width="7" customWidth="1"/></cols><sheetData><row r="1">${text('A1', 'Giá')}</row></sheetData>`,

@@ -385,6 +385,8 @@ export interface CellSource {
   value(r: number, c: number): { t: CellInfo['t']; v: CellInfo['v']; isQuoted?: boolean };
   /** The cell's own text without "=", also where several cells share one; empty when there is none. */
   formula(r: number, c: number): string;
+  /** The numbers that formulas gave, and their number formats. */
+  results?(): Iterable<CellRef & { v: number; format: string }>;
   /** The style of a cell, its row or its column, for `Book.xf`; 0 for none. */
   style?(r: number, c: number): number;
   /** Whether it looks like that of heads and totals. */

@@ -8,8 +8,8 @@
  * 3. All else is read, and shown, as the cell's own format says. A cell without a style has that of the list above it: below 8% and
  *    10%, 12 is a share, too (`list-above.ts`).
  * 4. No format that was brought shows another number than the cell holds: it gets decimals, or goes again. Once saved, nobody can tell
- *    it from a chosen one, but by what it showed: a format of the file that rounded its result goes on to do so, and any other gets
- *    decimals, too (`result-format.ts`).
+ *    it from a chosen one, but by what it showed: a format of the file that rounded results of a list goes on to do so, and any other
+ *    gets decimals, too (`result-format.ts`).
  * 5. 12,500 may have groups or decimals. The signs of what was typed there and above decide, and weights beside it; where they don't tell,
  *    the user hears how it was read (`context.ts`).
  */

@@ -1,11 +1,12 @@
 /** How the look of a cell follows the results of its formula. */
+import { keptAt } from '../../../shared/maps.ts';
 import { shiftFormula } from '../formula/texts.ts';
 import { isUnknown, type Scalar } from '../formula/values.ts';
 import { AMOUNT, GENERAL, hasCents, MONEY_FMTS, SHARE, wholeFmt } from '../numbers/format-ids.ts';
 import { rounded } from '../numbers/rounded.ts';
 import { inRange } from '../reader/references.ts';
 import { partsOfStyle, withFormat } from '../reader/styles.ts';
-import { type CellRef, NO_RESULT_YET } from '../types.ts';
+import { type CellRef, type CellSource, NO_RESULT_YET } from '../types.ts';
 import { cellsIn, onlyAdds, type ReadCell } from './formula-format.ts';
 import type { SheetEdits } from './sheet-edits.ts';
 import { hasRoom, type StyledCell } from './text-format.ts';
@@ -89,13 +90,30 @@ const isPriceInCents = ({ r, c }: CellRef, cells: SheetEdits, whole: number): bo
   });
 
 /** Whether a format without decimals shows another number. Half a đồng of 6,000 is none, but half a kilogram of 50 is. */
-const isHidden = (v: Scalar, whole: number): boolean =>
-  typeof v === 'number' && !showsResult(v, whole, 0, whole === SHARE ? 1e-3 : 1e-4);
+const isHidden = (v: number, whole: number): boolean =>
+  !showsResult(v, whole, 0, whole === SHARE ? 1e-3 : 1e-4);
+
+const placesOf = ({ r, c }: CellRef, whole: number) => [`${whole} R${r}`, `${whole} C${c}`];
+const roundedIn = new WeakMap<CellSource, Set<string>>();
+/** Whether such a format of the file rounds what was saved in the row or the column of a cell. */
+function isRoundedBeside(cell: StyledCell, whole: number): boolean {
+  const rounded = keptAt(roundedIn, cell.source, () => {
+    const places = new Set<string>();
+    for (const { format, v, ...at } of cell.source.results?.() ?? []) {
+      const whole = Number.isInteger(v) ? undefined : wholeFmt(format);
+      if (whole && !hasCents(format, whole) && isHidden(v, whole))
+        for (const place of placesOf(at, whole)) places.add(place);
+    }
+    return places;
+  });
+  return placesOf(cell, whole).some(place => rounded.has(place));
+}
 
 /**
- * A format of the file that rounds what was saved in it was chosen for that, and stays (undefined). Any other gets decimals where they
- * would be missed: 50 may become 52.5. The cents of a price that somebody types or calculates also go on to all that counts with it, so
- * that rows add up to their total: where the amounts had none before, or in a single total, which hardly anybody rounds below them.
+ * A format of the file that rounds what was saved in its row or column was chosen for that, and stays (undefined): beside 63%, the next
+ * share is 98%. Any other gets decimals where they would be missed: 50 may become 52.5. The cents of a price that somebody types or
+ * calculates also go on to all that counts with it, so that rows add up to their total: where the amounts had none before, or in a
+ * single total, which hardly anybody rounds below them.
  */
 export function styleIfChosen(v: Scalar, cell: StyledCell, cells: SheetEdits): number | undefined {
   const { source, r, c, style } = cell;
@@ -105,10 +123,9 @@ export function styleIfChosen(v: Scalar, cell: StyledCell, cells: SheetEdits): n
   if (!whole || hasCents(format) || !hasRoom(whole + 1, v, cell)) return;
   const inCents = withFormat(style, whole + 1);
   const typed = cells.at(r, c);
-  const { v: saved } = source.value(r, c);
   // Some programs save formulas without their results.
-  const wasWhole = saved !== NO_RESULT_YET && !isHidden(saved, whole);
-  if (isHidden(v, whole) && (typed || wasWhole))
+  const isKnown = typed || source.value(r, c).v !== NO_RESULT_YET;
+  if (isHidden(v, whole) && isKnown && !isRoundedBeside(cell, whole))
     return whole === AMOUNT && !showsResult(v, whole, 2, 1e-3) ? withFormat(style, GENERAL) : inCents;
   const isWhole = isExact(v, whole);
   if (!isWhole && typed && isPriceInCents(cell, cells, whole)) return inCents;

@@ -109,7 +109,7 @@ function roomIn(sheet: Sheet, r: number, c: number): number {
 
 /** A sheet as the edit model and saving see it. */
 export function sourceOf(book: Book, sheet: Sheet): CellSource {
-  const { cells } = sheet;
+  const { cells, maxR } = sheet;
   /** Columns are measured in digits of the usual font, and points are half as wide. */
   const lengthOf = (value: number | string, style: number) => {
     const { fmt, font } = book.xf(style);
@@ -131,6 +131,14 @@ export function sourceOf(book: Book, sheet: Sheet): CellSource {
     formula(r, c) {
       const at = cells.find(r, c);
       return at < 0 ? '' : asWritten(formulaText(cells, r, c, cells.formula(at)));
+    },
+    *results() {
+      for (let r = 0; cells.hasFormulas && r <= maxR; r++)
+        for (let at = cells.from(r, 0); at < cells.end(r); at++) {
+          const v = cells.hasFormula(at) && cells.value(at);
+          if (typeof v === 'number')
+            yield { r, c: cells.column(at), v, format: book.xf(cells.style(at)).fmt };
+        }
     },
     style: (r, c) => styleAt(sheet, r, c),
     isHead: style => book.xf(style).font.b || !!book.xf(style).fill,

@@ -56,6 +56,7 @@ test('cells are edited by keyboard and input method, and only they are written',
   await page.getByText("can't be read").waitFor();
   assert.equal(await active(), 'C2: =SUM(1×2)');
   await press('F2', 'End', 'ArrowLeft', 'ArrowLeft', 'Backspace');
+  assert.equal(await page.getByText("can't be read").count(), 0, 'it would hide cells that one picks');
   await page.keyboard.type(',');
   await press('Control+s');
   await page.getByRole('button', { name: 'Save anyway' }).waitFor();

@@ -216,7 +216,7 @@ export class EditBox {
     if (!this.edit || !this.isTyping()) return;
     if (/^=|^[-+(]?\d/.test(this.field.value) || this.refusal()) {
       if (this.leave()) return;
-      this.field.readOnly = false;
+      this.reopen();
       this.field.select();
       return;
     }
@@ -258,7 +258,7 @@ export class EditBox {
   isAstray({ key, ctrlKey, metaKey }: KeyboardEvent): boolean {
     if (!this.isRefused || ctrlKey || metaKey || /^(?:Enter|Tab|Escape|F\d+)$/.test(key)) return false;
     // Input methods take back letters so, too.
-    if (key === 'Backspace' && !this.isTypedOn) this.field.readOnly = false;
+    if (key === 'Backspace' && !this.isTypedOn) this.reopen();
     else if (key.length === 1) this.isTypedOn = true;
     return this.isRefused && !this.leave();
   }
@@ -297,7 +297,12 @@ export class EditBox {
   private correct() {
     if (!this.edit) return;
     this.edit.isNew = false;
+    this.reopen();
+  }
+  /** A refused text can be typed into again. What was said against it would hide the cells that it may need. */
+  private reopen() {
     this.field.readOnly = false;
+    this.host.blame?.(this.edit!, '');
   }
   /**
    * Who types a list goes on with the arrows. In a value that is being changed they move the caret, and so do left and

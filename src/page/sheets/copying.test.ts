@@ -311,12 +311,12 @@ test('a copied formula counts where it is pasted', skip, async t => {
   assert.equal(await active(), 'D4: =SUM(C$2:C4)/$B$2');
   await press('Control+c', 'ArrowDown', 'ArrowDown', 'Control+v');
   assert.equal(await active(), 'D6: =SUM(C$2:C6)/$B$2', 'what was pasted is copied on');
-  await press('ArrowUp', 'Control+c');
+  await press('ArrowUp', 'Control+x');
   const other = await openSheet(t, { sheet: '<sheetData/>' });
   await other.page.evaluate(() => handle.setEditing(true));
   await other.press('Control+Home', 'Control+v');
   assert.equal(await other.active(), 'A1: 14', 'another workbook knows the result alone');
-  await other.page.getByText('not the formulas').waitFor();
+  await other.page.getByText('The formulas stay in the other workbook').waitFor(); // nobody deletes them there
 });
 
 test('what is cut moves, and what is taken back can be made again', skip, async t => {

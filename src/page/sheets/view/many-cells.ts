@@ -182,10 +182,10 @@ export class ManyCells {
     view.cellsChanged(move ? 0 : first.r, move ? plan.R - 1 : last.r);
     if (isRefused) view.info.flash(t('fm.xr.readOnlyCell'));
     else if (left.length) view.info.flash(t('fm.xr.leftBehind', { x: this.namesOf(left) }));
-    else if (places.some(({ cell: { origin } }) => origin?.isCut && !editor.knows(origin)))
-      view.info.flash(t('fm.xr.stayed'));
     else if (places.some(({ cell: { origin } }) => origin?.formula && !editor.knows(origin)))
       view.info.flash(t('fm.xr.pastedResults'));
+    else if (places.some(({ cell: { origin } }) => origin?.isCut && !editor.knows(origin)))
+      view.info.flash(t('fm.xr.stayed'));
     else if (places.some(({ r, c, cell }) => cell.format !== '@' && /^'[-+=]/.test(editor.editValue(r, c))))
       view.info.flash(t('fm.xr.pastedFormulas'));
     else

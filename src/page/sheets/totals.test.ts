@@ -282,11 +282,11 @@ test('a list whose results are rounded stays so, also where one was whole', skip
   const row = (r: number, v: number) =>
     `<row r="${r}"><c r="A${r}"><v>${v * 5}</v></c><c r="B${r}" s="4"><f>A${r}/5</f><v>${v}</v></c></row>`;
   const { page, press, cells } = await openSheet(t, {
-    sheet: `<sheetData>${row(1, 10)}${row(2, 4)}${row(3, 3.8)}</sheetData>`,
+    sheet: `<sheetData>${row(1, 10)}${row(2, 4)}${row(3, 2962.8)}</sheetData>`,
   });
   await page.evaluate(() => handle.setEditing(true));
   await press('Control+Home', '4', '9', 'Enter', '1', '7', 'Enter');
-  await eventually(async () => assert.deepEqual(await cells(), ['49', '10', '17', '3', '19', '4']));
+  await eventually(async () => assert.deepEqual(await cells(), ['49', '10', '17', '3', '14814', '2,963']));
   await press('ArrowDown', '6', 'Tab');
   await page.keyboard.type('=A4/5');
   await press('Enter');

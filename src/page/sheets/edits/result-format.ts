@@ -101,7 +101,7 @@ function isRoundedBeside(cell: StyledCell, whole: number): boolean {
     const places = new Set<string>();
     for (const { format, v, ...at } of cell.source.results?.() ?? []) {
       const whole = Number.isInteger(v) ? undefined : wholeFmt(format);
-      if (whole && !hasCents(format, whole) && isHidden(v, whole))
+      if (whole && !hasCents(format, whole) && !showsResult(v, whole))
         for (const place of placesOf(at, whole)) places.add(place);
     }
     return places;

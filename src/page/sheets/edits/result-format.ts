@@ -76,6 +76,8 @@ const isFilled = (formula: string, { r, c, source }: StyledCell): boolean =>
 
 /** Where others have cents, these are missed in amounts up to half a million. */
 const LEAST_CENTS = 1e-6;
+/** From here on, what was calculated from dollars is taken for đồng. */
+const DONGS = 50_000;
 /** So close behind a price stands its amount. */
 const NEAR = 3;
 /** Whether a formula behind a cell counts with it, and shows cents. */
@@ -132,21 +134,19 @@ export function styleIfChosen(v: Scalar, cell: StyledCell, cells: SheetEdits): n
   const formula = typed?.t === 'f' ? typed.v : source.formula(r, c);
   if (/\/|AVERAGE/.test(formula)) return;
   const isSum = onlyAdds(formula);
-  // Seven and a half boxes may cost half a đồng.
-  if (!isSum && !isWhole && showsResult(v, whole, 0, LEAST_CENTS)) return;
+  // Seven and a half boxes may cost half a đồng, and what dollars are in đồng needs no cents.
+  if (!isSum && (isWhole ? Math.abs(v) >= DONGS : showsResult(v, whole, 0, LEAST_CENTS))) return;
   const cents = centsIn(formula.replace(COUNTS, '0'), cells, whole);
   const added = cents.filter(({ cells, r, c }) => !hasCents(cells.source!.format(r, c)));
-  if (isWhole && !isSum) return isOfPrice(v, added) ? inCents : undefined;
+  if (isWhole && !isSum) return isOfPrice(added) ? inCents : undefined;
   if (added.length) return inCents;
   const isMissed =
     isSum && !isWhole && !formula.includes('!') && cents.some(({ cells, r, c }) => cells.at(r, c));
   if (isMissed && !isFilled(formula, cell)) return inCents;
 }
-/**
- * Two at $12.50 are 25.00: once saved as 25, the amount couldn't show the cents of three. But what dollars are in đồng needs none.
- */
-const isOfPrice = (v: number, cents: ReadCell[]): boolean =>
-  Math.abs(v) < 50_000 && cents.some(({ cells, r, c }) => wholeFmt(cells.format(r, c))! >= MONEY_FMTS);
+/** Two at $12.50 are 25.00: once saved as 25, the amount couldn't show the cents of three. */
+const isOfPrice = (cents: ReadCell[]): boolean =>
+  cents.some(({ cells, r, c }) => wholeFmt(cells.format(r, c))! >= MONEY_FMTS);
 
 /**
  * Whether a plain format with so many decimals shows what was calculated. `whole` is the one without them. A quarter of a box of a

@@ -495,6 +495,11 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
     await open(page, DAT!);
     await page.locator('#voiceRec', { hasText: 'The recording has stopped' }).waitFor();
     assert.deepEqual(await page.evaluate(() => calls), []);
+    // Whoever has a word to write first finds it behind that.
+    await page.keyboard.type('Chờ em');
+    assert.equal(await text(page), 'Chờ em');
+    await page.keyboard.press('Enter');
+    await page.locator('#messages .msg-row', { hasText: 'Chờ em' }).waitFor();
     await page.click('#voiceSendBtn');
     await page.waitForFunction(() => calls.length);
     assert.deepEqual(await page.evaluate(() => calls.splice(0)), [[DAT, true, true]]);

@@ -109,6 +109,7 @@ export function setUpComposer() {
   writingChanged.on(() => {
     sentAt = Number.NEGATIVE_INFINITY;
     drawControls();
+    showRecording();
   });
   drawWithState(drawControls);
   drawWithState(showRecording);
@@ -130,10 +131,9 @@ function writeOn({ key, ctrlKey, metaKey }: KeyboardEvent) {
   const isWritten = ctrlKey || metaKey ? key.toLowerCase() === 'v' : key.length === 1 && key !== ' ';
   if (!isWritten) return;
   const at = document.activeElement!; // the letter may have closed a menu
-  if (at.matches(REACHED)) return (at as HTMLElement).click();
-  if (!isChatSeen()) return;
   const isNowhere = at === document.body && !document.getElementById('app')!.inert;
-  if (!isNowhere && !at.closest(BESIDE)) return;
+  if (at.matches(REACHED)) (at as HTMLElement).click();
+  else if (!isChatSeen() || (!isNowhere && !at.closest(BESIDE))) return;
   discardVoice();
   focusComposer();
 }

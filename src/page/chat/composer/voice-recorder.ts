@@ -24,6 +24,7 @@ interface Recording {
 /** By chat. Where another one is open, what was said waits. */
 const recordings = new Map<string, Recording>();
 const recordingHere = () => recordings.get(state.activeId ?? '');
+const isSpeaking = () => recordingHere()?.recorder.state === 'recording';
 let isOpening = false;
 
 const CLOCK_EVERY_MS = 500;
@@ -81,7 +82,7 @@ export async function startVoiceRecording() {
 
 /** Many look up what they speak about. Behind another screen nobody would know that it goes on. */
 export function tellRecording() {
-  if (recordingHere()?.recorder.state !== 'recording' || isChatSeen()) return;
+  if (!isSpeaking() || isChatSeen()) return;
   const place = t(activeChat()?.kind === 'note' ? 'rail.notesTitle' : 'rail.chatTitle');
   appToast(t('voice.goesOn', { place }));
 }
@@ -98,20 +99,22 @@ export function stopVoiceRecording(cancel: boolean) {
 
 /** Whoever opens another chat isn't speaking any more. */
 export function leaveVoice() {
-  if (recordingHere()?.recorder.state !== 'recording') return;
+  if (!isSpeaking()) return;
   appToast(t('voice.waits', { name: activeChat()!.name }));
   interruptVoice();
 }
-/** Whoever is back in a chat finds there what they have said. */
+/** Whoever is back in a chat finds there what they have said, but for a text that they write first. */
 export function showRecording() {
   const recording = recordingHere();
   recording?.draw();
-  recordingBar().hidden = !recording;
+  recordingBar().hidden = !recording || (!isSpeaking() && !!composerText());
 }
 
-/** Whoever writes isn't speaking any more, but may have thought that this keeps what was said. */
+/** Whoever writes isn't speaking any more, but may have thought that this keeps what was said. What waits goes on waiting. */
 export function discardVoice() {
-  if (recordingHere()) appToast(t('voice.discarded'));
+  recordingBar().hidden = true;
+  if (!isSpeaking()) return;
+  appToast(t('voice.discarded'));
   stopVoiceRecording(true);
 }
 

@@ -53,11 +53,19 @@ test('search in the messages of every chat', { skip: withoutBrowser }, async t =
         { ...hit, id: 'own', peerId: '4', out: true },
         { ...hit, id: 'photo', peerId: '4', kind: 'image', text: '', file: { name: 'lịch.jpg' } },
         { ...hit, id: 'group', peerId: '3', out: false, senderName: 'Lê Gia Bảo' },
+        { ...hit, id: 'title', peerId: '4', kind: 'event', event: { title: 'lịch' } },
+        {
+          ...hit,
+          id: 'vote',
+          peerId: '4',
+          text: 'Khi nào?',
+          kind: 'poll',
+          poll: { question: 'Khi nào?', options: ['Như lịch'] },
+        },
       ]);
     });
-    await eventually(async () =>
-      assert.deepEqual(await found.allTextContents(), ['You: lịch', '🖼 Photo lịch.jpg', 'Lê Gia Bảo: lịch']),
-    );
+    const lines = ['You: lịch', '🖼 Photo lịch.jpg', 'Lê Gia Bảo: lịch', '📅 lịch', '…nào? Như lịch'];
+    await eventually(async () => assert.deepEqual(await found.allTextContents(), lines));
   });
 
   await t.test('shows the place where the words are', async () => {

@@ -16,7 +16,9 @@ import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import { openNoteEditor } from '../notebook.ts';
 import { openChat, openChatAtMessage } from '../open.ts';
+import { previewText } from '../preview.ts';
 import { isChatSeen } from '../reading.ts';
+import { wordsNow } from '../task-changes.ts';
 import { chatMark, isListShown, saidLine } from './list.ts';
 
 const WAIT_MS = 200;
@@ -106,10 +108,13 @@ function show(query: string, found: StoredMessage[], related: StoredMessage[] = 
 /** A line has room for so much before the words. */
 const MOST_BEFORE = 12;
 
-/** The beginning of a long message doesn't tell why it was found. */
-function fromWords(hit: StoredMessage, query: string): StoredMessage {
+/** The title of a card, or the beginning of a long message, doesn't tell why it was found. */
+function fromWords(found: StoredMessage, query: string): StoredMessage {
+  const sought = soughtBy(query)!;
+  const words = found.kind === 'image' || sought.test(previewText(found)) ? '' : wordsNow(found);
+  const hit: StoredMessage = sought.test(words) ? { ...found, kind: 'text', text: words } : found;
   const text = hit.kind === 'note-update' ? hit.note.text : hit.text;
-  const at = text.search(soughtBy(query)!.placeIn(text));
+  const at = text.search(sought.placeIn(text));
   if (at <= MOST_BEFORE) return { ...hit, text };
   const before = text.slice(at - MOST_BEFORE, at).replace(/^(\S*\s+|[\p{M}\udc00-\udfff]+)/u, '');
   return { ...hit, text: `…${before}${text.slice(at)}` };

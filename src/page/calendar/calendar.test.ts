@@ -330,7 +330,8 @@ test('whoever has left a search or hidden a calendar reads that the day isn’t 
   await events.getByText('Hoa Phat').waitFor();
   await hide();
   await events.getByText('2 sự kiện đang ẩn trong “Các lịch”', { exact: true }).waitFor();
-  await page.locator('.cal-sources', { hasText: /Các lịch \(\d\/\d\)/ }).waitFor();
+  await page.setViewportSize({ width: 1120, height: 740 });
+  await eventually(async () => assert.equal(await page.locator('.cal-sources').innerText(), '(1/2)'));
   await page.click('[data-mode="day"]');
   await page.locator('#calBody').getByText('2 sự kiện đang ẩn trong “Các lịch”').waitFor();
   await create('Chi Mai');

@@ -17,11 +17,11 @@ function sources() {
   return counts;
 }
 
-/** "Calendars", or "Calendars (2/3)": whoever forgets that one is hidden believes that they are free. */
-export function sourcesTitle(): string {
+/** "(2/3)", unless all are shown: whoever forgets that one is hidden believes that they are free. */
+export function shownSources(): string {
   const all = [...sources().keys()];
   const shown = all.filter(chatId => !view.calHidden.has(chatId)).length;
-  return shown < all.length ? `${t('cal.sources')} (${shown}/${all.length})` : t('cal.sources');
+  return shown < all.length ? `(${shown}/${all.length})` : '';
 }
 
 function calSourcesHtml(): Html {

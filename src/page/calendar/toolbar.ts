@@ -5,7 +5,7 @@ import { t } from '../ui/texts.ts';
 import { type Day, weekOf } from './days.ts';
 import { areDetailsOpen } from './details.ts';
 import { monthLabel, weekdayName } from './labels.ts';
-import { sourcesTitle } from './sources.ts';
+import { shownSources } from './sources.ts';
 import { CAL_MODES, listStart, view } from './view.ts';
 
 const shortDate = ({ d, m, y }: Day) => [d, m, y].join('/');
@@ -28,7 +28,7 @@ export function toolbarHtml(): Html {
       ${iconButton('chevron-left', t('calendar.previous'), html`data-do="previous" data-steps`, { size: 18 })}
       ${iconButton('chevron-right', t('calendar.next'), html`data-do="next" data-steps`, { size: 18 })}
       <h1 aria-live="polite">${calTitle()}</h1>
-      <button class="cal-sources" data-do="sources" aria-haspopup="true" title="${sourcesTitle()}">${icon('layers', 16)}<span>${sourcesTitle()}</span></button>
+      <button class="cal-sources" data-do="sources" aria-haspopup="true" title="${t('cal.sources')}">${icon('layers', 16)}<span>${t('cal.sources')}</span> ${shownSources()}</button>
     </div>
     ${segments('mode', CAL_MODES, view.calMode, mode => t(`cal.mode.${mode}`))}
     ${searchWell('calSearch', t('cal.search'))}

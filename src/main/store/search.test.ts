@@ -113,6 +113,13 @@ test('a number is found, whichever signs part its digits', t => {
   for (const phone of ['0903112233', '0903.112.233', '112 233'])
     assert.equal(ids(store.searchMessages(phone)), 'phone', phone);
   assert.equal(store.searchMessages('15').length, 1, 'short ones are what they are');
+  add(
+    { id: 'price', ts: 5, text: 'Harga 9.800' },
+    { id: 'plain', ts: 4, text: 'harga 9800/kg' },
+    { text: 'Jam 9, 800 g' },
+  );
+  for (const price of ['9800', '9.800', '9,800'])
+    assert.equal(ids(store.searchMessages(price)), 'price plain', price);
   // Programs hold a sum or a name together by signs that look like a blank and a hyphen.
   add({ id: 'held', ts: 4, text: 'Cty\u00a0An Phú: 48\u202f250\u00a0000 đ, 0912\u2011445\u2011667' });
   for (const words of ['48250000', '48 250 000', '48\u00a0250\u00a0000', '0912445667', 'cty an phú'])

@@ -9,7 +9,8 @@ const TWO_VOWELS =
 const AM = /([\u0e48-\u0e4b]?)\u0e33/g;
 const AM_WRITTEN = '(?:$1\u0e33|\u0e4d$1\u0e32|$1\u0e4d\u0e32)';
 
-/** In an escaped number: "1.250" is what a sheet shows as "1,250". */
+/** In an escaped number: "1.250" is what others write as "1,250" or "1250". */
+const THOUSANDS = /(?<=(?<![\d.,])\d\d?)(?:\\\.|,)?(?=\d{3}(?![\d.,]))/g;
 const NUMBER_SIGN = /(?<=\d)(?:\\\.|,)(?=\d)/g;
 /** Sums, phone numbers and accounts are written with all kinds of signs between their digits, or with none. */
 const LONG_NUMBER = /\d(?:(?:\\\.|[,\p{Zs}\p{Pd}])?\d){5,}/gu;
@@ -27,6 +28,7 @@ function patternOf(query: string): RegExp | null {
   const escaped = words
     .replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')
     .replace(LONG_NUMBER, inGroups)
+    .replace(THOUSANDS, '[.,]?')
     .replace(NUMBER_SIGN, '[.,]')
     .replace(/\p{Zs}/gu, '\\p{Zs}'); // also one at which no line breaks
   // "khoá" and "khóa" are one word: the keyboard program decides which of them is written.

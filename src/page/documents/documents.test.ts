@@ -748,6 +748,9 @@ test('a document that was changed and sent stands before its copy', { skip: with
     const own = { id: 'f3', path: '/d/Sheet 3.csv', dir: '/d', mtimeMs: 2e12, ...facts };
     const source = { peerId: '', chatId: 'g', chatName: 'Mai', ts: 1, direction: 'out', msgId: 'm' };
     const copy = { ...own, id: 'copy', path: '/c/Sheet 3.csv', dir: '/c', mtimeMs: 2e12 - 1, source };
+    const recalled = { ...copy, source: { ...source, isRecalled: true } };
+    const recall = () => tellChange({ upserted: [recalled], removed: [] });
+    Object.assign(globalThis, { recall });
     talvero.fm.stat = async () => ({ ok: true, size: 10, mtimeMs: 2e12 });
     talvero.sendFiles = async (_: string, paths: string[]) => {
       tellChange({ upserted: [copy], removed: [] });
@@ -764,8 +767,19 @@ test('a document that was changed and sent stands before its copy', { skip: with
   await second!.getByText('Modified 18/05/2033').waitFor(); // the list goes by that, and not by the day of sending
   assert.match(await first!.innerText(), /Sheet 3\.csv\s+d\s+·/);
 
-  // Whoever bins the copy hasn't taken it back.
-  await second!.hover();
-  await second!.getByRole('button', { name: 'Recycle Bin' }).click();
-  await page.getByRole('dialog').getByText('can still download it').waitFor();
+  // Whoever bins the copy hasn't taken it back, unless they have done so before.
+  const dialog = page.getByRole('dialog');
+  const told = dialog.getByText('can still download it');
+  const bin = async () => {
+    await second!.hover();
+    await second!.getByRole('button', { name: 'Recycle Bin' }).click();
+    await dialog.waitFor();
+  };
+  await bin();
+  await told.waitFor();
+  await dialog.getByRole('button', { name: 'Cancel' }).click();
+  await page.evaluate('recall()');
+  await second!.getByText('Recalled').waitFor();
+  await bin();
+  assert.equal(await told.count(), 0);
 });

@@ -65,7 +65,7 @@ function isSure(files: readonly FmFile[], isOneKept: boolean): Promise<boolean> 
   const lines = [
     named !== files[0]!.name && named,
     t('fm.confirm.trashHint'),
-    files.some(({ source }) => source?.direction === 'out') && t('fm.confirm.sent'),
+    files.some(({ source }) => source?.direction === 'out' && !source.isRecalled) && t('fm.confirm.sent'),
     hasEdits() && files.some(({ id }) => id === opened.file?.id) && t('fm.confirm.unsaved'),
     marked.length && t('fm.confirm.marksLost'),
     marked.length && !isOne && t('fm.confirm.marked', { n: fmtCount(marked.length), names }),

@@ -5,6 +5,8 @@ import { withoutBrowser } from '../../../test/kit/page.ts';
 
 declare const talvero: any;
 
+declare const next: HTMLElement;
+
 test('a call on the page', { skip: withoutBrowser }, async t => {
   const { page, tell } = await openScripted(t, () => {
     const signals: unknown[] = [];
@@ -109,6 +111,21 @@ test('a call on the page', { skip: withoutBrowser }, async t => {
       await page.keyboard.press('Tab');
       if (field === deadline) assert.match(await field.inputValue(), /, 2[23]\/01\/2030 08:00$/);
     }
+    // The text may go on in another field, as in the next paragraph of a document.
+    await name.click();
+    await name.evaluate((field: HTMLElement) =>
+      field.addEventListener('keydown', ({ key }) => key === 'F9' && next.focus()),
+    );
+    await deadline.evaluate(field => Object.assign(globalThis, { next: field }));
+    await deadline.fill('');
+    await name.focus();
+    await ring();
+    await prompt.waitFor();
+    for (const key of ['1', 'F9', '2', '3']) await page.keyboard.press(key);
+    assert.match(await name.inputValue(), /1$/);
+    assert.equal(await deadline.inputValue(), '23');
+    await tell('onCallSignal', { type: 'CALL_END', callId: 'c', from: '4', reason: 'hangup' });
+    await dialog.waitFor();
     await dialog.getByRole('button', { name: 'Cancel' }).click();
   });
 

@@ -69,18 +69,21 @@ const PAUSE_MS = 2000;
  * Whoever is typing when a layer comes by itself goes on in their text, where the letters are seen. Answers whether a key
  * was for that; `takeBack` gives the keys to the layer again.
  */
-function letWriteOn(field: Element | null, takeBack: () => void) {
+function letWriteOn(before: Element | null, takeBack: () => void) {
   const takeBackSoon = whenQuiet(takeBack, PAUSE_MS);
+  const place = before?.matches(':read-write') ? before.closest<HTMLElement>(PLACES) : null;
+  let field = before as HTMLElement;
   return (event: KeyboardEvent): boolean => {
-    const { target, key } = event;
-    const place = field instanceof HTMLElement && field.matches(':read-write') && field.closest(PLACES);
-    if (!place) return false;
+    const { key } = event;
+    const target = event.target as HTMLElement;
+    // The text may go on in another field, such as the next paragraph.
+    if (place?.contains(target) && target.matches(':read-write')) field = target;
+    if (!place || !field.isConnected) return false;
     if (target === field && key === 'Tab') takeBack();
-    const isForText =
-      target === field ? key !== 'Tab' : isWritten(event) && !(target as Element).closest('button');
+    const isForText = target === field ? key !== 'Tab' : isWritten(event) && !target.closest('button');
     if (!isForText) return false;
-    (place as HTMLElement).inert = false;
-    field.focus({ preventScroll: true }); // in time for the letter
+    place.inert = false;
+    if (target !== field) field.focus({ preventScroll: true }); // in time for the letter
     takeBackSoon();
     return true;
   };

@@ -337,6 +337,21 @@ test('whoever has marked the cells to be filled stays in them', skip, async t =>
   assert.equal(await active(), 'E3: ');
 });
 
+test('whoever goes down a column through merged cells stays in it', skip, async t => {
+  const merged = '<mergeCells><mergeCell ref="B2:C3"/></mergeCells>';
+  const { page, press, active } = await openSheet(t, { sheet: `${ROWS}${merged}` });
+  await page.locator('.xr-c', { hasText: 'Lương' }).click();
+  for (const [key, cell] of [
+    ['ArrowDown', 'B2'],
+    ['Enter', 'C4'],
+    ['ArrowUp', 'B2'],
+    ['ArrowUp', 'C1'],
+  ] as const) {
+    await press(key);
+    assert.match(await active(), new RegExp(`^${cell}:`), key);
+  }
+});
+
 test('one text fills all chosen cells at once', skip, async t => {
   const { page, press, active, cells } = await openSheet(t, {
     sheet:

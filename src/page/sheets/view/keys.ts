@@ -6,7 +6,7 @@ import { cellCount, inRange, isSame } from '../reader/references.ts';
 import type { CellRef, Range } from '../types.ts';
 import { COPIED_AT_ONCE, copiedCount, copiedRange, copyOf, longCopyOf, MOST_COPIED } from './copying.ts';
 import { nextVisible } from './plan.ts';
-import { arrowGoal } from './selection.ts';
+import { arrowGoal, placeOf } from './selection.ts';
 import type { SheetView } from './sheet-view.ts';
 import { isFirst, isSeen, wholeCell } from './shown.ts';
 
@@ -39,7 +39,7 @@ export class Keys {
     }
     const step = view.box.onKey(event);
     if (!step) return;
-    const goal = arrowGoal(event.key, false, view.selection.active, view.shown!);
+    const goal = arrowGoal(event.key, false, placeOf(view.selection, view.shown!), view.shown!);
     if (goal) view.select(goal);
     else this.goOn(event.key, step);
   }
@@ -49,8 +49,9 @@ export class Keys {
     const shown = view.shown!;
     const { active, range } = view.selection;
     if (isSame(range, wholeCell(shown, active)) || !inRange(range, active.r, active.c)) {
-      const next = nextVisible(shown.plan, shown.sheet, active, step.dr, step.dc);
-      return view.select(this.filledRow.next(key, active, next));
+      const from = placeOf(view.selection, shown);
+      const next = nextVisible(shown.plan, shown.sheet, from, step.dr, step.dc);
+      return view.select(this.filledRow.next(key, from, next));
     }
     const isThere = (cell: CellRef) => isSeen(shown, cell) && isFirst(shown, cell);
     const next = nextInBlock(range, active, step, isThere);
@@ -76,7 +77,7 @@ export class Keys {
     const { view } = this;
     const { plan } = view.shown!;
     const { active, end } = view.selection;
-    const from = shiftKey ? end : active;
+    const from = shiftKey ? end : isFar ? active : placeOf(view.selection, view.shown!);
     const { FR, FC, zoom, geometry } = plan;
     switch (key) {
       case 'Home':

@@ -1,12 +1,12 @@
 import { isSame, spanned, touches } from '../reader/references.ts';
 import type { CellRef, Range, Sheet } from '../types.ts';
 import { nextVisible } from './plan.ts';
-import { isEmpty, oneCell, type Shown } from './shown.ts';
+import { isEmpty, oneCell, type Shown, wholeCell } from './shown.ts';
 
 /** Which cells are chosen, and from where they are extended. */
 export interface Selection {
   active: CellRef;
-  /** The corner that stays, and the one that moves. */
+  /** The corner that stays, and the one that moves; of merged cells the one that was entered. */
   anchor: CellRef;
   end: CellRef;
   /** Holds each group of merged cells as a whole, or not at all. */
@@ -36,8 +36,11 @@ export function expandMerges({ merges }: Sheet, range: Range): Range {
 export function selectOne(sheet: Sheet, cell: CellRef): Selection {
   const merge = sheet.merges.at(cell.r, cell.c);
   const active = merge ? { r: merge.r0, c: merge.c0 } : cell;
-  return { active, anchor: active, end: active, range: merge ?? oneCell(active) };
+  return { active, anchor: active, end: cell, range: merge ?? oneCell(active) };
 }
+/** Where a key leads on from: who goes down a column and comes through merged cells stays in it. */
+export const placeOf = ({ active, end, range }: Selection, shown: Shown): CellRef =>
+  isSame(range, wholeCell(shown, active)) ? end : active;
 export const extendTo = (sheet: Sheet, selection: Selection, end: CellRef): Selection => ({
   ...selection,
   end,

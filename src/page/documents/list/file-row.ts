@@ -22,7 +22,7 @@ interface Place {
   index: number;
   top: number;
   isCursor: boolean;
-  /** Under the pointer, a row has buttons of its own. */
+  /** Under the pointer, a row has buttons of its own, of which the star stays where it is seen. */
   isPointed: boolean;
 }
 
@@ -40,9 +40,9 @@ export function fileRow(file: FmFile, { index, top, isCursor, isPointed }: Place
       ${
         isPointed &&
         html`<span class="file-actions">
-        ${iconButton('star', starText, html`${act('star')} aria-pressed="${String(isStar)}"`, { look: 'small', size: 16 })}
         ${canSend && iconButton('send-horizontal', t('fm.action.sendToChat'), act('send'), { look: 'small', size: 16 })}
         ${iconButton('trash-2', t('fm.action.trash'), act('trash'), { look: 'small', size: 16 })}
+        ${iconButton('star', starText, html`${act('star')} aria-pressed="${String(isStar)}"`, { look: 'small', size: 16 })}
       </span>`
       }
     </div>`;

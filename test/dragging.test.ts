@@ -109,7 +109,7 @@ test('documents go from the library to a colleague, and from the chat into the l
     await hold(page, page.locator('#filesList'), page.locator('.drop-target:not(#railFiles)'));
     await page.mouse.up();
     await button(page, 'Lưu vào đây').click();
-    await toast(page, `Đã lưu “${NAME}” vào Tài liệu`);
+    await toast(page, `Đã lưu “${NAME}” vào thư mục “`);
     assert.ok(existsSync(join(home, 'Documents', NAME)));
 
     await page.click('#railChat');

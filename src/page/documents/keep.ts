@@ -28,10 +28,10 @@ export async function keepReceived(messageId: string, album: readonly string[] =
   if (!kept) return;
   if (!kept.ok) return appToast(t('fm.drag.saveFail'));
   changeFiles({ put: kept.kept.flatMap(({ file }) => file ?? []) });
-  const [{ file, name, folder }] = kept.kept as [FmKept];
+  const [{ name, folder }] = kept.kept as [FmKept];
   if (chosen.isWhole)
     appToast(t('fm.drag.savedPhotos', { n: kept.kept.length, count: album.length, folder }));
-  else appToast(file ? t('fm.drag.saved', { name }) : t('fm.drag.savedIn', { name, folder }));
+  else appToast(t('fm.drag.savedIn', { name, folder }));
 }
 
 interface Goal {

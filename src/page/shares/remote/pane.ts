@@ -14,7 +14,6 @@ import { passFocusOn } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
 import {
   cancelDownload,
-  download,
   downloadOf,
   downloadsChanged,
   isRunning,
@@ -22,7 +21,7 @@ import {
   type RemoteFile,
 } from './downloads.ts';
 import { nameOf } from './place.ts';
-import { closePreview, openAgain, preview, previewChanged } from './preview.ts';
+import { closePreview, downloadShown, openAgain, preview, previewChanged } from './preview.ts';
 import { button, ofFile, refusalText, refusedState } from './refusals.ts';
 import { reveal, send } from './tray.ts';
 
@@ -36,7 +35,7 @@ export function setUpPane(view: HTMLElement) {
   );
   const onJob = (act: (job: RemoteJob) => unknown) => () => act(downloadOf(keyOf(preview.file!))!);
   on(view, 'click', {
-    '[data-do="download"]': () => download(preview.file!),
+    '[data-do="download"]': () => downloadShown(),
     '[data-do="cancel"]': onJob(({ jobId }) => cancelDownload(jobId)),
     '[data-do="reveal"]': onJob(reveal),
     '[data-do="send"]': onJob(send),

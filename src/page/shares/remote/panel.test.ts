@@ -105,13 +105,15 @@ test('what was downloaded before the colleague saved it again is not what is sen
   };
   await text.evaluate(element => element.scrollTo(0, 700));
   let version = 1;
-  for (const turnTo of [lookIntoChat, refresh, comeBack, () => row('Chung tu 00004').click()]) {
+  const openRow = () => row('Chung tu 00004').click();
+  for (const turnTo of [lookIntoChat, refresh, comeBack, openRow, () => button('Download').click()]) {
     await page.evaluate(() => (globalThis as any).saveAgain());
     await turnTo();
     version++;
     await eventually(async () => assert.equal((await text.inputValue()).trim(), `version ${version}`));
     await eventually(async () => assert.equal(await text.evaluate(({ scrollTop }) => scrollTop), 700));
   }
+  await button('Show in folder').waitFor({ timeout: 20_000 }); // the newest is here now
 
   const answerWith = (error: string) =>
     page.evaluate(error => {

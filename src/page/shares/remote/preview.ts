@@ -136,6 +136,12 @@ export function renewPreview() {
   if (place.isShown && file && (viewer || state === 'refused')) void lookAfter(file);
 }
 
+/** What comes is what the colleague has now, and so is what stands beside it. */
+export async function downloadShown() {
+  await lookAfter(preview.file!);
+  await download(preview.file!);
+}
+
 /** The colleague doesn't let the user read it any more. */
 const ENDED = ['denied', 'pending', 'notFound'];
 
@@ -149,7 +155,10 @@ async function lookAfter({ peerId, shareId, path }: RemoteFile) {
   if (mine !== turn || !place.isShown) return;
   const { size, mtimeMs } = preview.file!;
   const isRefused = preview.state === 'refused';
-  if (now.ok && (isRefused || now.size !== size || now.mtimeMs !== mtimeMs)) return openAgain();
+  if (now.ok && (isRefused || now.size !== size || now.mtimeMs !== mtimeMs)) {
+    Object.assign(preview.file!, { size: now.size, mtimeMs: now.mtimeMs });
+    return openAgain();
+  }
   if (!now.ok && (isRefused || ENDED.includes(now.error))) {
     drop();
     retries.begin();

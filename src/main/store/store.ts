@@ -616,7 +616,9 @@ export class Store {
   /** Nobody is expected at what a group does after they left it, or would hear when it is called off. */
   getEvents(): EventView[] {
     const now = this.#now();
-    return eventsOf(this.#messages).filter(({ at, chatId }) => at < now || !this.getGroup(chatId)?.left);
+    return eventsOf(this.#messages, chatId => this.getGroup(chatId)?.members).filter(
+      ({ at, chatId }) => at < now || !this.getGroup(chatId)?.left,
+    );
   }
   getDailyActivity(start: number, end: number): DailyActivity {
     return activityOf(this.#messages, start, end);

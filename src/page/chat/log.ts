@@ -91,7 +91,7 @@ export const messagesAbout = (
 
 /** What the loaded messages of its chat say about an event. */
 export const answersTo = (chat: ChatRecord | undefined, { eventId }: CalendarEvent): EventState =>
-  eventStateOf(messagesAbout(chat, eventId), eventId);
+  eventStateOf(messagesAbout(chat, eventId), eventId, chat?.members);
 
 /** The loaded messages that quote one, which may be loaded or not. */
 export const messagesQuoting = (

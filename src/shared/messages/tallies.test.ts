@@ -59,6 +59,9 @@ test('answers to an event and receipts of an announcement', () => {
     'e',
   );
   assert.deepEqual([counts, myStatus], [{ going: 1, maybe: 0, no: 1 }, 'going']);
+  // Binh has left the group since.
+  const comers = [answer('an', 'going'), answer('binh', 'going'), answer('me', 'going')];
+  assert.equal(eventStateOf(comers, 'e', [{ deviceId: 'an' }]).counts.going, 2);
   const read = (author: string, refId: string) => by(author, 1, 'announce-read', { announceRead: { refId } });
   const readers = announceSeenSet(
     [read('an', 'a'), read('an', 'a'), read('me', 'a'), read('binh', 'b')],

@@ -1,4 +1,6 @@
 /** What the votes, reactions, answers and receipts in a list of messages add up to: one voice per person. */
+
+import type { GroupMember } from '../people.ts';
 import type { Message, MessageKind, RsvpStatus, StoredMessage } from './kinds.ts';
 import { latestByAuthor, ME } from './log.ts';
 
@@ -54,9 +56,17 @@ export interface EventState {
   myStatus: RsvpStatus | null;
 }
 
-export function eventStateOf(log: Iterable<StoredMessage>, eventId: string): EventState {
+/** Whoever has left the group since they answered doesn't come. */
+export function eventStateOf(
+  log: Iterable<StoredMessage>,
+  eventId: string,
+  members: readonly Pick<GroupMember, 'deviceId'>[] = [],
+): EventState {
+  const hasLeft = (author: string) =>
+    author !== ME && members.length > 0 && !members.some(({ deviceId }) => deviceId === author);
   const state: EventState = { counts: { going: 0, maybe: 0, no: 0 }, myStatus: null };
   for (const [author, { eventRsvp }] of voices(log, 'event-rsvp', m => m.eventRsvp.eventId === eventId)) {
+    if (hasLeft(author)) continue;
     state.counts[eventRsvp.status]++;
     if (author === ME) state.myStatus = eventRsvp.status;
   }

@@ -1,5 +1,6 @@
 /** What the message log adds up to: tasks, events, notebooks, notes and the chat list. */
 import { addTo } from '../maps.ts';
+import type { GroupMember } from '../people.ts';
 import { MINUTE_MS } from '../units.ts';
 import type { CalendarEvent, Message, MessageKind, StoredMessage } from './kinds.ts';
 import { authorOf, placeTs } from './log.ts';
@@ -126,14 +127,21 @@ export function tasksOf(log: Log): TaskView[] {
 }
 
 /** Earliest first, each with the answers that stand in its chat. */
-export function eventsOf(log: Log): EventView[] {
+export function eventsOf(
+  log: Log,
+  membersOf: (chatId: string) => readonly GroupMember[] | undefined = () => [],
+): EventView[] {
   const placeOf = ({ peerId }: StoredMessage, eventId: string) => `${peerId} ${eventId}`;
   const answers = new Map<string, Message<'event-rsvp'>[]>();
   for (const answer of log.ofKind('event-rsvp'))
     addTo(answers, placeOf(answer, answer.eventRsvp.eventId), answer);
   const viewOf = (message: Message<'event'>): EventView => {
     const { eventId } = message.event;
-    const state = eventStateOf(answers.get(placeOf(message, eventId)) ?? [], eventId);
+    const state = eventStateOf(
+      answers.get(placeOf(message, eventId)) ?? [],
+      eventId,
+      membersOf(message.peerId),
+    );
     return Object.assign({}, message.event, originOf(message), { answers: state });
   };
   return [...log.ofKind('event')].map(viewOf).sort((a, b) => a.at - b.at);

@@ -179,7 +179,13 @@ test('an event counts its answers, and marks the own one', () => {
   const event = message({ kind: 'event', event: { eventId: 'e', title: 'Họp', at: 5, place: 'Tầng 7' } });
   const answer = (from: string, status: string) =>
     message({ from, out: from === 'me', kind: 'event-rsvp', eventRsvp: { eventId: 'e', status } });
-  const markup = drawn([event, answer('an', 'going'), answer('me', 'no'), answer('an', 'maybe')]);
+  const answers = [
+    answer('An', 'going'),
+    answer('me', 'no'),
+    answer('An', 'maybe'),
+    answer('left since', 'going'),
+  ];
+  const markup = drawn([event, ...answers]);
   assert.match(plain(markup), /Họp\|.*\|Tầng 7\|Going\|Maybe \(1\)\|No \(1\)/);
   assert.match(markup, /data-status="no" aria-pressed="true"/);
 });

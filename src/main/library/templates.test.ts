@@ -100,7 +100,8 @@ test('a quotation shows its amounts as exactly as they are paid', async () => {
 });
 
 test('an old quotation that hides the cents is replaced, unless the user has changed it', async t => {
-  const [, now] = await defaultTemplates('en');
+  const templates = await defaultTemplates('en');
+  const [, now] = templates;
   const zip = openZip(now!.data);
   const undo = async (name: string, ...changes: [string | RegExp, string][]) => {
     const text = await zip.text(zip.entry(name)!);
@@ -118,7 +119,9 @@ test('an old quotation that hides the cents is replaced, unless the user has cha
     ['id', old, old],
     ['en', changed, changed],
   ] as const) {
-    const desk = openLibrary(t, {}, { ...seeds, locale: () => locale });
+    // Made anew, they would carry another time.
+    const templateDefaults = async () => (locale === 'en' ? templates : defaultTemplates(locale));
+    const desk = openLibrary(t, {}, { ...seeds, templateDefaults, locale: () => locale });
     await desk.library.tplList();
     const path = desk.path(join('Talvero', 'Document templates', 'Quotation.xlsx'));
     writeFileSync(path, found);

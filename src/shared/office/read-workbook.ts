@@ -3,6 +3,7 @@ import { decodeText } from '../encoding.ts';
 import { amountIn, dayIn, notationOf } from './notation.ts';
 import { type OldFonts, oldFontsOfXls } from './old-sheet-fonts.ts';
 import { xmlEsc } from './text.ts';
+import { unesc } from './xml-tree.ts';
 
 type Library = Pick<typeof import('@e965/xlsx'), 'read' | 'utils' | 'CFB'>;
 
@@ -93,9 +94,7 @@ const SIGNS = new Map(
 /** Many programs write Ng&#224;y or Ng&agrave;y, and the library knows only the names of a few signs. */
 const withLetters = (text: string): string =>
   text
-    .replace(/&#(?:x([\da-f]{1,5})|(\d{1,6}));/gi, (_, hex, decimal) =>
-      xmlEsc(String.fromCodePoint(Number(decimal ?? `0x${hex}`))),
-    )
+    .replace(/&#(?:x[\da-f]{1,6}|\d{1,7});/gi, letter => xmlEsc(unesc(letter)))
     .replace(/&((.)(\w+));/g, (found, name, letter, mark) =>
       MARKS.has(mark) ? (letter + MARKS.get(mark)).normalize() : (SIGNS.get(name) ?? found),
     )

@@ -20,13 +20,13 @@ export const withPlainSign = (text: string): string =>
 
 /** Of each column. */
 export function notationOf(rows: string[][], markup: string): Notation[] {
-  const all = rows.flat().map(text => withPlainSign(text.trim()));
+  const plain = rows.map(row => row.map(text => withPlainSign(text.trim())));
+  const all = plain.flat();
   const shared = { isDayFirst: isDayFirst(all, markup), decimal: decimalOf(all) };
   const [, decimal] = DECIMAL.exec(markup) ?? [];
   const point = signIn(all, HALF);
   const columns = new Map<number, string[]>();
-  for (const row of rows)
-    for (const [c, text] of row.entries()) addTo(columns, c, withPlainSign(text.trim()));
+  for (const row of plain) for (const [c, text] of row.entries()) addTo(columns, c, text);
   return [...columns.values()].map(column =>
     decimal
       ? { ...shared, decimal, hasThousandths: true }

@@ -10,7 +10,7 @@ import { widthsOf } from './widths.ts';
 const MOST_DEEP = 200;
 let depth = 0;
 
-/** What the newest results of a sheet's formulas need to be seen: cents in cells of the file, and wider columns. */
+/** What the newest results of a sheet's formulas need to be seen: decimals in cells of the file, and wider columns. */
 export class ResultLooks {
   /** By column. */
   widths: Reach['widths'] = new Map();

@@ -7,20 +7,18 @@ import { formatNumber } from './format.ts';
 import { readFraction } from './fractions.ts';
 import { momentText, readMoment } from './moments.ts';
 import { asKept } from './rounded.ts';
-import { inLanguage } from './signs.ts';
+import { inLanguage, type Language } from './signs.ts';
 
-export type Env = Pick<BookEnv, 'date1904' | 'locale'> & {
+export interface Env extends Pick<BookEnv, 'date1904' | 'locale'>, Pick<Language, 'decimal'> {
   /** Whether days stand before their months, where more than the format tells. */
   isDayFirst?: boolean | undefined;
-  /** What stands before decimals, whatever the language. */
-  decimal?: string | undefined;
-  /** It does so in 12,500, too. */
+  /** What stands before decimals does so in 12,500, too. */
   hasThousandths?: boolean | undefined;
   /** A list of amounts goes on, where 2.250 is none with decimals. */
   isBelowAmount?: boolean;
   /** That of days without one, if it isn't the current one. */
   year?: number | undefined;
-};
+}
 
 /** Null for a text that isn't such a number. */
 export function readTyped(typed: string, format: string, env: Env): number | null {

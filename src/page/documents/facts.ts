@@ -4,8 +4,8 @@ import { DAY_MS, HOUR_MS } from '../../shared/units.ts';
 import { nameNow } from '../people.ts';
 import { firstNames, fmtDate, fmtReadAt, relTime } from '../ui/format.ts';
 import { t, textOf } from '../ui/texts.ts';
-import { isOfChat } from './cleanup/candidates.ts';
 import { library } from './library.ts';
+import { chatsOf, isFromGroup, isOfChat } from './origin.ts';
 
 /** "Word docs · .docx" */
 export const typeLabel = ({ cat, ext }: FmFile): string => `${t(`fm.cat.${cat}`)} · .${ext}`;
@@ -35,12 +35,6 @@ export function dateText(file: FmFile): string {
   const isSentLater = source?.direction === 'out' && Math.abs(source.ts - dateOf(file)) > HOUR_MS;
   return isSentLater ? t('fm.meta.modified', { date }) : date;
 }
-
-/** The chats that a document has come from or went to. */
-export const chatsOf = (source: FmSource) => [source, ...(source.others ?? [])];
-
-/** Received from one member of a group. */
-export const isFromGroup = ({ peerId, chatId }: FmSource): boolean => !!peerId && peerId !== chatId;
 
 /** The chat and the colleague that a document has come from or went to; nothing for any other. */
 export function originText({ source }: FmFile): string {

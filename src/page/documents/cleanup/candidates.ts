@@ -1,6 +1,7 @@
 /** Which documents could go, and which copies must stay. */
 import type { FmDuplicates, FmFile } from '../../../shared/bridge/library.ts';
 import { DAY_MS, MIB } from '../../../shared/units.ts';
+import { isOfChat, isReceived } from '../origin.ts';
 import type { CleanTab, Thresholds } from './cleaning.ts';
 
 type Files = ReadonlyMap<string, FmFile>;
@@ -35,16 +36,13 @@ export function lastUse({ id, size, mtimeMs, source }: FmFile, { opened, sent }:
 export const LIST_TABS = ['big', 'old', 'recv'] as const;
 export type ListTab = (typeof LIST_TABS)[number];
 
-/** Not so a copy that the user has filed. */
-export const isOfChat = ({ source }: FmFile): boolean => !!source && !source.isKept;
-
 /** Tells which documents a tab lists. */
 export function candidateTest(tab: ListTab, thresholds: Thresholds, uses: Uses, now = Date.now()) {
   const before = now - thresholds[tab] * DAY_MS;
   return (file: FmFile): boolean => {
     if (tab === 'big') return file.size > thresholds.big * MIB;
     if (file.mtimeMs >= before) return false;
-    if (tab === 'recv' && !(isOfChat(file) && file.source?.direction === 'in')) return false;
+    if (tab === 'recv' && !isReceived(file)) return false;
     return lastUse(file, uses) < before;
   };
 }

@@ -1,8 +1,9 @@
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { fold, foldCommon, foldName } from '../../../shared/fold.ts';
 import { keptAt } from '../../../shared/maps.ts';
-import { chatsOf, folderName } from '../facts.ts';
+import { folderName } from '../facts.ts';
 import { library, pathKey } from '../library.ts';
+import { chatsOf } from '../origin.ts';
 
 /** What is made of a folder's path serves every document in it. */
 function byFolder(

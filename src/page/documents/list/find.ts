@@ -3,10 +3,10 @@ import type { FmSource } from '../../../shared/bridge/library.ts';
 import { perCategory } from '../../../shared/file-formats.ts';
 import { fold, wordsSought } from '../../../shared/fold.ts';
 import { eachInSteps } from '../../../shared/rests.ts';
-import { chatsOf } from '../facts.ts';
 import { pathKey } from '../library.ts';
 import type { Chip, listing } from '../listing.ts';
 import type { marks } from '../marks.ts';
+import { chatsOf } from '../origin.ts';
 import type { Entry } from './entry.ts';
 
 type Filters = Pick<typeof listing, 'query' | 'source' | 'sourceKey' | 'tag' | 'collection'>;

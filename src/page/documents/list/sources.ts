@@ -2,9 +2,9 @@
 import { nameNow } from '../../people.ts';
 import { findChat } from '../../state.ts';
 import { t } from '../../ui/texts.ts';
-import { chatsOf, isFromGroup } from '../facts.ts';
 import { filesChanged, library } from '../library.ts';
 import { listing, listingChanged } from '../listing.ts';
+import { chatsOf, isFromGroup } from '../origin.ts';
 import { byText } from './arrange.ts';
 
 interface SourceChoice {

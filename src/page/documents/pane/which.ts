@@ -7,10 +7,10 @@ import { fmtReadAt } from '../../ui/format.ts';
 import { inTime } from '../../ui/in-time.ts';
 import { inAllLanguages, t } from '../../ui/texts.ts';
 import { editAs } from '../../viewer/formats.ts';
-import { isOfChat } from '../cleanup/candidates.ts';
 import { dateOf, placeText } from '../facts.ts';
 import { library } from '../library.ts';
 import { opened } from '../opened.ts';
+import { isOfChat, isReceived } from '../origin.ts';
 
 /** A copy gets the time of its original, as far as the disk can keep it: on a memory stick it is rounded. */
 const COPIED_WITHIN_MS = 2_000;
@@ -37,13 +37,15 @@ export const askWhatToOpen = async (file: FmFile): Promise<FmFile | null> =>
 function askBetween(original: FmFile, copy: FmFile): Promise<FmFile | null> {
   const about = (file: FmFile) =>
     [file.name, placeText(file), t('fm.meta.modified', { date: fmtReadAt(dateOf(file)) })].join(' · ');
-  const isReceived = isOfChat(original) && original.source?.direction === 'in';
-  const desc = t(isReceived ? 'fm.edit.whichReceived' : 'fm.edit.whichDesc', {
+  const desc = t(isReceived(original) ? 'fm.edit.whichReceived' : 'fm.edit.whichDesc', {
     own: about(original),
     copy: about(copy),
   });
   const ofCopy = { text: t('fm.edit.sentCopy'), answer: () => copy };
-  const own = { text: t(isReceived ? 'fm.edit.received' : 'fm.edit.original'), answer: () => original };
+  const own = {
+    text: t(isReceived(original) ? 'fm.edit.received' : 'fm.edit.original'),
+    answer: () => original,
+  };
   // Whoever has corrected the copy nevertheless goes on there.
   const [other, likely] = isNewer(copy, original) ? [own, ofCopy] : [ofCopy, own];
   return decideModal<FmFile>({ title: t('fm.edit.which'), desc }, [

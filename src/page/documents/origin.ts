@@ -1,0 +1,12 @@
+/** The chats that a document has to do with. */
+import type { FmFile, FmSource } from '../../shared/bridge/library.ts';
+
+/** Not so a copy that the user has filed. */
+export const isOfChat = ({ source }: FmFile): boolean => !!source && !source.isKept;
+export const isReceived = (file: FmFile): boolean => isOfChat(file) && file.source!.direction === 'in';
+
+/** Those that it has come from or went to. */
+export const chatsOf = (source: FmSource) => [source, ...(source.others ?? [])];
+
+/** Received from one member of a group. */
+export const isFromGroup = ({ peerId, chatId }: FmSource): boolean => !!peerId && peerId !== chatId;

@@ -186,7 +186,7 @@ test('an event counts its answers, and marks the own one', () => {
     answer('left since', 'going'),
   ];
   const markup = drawn([event, ...answers]);
-  assert.match(plain(markup), /Họp\|.*\|Tầng 7\|Going\|Maybe \(1\)\|No \(1\)/);
+  assert.match(plain(markup), /Họp\|.*\|Tầng 7\|Going\|Maybe\|\(1\)\|No\|\(1\)/);
   assert.match(markup, /data-status="no" aria-pressed="true"/);
 });
 

@@ -38,7 +38,7 @@ export function answerButtons(eventId: string, { counts, myStatus }: EventState,
     const isMine = status === myStatus;
     return html`<button class="button small ${isMine && 'soft'} event-rsvp-act" data-event="${eventId}" data-status="${status}" aria-pressed="${String(isMine)}" ${isClosed && 'disabled'}>${
       isMine && icon('check', 16)
-    }${t(ANSWERS[status])}${counts[status] > 0 && ` (${counts[status]})`}</button>`;
+    }${t(ANSWERS[status])}${counts[status] > 0 && html`<span class="answer-count"> (${counts[status]})</span>`}</button>`;
   });
 }
 

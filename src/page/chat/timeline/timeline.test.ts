@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
-import { openScripted } from '../../../../test/kit/demo.ts';
+import { openDemo, openScripted } from '../../../../test/kit/demo.ts';
 import { eventually } from '../../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
 import { keepToasts, toast } from '../../../../test/kit/toasts.ts';
@@ -175,6 +175,26 @@ test('steps that somebody ticks in a row have one line', { skip: withoutBrowser 
   await page.click('#chatList [data-chat="4"]');
   await lines.getByText('3/3').waitFor();
   assert.equal(await lines.count(), 2);
+});
+
+test('the answers to an event keep their places, whichever is given', { skip: withoutBrowser }, async t => {
+  for (const locale of ['vi', 'en', 'id', 'pt', 'th']) {
+    const page = await openDemo(t, [], { locale });
+    await page.click('#chatList [data-chat="3"]');
+    const answers = page.locator('#messages [data-event="demo-event"]');
+    await answers.first().scrollIntoViewIfNeeded();
+    const places = () =>
+      answers.evaluateAll(all => all.map(one => JSON.stringify(one.getBoundingClientRect())));
+    const before = await places();
+    assert.equal(before.length, 3);
+    for (const i of [0, 1, 2]) {
+      await answers.nth(i).click();
+      await page
+        .locator(`#messages [data-event="demo-event"]:nth-of-type(${i + 1})[aria-pressed="true"]`)
+        .waitFor();
+      assert.deepEqual(await places(), before, locale);
+    }
+  }
 });
 
 test('whatever names a task on the screen follows its new name', { skip: withoutBrowser }, async t => {

@@ -141,7 +141,7 @@ export async function startBackEnd({
     names,
     index: () => content.index,
   });
-  const content = createContent({ dataDir: folder, application, library, assistant, toPage });
+  const content = createContent({ dataDir: folder, application, library, assistant, toPage, i18n });
   const onOrigins = library.originsChanged;
   const files = createFiles({
     store,

@@ -4,6 +4,7 @@ import { fields } from '../../shared/fields.ts';
 import type { Ai } from '../assistant/client.ts';
 import type { DocConsentRule } from '../assistant/doc-consent.ts';
 import type { FilesManager } from '../library/manager.ts';
+import type { I18n } from '../shell/localizer.ts';
 import type { DocIndexDeps } from './deps.ts';
 import { createDocumentAi } from './document-ai/create-document-ai.ts';
 import { createDocIndex } from './index/doc-index.ts';
@@ -19,14 +20,16 @@ export function createContent(deps: {
   library: Pick<FilesManager, 'scan' | 'getRoots' | 'locate'>;
   assistant: { ai: Ai; consent: DocConsentRule; docEmbedder: DocIndexDeps['embedder'] };
   toPage: Pick<ToPage, 'fm'>;
+  i18n: Pick<I18n, 'locale'>;
 }) {
-  const { assistant, toPage } = deps;
+  const { assistant, toPage, i18n } = deps;
   const index = createDocIndex({
     dataDir: deps.dataDir,
     library: deps.library,
     embedder: assistant.docEmbedder,
     onStatus: toPage.fm.index.onProgress,
     extractWorker: join(deps.application, 'main/text-worker.js'),
+    locale: () => i18n.locale,
   });
 
   const operations = {

@@ -36,6 +36,8 @@ export interface DocIndexDeps {
   onStatus: (status: DocIndexStatus) => void;
   /** Where `extract/worker.ts` was built. */
   extractWorker: string;
+  /** That of the window. */
+  locale?: () => string;
   limits?: Partial<IndexLimits>;
   throttleMs?: number;
   retryMs?: number;

@@ -3,7 +3,7 @@ import type { ChartData } from '../../shared/office/chart/data.ts';
 import type { ChartLook } from '../../shared/office/chart/look.ts';
 import type { Mark } from '../../shared/office/chart/marks.ts';
 import { shortNum } from '../../shared/office/chart/ticks.ts';
-import { inLanguage } from '../sheets/numbers/signs.ts';
+import { inLanguage } from '../../shared/office/number-signs.ts';
 import { type Html, html } from '../ui/html.ts';
 import { currentLocale } from '../ui/texts.ts';
 

@@ -108,6 +108,12 @@ export function amountIn(
   return { v, z: `${groups ? '#,##0' : '0'}${decimals && `.${'0'.repeat(decimals.length)}`}` };
 }
 
+/** The usual days have no format of their own, and the spreadsheet library names them as Americans write them. */
+export const USUAL_DAYS = new Map([
+  ['m/d/yy', 'dd/mm/yyyy'],
+  ['m/d/yy h:mm', 'dd/mm/yyyy h:mm'],
+]);
+
 const DAY = /^(\d\d?)([/.-])(\d\d?)\2([12]\d{3})(?:,? +(\d\d?):([0-5]\d)(?::([0-5]\d))?)?$/;
 /** Computers write days so, whoever reads them. */
 const ISO_DAY = /^(\d{4})-(\d\d)-(\d\d)\b/;

@@ -14,6 +14,7 @@ export interface ReadingTask {
   /** UTF-16 units. */
   maxChars: number;
   maxPdfPages: number;
+  locale?: string | undefined;
   /** Cuts the text into passages. */
   passages?: ChunkLimits;
 }
@@ -39,7 +40,7 @@ const KILLED = ['SIGKILL', 1];
  * Reads the text of documents in a process of their own: it may take seconds, and whatever a hostile document does, only
  * its own reading ends. `program` is where `worker.ts` was built.
  */
-export function createExtractor(program: string, limits: IndexLimits) {
+export function createExtractor(program: string, limits: IndexLimits, locale?: () => string) {
   const reader = createIdleEngine<ReadingTask, ReadingAnswer>(program, IDLE_MS);
   const { maxFileBytes, maxSheetBytes, maxPdfPages, fileTimeoutMs } = limits;
   const { chunkChars, chunkMax, overlapChars } = limits;
@@ -51,7 +52,7 @@ export function createExtractor(program: string, limits: IndexLimits) {
       formatOf(wanted.ext)?.view === 'xlsx' ? Math.min(maxSheetBytes, maxFileBytes) : maxFileBytes;
     const ending = within(fileTimeoutMs, signal);
     try {
-      const answer = await reader.ask({ ...wanted, maxBytes, maxPdfPages }, ending);
+      const answer = await reader.ask({ ...wanted, maxBytes, maxPdfPages, locale: locale?.() }, ending);
       if (answer.megabytes > TIRED_MEGABYTES) reader.dispose();
       return answer.result;
     } catch (error) {

@@ -115,6 +115,21 @@ test('the text of each format comes with its place', async () => {
   assert.ok(text.ok && text.segs[0]!.text.startsWith('Tiêu đề\n'));
 });
 
+test('a sheet says what the window shows of it', async () => {
+  const bytes = await workbook({
+    styles: '<cellXfs><xf/><xf numFmtId="4"/><xf numFmtId="14"/><xf numFmtId="22"/></cellXfs>',
+    sheet:
+      '<sheetData><row r="1"><c r="A1"><v>2.375</v></c><c r="B1" s="1"><v>14250.5</v></c><c r="C1" s="2"><v>46030</v></c><c r="D1" s="3"><v>46030.5</v></c></row></sheetData>',
+  });
+  for (const [locale, shown] of [
+    ['vi', '2,375 | 14.250,50 | 08/01/2026 | 08/01/2026 12:00'],
+    ['en', '2.375 | 14,250.50 | 08/01/2026 | 08/01/2026 12:00'],
+  ] as const) {
+    const text = await extractText(Buffer.from(bytes), 'xlsx', { locale });
+    assert.equal(text.ok && text.segs[0]!.text, shown);
+  }
+});
+
 test('a Word text in the fonts from before Unicode is read as it looks', async () => {
   const run = (text: string, font = '') =>
     `<w:r><w:rPr>${font && `<w:rFonts w:hAnsi="${font}"/>`}</w:rPr><w:t>${text}</w:t></w:r>`;

@@ -13,11 +13,13 @@ interface ExtractOptions {
   /** UTF-16 units of all segments together. */
   maxChars?: number;
   maxPdfPages?: number;
+  /** The language of the window, in which a sheet's numbers are written. */
+  locale?: string | undefined;
 }
 type Read = (
   bytes: Buffer,
   text: TextCollector,
-  options: { ext: string; maxPdfPages: number },
+  options: { ext: string; maxPdfPages: number; locale?: string | undefined },
 ) => void | Promise<void>;
 
 const READERS: Record<ReadableExt, Read> = {
@@ -40,12 +42,12 @@ const READERS: Record<ReadableExt, Read> = {
 export async function extractText(
   bytes: Buffer,
   ext: string,
-  { maxChars = 2_000_000, maxPdfPages = 1500 }: ExtractOptions = {},
+  { maxChars = 2_000_000, maxPdfPages = 1500, locale }: ExtractOptions = {},
 ): Promise<ExtractResult> {
   if (!isReadable(ext)) return { ok: false, error: 'unsupported' };
   const text = new TextCollector(maxChars);
   try {
-    await READERS[ext](bytes, text, { ext, maxPdfPages });
+    await READERS[ext](bytes, text, { ext, maxPdfPages, locale });
   } catch (error) {
     return { ok: false, error: reasonOf(error) };
   }

@@ -1,4 +1,7 @@
 /** The cells of a spreadsheet as they are shown, a line for each row. */
+import type { CellObject } from '@e965/xlsx';
+import { USUAL_DAYS } from '../../../shared/office/notation.ts';
+import { asWrittenHere } from '../../../shared/office/number-signs.ts';
 import { oldFontsOfXlsx } from '../../../shared/office/old-sheet-fonts.ts';
 import { readWorkbook, toUnicode } from '../../../shared/office/read-workbook.ts';
 import { buildPackage, isZip, type PackedPart, type ZipPackage } from '../../../shared/office/zip.ts';
@@ -18,7 +21,7 @@ const STORED = 0;
 export async function readSheets(
   bytes: Buffer,
   text: TextCollector,
-  { ext }: { ext: string },
+  { ext, locale = '' }: { ext: string; locale?: string | undefined },
 ): Promise<void> {
   const library = await loadSheetLibrary();
   const isPackage = isZip(bytes);
@@ -26,10 +29,19 @@ export async function readSheets(
   if (!isPackage && !isCompoundFile(bytes) && ext !== 'xls') throw new Unreadable('corrupt');
   const zip = isPackage ? openDocument(bytes) : null;
   const source = zip ? await unpacked(zip) : bytes;
-  const options = { cellFormula: false, cellHTML: false, cellStyles: false, cellDates: false, dense: true };
+  const options = { cellFormula: false, cellHTML: false, cellNF: true, dense: true };
   const workbook = readWorkbook(library, source, { type: 'buffer', sheetRows: MAX_ROWS, ...options });
 
   if (zip) toUnicode(library, workbook, await oldFontsOfXlsx(zip));
+  const date1904 = !!workbook.Workbook?.WBProps?.date1904;
+  const shownText = (cell: CellObject) => {
+    const { v, z } = cell;
+    if (typeof v !== 'number') return library.utils.format_cell(cell);
+    const day = USUAL_DAYS.get(String(z));
+    return day
+      ? library.SSF.format(day, v, { date1904 })
+      : asWrittenHere(library.utils.format_cell(cell), v, { locale });
+  };
   for (const [index, name] of workbook.SheetNames.entries()) {
     const rows = workbook.Sheets[name]?.['!data'] ?? [];
     const lines: string[] = [];
@@ -37,7 +49,7 @@ export async function readSheets(
       let line = '';
       let last = 0;
       row?.forEach((cell, column) => {
-        const shown = cell && library.utils.format_cell(cell).replace(/\s+/g, ' ').trim();
+        const shown = cell && shownText(cell).replace(/\s+/g, ' ').trim();
         if (!shown) return;
         if (line) line += SEPARATOR.repeat(Math.min(column - last, MOST_SEPARATORS));
         line += shown;

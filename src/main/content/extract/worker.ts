@@ -16,11 +16,11 @@ const MOST_MEGABYTES = 1200;
 
 process.on('uncaughtException', () => process.exit(2)); // the libraries' own mistakes
 
-async function read({ real, ext, maxBytes, maxChars, maxPdfPages }: ReadingTask): Promise<ExtractResult> {
+async function read({ real, maxBytes, ext, ...options }: ReadingTask): Promise<ExtractResult> {
   try {
     // A virus scanner may hold the file for a moment.
     const { bytes } = await retryHeld(() => readChecked({ real }, maxBytes));
-    return await extractText(bytes, ext, { maxChars, maxPdfPages });
+    return await extractText(bytes, ext, options);
   } catch (error) {
     if (!(error instanceof Refusal)) return { ok: false, error: codeOf(error) ? 'read' : 'corrupt' };
     return { ok: false, error: error.code === 'tooBig' ? 'tooBig' : 'denied' };

@@ -36,9 +36,9 @@ export function createDocIndex(deps: DocIndexDeps) {
   let isDisposed = false;
   const isEnabled = () => settings.enabled && !isDisposed;
 
-  const extractor = createExtractor(deps.extractWorker, limits);
+  const extractor = createExtractor(deps.extractWorker, limits, deps.locale);
   /** Another one, so that nobody waits for the index who has a document summed up. */
-  const reader = createExtractor(deps.extractWorker, limits);
+  const reader = createExtractor(deps.extractWorker, limits, deps.locale);
   const { push, stop: stopPushes } = createStatusPush(() => deps.onStatus(status()));
   const store = createIndexStore(folder, {
     isBusy: () => runner.isRunning(),

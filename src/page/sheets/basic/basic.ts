@@ -1,4 +1,6 @@
 import './basic.css';
+import { USUAL_DAYS } from '../../../shared/office/notation.ts';
+import { asWrittenHere } from '../../../shared/office/number-signs.ts';
 import { html } from '../../ui/html.ts';
 import { everyFrame, on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
@@ -11,8 +13,6 @@ import { Locks } from '../edits/locks.ts';
 import type { CellEdit } from '../edits/typed.ts';
 import { asWritten } from '../formula/texts.ts';
 import { formatNumber } from '../numbers/format.ts';
-import { builtinFmt } from '../numbers/format-ids.ts';
-import { asWrittenHere } from '../numbers/signs.ts';
 import { DisjointRanges } from '../reader/range-index.ts';
 import { decodeRange } from '../reader/references.ts';
 import { saveSheets } from '../save/save.ts';
@@ -190,18 +190,12 @@ interface Place {
   top: number;
 }
 
-/** The library names the usual dates as Americans write them. */
-const USUAL_DATES = new Map([
-  ['m/d/yy', builtinFmt(14)],
-  ['m/d/yy h:mm', builtinFmt(22)],
-]);
-
 /** Some files bring their texts with them; the library's own are rounded wrongly. */
 function shownText(book: LibraryBook, sheet: number, r: number, c: number, hasTexts: boolean): string {
   const { format = '', v, w } = book.cell(sheet, r, c) ?? {};
   if (typeof v !== 'number') return w ?? String(v ?? '');
   const env = { date1904: book.date1904, locale: currentLocale };
-  const own = USUAL_DATES.get(format) ?? (hasTexts ? '' : format);
+  const own = USUAL_DAYS.get(format) ?? (hasTexts ? '' : format);
   return own ? formatNumber(v, own, env) : asWrittenHere(w ?? String(v), v, env);
 }
 
@@ -214,7 +208,7 @@ function sourceOf(book: LibraryBook, sheet: number): CellSource {
     formula: (r, c) => asWritten(book.cell(sheet, r, c)?.f ?? ''),
     format(r, c) {
       const format = book.cell(sheet, r, c)?.format ?? 'General';
-      return USUAL_DATES.get(format) ?? format;
+      return USUAL_DAYS.get(format) ?? format;
     },
     arrayRange(r, c) {
       const area = book.cell(sheet, r, c)?.array;

@@ -1,6 +1,7 @@
 /** The number format that a typed text brings into a cell. */
 
 import { MONTHS } from '../../../shared/months.ts';
+import { hasDecimalCommas } from '../../../shared/office/number-signs.ts';
 import { isReadWhole } from '../numbers/amounts.ts';
 import { isDateFmt } from '../numbers/codes.ts';
 import { formatNumber } from '../numbers/format.ts';
@@ -19,7 +20,6 @@ import {
 } from '../numbers/format-ids.ts';
 import { isOtherMoney, moneyIn } from '../numbers/money.ts';
 import { asKept } from '../numbers/rounded.ts';
-import { hasDecimalCommas } from '../numbers/signs.ts';
 import type { Env } from '../numbers/typed.ts';
 import { withFormat } from '../reader/styles.ts';
 import type { CellRef, CellSource } from '../types.ts';

@@ -1,12 +1,12 @@
 /** Why a typed text can't stay as it is in a cell. */
 import { type Token, tokenTypes } from '@borgar/fx/xlsx';
 import { LONGEST_TEXT } from '../../../shared/office/limits.ts';
+import { hasDecimalCommas } from '../../../shared/office/number-signs.ts';
 import { type FormulaFault, formulaFault, readsItself, righted, unclearComma } from '../formula/fault.ts';
 import { tokensOf } from '../formula/parse.ts';
 import { asStored } from '../formula/texts.ts';
 import { isGrouped } from '../numbers/amounts.ts';
 import { dayOrder } from '../numbers/moments.ts';
-import { hasDecimalCommas } from '../numbers/signs.ts';
 import { type Env, readTyped } from '../numbers/typed.ts';
 import type { CellRef } from '../types.ts';
 import { type CellEdit, formulaIn, type TypedInto } from './typed.ts';

@@ -1,10 +1,11 @@
 /** Amounts and shares as one types them into a cell. */
+
+import { hasDecimalCommas, signsIn } from '../../../shared/office/number-signs.ts';
 import { splitFmt, withoutLiterals } from './codes.ts';
 import { formatNumber } from './format.ts';
 import { readFraction } from './fractions.ts';
 import { type Money, moneyIn, moneyOf } from './money.ts';
 import { asKept, MOST_DIGITS } from './rounded.ts';
-import { hasDecimalCommas, signsIn } from './signs.ts';
 import type { Env } from './typed.ts';
 
 /** On a receipt 45.200 is an amount, and on scales it isn't. */

@@ -1,10 +1,10 @@
 /** Numbers under codes that are made of digits, such as "#,##0.0#" or "000-00-0000". */
 
 import { keptAt } from '../../../shared/maps.ts';
+import type { Signs } from '../../../shared/office/number-signs.ts';
 import { conditionOf, isDateFmt, pickSection, splitFmt } from './codes.ts';
 import { formatFraction } from './fractions.ts';
 import { fmtGeneral } from './general.ts';
-import type { Signs } from './signs.ts';
 
 /** A piece of text, or the place of a digit: 0, # or ?. */
 type Part = { text: string } | { digit: string };

@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { asWrittenHere } from '../../../shared/office/number-signs.ts';
 import { INDEXED } from '../reader/colors.ts';
 import { fmtColor, isDateFmt, splitFmt } from './codes.ts';
 import { formatNumber, formatText } from './format.ts';
 import { builtinFmt } from './format-ids.ts';
 import { fitGeneral, fmtGeneral } from './general.ts';
-import { asWrittenHere } from './signs.ts';
 
 test('a day without a code of its own stands before the month', () => {
   assert.deepEqual(

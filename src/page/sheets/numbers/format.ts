@@ -1,12 +1,12 @@
 /** Numbers and texts as a cell shows them. */
 import { SSF } from '@e965/xlsx';
+import { inLanguage, type Language, signsIn } from '../../../shared/office/number-signs.ts';
 import type { BookEnv } from '../types.ts';
 import { isDateFmt, splitFmt } from './codes.ts';
 import { dateCode } from './dates.ts';
 import { formatDigits } from './digits.ts';
 import { fmtGeneral } from './general.ts';
 import { rounded } from './rounded.ts';
-import { inLanguage, type Language, signsIn } from './signs.ts';
 
 interface Env extends Pick<BookEnv, 'date1904'>, Language {}
 

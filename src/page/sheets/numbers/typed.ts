@@ -1,5 +1,6 @@
 /** Numbers as one types them into a cell whose format tells what they mean: amounts, shares, days and times. */
 import { withPlainSign } from '../../../shared/office/notation.ts';
+import { inLanguage, type Language } from '../../../shared/office/number-signs.ts';
 import type { BookEnv } from '../types.ts';
 import { isGrouped, isOwnAmount, isPercent, isTooLong, readAmount } from './amounts.ts';
 import { isDateFmt, isTimeFmt } from './codes.ts';
@@ -7,7 +8,6 @@ import { formatNumber } from './format.ts';
 import { readFraction } from './fractions.ts';
 import { momentText, readMoment } from './moments.ts';
 import { asKept } from './rounded.ts';
-import { inLanguage, type Language } from './signs.ts';
 
 export interface Env extends Pick<BookEnv, 'date1904' | 'locale'>, Pick<Language, 'decimal'> {
   /** Whether days stand before their months, where more than the format tells. */

@@ -1,8 +1,8 @@
+import { hasDecimalCommas, inLanguage } from '../../../shared/office/number-signs.ts';
 import { isDateFmt } from '../numbers/codes.ts';
 import { formatNumber } from '../numbers/format.ts';
 import { fitGeneral } from '../numbers/general.ts';
 import { signIn } from '../numbers/money.ts';
-import { hasDecimalCommas, inLanguage } from '../numbers/signs.ts';
 import type { BookEnv, CellStyle, TextRun } from '../types.ts';
 import type { Own } from './content.ts';
 import { cssFont, measure, pointsToPx } from './fonts.ts';

@@ -8,8 +8,8 @@ import {
   tokenTypes,
 } from '@borgar/fx/xlsx';
 import { colName } from '../../../shared/office/column-name.ts';
+import { hasDecimalCommas } from '../../../shared/office/number-signs.ts';
 import type { EditBox } from '../../viewer/grid/edit-box.ts';
-import { hasDecimalCommas } from '../numbers/signs.ts';
 import type { Env } from '../numbers/typed.ts';
 import { refOf } from '../reader/references.ts';
 import type { CellRef } from '../types.ts';

@@ -1,8 +1,8 @@
 /** What texts in a workbook point at: cells of a sheet, or names for them. */
 
+import { inLanguage } from '../../../shared/office/number-signs.ts';
 import { isNumeric } from '../formula/exact.ts';
 import { indexOfSheet, namedFormula } from '../formula/names.ts';
-import { inLanguage } from '../numbers/signs.ts';
 import { cellInfo } from '../reader/cell-info.ts';
 import { decodeRange } from '../reader/references.ts';
 import type { Book, Range, Sheet, Validation } from '../types.ts';

@@ -1,10 +1,11 @@
 /** Tells how a number or a day was read that somebody may mean otherwise. */
+
+import { inLanguage } from '../../../shared/office/number-signs.ts';
 import { dateLocale, t } from '../../ui/texts.ts';
 import { hasDecimalsAbove } from '../edits/context.ts';
 import { IN_TWO_WAYS, unusualReading } from '../numbers/amounts.ts';
 import { dayOrder } from '../numbers/moments.ts';
 import { dateOf } from '../numbers/serial.ts';
-import { inLanguage } from '../numbers/signs.ts';
 import { typedText } from '../numbers/typed.ts';
 import type { CellRef } from '../types.ts';
 import { cellText } from './cell-text.ts';

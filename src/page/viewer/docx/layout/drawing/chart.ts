@@ -1,9 +1,9 @@
 import { isDrawable } from '../../../../../shared/office/chart/chart.ts';
 import { type AsText, readChart } from '../../../../../shared/office/chart/data.ts';
 import { readLook } from '../../../../../shared/office/chart/look.ts';
+import { inLanguage } from '../../../../../shared/office/number-signs.ts';
 import { parseTheme } from '../../../../../shared/office/theme.ts';
 import { find, isSet, parseTree } from '../../../../../shared/office/xml-tree.ts';
-import { inLanguage } from '../../../../sheets/numbers/signs.ts';
 import type { Html } from '../../../../ui/html.ts';
 import { currentLocale } from '../../../../ui/texts.ts';
 import { chartPicture } from '../../../chart-picture.ts';

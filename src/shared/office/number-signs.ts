@@ -1,5 +1,5 @@
 /** The signs that a language has in its numbers. */
-import { amountIn, otherSign } from '../../../shared/office/notation.ts';
+import { amountIn, otherSign } from './notation.ts';
 
 export interface Language {
   /** Without one, numbers are as programs write them. */

@@ -111,13 +111,16 @@ export function createFileOperations(deps: {
       }),
 
     locate: (path: unknown): Promise<FmFile | null> => locate(path),
-    originalOf: async (path: unknown): Promise<FmFile | null> => {
+    originalOf: async (path: unknown): Promise<FmFile | 'gone' | null> => {
       const original = typeof path === 'string' && originalOf(path);
       if (!original) return null;
       const listed = await locate(original);
-      if (listed || isPassing(original)) return listed;
+      if (listed) return listed;
+      const wasListed = await check(original, { isGone: true }).catch(() => null);
+      if (!wasListed && isPassing(original)) return null;
       const file = await locate(original, checkRecv);
-      if (file) outside.add(file.path);
+      if (!file) return 'gone';
+      outside.add(file.path);
       return file;
     },
 

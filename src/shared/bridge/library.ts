@@ -223,10 +223,10 @@ export const library = {
   isReadOnly: op<(path: string) => boolean>(),
   locate: op<(path: string) => FmFile | null>(),
   /**
-   * The document that a sent copy was made from, be it by way of other copies; null where none is known any more. One that
-   * lies outside the library has no root, and can only be sent, or opened by another program.
+   * The document that a sent copy was made from, be it by way of other copies; null where nobody knows which. One that lies
+   * outside the library has no root, and can only be sent, or opened by another program.
    */
-  originalOf: op<(path: string) => FmFile | null>(),
+  originalOf: op<(path: string) => FmFile | 'gone' | null>(),
 
   listVersions:
     op<(path: string) => FmResult<{ versions: FmVersion[]; current: { size: number } & Stamp }>>(),

@@ -413,10 +413,10 @@ test('a sent copy leads to the document that it was made from', async t => {
   // Nobody has asked for the list yet.
   const originals = await Promise.all(names.map(name => library.originalOf(path(name))));
   assert.deepEqual(
-    originals.map(file => file && relative(documents, file.path)),
-    ['Giá.txt', 'Giá.txt', join('Tuấn', 'Phí.txt'), null, null, null, null, null],
+    originals.map(file => (file instanceof Object ? relative(documents, file.path) : file)),
+    ['Giá.txt', 'Giá.txt', join('Tuấn', 'Phí.txt'), 'gone', null, null, null, null],
   );
-  assert.equal(originals[2]!.source?.direction, 'in');
+  assert.equal((originals[2] as FmFile).source?.direction, 'in');
 });
 
 test('a sent copy leads out of the library, too, but not to what another program has put aside', {
@@ -445,8 +445,8 @@ test('a sent copy leads out of the library, too, but not to what another program
   const own = put('../Kế toán/Giá.txt');
   put('../AppData/Temp/Thư.txt');
   const other = put('../Kế toán/Lương.txt');
-  const found = await library.originalOf(path('Giá.txt'));
-  assert.deepEqual([found?.path, found?.rootId], [own, '']);
+  const found = (await library.originalOf(path('Giá.txt'))) as FmFile;
+  assert.deepEqual([found.path, found.rootId], [own, '']);
   assert.equal(await library.originalOf(path('Thư.txt')), null);
   assert.deepEqual(
     [await library.open(own), (await library.open(other)).ok, opened],

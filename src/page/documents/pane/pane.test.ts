@@ -440,7 +440,9 @@ test('whoever wants to change what was sent is asked whether they mean their own
       ['/d/2027', 'Tồn.txt', 3e12],
       ['/d/2027', 'Tồn (1).txt', 2e12],
       ['/d/Talvero/Đạt', 'Sổ.txt', 1e12, 'out', '/d/2027/QT001.txt'],
-      ['/d/2027', 'QT001.txt', 2e12],
+      ['/d/2027', 'QT001.txt', 1e12],
+      ['/d/Talvero/Đạt', 'Báo giá An.txt', 1e12, 'out', '/d/2027/Báo giá Hà.txt'],
+      ['/d/2027', 'Báo giá Hà.txt', 2e12],
       ['/d/2026', 'Sổ.txt', 1e12],
       ['/d/Talvero/Đạt', 'Thuế.txt', 1e12, 'out', '/d/Talvero/Mai/Thuế.txt'],
       ['/d/Talvero/Mai', 'Thuế.txt', 2e12, 'in'],
@@ -453,6 +455,8 @@ test('whoever wants to change what was sent is asked whether they mean their own
       ['/d/2027', 'Bảng.txt', 3e12],
       ['/d/Talvero/Hà', 'Thầu.txt', 1e12, 'out'],
       ['/d/2027', 'Thầu.txt', 2e12, 'in'],
+      ['/d/Talvero/Đạt', 'Vé.txt', 1e12, 'out', '/d/2026/Vé.txt'],
+      ['/d/2027', 'Vé.txt', 2e12],
       ['/outside', 'Lương.txt', 2e12],
     ];
     const files = places.map(([dir, name, mtimeMs, direction]) => {
@@ -473,7 +477,7 @@ test('whoever wants to change what was sent is asked whether they mean their own
     talvero.fm.scan = async () => ({ files: listed, scannedAt: 1, truncated: false });
     talvero.fm.originalOf = async (path: string) => {
       const original = places.find(([dir, name]) => `${dir}/${name}` === path)![4];
-      return files.find(file => file.path === original) ?? null;
+      return files.find(file => file.path === original) ?? (original ? 'gone' : null);
     };
     talvero.fm.readText = async (path: string) => ({ ok: true, text: path, mtimeMs: 1 });
     talvero.fm.open = async (path: string) => ({ ok: disk.opened.push(path) > 0 });
@@ -493,13 +497,19 @@ test('whoever wants to change what was sent is asked whether they mean their own
     await page.getByRole('menuitem', { name: 'Open with app' }).click();
   };
   await page.click('#railFiles');
-  for (const path of ['/d/Talvero/Đạt/Kho.txt', '/d/Talvero/Đạt/Giá.txt']) {
+  for (const name of ['Kho.txt', 'Giá.txt', 'Vé.txt']) {
+    const path = `/d/Talvero/Đạt/${name}`;
     await edit(path);
     await field.waitFor();
-    assert.equal(await question.count(), 0, 'it is the only one, or somebody else’s');
+    assert.equal(
+      await question.count(),
+      0,
+      'it is the only one, or somebody else’s, or its original is gone',
+    );
   }
   for (const [path, original, likely = 'My own file'] of [
     ['/d/Talvero/Đạt/Sổ.txt', 'Your own file: QT001.txt · 2027'], // it was renamed since
+    ['/d/Talvero/Đạt/Báo giá An.txt', 'Your own file: Báo giá Hà.txt', 'The sent copy'], // and written anew
     ['/d/Talvero/Đạt/Thuế.txt', 'The file you received: Thuế.txt · From Trần Quốc Đạt', 'The received file'],
     ['/d/Talvero/Hà/Bảng (3).txt', 'Your own file: Bảng (2).txt'], // it was moved since
     ['/d/Talvero/Hà/Thầu.txt', 'Your own file: Thầu.txt · 2027'], // it was received, kept there and worked on

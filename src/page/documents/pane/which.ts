@@ -16,6 +16,10 @@ import { isOfChat, isReceived } from '../origin.ts';
 const COPIED_WITHIN_MS = 2_000;
 const isNewer = (file: FmFile, than: FmFile) => file.mtimeMs > than.mtimeMs + COPIED_WITHIN_MS;
 
+/** With another name and another text, an original may be the next customer's quotation by now. */
+const isMadeOver = (original: FmFile, copy: FmFile) =>
+  isNewer(original, copy) && unnumbered(original.name) !== unnumbered(copy.name);
+
 /** Null when the user would rather do nothing, also below. */
 export async function askWhatToEdit(file: FmFile): Promise<FmFile | null> {
   const meant = await askForOriginal(file);
@@ -47,7 +51,8 @@ function askBetween(original: FmFile, copy: FmFile): Promise<FmFile | null> {
     answer: () => original,
   };
   // Whoever has corrected the copy nevertheless goes on there.
-  const [other, likely] = isNewer(copy, original) ? [own, ofCopy] : [ofCopy, own];
+  const isLikely = !isNewer(copy, original) && !isMadeOver(original, copy);
+  const [other, likely] = isLikely ? [ofCopy, own] : [own, ofCopy];
   return decideModal<FmFile>({ title: t('fm.edit.which'), desc }, [
     { text: t('modal.cancel') },
     other,
@@ -116,15 +121,15 @@ const isEdited = ({ id }: FmFile) => opened.editing && id === opened.file?.id;
 /** The document that this copy in a chat's folder was made from. */
 async function originalOf(copy: FmFile): Promise<FmFile | null | undefined> {
   if (copy.source?.direction !== 'out' || isEdited(copy)) return;
-  const known = await inTime(PATIENCE_MS, quietly(API.fm.originalOf(copy.path))).catch(() => null);
-  return known ?? likeliest(copy);
+  const known = await inTime(PATIENCE_MS, quietly(API.fm.originalOf(copy.path))).catch(() => 'gone' as const);
+  return known === 'gone' ? likeliest(copy, true) : (known ?? likeliest(copy));
 }
 
 /**
- * Of what an older version has sent only the name tells, and also where the original has moved. Of several own documents, the
- * likeliest.
+ * Of what an older version has sent only the name tells; of several own documents, the likeliest. Where the original is gone,
+ * it may have moved, but another one of its name may well be of another customer.
  */
-function likeliest({ dir, name, mtimeMs }: FmFile): FmFile | undefined {
+function likeliest({ dir, name, mtimeMs }: FmFile, isGone = false): FmFile | undefined {
   const chats = dir.replace(/[^\\/]+$/, '');
   const names = [unnumbered(name), name];
   const isOwn = (file: FmFile) =>
@@ -134,5 +139,6 @@ function likeliest({ dir, name, mtimeMs }: FmFile): FmFile | undefined {
     .filter(isOwn)
     .sort((a, b) => rank(b) - rank(a) || b.mtimeMs - a.mtimeMs);
   // The copy has got its time, but maybe another number.
-  return own.find(file => Math.abs(file.mtimeMs - mtimeMs) <= 2) ?? own.find(file => rank(file) >= 0);
+  const equal = own.find(file => Math.abs(file.mtimeMs - mtimeMs) <= 2);
+  return isGone ? equal : (equal ?? own.find(file => rank(file) >= 0));
 }

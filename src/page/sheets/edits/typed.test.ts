@@ -69,6 +69,8 @@ test('a typed text means what the cell is made for', () => {
     ['3.5', 'z', general, 3.5],
     ['3,5', 'z', general, 3.5],
     ['0.500', 'z', general, 0.5],
+    ['12,', 'z', general, 12], // the 5 behind it was taken away
+    ['1.250,', 'z', '#,##0.00', 1250],
     ['1250.000', 'z', general, 1_250_000], // the first point was missed
     ['12500.000', 'z', '#,##0', 12_500_000],
     ['1250.500', 'z', '0.000', 1250.5],

@@ -122,8 +122,7 @@ export function readAmount(text: string, format: string, env: Env): number | nul
 function readDigits(text: string, format: string, env: Env): number | null {
   const plain = isGrouped(text, format, env) ? text.replace(/[.,]/g, '') : text;
   const [, sign = '', whole = '', decimals = ''] =
-    /^([-+]?)(\d+|[1-9]\d{0,2}(?:,\d{3})+(?=\.)|[1-9]\d{0,2}(?:\.\d{3})+(?=,))?(\.\d*|,\d+)?$/.exec(plain) ??
-    [];
+    /^([-+]?)(\d+|[1-9]\d{0,2}(?:,\d{3})+(?=\.)|[1-9]\d{0,2}(?:\.\d{3})+(?=,))?([.,]\d*)?$/.exec(plain) ?? [];
   // Codes begin with zeros, such as 007.
   if (!/\d/.test(whole + decimals) || /^0\d/.test(whole)) return null;
   return Number(`${sign}${whole.replace(/\D/g, '') || 0}${decimals.replace(',', '.')}`);

@@ -25,6 +25,12 @@ test('a document whose message was taken back still tells which way it went', ()
   assert.deepEqual(told, ['Recalled · Sent to Lan', 'Recalled · From Vân']);
 });
 
+test('a received document that was corrected tells who has got it back, too', () => {
+  const [lan, tom] = ['Lan', 'Tom'].map(name => ({ chatId: name, chatName: name, msgId: name }));
+  const source = { ...lan, direction: 'in', others: [lan, tom] };
+  assert.equal(originText({ source } as FmFile), 'From Lan · Sent to Lan, Tom');
+});
+
 test('a document of another year, also of one to come, has its date', () => {
   for (const [days, age] of [
     [3, '3 days ago'],

@@ -43,14 +43,14 @@ export function originText({ source }: FmFile): string {
 }
 function wayOf(source: FmSource): string {
   const chat = nameNow(source.chatId, source.chatName || '?');
-  if (source.direction === 'out') {
-    const names = chatsOf(source).map(({ chatId, chatName }) => ({
-      name: nameNow(chatId, chatName || '?'),
-    }));
-    return t('fm.src.sentTo', { chat: firstNames(names, ', ') });
-  }
+  if (source.direction === 'out') return sentTo(chatsOf(source));
   const name = senderIn(source);
-  return isFromGroup(source) ? t('fm.src.fromGroup', { name, chat }) : t('fm.src.from', { name });
+  const from = isFromGroup(source) ? t('fm.src.fromGroup', { name, chat }) : t('fm.src.from', { name });
+  return source.others ? `${from} · ${sentTo(source.others)}` : from;
+}
+function sentTo(chats: NonNullable<FmSource['others']>): string {
+  const names = chats.map(({ chatId, chatName }) => ({ name: nameNow(chatId, chatName || '?') }));
+  return t('fm.src.sentTo', { chat: firstNames(names, ', ') });
 }
 const senderIn = ({ peerId, peerName, chatId, chatName }: FmSource): string =>
   peerName ? nameNow(peerId, peerName) : nameNow(chatId, chatName || '?');

@@ -24,7 +24,7 @@ export interface FmSource {
   isKept?: true;
   /** Its message was taken back since. */
   isRecalled?: true;
-  /** The other chats that an own file went to. */
+  /** The other chats that an own file went to, or all that a received one was passed on to, also if only back. */
   others?: Pick<FmSource, 'chatId' | 'chatName' | 'msgId'>[];
 }
 

@@ -454,24 +454,39 @@ test('a sent copy leads out of the library, too, but not to what another program
   );
 });
 
-test('an own document that was passed on names everybody who got it, unless it was taken back there', async t => {
-  const chat = { peerId: '', peerName: '', direction: 'out' } as const;
+test('a document that was passed on names everybody who got it, unless it was taken back there', async t => {
+  const chat = { peerId: '', peerName: '' };
   const { library, path } = openLibrary(
     t,
-    { 'Thư.docx': 'x' },
+    { 'Thư.docx': 'x', 'Giá.docx': 'x' },
     {
       sources: () =>
-        ['Bảo', 'Tom', 'Bảo', 'Hà'].map((chatName, i) => {
-          const sent = { ...chat, path: path('Thư.docx'), chatId: chatName, chatName, ts: i, msgId: `m${i}` };
-          return chatName === 'Hà' ? { ...sent, isRecalled: true } : sent;
-        }),
+        [
+          ['Thư', 'Bảo'],
+          ['Thư', 'Tom'],
+          ['Thư', 'Bảo'],
+          ['Thư', 'Hà'],
+          ['Giá', 'Lan', 'in'],
+          ['Giá', 'Lan'], // who gets it back corrected
+          ['Giá', 'Tom'],
+        ].map(([name, chatName = '', direction = 'out'], i) => ({
+          ...{ ...chat, path: path(`${name}.docx`), chatId: chatName, chatName, ts: i, msgId: `m${i}` },
+          direction: direction as 'in' | 'out',
+          ...(chatName === 'Hà' && { isRecalled: true }),
+        })),
     },
   );
-  const [file] = (await library.scan()).files;
-  assert.deepEqual(
-    [file!.source?.chatName, file!.source?.others],
-    ['Bảo', [{ chatId: 'Tom', chatName: 'Tom', msgId: 'm1' }]],
-  );
+  const { files } = await library.scan();
+  const told = files.map(({ name, source }) => [
+    name,
+    source!.direction,
+    source!.chatName,
+    ...(source!.others ?? []).map(({ chatName, msgId }) => `${chatName} ${msgId}`),
+  ]);
+  assert.deepEqual(told.sort(), [
+    ['Giá.docx', 'in', 'Lan', 'Lan m5', 'Tom m6'],
+    ['Thư.docx', 'out', 'Bảo', 'Tom m1'],
+  ]);
 });
 
 test('finds documents of equal content, the most room first', async t => {

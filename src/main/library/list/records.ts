@@ -82,13 +82,12 @@ export function createRecords(sources: FmDeps['sources']) {
 }
 export type Records = ReturnType<typeof createRecords>;
 
-/** What is told of a file that all these messages hold: where it is from, or else to whom it went. */
+/** What is told of a file that all these messages hold: where it is from, and to whom it went. */
 function sourceOf(messages: readonly FmSource[]): FmSource {
   const source = messages.reduce((known, other) => (isNearer(other, known) ? other : known));
-  if (source.direction === 'in') return source;
-  const sent = messages.filter(({ isRecalled }) => !isRecalled);
+  const sent = messages.filter(({ direction, isRecalled }) => direction === 'out' && !isRecalled);
   const chats = new Map(sent.map(({ chatId, chatName, msgId }) => [chatId, { chatId, chatName, msgId }]));
-  chats.delete(source.chatId);
+  if (source.direction === 'out') chats.delete(source.chatId);
   return chats.size ? { ...source, others: [...chats.values()] } : source;
 }
 

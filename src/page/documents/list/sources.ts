@@ -47,7 +47,8 @@ export function sourceChoices(): readonly SourceChoice[] {
     if (!source) continue;
     const { peerId, peerName, direction } = source;
     const isGroup = isFromGroup(source);
-    for (const { chatId, chatName } of chatsOf(source)) count(chats, 'c', chatId, chatName, isGroup);
+    const names = new Map(chatsOf(source).map(({ chatId, chatName }) => [chatId, chatName]));
+    for (const [chatId, chatName] of names) count(chats, 'c', chatId, chatName, isGroup);
     if (direction !== 'in') continue;
     count(senders, 'p', peerId, peerName);
     if (isGroup) inGroups.add(peerId);

@@ -474,7 +474,11 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     assert.equal(await big!.count(), 0);
     await page.hover('#filesView');
     await big!.waitFor();
+    await page.hover('.hints-head');
     await page.evaluate(() => tellChange({ upserted: [], removed: ['big'] }));
+    await big!.waitFor({ state: 'hidden' });
+    assert.equal(await big!.count(), 1);
+    await page.hover('#filesView');
     await big!.waitFor({ state: 'detached' });
     await page.click('.hints-head');
   });

@@ -15,7 +15,10 @@ import { openCleanup } from './screen.ts';
 import './hints.css';
 
 let isOpen = false;
-/** What has a line here. The documents below don't move for another one while the pointer is on its way to them. */
+/**
+ * What has a line here. The documents below don't move while the pointer is on its way to them: no line comes, and one that
+ * has nothing to say any more leaves its room.
+ */
 let tabs = summary.tabs;
 const pointerLeft = signal();
 
@@ -35,6 +38,7 @@ function draw() {
   const { counts, spare } = summary;
   if (!element('filesColumn').matches(':hover')) tabs = summary.tabs;
   const { big, recv } = USUAL_THRESHOLDS;
+  const n = tabs.filter(tab => counts[tab]).length;
   const texts: Record<CleanTab, () => string> = {
     dups: () => t('fm.insights.dups', { n: fmtCount(counts.dups), size: fmtBytes(spare) }),
     big: () => t('fm.insights.big', { n: fmtCount(counts.big), size: fmtBytes(big * MIB) }),
@@ -46,13 +50,13 @@ function draw() {
     html`${
       tabs.length > 0 &&
       html`
-      <button class="hints-head" aria-expanded="${String(isOpen)}" ${cleaning.tab && html`aria-current="true"`}>
-        ${icon('sparkles', 16)}<span>${t('fm.insights.summary', { n: tabs.length })}</span>${icon('chevron-down', 16)}</button>
+      <button class="hints-head ${!n && 'over'}" aria-expanded="${String(isOpen)}" ${cleaning.tab && html`aria-current="true"`}>
+        ${icon('sparkles', 16)}<span>${t('fm.insights.summary', { n })}</span>${icon('chevron-down', 16)}</button>
       ${
         isOpen &&
         tabs.map(
           tab => html`
-          <div class="hint" ${tab === cleaning.tab && html`aria-current="true"`}>
+          <div class="hint ${!counts[tab] && 'over'}" ${tab === cleaning.tab && html`aria-current="true"`}>
             ${icon(CLEAN_ICONS[tab], 16)}<span>${texts[tab]()}</span>
             <button class="button text small" data-tab="${tab}">${t('fm.insights.review')}</button>
           </div>`,

@@ -249,14 +249,14 @@ test('documents are found as people ask for them, by words alone', async t => {
   await desk.refresh();
   assert.deepEqual((await desk.find('hàng')).slice(0, 1), ['Kho.csv']);
 
-  // The version before did, so only its words are made anew.
+  // A later version did, but had other days in workbooks. Of all else only the words are made anew.
   desk.index.dispose();
   const words = readFileSync(join(desk.dataDir, 'fm-index/words.bin'));
   words.writeUInt32LE(3, 4);
   writeFileSync(join(desk.dataDir, 'fm-index/words.bin'), words);
   desk.start();
   await desk.refresh();
-  assert.equal(desk.index.status().total, 0);
+  assert.equal(desk.index.status().total, 1);
   assert.deepEqual((await desk.find('hàng')).slice(0, 1), ['Kho.csv']);
 });
 

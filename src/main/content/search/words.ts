@@ -2,13 +2,17 @@
  * Texts as numbers, one for each word: they take half the room of the letters, and a search goes through those of a whole
  * office in a moment. What can be written in several ways has the same: "Đà" and "da", "1.500.000" and "1,5 triệu".
  */
+import type { FileCategory } from '../../../shared/file-formats.ts';
 import { inBackground } from '../../../shared/rests.ts';
 import { foldText } from './fold.ts';
 
 /** The numbers are stored, so each change of what is a word takes another version; then they are made anew. */
-export const WORDS_VERSION = 4;
-/** Older ones took texts in old Vietnamese fonts for gibberish. */
-export const KNOWS_OLD_FONTS = 3;
+export const WORDS_VERSION = 5;
+/**
+ * From which one on the texts of documents are as they are seen. Before, old Vietnamese fonts gave gibberish, and sheets said 1/8 for
+ * the eighth of January.
+ */
+export const AS_SEEN_SINCE: { [category in FileCategory]?: number } = { doc: 3, slide: 3, sheet: 5 };
 
 /** Stands behind each of several texts in a row. */
 export const END = 1;

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { categoryOf } from '../../../shared/file-formats.ts';
 import { codeOf } from '../../disk/errors.ts';
 import type { IndexedFile } from '../deps.ts';
-import { KNOWS_OLD_FONTS, numbersOfAll } from '../search/words.ts';
+import { AS_SEEN_SINCE, numbersOfAll } from '../search/words.ts';
 import { loadIndex, saveIndex, saveIndexSync } from './files.ts';
 import { createPassages } from './passages.ts';
 import { type IndexFileRecord, IndexRecords, type IndexSummary } from './records.ts';
@@ -19,9 +19,8 @@ const RETRY_MS = 60_000;
 /** The index of a whole office takes a hundred megabytes, and nobody asks it all day. */
 const REST_MS = 5 * 60_000;
 
-/** Then its text may be stored as gibberish. */
-const mayHaveOldFonts = ({ n, name }: IndexFileRecord): boolean =>
-  n > 0 && ['doc', 'sheet', 'slide'].includes(categoryOf(name) ?? '');
+const isAsSeen = ({ n, name }: IndexFileRecord, version: number): boolean =>
+  !n || version >= (AS_SEEN_SINCE[categoryOf(name)!] ?? 0);
 
 /** Holds the index in memory while it is used, and keeps the disk up to date. */
 export function createIndexStore(
@@ -49,7 +48,7 @@ export function createIndexStore(
     await passages.keepOnly(id => !!records.get(id)?.n);
     loaded = records;
     // All at once, since a save halfway tells nothing of the version before.
-    if (records.wordsVersion < KNOWS_OLD_FONTS) records.all().filter(mayHaveOldFonts).forEach(readAgain);
+    for (const record of records.all()) if (!isAsSeen(record, records.wordsVersion)) readAgain(record);
     const old = records.all().filter(({ n, words }) => n && !words.length);
     if (old.length) renewing = renew(old, records);
     return records;

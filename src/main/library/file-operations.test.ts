@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { test } from 'node:test';
 import { openLibrary } from '../../../test/kit/library.ts';
@@ -92,8 +92,10 @@ test('chat files are copied into a folder under a free name', async t => {
     if (WIN) assert.equal(readFileSync(path(`${name}:Zone.Identifier`), 'utf8'), MOTW_TEXT);
   }
   writeFileSync(join(received, 'plan (2).xlsx'), 'newer');
+  utimesSync(join(received, 'plan (2).xlsx'), 1e9, 1e9);
   const next = await library.copyIntoRoot([join(received, 'plan (2).xlsx')], 'documents');
   assert.equal(next.ok && next.kept[0]!.name, 'plan (4).xlsx');
+  assert.equal(next.ok && next.kept[0]!.file?.mtimeMs, 1e12, 'as old as what was kept');
   assert.equal(readFileSync(path('plan.xlsx'), 'utf8'), 'old');
   assert.equal(errorOf(await library.copyIntoRoot([path('plan.xlsx')], 'documents')), 'denied');
   assert.equal(errorOf(await library.copyIntoRoot([join(received, 'plan.xlsx')], 'unknown')), 'denied');

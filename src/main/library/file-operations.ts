@@ -1,4 +1,4 @@
-import { lstat } from 'node:fs/promises';
+import { lstat, utimes } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import type { FmFile, FmKept, FmMove, FmResult, FmRoot } from '../../shared/bridge/library.ts';
@@ -72,6 +72,8 @@ export function createFileOperations(deps: {
     const { base, extension } = splitExtension(basename(source.real));
     const path = await createNumbered(folder, { stem: base, ext: extension.slice(1), content: source });
     await copyMark(source.real, path);
+    const { atime, mtime } = await lstat(source.real);
+    await utimes(path, atime, mtime).catch(() => {}); // an older version that is kept last is no newer
     deps.onKept?.({ from: String(given), to: path });
     const file = await locate(path);
     if (file) list.add(file);

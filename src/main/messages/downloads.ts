@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto';
-import { rm, stat } from 'node:fs/promises';
+import { rm, stat, utimes } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import type { FileRefusal } from '../../shared/bridge/messages.ts';
 import { categoryOf } from '../../shared/file-formats.ts';
 import { fileOf, type StoredFile, type StoredMessage } from '../../shared/messages/kinds.ts';
+import { placeTs } from '../../shared/messages/log.ts';
 import { codeOf } from '../disk/errors.ts';
 import { askFar, isThere } from '../disk/far-folder.ts';
 import { hashFile } from '../disk/hash.ts';
@@ -108,10 +109,11 @@ export function createDownloads(
   }
 
   async function fetch(
-    { id, peerId }: StoredMessage,
+    message: StoredMessage,
     { fileId, name, size, sha256 }: StoredFile,
     source: { deviceId: string; ip: string; port: number; savePath: string; resumeFrom: number },
   ): Promise<void> {
+    const { id, peerId } = message;
     const { deviceId, savePath, resumeFrom } = source;
     /** Not so once it was recalled or deleted. */
     const isWanted = () => !!fileOf(store.getById(id));
@@ -163,6 +165,8 @@ export function createDownloads(
     // What the user's own colleagues write opens like any other document.
     const isTrusted = !!expectFp && chat.isColleague(deviceId) && isDocument(name);
     if (!isTrusted) await markWeb(savePath);
+    // Of two versions, the older one may be fetched last.
+    await utimes(savePath, new Date(), new Date(placeTs(message))).catch(() => {});
     const path = await finish(savePath, name).catch(error => fail(refusalOf(error), size));
     deps.onNewFile(path);
     // Under the one that was offered, an earlier version may lie beside it.

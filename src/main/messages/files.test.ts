@@ -87,6 +87,22 @@ test('a file reaches the colleague, and both see that it did', async t => {
   assert.deepEqual(contentOf(binh, offered), content);
 });
 
+test('of two versions the newer one is the one that was sent last, whichever is fetched first', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const offers: StoredMessage[] = [];
+  for (const days of [2, 1]) {
+    for (const desk of [an, binh]) desk.setClock(Date.now() - days * 86_400_000);
+    await an.files.sendFile(binh.id, an.file('Báo giá.docx', `${days}`));
+    offers.unshift(await binh.nextMessage());
+  }
+  for (const { id } of offers) await binh.files.acceptFile(id);
+  const ages = offers.map(offer => Date.now() - statSync(held(binh, offer).path!).mtimeMs);
+  assert.deepEqual(
+    ages.map(age => Math.round(age / 86_400_000)),
+    [1, 2],
+  );
+});
+
 test('a message never shows another file that got the name of its deleted one', async t => {
   const { an, binh } = await openChatDesks(t, 'an', 'binh');
   const get = async (content: string) => {

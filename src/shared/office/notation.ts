@@ -18,9 +18,12 @@ const DECIMAL = /mso-displayed-decimal-separator:\s*"\\?([.,])"/;
 export const withPlainSign = (text: string): string =>
   text.replace(/^[-−+]\s*/, ([sign]) => (sign === '+' ? '+' : '-'));
 
+/** An amount with the money that programs write beside it, as in R$ 1.250,00 or 1.250.000 đ. */
+const WITH_MONEY = /^([-+]?)((?:\p{Sc}|R\$|Rp\.?)\s?)?(\d[\d.,]*)(\s?(?:\p{Sc}|đ|đồng|VN[DĐ]))?$/iu;
+
 /** Of each column. */
 export function notationOf(rows: string[][], markup: string): Notation[] {
-  const plain = rows.map(row => row.map(text => withPlainSign(text.trim())));
+  const plain = rows.map(row => row.map(text => withPlainSign(text.trim()).replace(WITH_MONEY, '$1$3')));
   const all = plain.flat();
   const shared = { isDayFirst: isDayFirst(all, markup), decimal: decimalOf(all) };
   const [, decimal] = DECIMAL.exec(markup) ?? [];
@@ -93,8 +96,15 @@ const MOST_SHOWN = 11;
  */
 export function amountIn(
   text: string,
-  { decimal, hasThousandths }: Notation,
+  notation: Notation,
 ): { v: number; z?: string | undefined } | undefined {
+  const [, sign = '', before = '', digits = '', after = ''] = WITH_MONEY.exec(withPlainSign(text)) ?? [];
+  if (before || after) {
+    const bare = amountIn(sign + digits, notation);
+    const [start, end] = [before, after].map(money => money && `"${money}"`);
+    return bare && { v: bare.v, z: `${start}${bare.z ?? '0'}${end}` };
+  }
+  const { decimal, hasThousandths } = notation;
   // Accountants write (22.000), and some programs 22.000-.
   const signed = withPlainSign(text).replace(/^\((.+[.,]\d\d+)\)$|^(\d.*[.,]\d\d+)-$/, '-$1$2');
   const plain = decimal === ',' ? signed.replace(/[.,]/g, otherSign) : signed;
@@ -114,22 +124,27 @@ export const USUAL_DAYS = new Map([
   ['m/d/yy h:mm', 'dd/mm/yyyy h:mm'],
 ]);
 
-const DAY = /^(\d\d?)([/.-])(\d\d?)\2([12]\d{3})(?:,? +(\d\d?):([0-5]\d)(?::([0-5]\d))?)?$/;
+const DAY =
+  /^(\d\d?)([/.-])(\d\d?)\2([12]\d{3})(?:,? +(\d\d?):([0-5]\d)(?::([0-5]\d))?(?: ?([AP]M|SA|CH))?)?$/i;
 /** Computers write days so, whoever reads them. */
 const ISO_DAY = /^(\d{4})-(\d\d)-(\d\d)\b/;
 /** As spreadsheets count days. */
 const DAY_0 = Date.UTC(1899, 11, 30);
 
 /** A day in such a column, perhaps with its time, and its format. */
-export function dayIn(text: string, { isDayFirst = true }: Notation): { v: number; z: string } | undefined {
+export function dayIn(text: string, notation: Notation): { v: number; z: string } | undefined {
   const isIso = ISO_DAY.test(text);
-  const [, first, , second, year, hour, minute, s = 0] = DAY.exec(text.replace(ISO_DAY, '$2-$3-$1')) ?? [];
+  const [, first, , second, year, h, minute, s = 0, half] = DAY.exec(text.replace(ISO_DAY, '$2-$3-$1')) ?? [];
+  // Americans write their hours so, but not only they.
+  const { isDayFirst = half && !isIso ? undefined : true } = notation;
+  if (isDayFirst === undefined) return;
+  const hour = half ? (Number(h) % 12) + (/p|c/i.test(half) ? 12 : 0) : h;
   const [day, month] = isDayFirst && !isIso ? [first, second] : [second, first];
   const time = Date.UTC(Number(year), Number(month) - 1, Number(day));
   if (!(time > DAY_0) || new Date(time).getUTCMonth() !== Number(month) - 1) return;
-  const clock = hour ? (Number(hour) * 3600 + Number(minute) * 60 + Number(s)) / 86_400 : 0;
+  const clock = h ? (Number(hour) * 3600 + Number(minute) * 60 + Number(s)) / 86_400 : 0;
   return {
     v: (time - DAY_0) / DAY_MS + clock,
-    z: `${isIso ? 'yyyy-mm-dd' : isDayFirst ? 'dd/mm/yyyy' : 'mm/dd/yyyy'}${hour ? ' hh:mm' : ''}`,
+    z: `${isIso ? 'yyyy-mm-dd' : isDayFirst ? 'dd/mm/yyyy' : 'mm/dd/yyyy'}${h ? ' hh:mm' : ''}`,
   };
 }

@@ -394,6 +394,7 @@ test('a formula looks like the cells that it counts with', async () => {
       [['1/3/2027', '15/4/2027', '=MAX(AW1:AW2)'], 'dd/mm/yyyy'],
       [['Thu', '2.000', '500', '', '=SUM(AX1:AX4)'], '#,##0'],
       [['12.000.000', '=AY1*8%'], '#,##0'],
+      [['$12,50', '$7,25', '=COUNT(AZ1:AZ2)'], 'General'],
     ] as const
   ).entries()) {
     const c = 28 + i;

@@ -79,10 +79,12 @@ function formatOf(formula: string, cells: SheetEdits): number | undefined {
 }
 
 export type ReadCell = CellRef & { cells: SheetEdits };
-/** The cells that a formula reads, or the first of each range. */
+/** Parts of a formula that count prices, or find their places. */
+const COUNTS = /\b(?:COUNT|X?MATCH|RANK)[A-Z.]*\((?:[^()]|\([^()]*\))*\)/g;
+/** The cells whose values a formula reads, or the first of each range. */
 export function cellsIn(formula: string, cells: SheetEdits): ReadCell[] {
   const found: ReadCell[] = [];
-  for (const { cells: own, area } of cells.placesIn(formula)) {
+  for (const { cells: own, area } of cells.placesIn(formula.replace(COUNTS, '0'))) {
     const end = own.source ? found.length + MOST_ASKED : 0;
     for (let r = area.r0; r <= area.r1 && found.length < end; r++)
       for (let c = area.c0; c <= area.c1 && found.length < end; c++) found.push({ cells: own, r, c });

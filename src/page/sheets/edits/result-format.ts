@@ -59,9 +59,6 @@ const centsIn = (formula: string, cells: SheetEdits, whole: number): ReadCell[] 
     return hasCents(cells.format(r, c)) && (own === SHARE) === (whole === SHARE);
   });
 
-/** Parts of a formula that count prices, or find their places. */
-const COUNTS = /\b(?:COUNT|X?MATCH|RANK)[A-Z.]*\((?:[^()]|\([^()]*\))*\)/g;
-
 /** Whether the same formula stands beside this one, as below each month. */
 const isFilled = (formula: string, { r, c, source }: StyledCell): boolean =>
   [
@@ -136,7 +133,7 @@ export function styleIfChosen(v: Scalar, cell: StyledCell, cells: SheetEdits): n
   const isSum = onlyAdds(formula);
   // Seven and a half boxes may cost half a đồng, and what dollars are in đồng needs no cents.
   if (!isSum && (isWhole ? Math.abs(v) >= DONGS : showsResult(v, whole, 0, LEAST_CENTS))) return;
-  const cents = centsIn(formula.replace(COUNTS, '0'), cells, whole);
+  const cents = centsIn(formula, cells, whole);
   const added = cents.filter(({ cells, r, c }) => !hasCents(cells.source!.format(r, c)));
   if (isWhole && !isSum) return isOfPrice(added) ? inCents : undefined;
   if (added.length) return inCents;

@@ -29,6 +29,10 @@ test('a received document that was corrected tells who has got it back, too', ()
   const [lan, tom] = ['Lan', 'Tom'].map(name => ({ chatId: name, chatName: name, msgId: name }));
   const source = { ...lan, direction: 'in', others: [lan, tom] };
   assert.equal(originText({ source } as FmFile), 'From Lan · Sent to Lan, Tom');
+  assert.equal(
+    originText({ source } as FmFile, 'Changed since'),
+    'From Lan · Changed since · Sent to Lan, Tom',
+  );
 });
 
 test('a document of another year, also of one to come, has its date', () => {

@@ -36,17 +36,17 @@ export function dateText(file: FmFile): string {
   return isSentLater ? t('fm.meta.modified', { date }) : date;
 }
 
-/** The chat and the colleague that a document has come from or went to; nothing for any other. */
-export function originText({ source }: FmFile): string {
+/** The chats and the colleagues that a document has come from and went to, and what was `between`; nothing for any other. */
+export function originText({ source }: FmFile, between?: string): string {
   if (!source) return '';
-  return source.isRecalled ? t('fm.src.recalled', { source: wayOf(source) }) : wayOf(source);
+  return source.isRecalled ? t('fm.src.recalled', { source: wayOf(source) }) : wayOf(source, between);
 }
-function wayOf(source: FmSource): string {
+function wayOf(source: FmSource, between?: string): string {
   const chat = nameNow(source.chatId, source.chatName || '?');
   if (source.direction === 'out') return sentTo(chatsOf(source));
   const name = senderIn(source);
   const from = isFromGroup(source) ? t('fm.src.fromGroup', { name, chat }) : t('fm.src.from', { name });
-  return source.others ? `${from} · ${sentTo(source.others)}` : from;
+  return [from, between, source.others && sentTo(source.others)].filter(Boolean).join(' · ');
 }
 function sentTo(chats: NonNullable<FmSource['others']>): string {
   const names = chats.map(({ chatId, chatName }) => ({ name: nameNow(chatId, chatName || '?') }));
@@ -60,9 +60,9 @@ export const placeText = (file: FmFile): string =>
   (isOfChat(file) && originText(file)) || folderName(file.dir);
 
 /** One would take it for what the sender wrote, or for what the others have. */
-export function changedText(source: FmSource, ts: number): string {
+export function changedText(source: FmSource, ts: number, isSentOld: boolean): string {
   const time = fmtReadAt(ts);
-  if (source.direction === 'out') return t('fm.sheet.editedSent', { time });
+  if (isSentOld) return t('fm.sheet.editedSent', { time });
   return t('fm.sheet.editedReceived', { time, name: senderIn(source) });
 }
 

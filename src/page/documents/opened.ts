@@ -16,6 +16,8 @@ export const opened = {
   dirty: false,
   /** When it was changed here after it was sent or received; a colleague has another version then. */
   changedTs: null as number | null,
+  /** Whoever got it from here has another version. */
+  isSentOld: false,
 };
 
 /** Another document is open, or the same one anew, or none. */

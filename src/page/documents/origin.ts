@@ -5,6 +5,10 @@ import type { FmFile, FmSource } from '../../shared/bridge/library.ts';
 export const isOfChat = ({ source }: FmFile): boolean => !!source && !source.isKept;
 export const isReceived = (file: FmFile): boolean => isOfChat(file) && file.source!.direction === 'in';
 
+/** Somebody has got it from here, and not only until it was taken back. */
+export const isSent = ({ source }: FmFile): boolean =>
+  !!source?.others || (source?.direction === 'out' && !source.isRecalled);
+
 /** Those that it has come from or went to. */
 export const chatsOf = (source: FmSource) => [source, ...(source.others ?? [])];
 

@@ -14,6 +14,7 @@ import { namedApart } from './facts.ts';
 import { changeFiles, library } from './library.ts';
 import { isMarked, loadMarks } from './marks.ts';
 import { opened } from './opened.ts';
+import { isSent } from './origin.ts';
 import { hasEdits } from './pane/edits.ts';
 import { closeFile } from './pane/pane.ts';
 
@@ -65,7 +66,7 @@ function isSure(files: readonly FmFile[], isOneKept: boolean): Promise<boolean> 
   const lines = [
     named !== files[0]!.name && named,
     t('fm.confirm.trashHint'),
-    files.some(({ source }) => source?.direction === 'out' && !source.isRecalled) && t('fm.confirm.sent'),
+    files.some(isSent) && t('fm.confirm.sent'),
     hasEdits() && files.some(({ id }) => id === opened.file?.id) && t('fm.confirm.unsaved'),
     marked.length && t('fm.confirm.marksLost'),
     marked.length && !isOne && t('fm.confirm.marked', { n: fmtCount(marked.length), names }),

@@ -100,10 +100,12 @@ function facts(file: FmFile): Html {
 }
 
 function origin(file: FmFile, source: FmSource): Html {
-  const { changedTs } = opened;
-  const known = [originText(file), fmtDate(source.ts)];
-  const text = (changedTs ? [t('fm.src.changed'), ...known] : known).join(' · ');
-  return html`<span class="head-origin" title="${changedTs ? changedText(source, changedTs) : text}">
+  const { changedTs, isSentOld } = opened;
+  const changed = changedTs ? t('fm.src.changed') : '';
+  // Whoever has got it back corrected has this version.
+  const known = source.others && !isSentOld ? [originText(file, changed)] : [changed, originText(file)];
+  const text = [...known, fmtDate(source.ts)].filter(Boolean).join(' · ');
+  return html`<span class="head-origin" title="${changedTs ? changedText(source, changedTs, isSentOld) : text}">
     ${icon('inbox', 14)}<span class="ellipsis">${text}</span></span>`;
 }
 

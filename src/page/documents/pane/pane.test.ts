@@ -137,10 +137,18 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     await finish('write');
     await toast(page, 'Saved');
     await toast(page, 'The others still have the earlier version');
-    await page
-      .locator('.head-origin', { hasText: /Sent to .*Đạt/ })
-      .filter({ hasText: 'Changed since' })
-      .waitFor();
+    const origin = page.locator('.head-origin', { hasText: /Sent to .*Đạt/ });
+    await origin.filter({ hasText: 'Changed since' }).waitFor();
+    const sendAs = (msgId: string) =>
+      page.evaluate(async msgId => {
+        const { files } = await talvero.fm.scan();
+        files[1] = { ...files[1], source: { ...files[1].source, msgId } };
+        tellChange();
+      }, msgId);
+    await sendAs('again');
+    await origin.filter({ hasNotText: 'Changed since' }).waitFor();
+    await sendAs('b');
+    await origin.filter({ hasText: 'Changed since' }).waitFor();
     assert.equal(await page.locator('.fv-banner:visible').count(), 0);
     assert.equal(await field.inputValue(), 'mine');
     await page.locator('[data-do="save"]:disabled').waitFor();

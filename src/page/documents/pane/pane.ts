@@ -84,6 +84,7 @@ function change(file: FmFile | null) {
     failed: false,
     dirty: false,
     changedTs: null,
+    isSentOld: false,
   });
   keepKeyboard(() => {
     vacate();
@@ -136,18 +137,24 @@ export async function mountView(host: HTMLElement, options: ViewerOptions) {
   else handle.destroy();
 }
 
+const messagesOf = ({ source }: FmFile) => (source ? chatsOf(source).map(({ msgId }) => msgId) : []);
+let comparisons = 0;
+
 /** "Sent to Mai" would else stand above what she has never got. */
 async function compareSent(isOpen: () => boolean, isSaved = false) {
   const { source, path } = opened.file!;
   if (!source || isLocalChat(source.chatId)) return;
-  const messages = chatsOf(source);
-  const found = await Promise.all(messages.map(({ msgId }) => quietly(API.fm.recv.editedTs(msgId, path))));
-  const changedTs = found.find(Boolean);
-  if (!changedTs || !isOpen()) return;
-  const isNews = !opened.changedTs;
-  opened.changedTs = changedTs;
+  const own = ++comparisons;
+  const messages = messagesOf(opened.file!);
+  const found = await Promise.all(messages.map(id => quietly(API.fm.recv.editedTs(id, path))));
+  if (own !== comparisons || !isOpen()) return;
+  const changedTs = found.find(Boolean) ?? null;
+  const isSentOld = found.slice(source.direction === 'in' ? 1 : 0).some(Boolean);
+  if (changedTs === opened.changedTs && isSentOld === opened.isSentOld) return;
+  const isNews = isSentOld && !opened.isSentOld;
+  Object.assign(opened, { changedTs, isSentOld });
   openedEdited();
-  if (isSaved && isNews && source.direction === 'out') appToast(changedText(source, changedTs));
+  if (isSaved && isNews) appToast(changedText(source, changedTs!, true));
 }
 
 /** As the list knows it by now. */
@@ -208,6 +215,7 @@ async function followFile(news: FilesChange) {
   if (now) {
     opened.file = now;
     openedEdited();
+    if (`${messagesOf(now)}` !== `${messagesOf(file)}`) void compareSent(whileOpen()); // it was sent again
   }
   // One that was gone, as with its drive, comes back as it was.
   if (now?.mtimeMs === file.mtimeMs && !isGone()) return;

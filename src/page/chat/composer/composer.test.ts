@@ -4,10 +4,12 @@ import type { Locator, Page } from 'playwright-core';
 import { openScripted } from '../../../../test/kit/demo.ts';
 import { eventually } from '../../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
+import { keepToasts } from '../../../../test/kit/toasts.ts';
 import { WITH_FOLDER } from '../../../shared/bridge/drop.ts';
 
 declare const talvero: any;
 declare const calls: any[];
+declare const toasted: string[];
 declare const answer: (value: unknown) => void;
 
 /** Two colleagues of the sample data. */
@@ -318,7 +320,7 @@ test('Enter sends a text, but not while it ends a word of an input method', { sk
 });
 
 test('what is dropped, pasted and spoken goes to the open chat', { skip }, async t => {
-  const { page, tell } = await openScripted(t, () => {
+  const { page, tell } = await openScripted(t, keepToasts, () => {
     Object.assign(globalThis, { calls: [] });
     // What was copied out of a program lies nowhere on the disk.
     talvero.getPathForFile = ({ name }: File) => (name === 'image.png' ? '' : `/home/an/${name}`);
@@ -515,6 +517,17 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
     await page.click('#railSaved');
     await page.click('#voiceCancelBtn');
     await page.click('#railChat');
+    await page.click('#sendBtn');
+    await microphone();
+    await page.locator('#voiceRec > .dot').waitFor();
+    await page.evaluate(() => toasted.splice(0));
+    await page.click('#railSaved'); // whose note opens again
+    await page.waitForFunction(() => toasted.length);
+    await page.waitForTimeout(300);
+    const told = new Set(await page.evaluate(() => toasted));
+    assert.match([...told].join('|'), /^[^|]+What you said waits in[^|]+$/);
+    await page.click('#railChat');
+    await page.click('#voiceCancelBtn');
   });
 
   await t.test('what is said while the button is held is recorded, too', async () => {

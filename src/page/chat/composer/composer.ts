@@ -4,7 +4,7 @@ import { listen } from '../../shell/events.ts';
 import { modeChanged } from '../../shell/modes.ts';
 import { API, activeChat, drawWithState, isDemo, state } from '../../state.ts';
 import { html } from '../../ui/html.ts';
-import { on } from '../../ui/on.ts';
+import { on, whenQuiet } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { walkRows } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
@@ -113,7 +113,7 @@ export function setUpComposer() {
   });
   drawWithState(drawControls);
   drawWithState(showRecording);
-  modeChanged.on(tellRecording);
+  modeChanged.on(whenQuiet(tellRecording, OPENED_MS));
   listen(API.onWindowClosed, interruptVoice);
   setUpDrafts(() => state.activeId && keepDraft(state.activeId));
   markKeyboardFocus(field());
@@ -121,6 +121,9 @@ export function setUpComposer() {
     document.getElementById('mentionMarks')!.scrollTop = field().scrollTop;
   });
 }
+
+/** By then a screen has opened a chat of its own, where nobody speaks. */
+const OPENED_MS = 200;
 
 /** Reached with the keyboard, but not chosen yet: what is written is for it. */
 const REACHED = '[data-mention], :is(#chatList, #notesColumn) [data-chat]';

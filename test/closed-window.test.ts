@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { findBrowser } from '../src/main/platform/browser/chrome.ts';
+import type { CallSignal } from '../src/shared/bridge/messages.ts';
 import { openBackEnd, openTwoBackEnds, peerNamed } from './kit/back-end.ts';
 import { chat, picture, row } from './kit/desks.ts';
 import { eventually } from './kit/eventually.ts';
@@ -84,12 +85,27 @@ test('a call opens the window that its colleague had closed', {
   await eventually(() => assert.deepEqual(answers, ['second: CALL_BUSY']));
 });
 
-test('a call that no window shows was missed', { skip: withoutNetwork }, async t => {
+test('a call that no window shows rings in the next one, unless it was missed', {
+  skip: withoutNetwork,
+}, async t => {
   const [an, binh] = await openTwoBackEnds(t);
   const { deviceId } = await peerNamed(an, 'Bình');
-  await an.talvero.sendCallSignal(deviceId, { type: 'CALL_OFFER', callId: 'c', sdp: 'v=0' });
-  await eventually(async () => {
-    const [row] = await binh.talvero.getSummary();
-    assert.deepEqual([row?.unread, row?.last?.kind], [1, 'call-log']);
-  });
+  const signal = (type: CallSignal['type'], callId: string) =>
+    an.talvero.sendCallSignal(deviceId, { type, callId, sdp: 'v=0' });
+  const isAtBinh = (unread: number, kind: string) =>
+    eventually(async () => {
+      const [row] = await binh.talvero.getSummary();
+      assert.deepEqual([row?.unread, row?.last?.kind], [unread, kind]);
+    });
+  await signal('CALL_OFFER', 'missed');
+  await signal('CALL_END', 'missed');
+  await isAtBinh(1, 'call-log');
+
+  await signal('CALL_OFFER', 'ringing');
+  await signal('CALL_ICE', 'ringing');
+  await an.talvero.send(deviceId, 'Anh nghe máy nhé');
+  await isAtBinh(2, 'text');
+  const heard: string[] = [];
+  binh.talvero.onCallSignal(({ type, callId }) => heard.push(`${callId}: ${type}`));
+  await eventually(() => assert.deepEqual(heard, ['ringing: CALL_OFFER', 'ringing: CALL_ICE']));
 });

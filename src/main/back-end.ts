@@ -212,7 +212,7 @@ export async function startBackEnd({
   // What the network reports
   const notifications = createNotifications({ ...shared, store, names: namesTold, window });
   const revokeShares = shares.revoke;
-  wireEvents({
+  const { unheardCalls } = wireEvents({
     chat,
     discovery,
     store,
@@ -311,6 +311,7 @@ export async function startBackEnd({
     listening() {
       quitting.forget();
       retellUpdate(parts);
+      unheardCalls.release();
     },
     isInCall: chat.isInCall,
     media: files.media,
@@ -325,6 +326,7 @@ export async function startBackEnd({
     quickCapture.stop();
     for (const clock of [reminders, briefing, schedule]) clock.stop();
     void discovery.stop();
+    unheardCalls.stop();
     shares.stop();
     void chat.stop(); // or it would still take in messages that nobody saves
     assistant.stop(); // and its answers

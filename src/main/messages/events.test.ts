@@ -107,8 +107,8 @@ test('each report of the network has its effects in order', () => {
 });
 
 test('a call brings a closed window up first, but not at each try', async () => {
-  const { chat, window, clock, takeSteps } = wired();
-  const signal = (type: 'CALL_OFFER' | 'CALL_ICE', from = 'binh') =>
+  const { chat, discovery, window, clock, takeSteps } = wired();
+  const signal = (type: 'CALL_OFFER' | 'CALL_ICE' | 'CALL_END', from = 'binh') =>
     chat.emit('call-signal', { type, callId: 'c', from });
   const settled = async () => {
     await pause();
@@ -136,8 +136,15 @@ test('a call brings a closed window up first, but not at each try', async () => 
   assert.deepEqual(await settled(), ['flashed', 'onCallSignal']);
 
   window.isAttended = false;
+  const missed = ['logged', 'counted', 'notifyMissedCall'];
   signal('CALL_OFFER', 'dung');
-  assert.deepEqual(await settled(), ['logged', 'counted', 'notifyMissedCall'], 'nobody hears it');
+  assert.deepEqual(await settled(), ['notifyCall'], 'somebody may still open the window');
+  signal('CALL_END', 'dung');
+  assert.deepEqual(await settled(), missed);
+  signal('CALL_OFFER', 'dung');
+  await settled();
+  discovery.emit('peer', { deviceId: 'dung', online: false } as PeerInfo);
+  assert.deepEqual((await settled()).slice(-3), missed);
 });
 
 test('made-up devices give way to real ones, and leave the list', () => {

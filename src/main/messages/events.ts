@@ -1,6 +1,5 @@
 import type { EventEmitter } from 'node:events';
 import type { ToPage } from '../../shared/bridge/index.ts';
-import type { CallSignal } from '../../shared/bridge/messages.ts';
 import { keep } from '../../shared/maps.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { fpShort, type PeerInfo } from '../../shared/people.ts';
@@ -15,6 +14,7 @@ import type { Store } from '../store/store.ts';
 import type { Arrivals } from './arrivals.ts';
 import { keepCall } from './call-operations.ts';
 import type { Files } from './files.ts';
+import { createUnheardCalls } from './unheard-calls.ts';
 
 /** A caller who hangs up and tries again doesn't bring the window up each time. */
 const CALL_WINDOW_GAP_MS = 5_000;
@@ -46,7 +46,7 @@ export function wireEvents(deps: {
   onText?: () => void;
   /** Rights may have changed, of one device or of all. */
   revokeShares?: (deviceId?: string) => void;
-}): void {
+}) {
   const { chat, store, toPage, notifications, window } = deps;
 
   const newcomers = createNewcomers({
@@ -68,6 +68,7 @@ export function wireEvents(deps: {
     });
     chat.peerChanged(peer);
     if (peer.online) notifications.checkBirthday(peer);
+    else unheardCalls.end(peer.deviceId);
   });
 
   /** Pictures that were sent together are one piece of news. */
@@ -145,13 +146,16 @@ export function wireEvents(deps: {
       window.flash();
     }
     void pageReady.then(() => {
-      if (signal.type === 'CALL_OFFER' && !window.hears()) missed(signal);
-      else toPage.onCallSignal(signal);
+      if (window.hears()) toPage.onCallSignal(signal);
+      else if (store.getPeer(signal.from)) unheardCalls.onSignal(signal);
     });
   });
 
-  /** The window is closed and may not come up, or can't: the call rings nowhere. */
-  function missed({ from, callId }: CallSignal & { from: string }): void {
-    if (store.getPeer(from)) keepCall(deps, from, false, { callId, status: 'missed' });
-  }
+  /** The window is closed and may not come up, or can't. */
+  const unheardCalls = createUnheardCalls({
+    pass: toPage.onCallSignal,
+    ringing: notifications.notifyCall,
+    missed: ({ from, callId }) => keepCall(deps, from, false, { callId, status: 'missed' }),
+  });
+  return { unheardCalls };
 }

@@ -11,6 +11,7 @@ import {
 import { eventStateOf } from '../../../shared/messages/tallies.ts';
 import { isOver } from '../../../shared/messages/views.ts';
 import type { PeerInfo } from '../../../shared/people.ts';
+import type { TextKey } from '../../../shared/texts.ts';
 import { MINUTE_MS } from '../../../shared/units.ts';
 import type { Names } from '../../messages/names.ts';
 import type { UnsentFile } from '../../store/data.ts';
@@ -136,17 +137,21 @@ export function createNotifications(
       isQuiet: true,
     });
 
-  /** For an incoming call that ended unanswered. */
-  function notifyMissedCall(deviceId: string) {
+  const ofCall = (title: TextKey, body: TextKey) => (deviceId: string) => {
     if (store.isMuted(deviceId) || !notices.welcome() || window.attended()) return;
     notices.raise({
-      title: t('notify.missedCallTitle'),
-      body: t('notify.missedCallBody', { name: names.peerName(deviceId) }),
+      title: t(title),
+      body: t(body, { name: names.peerName(deviceId) }),
       isPrivate: true,
+      about: `call ${deviceId}`,
       open: openChat(deviceId),
       flash: true,
     });
-  }
+  };
+  /** For a call that no window shows yet. */
+  const notifyCall = ofCall('call.incomingTitle', 'call.incomingDesc');
+  /** For an incoming call that ended unanswered. */
+  const notifyMissedCall = ofCall('notify.missedCallTitle', 'notify.missedCallBody');
 
   let greetedToday = { day: '', count: 0 };
   /** For a peer that just came online: greets each birthday once a year, whatever the settings say. */
@@ -194,6 +199,7 @@ export function createNotifications(
   return {
     notify,
     notifyRecalled,
+    notifyCall,
     notifyMissedCall,
     checkBirthday,
     notifyKeyChanged,

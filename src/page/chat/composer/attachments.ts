@@ -126,6 +126,7 @@ export function setUpFileDrop() {
     hide();
     const chat = dropChat();
     if (!fromPage && chat) void sendDropped(chat.id, event.dataTransfer);
+    else if (!fromPage && event.dataTransfer?.types.includes('Files')) appToast(whyNoFiles());
     fromPage = false; // its end isn't told when the picture was redrawn meanwhile
   });
 }

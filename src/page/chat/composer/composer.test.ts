@@ -360,6 +360,7 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
     await open(page, DAT!);
     await page.click('#railSaved');
     assert.deepEqual(await drop(), []);
+    await page.locator('#toasts').getByText('Select a conversation first').waitFor();
     await page.click('#railChat');
     const sent = [[DAT, ['/home/an/Lương.xlsx']]];
     assert.deepEqual(await drop(), sent);

@@ -183,6 +183,7 @@ test('tasks and events that are made elsewhere choose their chat', { skip: witho
   assert.equal(await page.inputValue('[name="assignee"]'), 'binh', 'the same person in another line');
   await page.getByRole('button', { name: 'Huỷ' }).click();
   await page.evaluate(() => ui.openTaskModal({}, null));
+  assert.equal(await page.inputValue('[name="assignee"]'), '', 'nobody who goes with the choice of a chat');
   await page.selectOption('[name="chat"]', 'binh');
   await page.fill('[name="title"]', 'Gửi báo giá');
   await page.keyboard.press('Enter');
@@ -192,6 +193,11 @@ test('tasks and events that are made elsewhere choose their chat', { skip: witho
   await page.selectOption('[name="assignee"]', 'chi');
   await page.selectOption('[name="chat"]', 'binh');
   assert.equal(await page.inputValue('[name="assignee"]'), '', 'whoever was chosen is not here');
+  await page.getByRole('button', { name: 'Huỷ' }).click();
+  await page.evaluate(() => ui.openTaskModal({}, null));
+  await page.selectOption('[name="assignee"]', 'me');
+  await page.selectOption('[name="chat"]', 'binh');
+  assert.equal(await page.inputValue('[name="assignee"]'), 'me');
   await page.getByRole('button', { name: 'Huỷ' }).click();
   for (const [prefill, chat, assignee] of [
     [{}, 'binh', 'binh'],

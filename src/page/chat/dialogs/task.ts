@@ -115,11 +115,12 @@ export function openTaskModal(
     // anybody's.
     const isForPeer =
       chat?.kind === 'person' && chat.id === (chatId ?? prefill.chatId) && !prefill.title && !wanted;
-    // A chat that had to be chosen doesn't tell for whom of the two it is, nor does a title that names another than usual.
+    // A chat that had to be chosen doesn't tell for whom of the two it is, nor does a title that names another than usual. Before
+    // the choice, a name would stand there only to vanish with it.
     const title = typed(field('title'));
     const others = chat?.kind === 'person' ? [isForPeer ? state.me : chat] : othersIn(chat); // without the codes of namesakes
     const isUnclear =
-      (!chatId && chat?.kind === 'person' && !isForPeer) ||
+      (!chatId && chat?.kind !== 'group' && !isForPeer) ||
       others.some(other => other && isNamedIn(title, other.name));
     const isOpen = !!picked || isUnclear;
     const assignee =

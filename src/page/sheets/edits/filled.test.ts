@@ -30,6 +30,7 @@ test('formulas count with what is filled into a template', async () => {
     cell('A18', '{{mã}}', 2),
     cell('A19', '{{giờ}}'),
     cell('C20', '{{nợ}}'),
+    cell('A21', '{{giảm|Giảm giá}}', 1),
   ];
   const template = await workbook({
     styles:
@@ -48,6 +49,7 @@ test('formulas count with what is filled into a template', async () => {
     ['giá', '1.250.000,5 đ'],
     ['nợ', '15.000.000'],
     ['giờ', '08:30'],
+    ['giảm', ' '],
   ]);
   const { edits, names, widths } = await numbersIn(template, values, 'vi');
   const english = await numbersIn(template, values, 'en');
@@ -86,6 +88,7 @@ test('formulas count with what is filled into a template', async () => {
     '<c r="A18" s="2" t="inlineStr"><is><t xml:space="preserve">0101234567</t></is></c>',
     '<c r="A19" s="0" t="inlineStr"><is><t xml:space="preserve">08:30</t></is></c>', // with its 0
     '<c r="C20" s="4"><v>15000000</v></c>',
+    '<c r="A21" s="1"></c>', // formulas can't count with an empty text
   ]);
   assert.match(sheet, /<col (?=.*min="3")(?=.*width="1\d)[^>]*><\/cols>/, 'nobody has chosen this width');
   // They keep their groups, and all else that their cells look like.

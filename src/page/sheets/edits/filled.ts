@@ -36,6 +36,9 @@ function numberIn(value: string, cell: StyledCell) {
   return hasRoom ? edit : undefined;
 }
 
+/** An empty text would make an error of each formula that counts with it. */
+const NOTHING: CellEdit = { t: 'clear', raw: '' };
+
 /** Numbers that the values bring into cells made for them, by sheet. A sheet with formulas is there in any case. */
 export async function numbersIn(
   template: Uint8Array,
@@ -61,13 +64,13 @@ export async function numbersIn(
         const c = cells.column(at);
         const key =
           cells.type(at) === CELL.text && !cells.hasFormula(at) && wholeVariable(String(cells.value(at)));
-        const value = key && values.get(key)?.trim();
-        if (!value || locked.some(range => inRange(range, r, c))) continue;
+        const value = key ? values.get(key)?.trim() : undefined;
+        if (value === undefined || locked.some(range => inRange(range, r, c))) continue;
         const style = source.style!(r, c);
-        const edit = numberIn(value, { source, r, c, env, style });
+        const edit = value ? numberIn(value, { source, r, c, env, style }) : NOTHING;
         if (!edit) continue;
         numbers.set(cellKey(r, c), edit);
-        grow(grown, c, source.widthFor!(r, c, edit.v, edit.style ?? style));
+        if (edit.t === 'n') grow(grown, c, source.widthFor!(r, c, edit.v, edit.style ?? style));
       }
     if (numbers.size || cells.hasFormulas) edits.set(index, numbers);
   }

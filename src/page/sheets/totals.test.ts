@@ -423,3 +423,17 @@ test('a saved total shows the cents that come later, and so does the foot', skip
   await type(2, 2, '=C1+C1+2');
   await shows('3,000.75', '62.50%', '24.50', '160.06', '50%', '5', '13.25', ...chosen);
 });
+
+test('an empty text that no formula can count with goes with Delete', skip, async t => {
+  const { page, press, cells } = await openSheet(t, {
+    sheet: `<sheetData><row r="1">${text('A1', '')}<c r="B1" t="e"><f>100*(1-A1)</f><v>#VALUE!</v></c></row></sheetData>`,
+  });
+  await page.evaluate(() => handle.setEditing(true));
+  for (const [key, result] of [
+    ['Delete', '100'],
+    ['Control+z', '#VALUE!'],
+  ] as const) {
+    await press(key);
+    await eventually(async () => assert.deepEqual(await cells(), [result]));
+  }
+});

@@ -160,7 +160,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const base = this.base(r, c);
     // Who has begun a formula and looks elsewhere for its cells hasn't replaced anything yet.
     if (typed === '=' && this.held(r, c).t !== 'clear') return;
-    if (typed === base.raw) return this.hold(r, c, base);
+    if (typed && typed === base.raw) return this.hold(r, c, base);
     const text = this.format(r, c) === '@' ? typed : withoutBlanks(typed);
     this.enter(r, c, text, readerOf(text, before, this, typedAt));
   }

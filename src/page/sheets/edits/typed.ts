@@ -18,7 +18,8 @@ export type CellEdit = { raw: string; style?: number; width?: number } & (
   | { t: 's'; v: string; font?: FontRecord }
   /** Without "=". */
   | { t: 'f'; v: string }
-  | { t: 'clear' }
+  /** The empty text of a file is nothing to see, either, but no formula can count with it. */
+  | { t: 'clear'; isText?: boolean }
 );
 
 /** What a typed text depends on. */
@@ -82,8 +83,9 @@ export function storedEdit(source: CellSource, r: number, c: number, env: Env): 
   if (source.formula(r, c)) return { t: 'f', v: asStored(raw.slice(1), source.tableAt?.(r, c)), raw };
   if (typeof v === 'number') return { t: 'n', v, raw };
   if (typeof v === 'boolean') return { t: 'b', v, raw };
-  return v ? { t: 's', v, raw } : { t: 'clear', raw };
+  return v ? { t: 's', v, raw } : { t: 'clear', raw, ...(v === '' && { isText: true }) };
 }
 
 export const holdsSame = (a: CellEdit, b: CellEdit): boolean =>
-  a.t === b.t && (a.t === 'clear' || a.v === (b as typeof a).v);
+  a.t === b.t && (a.t === 'clear' ? a.isText === (b as typeof a).isText : a.v === (b as typeof a).v);
+export const holdsNothing = (edit: CellEdit): boolean => edit.t === 'clear' && !edit.isText;

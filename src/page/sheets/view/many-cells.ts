@@ -4,6 +4,7 @@ import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import { emptied, type Follower, followersOf } from '../edits/cut.ts';
 import { calculatedCells } from '../edits/table-rows.ts';
 import { reachTo, type TotalBelow, totalsBelow } from '../edits/totals-below.ts';
+import { holdsNothing } from '../edits/typed.ts';
 import type { CellPlace } from '../formula/calculator.ts';
 import { afterMove, type Place, shifted } from '../formula/moved.ts';
 import { cellCount, isSame, refOf } from '../reader/references.ts';
@@ -64,7 +65,7 @@ export class ManyCells {
     const { editor, shown, selection } = this.view;
     if (!editor) return;
     const range = copiedRange(shown!, selection.range);
-    const cells = this.cellsIn(range).filter(({ r, c }) => editor.editValue(r, c));
+    const cells = this.cellsIn(range).filter(({ r, c }) => !holdsNothing(editor.held(r, c)));
     this.changeFree(cells, ({ r, c }) => editor.commit(r, c, ''));
     this.view.cellsChanged(range.r0, range.r1);
   }

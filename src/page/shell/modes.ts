@@ -1,6 +1,6 @@
 /** What the window shows: one of its modes. */
 import type { TextKey } from '../../shared/texts.ts';
-import { state, stateChanged, type WindowMode } from '../state.ts';
+import { API, quietly, state, stateChanged, type WindowMode } from '../state.ts';
 import type { IconName } from '../ui/icons.ts';
 import { closePopup } from '../ui/menu.ts';
 import { signal } from '../ui/signal.ts';
@@ -71,10 +71,28 @@ export async function setRail(mode: WindowMode): Promise<boolean> {
   return true;
 }
 
-/** For what loads the page or starts the program anew: ends the screen. Answers false when the user stays, as above. */
+/** What would be lost with the page. */
+const unsaved = new Set<string>();
+/** While there is something, the back end doesn't end the program before this window was asked. */
+export function tellUnsaved(what: string, isUnsaved: boolean) {
+  const before = unsaved.size;
+  if (isUnsaved) unsaved.add(what);
+  else unsaved.delete(what);
+  if (!before !== !unsaved.size) void quietly(API.setUnsaved(!!unsaved.size));
+}
+
+const questions: (() => Promise<boolean>)[] = [];
+/** Asks about what would be lost with the page, but not with its screen. */
+export const askBeforeEnd = (mayEnd: () => Promise<boolean>) => void questions.push(mayEnd);
+
+/**
+ * For what loads the page or starts the program anew, or ends it: ends the screen. Answers false when the user stays, as
+ * above.
+ */
 export async function leaveScreen(): Promise<boolean> {
   const { mayLeave, hide } = screens.get(state.railMode) ?? {};
   if (mayLeave && !(await mayLeave())) return false;
+  for (const mayEnd of questions) if (!(await mayEnd())) return false;
   await hide?.();
   return true;
 }

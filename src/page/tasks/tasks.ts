@@ -2,8 +2,8 @@
 import { isOverdue } from '../../shared/messages/tasks.ts';
 import { MINUTE_MS } from '../../shared/units.ts';
 import { listen } from '../shell/events.ts';
-import { addScreen, type Badge } from '../shell/modes.ts';
-import { API, quietly, state } from '../state.ts';
+import { addScreen, type Badge, tellUnsaved } from '../shell/modes.ts';
+import { API, state } from '../state.ts';
 import { on } from '../ui/on.ts';
 import { watchAim } from '../ui/rows.ts';
 import { followTasks, tasksChanged, tasksRead } from './all-tasks.ts';
@@ -60,13 +60,8 @@ const isUnsent = () => {
   return !!field?.matches(`#taskDue, ${TEXT_FIELDS}`) && isTyped(field as Field);
 };
 
-let isToldOfUnsent = false;
 /** From another window the program may be ended: then it asks this one first, which leaves the field. */
-function tellUnsent(value: boolean) {
-  if (value === isToldOfUnsent) return;
-  isToldOfUnsent = value;
-  void quietly(API.setUnsaved(value));
-}
+const tellUnsent = (value: boolean) => tellUnsaved('task', value);
 
 /** The user's own open tasks; late as soon as one of them is overdue. */
 function waiting(): Badge {

@@ -10,6 +10,7 @@ import { WITH_FOLDER } from '../../../shared/bridge/drop.ts';
 declare const talvero: any;
 declare const calls: any[];
 declare const toasted: string[];
+declare const unsaved: boolean[];
 declare const answer: (value: unknown) => void;
 
 /** Two colleagues of the sample data. */
@@ -321,7 +322,7 @@ test('Enter sends a text, but not while it ends a word of an input method', { sk
 
 test('what is dropped, pasted and spoken goes to the open chat', { skip }, async t => {
   const { page, tell } = await openScripted(t, keepToasts, () => {
-    Object.assign(globalThis, { calls: [] });
+    Object.assign(globalThis, { calls: [], unsaved: [] });
     // What was copied out of a program lies nowhere on the disk.
     talvero.getPathForFile = ({ name }: File) => (name === 'image.png' ? '' : `/home/an/${name}`);
     talvero.sendFiles = async (...sent: unknown[]) => {
@@ -329,6 +330,8 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
       return [];
     };
     talvero.pasteImage = async () => void calls.push('picture');
+    talvero.quit = async () => void calls.push('quit');
+    talvero.setUnsaved = async (isUnsaved: boolean) => void unsaved.push(isUnsaved);
     talvero.sendVoice = async (chatId: string, bytes: Uint8Array, seconds: number) =>
       void calls.push([chatId, bytes.length > 0, seconds >= 1]);
     const getUserMedia = () =>
@@ -527,8 +530,20 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
     await page.waitForTimeout(300);
     const told = new Set(await page.evaluate(() => toasted));
     assert.match([...told].join('|'), /^[^|]+What you said waits in[^|]+$/);
+    // It would be lost with the program.
+    const quit = async (answer: string) => {
+      await tell('onQuitting', undefined);
+      await page.locator('.dialog', { hasText: 'waits in Trần Quốc Đạt' }).getByText(answer).last().click();
+      await page.locator('.dialog').waitFor({ state: 'detached' });
+    };
+    await quit('Cancel');
+    assert.deepEqual(await page.evaluate(() => calls), []);
+    await quit('Discard');
+    await page.waitForFunction(() => calls.length);
+    assert.deepEqual(await page.evaluate(() => calls.splice(0)), ['quit']);
+    assert.deepEqual(await page.evaluate(() => unsaved.slice(-2)), [true, false]);
     await page.click('#railChat');
-    await page.click('#voiceCancelBtn');
+    await page.locator('#sendBtn').waitFor();
   });
 
   await t.test('what is said while the button is held is recorded, too', async () => {

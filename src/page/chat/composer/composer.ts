@@ -1,7 +1,7 @@
 /** The strip under the timeline: what is written, and the buttons that add to it, send or record. */
 import { takesFiles } from '../../people.ts';
 import { listen } from '../../shell/events.ts';
-import { modeChanged } from '../../shell/modes.ts';
+import { askBeforeEnd, modeChanged } from '../../shell/modes.ts';
 import { API, activeChat, drawWithState, isDemo, state } from '../../state.ts';
 import { html } from '../../ui/html.ts';
 import { on, whenQuiet } from '../../ui/on.ts';
@@ -21,8 +21,10 @@ import { unfinishedMention } from './mentions.ts';
 import { sendMessage } from './send.ts';
 import {
   discardVoice,
+  holdsVoice,
   interruptVoice,
   leaveVoice,
+  mayLoseVoice,
   showRecording,
   startVoiceRecording,
   stopVoiceRecording,
@@ -115,6 +117,8 @@ export function setUpComposer() {
   drawWithState(showRecording);
   modeChanged.on(whenQuiet(tellRecording, OPENED_MS));
   listen(API.onWindowClosed, interruptVoice);
+  askBeforeEnd(mayLoseVoice);
+  addEventListener('beforeunload', event => holdsVoice() && event.preventDefault());
   setUpDrafts(() => state.activeId && keepDraft(state.activeId));
   markKeyboardFocus(field());
   field().addEventListener('scroll', () => {

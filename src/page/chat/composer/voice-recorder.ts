@@ -1,8 +1,10 @@
 /** Voice messages while they are spoken. */
 import { takesFiles } from '../../people.ts';
-import { API, activeChat, state } from '../../state.ts';
+import { tellUnsaved } from '../../shell/modes.ts';
+import { API, activeChat, findChat, state } from '../../state.ts';
 import { openMicrophone } from '../../ui/devices.ts';
-import { fmtCallDur } from '../../ui/format.ts';
+import { confirmModal } from '../../ui/dialogs.ts';
+import { firstNames, fmtCallDur } from '../../ui/format.ts';
 import { html } from '../../ui/html.ts';
 import { iconButton } from '../../ui/icons.ts';
 import { stopStream } from '../../ui/media.ts';
@@ -23,6 +25,8 @@ interface Recording {
 }
 /** By chat. Where another one is open, what was said waits. */
 const recordings = new Map<string, Recording>();
+export const holdsVoice = () => recordings.size > 0;
+const recordingsChanged = () => tellUnsaved('voice', holdsVoice());
 const recordingHere = () => recordings.get(state.activeId ?? '');
 const isSpeaking = () => recordingHere()?.recorder.state === 'recording';
 let isOpening = false;
@@ -74,6 +78,7 @@ export async function startVoiceRecording() {
     await showSent(API.sendVoice(id, bytes, duration), 'voice.sendFailed');
   }
   recordings.set(id, { recorder, send, draw });
+  recordingsChanged();
   recorder.start();
   showRecording();
   document.getElementById('voiceSendBtn')!.focus();
@@ -92,6 +97,7 @@ export function stopVoiceRecording(cancel: boolean) {
   if (!recording) return;
   const { recorder, send } = recording;
   recordings.delete(state.activeId!);
+  recordingsChanged();
   passFocusOn('#voiceRec', () => (recordingBar().hidden = true), field);
   if (!cancel) void send();
   if (recorder.state === 'recording') recorder.stop();
@@ -127,6 +133,20 @@ export function interruptVoice() {
   isOpening = false;
   for (const { recorder } of recordings.values()) if (recorder.state === 'recording') recorder.stop();
   document.getElementById('voiceSendBtn')?.blur(); // the next Enter is meant for whatever came between
+}
+
+/** Texts that were begun are there again after a restart. What was spoken isn't. */
+export async function mayLoseVoice(): Promise<boolean> {
+  const chats = [...recordings.keys()].flatMap(id => findChat(id) ?? []);
+  if (chats.length) {
+    interruptVoice();
+    const desc = t('voice.unsent', { names: firstNames(chats, ', ') });
+    const question = { title: t('voice.dropUnsent'), desc, act: t('modal.drop'), destroys: true };
+    if (!(await confirmModal(question))) return false;
+  }
+  recordings.clear();
+  recordingsChanged();
+  return true;
 }
 
 const recordingBar = () => document.getElementById('voiceRec')!;

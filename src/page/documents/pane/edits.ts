@@ -1,6 +1,6 @@
 /** The edits of the open document: nobody loses them unasked. */
 import type { FmFile } from '../../../shared/bridge/library.ts';
-import { API, quietly } from '../../state.ts';
+import { tellUnsaved } from '../../shell/modes.ts';
 import { decideModal } from '../../ui/dialogs.ts';
 import { inTime } from '../../ui/in-time.ts';
 import { element } from '../../ui/render.ts';
@@ -17,13 +17,7 @@ export function watchEdits() {
 
 export const hasEdits = () => opened.dirty || !!opened.viewer?.isDirty();
 
-let isToldOfEdits = false;
-/** The back end doesn't end the program while there are some. */
-function tellEdits() {
-  if (hasEdits() === isToldOfEdits) return;
-  isToldOfEdits = !isToldOfEdits;
-  void quietly(API.setUnsaved(isToldOfEdits));
-}
+const tellEdits = () => tellUnsaved('edits', hasEdits());
 
 /** Whoever edits goes on where they were in the text or the sheet. */
 export function writeOn() {

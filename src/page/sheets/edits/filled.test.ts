@@ -31,6 +31,9 @@ test('formulas count with what is filled into a template', async () => {
     cell('A19', '{{giờ}}'),
     cell('C20', '{{nợ}}'),
     cell('A21', '{{giảm|Giảm giá}}', 1),
+    cell('C22', '{{số|Báo giá số}}'),
+    cell('C23', '{{hạn_trả}}'),
+    cell('C24', '{{giao|วันที่ส่ง}}'),
   ];
   const template = await workbook({
     styles:
@@ -49,6 +52,9 @@ test('formulas count with what is filled into a template', async () => {
     ['giá', '1.250.000,5 đ'],
     ['nợ', '15.000.000'],
     ['giờ', '08:30'],
+    ['số', '7/1/2027'],
+    ['hạn_trả', '7/1/2027'],
+    ['giao', '7/1/2027'],
     ['giảm', ' '],
   ]);
   const { edits, names, widths } = await numbersIn(template, values, 'vi');
@@ -89,6 +95,9 @@ test('formulas count with what is filled into a template', async () => {
     '<c r="A19" s="0" t="inlineStr"><is><t xml:space="preserve">08:30</t></is></c>', // with its 0
     '<c r="C20" s="4"><v>15000000</v></c>',
     '<c r="A21" s="1"></c>', // formulas can't count with an empty text
+    '<c r="C22" s="0" t="inlineStr"><is><t xml:space="preserve">7/1/2027</t></is></c>',
+    '<c r="C23" s="6"><v>46394</v></c>',
+    '<c r="C24" s="6"><v>46394</v></c>',
   ]);
   assert.match(sheet, /<col (?=.*min="3")(?=.*width="1\d)[^>]*><\/cols>/, 'nobody has chosen this width');
   // They keep their groups, and all else that their cells look like.

@@ -1,3 +1,4 @@
+import { fold } from '../../../shared/fold.ts';
 import { wholeVariable } from '../../../shared/office/placeholders.ts';
 import { openZip } from '../../../shared/office/zip.ts';
 import { currentLocale } from '../../ui/texts.ts';
@@ -16,19 +17,23 @@ import { grow } from './widths.ts';
 /** In a cell without a format, the long number of an account would be shown as 1E+11. So it stays the text that it is. */
 const AMOUNT = /^[-(]?(?:\d{1,11}|\d{1,3}(?:[.,]\d{3})+)(?:[.,]\d\d?)?(?![-/:\d.,e])/i;
 const DAY = /^\d\d?\/\d\d?\/\d{4}$/;
+/** In a cell without a format, the variable has to name a day: 7/1/2027 may be the number of a quotation. */
+const ASKS_DAY =
+  /ngay|\bhan\b|\bday|date|\bdue\b|deadline|tanggal|\btgl|\btempo\b|\bdata\b|\bdia\b|prazo|venc|hieu luc|valid|until|berlaku|วัน|กำหนด/;
+const asksDay = (variable: string) => ASKS_DAY.test(fold(variable).replaceAll('_', ' '));
 /** A day or a time, where one is asked for; the number of an invoice is neither. */
 const MOMENT = /\d[/:h-]\d|\d\.\d\d?\.\d/;
 
-function isNumber(value: string, format: string): boolean {
+function isNumber(value: string, format: string, variable: string): boolean {
   if (isDateFmt(format)) return MOMENT.test(value);
-  return format !== 'General' || AMOUNT.test(value) || DAY.test(value);
+  return format !== 'General' || AMOUNT.test(value) || (DAY.test(value) && asksDay(variable));
 }
 
 /** The number that a value is in the cell made for it; undefined where it stays a text. */
-function numberIn(value: string, cell: StyledCell) {
+function numberIn(value: string, variable: string, cell: StyledCell) {
   const { source, r, c, env } = cell;
   // No amount begins with a plus, but phone numbers do.
-  if (!isNumber(value, source.format(r, c)) || value.startsWith('+')) return;
+  if (!isNumber(value, source.format(r, c), variable) || value.startsWith('+')) return;
   const edit = readInto(format => parseInput(value, { t: 's', format }, env), value, cell);
   if (edit.t !== 'n') return;
   // Where a day without a format has no room, at least its text is seen.
@@ -62,12 +67,12 @@ export async function numbersIn(
     for (let r = 0; r <= maxR; r++)
       for (let at = cells.from(r, 0); at < cells.end(r); at++) {
         const c = cells.column(at);
-        const key =
-          cells.type(at) === CELL.text && !cells.hasFormula(at) && wholeVariable(String(cells.value(at)));
+        const text = cells.type(at) === CELL.text && !cells.hasFormula(at) ? String(cells.value(at)) : '';
+        const key = wholeVariable(text);
         const value = key ? values.get(key)?.trim() : undefined;
         if (value === undefined || locked.some(range => inRange(range, r, c))) continue;
         const style = source.style!(r, c);
-        const edit = value ? numberIn(value, { source, r, c, env, style }) : NOTHING;
+        const edit = value ? numberIn(value, text, { source, r, c, env, style }) : NOTHING;
         if (!edit) continue;
         numbers.set(cellKey(r, c), edit);
         if (edit.t === 'n') grow(grown, c, source.widthFor!(r, c, edit.v, edit.style ?? style));

@@ -34,13 +34,15 @@ interface Others {
   table?: string;
   /** The number of a row that isn't seen. */
   hidden?: number;
+  /** The language of the window. */
+  locale?: string;
 }
 
 /** What cells hold after some were typed into. */
 export async function calculated(
   typed: Record<string, string>,
   first: Cells,
-  { second = {}, names = '', settings = '', table = '', hidden = 0 }: Others = {},
+  { second = {}, names = '', settings = '', table = '', hidden = 0, locale = 'en' }: Others = {},
 ) {
   const sheets = `<sheets><sheet name="Một" r:id="r1"/><sheet name="Hai" r:id="r4"/></sheets>`;
   const bytes = await workbook({
@@ -67,7 +69,7 @@ export async function calculated(
     ] as const;
   });
   const edits: EditsBySheet = new Map(cells.length ? [[0, new Map(cells)]] : []);
-  const results = await new Calculator(await openBook(bytes)).resultsOf(edits);
+  const results = await new Calculator(await openBook(bytes, { locale })).resultsOf(edits);
   return Object.fromEntries(
     [...results!].flatMap(([sheet, cells]) =>
       [...cells].map(([key, value]) => {

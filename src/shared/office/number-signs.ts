@@ -18,6 +18,10 @@ export const signsIn = (language: Language): Signs => (hasDecimalCommas(language
 export const inLanguage = (digits: string, language: Language): string =>
   digits.replace('.', signsIn(language)[1]);
 
+/** The same as programs write it. With the signs of another language, it's no number then. */
+export const fromLanguage = (text: string, language: Language): string =>
+  hasDecimalCommas(language) ? text.replace(/[.,]/g, otherSign) : text;
+
 /** The text of a number from a program that may have had another language; days and times are as they were. */
 export function asWrittenHere(text: string, value: number, language: Language): string {
   const [digits = ''] = /\d[\d.,]*/.exec(text) ?? [];

@@ -1,4 +1,5 @@
 /** What functions take, and how their arguments are read. */
+import type { Language } from '../../../shared/office/number-signs.ts';
 import { asKept } from '../numbers/rounded.ts';
 import type { Context, Value } from './evaluate.ts';
 import { fitting, hasExponent, isNumeric, isSureDay, refuse, withText } from './exact.ts';
@@ -100,7 +101,7 @@ export const takesSoMany = ({ takes, repeats, least }: Fn, count: number): boole
 
 export const unwrap = (value: Value): Scalar => (value instanceof RangeValue ? value.at(0) : value);
 
-type Read = { [K in Kind]: (value: Value) => unknown };
+type Read = { [K in Kind]: (value: Value, language?: Language) => unknown };
 /** A function that calculates the argument. */
 const asItIs = (value: unknown) => value;
 export const asRange = (value: Value): RangeValue =>
@@ -130,11 +131,11 @@ function sound(value: Scalar): Exclude<Scalar, CellError> {
   if (value instanceof CellError) throw value;
   return value;
 }
-function numberIn(value: Value): number {
+function numberIn(value: Value, language?: Language): number {
   const item = sound(single(value));
-  if (typeof item === 'string' && !isNumeric(item)) throw withText(item);
+  if (typeof item === 'string' && !isNumeric(item, language)) throw withText(item);
   // Yes is 1 in some programs, and nothing or a word in others.
-  return typeof item === 'boolean' ? refuse() : asKept(toNumber(item));
+  return typeof item === 'boolean' ? refuse() : asKept(toNumber(item, language));
 }
 /** Each value of a range has to pass; a single one must be of the kind itself. */
 function checked(
@@ -154,14 +155,14 @@ const hasUnsure = (range: RangeValue) => range.behind === UNSURE || [...range].i
 /** Results that stand in cells are read as all programs read them, or not at all. */
 const exactly: Read = {
   number: numberIn,
-  day(value) {
+  day(value, language) {
     if (single(value) === null) throw UNSURE;
-    const day = numberIn(value);
+    const day = numberIn(value, language);
     return isSureDay(day) ? day : refuse();
   },
-  text(value) {
+  text(value, language) {
     const item = sound(single(value));
-    const text = typeof item === 'boolean' || hasExponent(item) ? refuse() : toText(item);
+    const text = typeof item === 'boolean' || hasExponent(item) ? refuse() : toText(item, language);
     return /[\u{10000}-\u{10ffff}]/u.test(text) ? refuse() : text; // such a sign counts once or twice
   },
   yes(value) {
@@ -189,7 +190,7 @@ const exactly: Read = {
 export function apply(fn: Fn, values: readonly unknown[], context: Context): Scalar {
   const read = context.isExact ? exactly : loosely;
   try {
-    const args = values.map((value, i) => read[kindAt(fn, i)!](value as Value));
+    const args = values.map((value, i) => read[kindAt(fn, i)!](value as Value, context.language));
     return context.isExact && fn.differs?.(args) ? refuse() : fitting(fn.calculate(args, context), context);
   } catch (error) {
     if (error instanceof CellError) return error;

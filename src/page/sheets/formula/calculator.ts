@@ -1,4 +1,6 @@
 import { keptAt } from '../../../shared/maps.ts';
+import { otherSign } from '../../../shared/office/notation.ts';
+import { type Language, signsIn } from '../../../shared/office/number-signs.ts';
 import { performance } from '../../../shared/web.ts';
 import type { EditsBySheet } from '../edits/cell-edits.ts';
 import type { TableEnds } from '../edits/table-rows.ts';
@@ -98,8 +100,11 @@ export class Calculator {
     let trust: Trust = 'unproven';
     if (!family.isOfToday && !isUnknown(stored)) {
       const isTotal = (sheet: number, key: number) => families.isTotal(sheet, key);
-      const again = await resultOf({ family, key }, { valuesOf, families, tick, isTotal, isProven: true });
-      trust = isSame(again, stored) ? 'proven' : 'wrong';
+      const workbook = { valuesOf, families, tick, isTotal, isProven: true };
+      const isGiven = async (language?: Language) =>
+        isSame(await resultOf({ family, key }, { ...workbook, language }), stored);
+      if (await isGiven()) trust = 'proven';
+      else trust = (await isGiven(otherLanguage(this.book.env))) ? 'foreign' : 'wrong';
     }
     this.trusted.set(id, trust);
     return trust;
@@ -112,8 +117,12 @@ const typedIn = (families: Families, sheet: number, cells: ReadonlyMap<number, C
     sheet,
   );
 
-/** Whether a formula also gave what the file holds. Some have no result there, or one of another day. */
-type Trust = 'proven' | 'unproven' | 'wrong';
+/**
+ * Whether a formula also gave what the file holds, maybe in a program whose texts have the signs of another language. Some have no
+ * result there, or one of another day.
+ */
+type Trust = 'proven' | 'foreign' | 'unproven' | 'wrong';
+const otherLanguage = (own: Language): Language => ({ decimal: otherSign(signsIn(own)[1]) });
 
 const CELLS = ROWS * COLS;
 const idOf = (sheet: number, key: number) => sheet * CELLS + key;
@@ -130,18 +139,21 @@ interface Workbook {
   families: Families;
   tick: Tick;
   isProven: boolean;
+  /** That of the window unless it's another one. */
+  language?: Language | undefined;
   isTotal(sheet: number, key: number): boolean;
 }
 
 async function resultOf(
   { family, key }: Formula,
-  { valuesOf, families, tick, isProven, isTotal }: Workbook,
+  { valuesOf, families, tick, isProven, isTotal, language = families.book.env }: Workbook,
 ): Promise<Scalar> {
   if (!family.ast) return UNKNOWN;
   const context = {
     sheet: valuesOf(family.sheet),
     cell: cellAt(key),
     origin: family.origin,
+    language,
     isExact: true,
     isProven,
     isEach: family.isEach,
@@ -316,9 +328,9 @@ class Calculation {
     const { book } = this.families;
     if (isDoubtful || !family.ast || !book.loaded(sheet) || book.env.isRounded) return UNKNOWN;
     const trust = isTyped ? 'unproven' : await this.trustOf(formula);
-    const isProven = trust === 'proven';
+    const isProven = trust === 'proven' || trust === 'foreign';
     if (trust === 'wrong' || (!isProven && this.families.mayDiffer(family))) return UNKNOWN;
-    const value = await resultOf(formula, {
+    const workbook: Workbook = {
       valuesOf,
       families: this.families,
       tick: this.tick,
@@ -327,7 +339,11 @@ class Calculation {
         const cell = this.all.get(idOf(sheet, key));
         return cell?.isTyped ? !!cell.family?.isTotal : this.families.isTotal(sheet, key);
       },
-    });
+    };
+    let value = await resultOf(formula, workbook);
+    // It may read texts that are no numbers here.
+    if (trust === 'foreign' && isUnknown(value))
+      value = await resultOf(formula, { ...workbook, language: otherLanguage(book.env) });
     // Some offices have functions of their own, which only the program knows that wrote the file.
     if (value === NO_SUCH_NAME && !isTyped && !isProven) return UNKNOWN;
     results.set(key, value);

@@ -1,3 +1,4 @@
+import type { Language } from '../../../shared/office/number-signs.ts';
 import { type Comparison, compare } from '../numbers/compare.ts';
 import { asKept } from '../numbers/rounded.ts';
 import type { Context } from './evaluate.ts';
@@ -29,23 +30,23 @@ function critMatch(criterion: Scalar): Test {
 }
 
 /** The same, as far as all programs agree on it. */
-function exactTest(criterion: Scalar): Test {
+function exactTest(criterion: Scalar, language?: Language): Test {
   if (typeof criterion === 'boolean' || criterion instanceof CellError) return refuse();
-  const text = toText(criterion);
+  const text = toText(criterion, language);
   const { operator, rest, asksForEqual } = partsOf(text);
-  const number = Number(rest);
+  const number = toNumber(rest, language);
   if (!asksForEqual)
-    return isNumeric(rest)
+    return isNumeric(rest, language)
       ? value =>
           typeof value === 'boolean'
             ? refuse()
             : typeof value === 'number' && compare(operator, asKept(value), number)
       : refuse();
-  const isEqual = isNumeric(rest)
+  const isEqual = isNumeric(rest, language)
     ? (value: Scalar) => {
         if (typeof value === 'number') return asKept(value) === number;
         if (typeof value !== 'string') return typeof value === 'boolean' && refuse();
-        if (!isNumeric(value) || Number(value) !== number) return false;
+        if (!isNumeric(value, language) || toNumber(value, language) !== number) return false;
         // Numbers of accounts are often texts. Whether 05 is 5, too, depends on the program.
         return (value === rest && typeof criterion === 'string') || refuse();
       }
@@ -65,10 +66,10 @@ export function equalText(wanted: string): Test {
 }
 
 /** Ranges, each followed by what is wanted of it: at how many places all have it, and at which. */
-function findAll(pairs: readonly unknown[], { isExact }: Context) {
+function findAll(pairs: readonly unknown[], { isExact, language }: Context) {
   const wanted = Array.from({ length: pairs.length / 2 }, (_, i) => ({
     range: pairs[2 * i] as RangeValue,
-    test: (isExact ? exactTest : critMatch)((pairs[2 * i + 1] as Scalar) ?? 0), // a blank cell asks for 0
+    test: (isExact ? exactTest : critMatch)((pairs[2 * i + 1] as Scalar) ?? 0, language), // a blank cell asks for 0
   }));
   const [{ range, test }, ...others] = wanted as [(typeof wanted)[0], ...typeof wanted];
   if (isExact && !others.every(other => other.range.isAlike(range))) refuse();

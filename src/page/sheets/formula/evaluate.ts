@@ -1,3 +1,5 @@
+import type { Language } from '../../../shared/office/number-signs.ts';
+import { isComparison } from '../numbers/compare.ts';
 import { added } from '../numbers/total.ts';
 import type { CellRef } from '../types.ts';
 import { apply, type Kind, kindAt, unwrap } from './arguments.ts';
@@ -17,6 +19,8 @@ export interface Context {
   cell: CellRef;
   /** The cell for which the formula was written: elsewhere its references move with the cell. */
   origin: CellRef;
+  /** Whose signs the numbers in texts have. */
+  language?: Language;
   /** For results that stand in cells. */
   isExact?: boolean;
   /** The formula also gave what the file holds. */
@@ -117,8 +121,8 @@ function valueByValue<T>(
 
 function binary(operator: Operator, left: Value, right: Value, context: Context): Value {
   const calculate = (a: Scalar, b: Scalar) => {
-    const exact = context.isExact ? exactOperation(operator, a, b) : undefined;
-    return exact === undefined ? fitting(operation(operator, a, b), context) : exact;
+    const exact = context.isExact ? exactOperation(operator, a, b, context.language) : undefined;
+    return exact === undefined ? fitting(operation(operator, a, b, context), context) : exact;
   };
   const ranges = [left, right].filter(isRange);
   // Lists that the formula itself holds are calculated value by value everywhere.
@@ -130,21 +134,21 @@ function binary(operator: Operator, left: Value, right: Value, context: Context)
 const oneOf = (value: Value, { isExact }: Context): Scalar =>
   isExact && isRange(value) ? refuse() : unwrap(value);
 
-function operation(operator: Operator, left: Scalar, right: Scalar): Scalar {
+function operation(operator: Operator, left: Scalar, right: Scalar, { language }: Context): Scalar {
+  if (operator === '&') return toText(left, language) + toText(right, language);
+  if (isComparison(operator)) return cmpVals(operator, left, right);
+  const a = toNumber(left, language);
+  const b = toNumber(right, language);
   switch (operator) {
     case '+':
-      return added(toNumber(left), toNumber(right));
+      return added(a, b);
     case '-':
-      return added(toNumber(left), -toNumber(right));
+      return added(a, -b);
     case '*':
-      return toNumber(left) * toNumber(right);
+      return a * b;
     case '/':
-      return toNumber(right) === 0 ? new CellError('#DIV/0!') : toNumber(left) / toNumber(right);
+      return b === 0 ? new CellError('#DIV/0!') : a / b;
     case '^':
-      return toNumber(left) ** toNumber(right);
-    case '&':
-      return toText(left) + toText(right);
-    default:
-      return cmpVals(operator, left, right);
+      return a ** b;
   }
 }

@@ -5,6 +5,7 @@
 
 import { MONTHS } from '../../../shared/months.ts';
 import { LONGEST_TEXT } from '../../../shared/office/limits.ts';
+import { fromLanguage, type Language } from '../../../shared/office/number-signs.ts';
 import { isComparison } from '../numbers/compare.ts';
 import { asKept } from '../numbers/rounded.ts';
 import type { Operator } from './parse.ts';
@@ -24,7 +25,8 @@ export function fitting(value: Scalar, { isExact }: { isExact?: boolean }): Scal
   return isExact && isBeyond ? refuse() : value;
 }
 
-export const isNumeric = (text: string): boolean => /^\s*[-+]?\d+(?:\.\d+)?\s*$/.test(text);
+export const isNumeric = (text: string, language: Language = {}): boolean =>
+  /^\s*[-+]?\d+(?:\.\d+)?\s*$/.test(fromLanguage(text, language));
 
 const UNCLEAR = new RegExp(
   String.raw`^[^\p{L}]*$|^(?:true|false)$|^(?=.*\d)[\d\W]*(?:${MONTHS})[\d\W]*$`,
@@ -62,7 +64,12 @@ export const hasExponent = (value: Scalar): boolean =>
   typeof value === 'number' && (Math.abs(value) >= 1e15 || /e/.test(String(value)));
 
 /** What an operator gives, where that isn't what it gives for conditions. */
-export function exactOperation(operator: Operator, left: Scalar, right: Scalar): Scalar | undefined {
+export function exactOperation(
+  operator: Operator,
+  left: Scalar,
+  right: Scalar,
+  language?: Language,
+): Scalar | undefined {
   const isNothing = (value: Scalar) => value === null || value === 0 || value === false;
   if (operator === '*' && (left === UNSURE || right === UNSURE) && (isNothing(left) || isNothing(right)))
     return 0;
@@ -84,6 +91,6 @@ export function exactOperation(operator: Operator, left: Scalar, right: Scalar):
   // Yes is a word or 1.
   const isDoubtful = (value: Scalar) => typeof value === 'boolean' || hasExponent(value);
   if (operator === '&') return isDoubtful(left) || isDoubtful(right) ? refuse() : undefined;
-  const text = [left, right].find(value => typeof value === 'string' && !isNumeric(value));
+  const text = [left, right].find(value => typeof value === 'string' && !isNumeric(value, language));
   return text === undefined ? undefined : withText(text as string);
 }

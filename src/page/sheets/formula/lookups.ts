@@ -30,7 +30,8 @@ function placeOf(wanted: Scalar, line: Line): number {
   const isText = typeof wanted === 'string';
   const text = String(wanted ?? '').toLowerCase();
   if (typeof wanted === 'boolean' || /[*?~]/.test(text)) return refuse();
-  const number = isText ? (isNumeric(text) ? Number(text) : Number.NaN) : Number(wanted);
+  const digits = text.replace(',', '.'); // in whatever language
+  const number = isText ? (isNumeric(digits) ? Number(digits) : Number.NaN) : Number(wanted);
   for (let i = 0; i < line.length; i++) {
     const value = line.at(i);
     if (typeof value === 'number') {

@@ -8,7 +8,7 @@ import { type Packed, pack } from './packed.ts';
 
 /** First the workbook, then its edits, each time all of them. In between, it's asked what reads some cells. */
 export type TotalsOrder =
-  | { bytes: Uint8Array }
+  | { bytes: Uint8Array; locale: string }
   | { id: number; edits: EditsBySheet; ends: TableEnds }
   | { place: Place; edits: EditsBySheet };
 export type TotalsAnswer =
@@ -20,7 +20,7 @@ let newest = 0;
 
 self.onmessage = async ({ data }: MessageEvent<TotalsOrder>) => {
   if ('bytes' in data) {
-    calculator = openBook(data.bytes).then(book => new Calculator(book));
+    calculator = openBook(data.bytes, data).then(book => new Calculator(book));
     return;
   }
   if ('place' in data) {

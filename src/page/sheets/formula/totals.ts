@@ -1,3 +1,4 @@
+import { currentLocale } from '../../ui/texts.ts';
 import type { EditsBySheet } from '../edits/cell-edits.ts';
 import type { TableEnds } from '../edits/table-rows.ts';
 import type { CellEdit } from '../edits/typed.ts';
@@ -121,7 +122,7 @@ export class Totals {
       for (const done of this.asking.splice(0)) done([]);
       this.take({ id: this.newest, results: null });
     };
-    worker.postMessage({ bytes } satisfies TotalsOrder, [bytes.buffer]);
+    worker.postMessage({ bytes, locale: currentLocale } satisfies TotalsOrder, [bytes.buffer]);
     return worker;
   }
 

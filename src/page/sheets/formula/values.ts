@@ -1,4 +1,5 @@
 /** What formulas calculate with. Dates are numbers. */
+import { fromLanguage, inLanguage, type Language } from '../../../shared/office/number-signs.ts';
 import type { CellEdit } from '../edits/typed.ts';
 import { type Comparison, compare } from '../numbers/compare.ts';
 import { asKept } from '../numbers/rounded.ts';
@@ -23,18 +24,20 @@ export const heldAfter = (edit: CellEdit): Scalar =>
 
 export const isBlank = (value: Scalar): value is null | '' => value === null || value === '';
 
-export function toNumber(value: Scalar): number {
+/** Without a language, the numbers in texts are as programs write them. */
+export function toNumber(value: Scalar, language: Language = {}): number {
   if (typeof value === 'number') return value;
   if (value === null || value === '') return 0;
   if (typeof value === 'boolean') return value ? 1 : 0;
   if (typeof value !== 'string' || !value.trim()) return Number.NaN;
-  const number = Number(value);
+  const number = Number(fromLanguage(value, language));
   return Number.isFinite(number) ? number : Number.NaN;
 }
 
-export function toText(value: Scalar): string {
+export function toText(value: Scalar, language: Language = {}): string {
   if (typeof value === 'boolean') return value ? 'TRUE' : 'FALSE';
-  if (typeof value === 'number' && !Number.isInteger(value)) return String(asKept(value));
+  if (typeof value === 'number' && !Number.isInteger(value))
+    return inLanguage(String(asKept(value)), language);
   return value instanceof CellError ? value.text : String(value ?? '');
 }
 

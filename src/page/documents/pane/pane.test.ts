@@ -1025,6 +1025,7 @@ test('whoever comes back to a letter or a sheet writes on where they were, by ke
   await hint.waitFor();
   await page.click('#filesHead [data-do="history"]');
   await hint.waitFor({ state: 'detached' });
+  await page.locator('#filesHistory .version:focus').waitFor();
   await page.locator('.xr-edit').press('3');
   await hint.filter({ hasText: 'close the version history' }).waitFor();
   await page.click('#filesHistory [data-back]');

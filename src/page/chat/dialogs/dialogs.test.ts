@@ -189,7 +189,6 @@ test('tasks and events that are made elsewhere choose their chat', { skip: witho
   await page.keyboard.press('Enter');
   await page.locator('[name="assignee"][aria-invalid]', { hasText: '– chọn –' }).waitFor();
   await page.selectOption('[name="chat"]', 'group');
-  assert.equal(await page.inputValue('[name="assignee"]'), 'me');
   await page.selectOption('[name="assignee"]', 'chi');
   await page.selectOption('[name="chat"]', 'binh');
   assert.equal(await page.inputValue('[name="assignee"]'), '', 'whoever was chosen is not here');
@@ -203,54 +202,33 @@ test('tasks and events that are made elsewhere choose their chat', { skip: witho
     [{}, 'binh', 'binh'],
     [{ chatId: 'binh' }, null, 'binh'],
     [{ title: 'Gửi báo giá', chatId: 'binh' }, null, ''],
-    [{ title: 'Gửi báo giá' }, 'binh', 'me'], // found in a text: the colleague may have asked for it
-    [{}, 'group', 'me'],
-    [{ title: 'Nhờ Chi gửi báo giá' }, 'group', ''],
-    [{ title: 'Ghi chi phí, gửi Chinh' }, 'group', 'me'],
+    [{ title: 'Gửi báo giá' }, 'binh', ''], // found in a text: the colleague may have asked for it
+    [{}, 'group', ''],
   ] as const) {
     await page.evaluate(([prefill, chat]) => ui.openTaskModal(prefill, chat), [prefill, chat] as const);
     assert.equal(await page.inputValue('[name="assignee"]'), assignee);
     await page.keyboard.press('Escape');
   }
-  for (const [name, title, assignee, chat = 'lans'] of [
-    ['Lan Kế toán', 'Thanh toán', 'me'],
-    ['Trần Lan', 'Lan dọn kho', ''], // two of that name, told apart by their codes
-    ['Trần Lan', 'Lan dọn kho', '', 'lan'],
+  for (const [name, title, assignee] of [
+    ['Minh Châu', 'Nhờ Châu kiểm tra hợp đồng', ''], // copied from what the colleague has asked for
+    ['Lan Kế toán', 'Thanh toán', 'binh'],
+    ['Mai Chi', 'Ghi chi phí, gửi Chinh', 'binh'],
     ['lan', 'lan dọn kho', ''],
   ] as const) {
-    await page.evaluate(
-      ([name, title, chat]) => {
-        const { chats } = ui.state;
-        const lans = ['lan', 'old-lan'].map(id => ({ ...chats[0]!, id, name, code: 'A1B2' }));
-        const members = lans.map(({ id: deviceId, name }) => ({ deviceId, name }));
-        chats.push(...lans, { ...chats[0]!, id: 'lans', kind: 'group', name: 'Kho', members });
-        ui.openTaskModal({ title }, chat);
-        chats.length -= 3;
-      },
-      [name, title, chat] as const,
-    );
-    assert.equal(await page.inputValue('[name="assignee"]'), assignee, title);
-    await page.keyboard.press('Escape');
-  }
-  for (const [chat, title] of [
-    ['binh', 'Nhờ Châu kiểm tra hợp đồng'], // copied from what the colleague has asked for
-    ['group', 'Chi dọn kho'],
-  ] as const) {
-    await page.evaluate(chat => {
-      ui.state.me = { deviceId: 'me', name: 'Minh Châu' } as typeof ui.state.me;
-      ui.openTaskModal({}, chat);
-    }, chat);
+    await page.evaluate(name => {
+      ui.state.me = { deviceId: 'me', name } as typeof ui.state.me;
+      ui.openTaskModal({}, 'binh');
+    }, name);
     await page.fill('[name="title"]', title);
+    assert.equal(await page.inputValue('[name="assignee"]'), assignee, title);
     await page.keyboard.press('Enter');
-    await page.locator('[name="assignee"][aria-invalid]', { hasText: '– chọn –' }).waitFor();
-    await page.fill('[name="title"]', 'Kiểm tra kho');
-    await page.keyboard.press('Enter');
-    assert.equal(await page.inputValue('[name="assignee"]'), '', 'goes to nobody who was not seen there');
-    if (chat === 'binh') await page.getByRole('button', { name: 'Huỷ' }).click();
+    if (!assignee) {
+      await page.locator('[name="assignee"][aria-invalid]').waitFor();
+      await page.selectOption('[name="assignee"]', 'me');
+      await page.locator('.dialog-actions').getByRole('button', { name: 'Giao việc' }).click();
+    }
+    await page.locator('.dialog').waitFor({ state: 'detached' });
   }
-  await page.selectOption('[name="assignee"]', 'me');
-  await page.locator('.dialog-actions').getByRole('button', { name: 'Giao việc' }).click();
-  await page.locator('.dialog').waitFor({ state: 'detached' });
 
   await page.evaluate(() => ui.openEventModal({ pickChat: true }));
   assert.deepEqual(await options('chat'), ['Lịch cá nhân', 'Bình', 'Kế toán 👥']);

@@ -111,22 +111,19 @@ export function openTaskModal(
   const drawAssignees = () => {
     const chat = findChat(target());
     const people = assigneesOf(chat);
-    // Whoever writes a task down in a colleague's chat means it for them, while one that was found in a text may be
-    // anybody's.
+    // Whoever writes a task down in a colleague's chat means it for them, unless it names the user. One that was found in a text may
+    // be anybody's, and so may those of a group.
     const isForPeer =
-      chat?.kind === 'person' && chat.id === (chatId ?? prefill.chatId) && !prefill.title && !wanted;
-    // A chat that had to be chosen doesn't tell for whom of the two it is, nor does a title that names another than usual. Before
-    // the choice, a name would stand there only to vanish with it.
-    const title = typed(field('title'));
-    const others = chat?.kind === 'person' ? [isForPeer ? state.me : chat] : othersIn(chat); // without the codes of namesakes
-    const isUnclear =
-      (!chatId && chat?.kind !== 'group' && !isForPeer) ||
-      others.some(other => other && isNamedIn(title, other.name));
-    const isOpen = !!picked || isUnclear;
+      chat?.kind === 'person' &&
+      chat.id === (chatId ?? prefill.chatId) &&
+      !prefill.title &&
+      !wanted &&
+      !isNamedIn(typed(field('title')), state.me?.name ?? '');
+    const usual = isForPeer ? people[1] : chat && people.length === 1 ? people[0] : undefined;
     const assignee =
       people.find(({ id }) => id === picked) ??
       people.find(({ name }) => wanted && fold(name).includes(wanted)) ??
-      (isOpen ? null : people[isForPeer ? 1 : 0]!);
+      usual;
     render(
       field('assignee'),
       html`${!assignee && html`<option value="" hidden>${t('task.chooseAssignee')}</option>`}${people.map(({ id, name }) => option(id, name))}`,
@@ -139,6 +136,7 @@ export function openTaskModal(
     picked = field('assignee').value;
   });
   if (!chatId) field('chat').addEventListener('change', drawAssignees);
+  field('title').addEventListener('input', drawAssignees);
 
   async function create() {
     const taskTitle = typed(field('title')).trim();
@@ -146,8 +144,6 @@ export function openTaskModal(
     const deadline = momentOf(field('deadline').value);
     if (deadline === null) return missing(field('deadline')); // first, for the user is being told of it
     if (!target()) return missing(field('chat'));
-    // The title that is there now may name another, but chooses nobody unseen.
-    if (!picked && field('assignee').value) drawAssignees();
     if (!field('assignee').value) return missing(field('assignee'));
     const asked = API.createTask(target(), {
       title: taskTitle,

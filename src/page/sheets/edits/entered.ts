@@ -4,7 +4,8 @@
  * 1. A text may say what it is: 8% is a share, $5 money, 2/1 a day, 8:30 a time, and 1.300.000 has groups. It brings the format for
  *    that into a cell that has none, or one for amounts; a sign comes along in any case (`text-format.ts`). Only this country's own
  *    money is a plain amount, as long as its column names no other.
- * 2. A formula brings the format of the cells that it counts with into a cell that has none (`formula-format.ts`).
+ * 2. A formula brings the format of the cells that it counts with into a cell that has none, and that of a day into one for amounts, too
+ *    (`formula-format.ts`).
  * 3. All else is read, and shown, as the cell's own format says. A cell without a style has that of the list above it: below 8% and
  *    10%, 12 is a share, too (`list-above.ts`).
  * 4. No format that was brought shows another number than the cell holds: it gets decimals, or goes again. Once saved, nobody can tell

@@ -47,7 +47,10 @@ export function styleOfFormula(
   const list = above?.last.t === 's' ? undefined : above;
   if (list?.last.t === 'f' && shiftFormula(list.last.v, { r: list.r, c }, { r, c }) === formula)
     return list.style;
-  const id = source.fits && source.format(r, c, style) === 'General' ? formatOf(formula, cells) : undefined;
+  const own = source.format(r, c, style);
+  const given = source.fits && (own === 'General' || wholeFmt(own)) ? formatOf(formula, cells) : undefined;
+  // In a cell for amounts, a day stays one, as a typed one does.
+  const id = own === 'General' || given === DAY || given === DAY_TIME ? given : undefined;
   if (!list) return id ? withFormat(style, id) : cells.newStyle(r, c);
   const isAmount = id === undefined && wholeFmt(list.format) === AMOUNT;
   return isAmount ? list.style : withFormat(list.style, id ?? GENERAL);

@@ -1,4 +1,5 @@
 /** The functions that ledgers use beside those of conditions. Only results in cells have them. */
+import { fromLanguage } from '../../../shared/office/number-signs.ts';
 import { isDateFmt } from '../numbers/codes.ts';
 import { formatNumber } from '../numbers/format.ts';
 import { asKept, rounded } from '../numbers/rounded.ts';
@@ -63,15 +64,25 @@ function sumOfProducts(lists: Value[]): number {
   return total.sum;
 }
 
-/** Words, and signs that other languages write otherwise. */
-const IS_LOCAL = /[.,]|mmm|ddd|am\/pm/i;
+/** Words that other languages write otherwise. */
+const IS_LOCAL = /mmm|ddd|am\/pm/i;
 const IS_TIME = /^(?:h+|\[h+\]):mm$/i;
-function shownAs(value: Scalar, code: string, { isProven }: Context): Scalar {
+/** A code with the signs that all have in files: whoever writes #.##0,00 means #,##0.00. */
+function storedCode(code: string, isProven: boolean | undefined): string {
+  const [, sign, digits, next] = /([.,])([#0?]+)([.,])?/.exec(code) ?? [];
+  if (!sign) return code;
+  if (digits === '000' && !next && !isProven) return refuse(); // thousands, or thousandths
+  const isGroup = !!next || /^##/.test(digits!);
+  return isGroup === (sign === ',') ? code : fromLanguage(code, { decimal: ',' });
+}
+function shownAs(value: Scalar, code: string, { isProven, language = {} }: Context): Scalar {
   if (!code || /general|@/i.test(code) || (!isProven && IS_LOCAL.test(code))) return refuse();
   // A text that says a number or a day is shown as one.
   if (typeof value === 'string') return isUnclear(value) ? refuse() : value;
   const number = toNumber(value);
-  const isSure = IS_TIME.test(code) ? !isNoTime(number) : !isDateFmt(code) || isSureDay(number);
+  if (!isDateFmt(code))
+    return formatNumber(number, storedCode(code, isProven), { date1904: false, ...language });
+  const isSure = IS_TIME.test(code) ? !isNoTime(number) : isSureDay(number);
   return !isSure ? refuse() : formatNumber(number, code, { date1904: false });
 }
 

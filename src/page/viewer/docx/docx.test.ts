@@ -190,6 +190,23 @@ test('neither tabs, raised letters nor a drawn line push the lines apart', optio
   assert.equal(await tab(), width);
 });
 
+test('texts with tabs between them stand apart, however many there are', options, async t => {
+  const row = ['Bút bi', 'Cây', '4.200', '500', '2.100.000'].join('</w:t><w:tab/><w:t>');
+  const rows = (count: number) => p(Array(count).fill(row).join('</w:t><w:br/><w:t>'));
+  const page = await openFile(t, await docx(rows(9) + p('a</w:t><w:tab/><w:t>'.repeat(30)) + rows(501)));
+  const places = await page
+    .frameLocator('.dxr-sheets iframe')
+    .first()
+    .locator('section')
+    .first()
+    .evaluate(sheet => {
+      const tabs = [...sheet.querySelectorAll('.dx-tab')].map(tab => tab.getBoundingClientRect());
+      return { narrowest: Math.min(...tabs.map(({ width }) => width)), ends: tabs.map(({ right }) => right) };
+    });
+  assert.ok(places.narrowest > 4, `one is ${places.narrowest} wide`);
+  assert.deepEqual(places.ends.slice(32, 36), places.ends.slice(0, 4), 'each line begins anew');
+});
+
 test('an entry of the contents leads to its heading', options, async t => {
   const entry = '<w:p><w:hyperlink w:anchor="_Toc1"><w:r><w:t>Điều 9</w:t></w:r></w:hyperlink></w:p>';
   const heading = `<w:p><w:bookmarkStart w:id="1" w:name="_Toc1"/><w:r><w:t>Điều 9</w:t></w:r></w:p>`;

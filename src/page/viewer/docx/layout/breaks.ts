@@ -121,7 +121,7 @@ function breakParagraph(paragraph: HTMLElement, from: number, limit: number): Br
   while (walker.nextNode()) {
     const text = walker.currentNode as Text;
     // What is written in a drawing isn't parted.
-    if (text.length && !text.parentElement!.closest('[style*="position:"]')) texts.push(text);
+    if (text.length && !text.parentElement!.closest('[style*="position:"], .dx-tab')) texts.push(text);
   }
   const range = document.createRange();
   const above = distanceBelow(paragraph) / 2;

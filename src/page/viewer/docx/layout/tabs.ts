@@ -4,7 +4,7 @@ import { toPx } from './lengths.ts';
 import type { DocumentModel } from './model.ts';
 import { CLASS } from './nodes.ts';
 
-/** Each tab of a paragraph moves the next one, so they are placed one after the other; few texts have more. */
+/** Each tab of a line moves the next one, so they are placed one after the other; few lines have more. */
 const MOST_IN_A_ROW = 16;
 /** The browser lays the whole paragraph out again for each of these, and a tiny file can hold a hundred thousand tabs. */
 const MOST = 2000;
@@ -19,7 +19,8 @@ const LEADERS: Record<string, string> = {
 
 interface Line {
   tabs: HTMLElement[];
-  paragraph: HTMLElement;
+  /** From one line break of its paragraph to the next. */
+  content: Range;
   stops: { at: number; style: string; leader?: string }[];
   /** Where the text's own column begins. */
   origin: number;
@@ -27,16 +28,21 @@ interface Line {
   isAligned: boolean;
 }
 
-export function layOutTabs(root: ParentNode, { tabStops, defaultTab }: DocumentModel) {
+export function layOutTabs(root: HTMLElement, { tabStops, defaultTab }: DocumentModel) {
   const stops = tabStops.map(list =>
     list.map(({ position, style, leader }) => ({ at: toPx(position), style: style ?? 'left', leader })),
   );
   const step = Math.max(8, toPx(defaultTab, 48));
   const lines: Line[] = [];
+  /** The browser puts these at equal distances by itself. */
+  const others: HTMLElement[] = [];
   const widened: [HTMLElement, margin: number][] = [];
   for (const paragraph of root.querySelectorAll<HTMLElement>(`[class*="${CLASS.tabs}"]`)) {
     const tabs = [...paragraph.querySelectorAll<HTMLElement>('.dx-tab')];
-    if (tabs.length > MOST) continue;
+    if (tabs.length > MOST) {
+      others.push(...tabs);
+      continue;
+    }
     const number = [...paragraph.classList].find(name => name.startsWith(CLASS.tabs))!;
     const look = getComputedStyle(paragraph);
     const isRightToLeft = look.direction === 'rtl';
@@ -53,22 +59,26 @@ export function layOutTabs(root: ParentNode, { tabStops, defaultTab }: DocumentM
     const room = Number.parseFloat(look.marginInlineEnd);
     const most = last && RIGHT.test(last.style) ? room + marginOf(paragraph, isRightToLeft) : 1;
     if (beyond > -1 && beyond < most) widened.push([paragraph, room - beyond - 1]);
-    lines.push({
-      tabs,
-      paragraph,
+    const common = {
       stops: [...own, ...hanging].sort((a, b) => a.at - b.at),
       origin: isRightToLeft ? box.right + indent : box.left - indent,
       isRightToLeft,
       isAligned: !isRightToLeft && /center|right|end/.test(look.textAlign),
-    });
+    };
+    for (const line of linesOf(paragraph)) {
+      lines.push({ ...line, ...common });
+      others.push(...line.tabs.slice(MOST_IN_A_ROW));
+    }
   }
   for (const [{ style }, margin] of widened) style.marginInlineEnd = `${margin}px`;
   for (let turn = 0; turn < MOST_IN_A_ROW; turn++) {
     const waiting = lines.filter(({ tabs }) => tabs.length > turn);
-    if (!waiting.length) return;
+    if (!waiting.length) break;
     const styles = waiting.map(line => styleOf(line, turn, step));
     for (const [i, { tabs }] of waiting.entries()) tabs[turn]!.setAttribute('style', styles[i]!);
   }
+  root.style.tabSize = `${step}px`;
+  for (const tab of others) tab.textContent = '\t';
 }
 
 /** How much of the page lies beside its text; a cell ends where its text does. */
@@ -79,21 +89,34 @@ function marginOf(paragraph: Element, isRightToLeft: boolean): number {
     : 0;
 }
 
-function contentOf(paragraph: HTMLElement): Range {
-  const range = document.createRange();
-  range.selectNodeContents(paragraph);
-  return range;
+/** Those with tabs. */
+function linesOf(paragraph: HTMLElement): Pick<Line, 'tabs' | 'content'>[] {
+  const begin = (after?: Element) => {
+    const content = document.createRange();
+    content.selectNodeContents(paragraph);
+    if (after) content.setStartAfter(after);
+    return { tabs: [] as HTMLElement[], content };
+  };
+  const lines = [begin()];
+  for (const element of paragraph.querySelectorAll<HTMLElement>('.dx-tab, br')) {
+    const line = lines.at(-1)!;
+    if (element.matches('br')) {
+      line.content.setEndBefore(element);
+      lines.push(begin(element));
+    } else line.tabs.push(element);
+  }
+  return lines.filter(({ tabs }) => tabs.length);
 }
 
 function styleOf(
-  { tabs, paragraph, stops, origin, isRightToLeft, isAligned }: Line,
+  { tabs, content, stops, origin, isRightToLeft, isAligned }: Line,
   turn: number,
   step: number,
 ): string {
   const tab = tabs[turn]!;
   const box = boxOf(tab);
   // In a line at the right or in the middle Word counts from where its text begins.
-  const begins = isAligned ? contentOf(paragraph).getBoundingClientRect().left : origin;
+  const begins = isAligned ? content.getBoundingClientRect().left : origin;
   const from = isRightToLeft ? origin - box.right : box.left - begins;
   const stop = stops.find(({ at }) => at > from + 1) ?? {
     at: (Math.floor((from + 1) / step) + 1) * step,
@@ -102,7 +125,7 @@ function styleOf(
   };
   let width = stop.at - from;
   if (/right|end|center|decimal/.test(stop.style)) {
-    const range = contentOf(paragraph);
+    const range = content.cloneRange();
     range.setStartAfter(tab);
     const next = tabs[turn + 1];
     if (next) range.setEndBefore(next);

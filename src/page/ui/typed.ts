@@ -21,10 +21,32 @@ export function setUpCommandKeys() {
   );
 }
 
-/** The browser would take letters out of the field that was written in last, even unseen, when another one has the focus. */
+/**
+ * The browser has one list for all fields, and would take letters out of the one that was written in last, even unseen.
+ * Ctrl+Z means the field with the focus: what others have on top of that in the list is forgotten.
+ */
 export function keepUndoHere() {
+  const written = new WeakSet<Element>();
+  document.addEventListener('input', ({ target }) => written.add(target as Element), true);
   document.addEventListener('beforeinput', event => {
-    const isElsewhere = event.target !== document.activeElement;
-    if (isElsewhere && event.inputType.startsWith('history')) event.preventDefault();
+    const here = document.activeElement!;
+    const other = event.target as Element;
+    if (other === here || !event.inputType.startsWith('history')) return;
+    event.preventDefault();
+    // Who has written nothing here may go back to the other one. A document is too much to be put back.
+    if (event.inputType !== 'historyUndo' || !written.has(here) || !other.matches('input, textarea')) return;
+    setTimeout(() => {
+      if (document.activeElement !== here || !other.isConnected) return;
+      forgetWriting(other);
+      document.execCommand('undo');
+    });
   });
+}
+
+/** What leaves the page leaves that list. */
+function forgetWriting(field: Element) {
+  const { scrollTop, nextSibling, parentNode } = field;
+  field.remove();
+  parentNode!.insertBefore(field, nextSibling);
+  field.scrollTop = scrollTop;
 }

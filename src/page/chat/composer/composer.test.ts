@@ -215,6 +215,18 @@ test('what is written and pasted beside the field stands in it', { skip }, async
   assert.equal(await text(page), 'xem dưới kho\tsố 2 ngay');
 });
 
+test('Ctrl+Z takes back what was written last in this field', { skip }, async t => {
+  const { page } = await openScripted(t);
+  await open(page, DAT!);
+  const search = page.locator('#searchInput');
+  await page.keyboard.type('Anh oi');
+  await search.pressSequentially('thao');
+  await page.focus('#msgInput');
+  await page.keyboard.press('Control+z');
+  await eventually(async () => assert.notEqual(await text(page), 'Anh oi'));
+  assert.equal(await search.inputValue(), 'thao');
+});
+
 test('a menu opened by a key begins at its first entry, and takes no text for one', { skip }, async t => {
   const { page } = await openScripted(t);
   const press = async (...keys: string[]) => {

@@ -285,6 +285,14 @@ test(
     assert.equal(await page.locator('.fv-dx-t').nth(1).innerText(), '1Hai3 từ Word');
     await paste(', tầng 2\vnhà B');
     assert.equal(await page.locator('.fv-dx-t').nth(1).innerText(), '1Hai3 từ Word, tầng 2\nnhà B');
+    // Rows of a sheet are paragraphs, as if each had been typed.
+    await press('Home', 'Shift+End');
+    await paste('bút\t5\r\nvở\t7\r\nkẹp\t9\r\n');
+    await press('0');
+    const pasted = ['7Một5', '1Hai3 từ Word, tầng 2\nbút\t5', 'vở\t7', 'kẹp\t90', '42Ba6'];
+    assert.deepEqual(await texts.allTextContents(), pasted);
+    await press('Control+z', 'Control+z');
+    assert.deepEqual(await texts.allTextContents(), ['7Một5', '1Hai3 từ Word, tầng 2\nnhà B', '42Ba6']);
   },
 );
 

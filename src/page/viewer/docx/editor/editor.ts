@@ -38,13 +38,22 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
   const paragraphs = createParagraphs(paras, history, report);
   const { entryAt, textIn, write, drop, insertAfter, mayRemove } = paragraphs;
 
-  function split(span: HTMLElement) {
+  /** Writes these lines, each but the first into a paragraph of its own. False where the text can't be parted. */
+  function writeLines(span: HTMLElement, lines: readonly string[]): boolean {
     const entry = entryAt(span);
-    if (!entry.para.canSplit || !entry.para.canInsertAfter) return;
+    if (!entry.para.canSplit || !entry.para.canInsertAfter) return false;
     const text = textIn(span);
     const at = caretOffset(span) ?? text.text.length;
     const rest = tailOf(text, caretOffset(span, 'end') ?? at); // what is selected gives way, as to any key
-    history.make(write(entry, 0, headOf(text, at)), insertAfter(entry, rest));
+    const [first, ...others] = lines.map(newText);
+    const last = others.pop()!;
+    history.make(
+      write(entry, 0, joined(headOf(text, at), first!)),
+      ...insertAfter(entry, ...others, joined(last, rest)),
+    );
+    const { activeElement } = document;
+    getSelection()!.collapse(activeElement!.firstChild ?? activeElement, last.text.length);
+    return true;
   }
 
   /** At a paragraph's beginning: its text goes on where the one before it ends, or an empty one before it goes. */
@@ -106,13 +115,13 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
   on(page, 'paste', {
     '.fv-dx-t': (span, event) => {
       const pasted = event.clipboardData?.getData('text/plain').replace(/\r\n?/g, '\n') ?? '';
-      let text = cleanTyped(pasted);
       // Word ends each paragraph that is copied, also a single one. Before other text that may be meant.
-      const isMeant = text.trimEnd().includes('\n') && caretOffset(span) !== readSpan(span).length;
-      if (text.endsWith('\n') && !isMeant) text = text.slice(0, -1);
-      if (text === pasted) return;
+      const isMeant = pasted.trimEnd().includes('\n') && caretOffset(span, 'end') !== readSpan(span).length;
+      const lines = (isMeant ? pasted : pasted.replace(/\n$/, '')).split('\n').map(cleanTyped);
+      const text = lines.join('\n');
+      if (text === pasted && lines.length === 1) return;
       event.preventDefault();
-      document.execCommand('insertText', false, text);
+      if (lines.length === 1 || !writeLines(span, lines)) document.execCommand('insertText', false, text);
     },
   });
   on(page, 'keydown', {
@@ -139,7 +148,7 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
       }
       if (event.key === 'Enter' && !event.shiftKey) {
         event.preventDefault();
-        split(span);
+        writeLines(span, ['', '']);
       }
       if (event.key !== 'Backspace') return;
       const entry = entryAt(span);
@@ -155,7 +164,7 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
     '[data-add]': button => {
       const entry = entryAt(button);
       const text = entry.para.canSplit ? entry.texts[0]! : newText('');
-      history.make(insertAfter(entry, tailOf(text, text.text.length)));
+      history.make(...insertAfter(entry, tailOf(text, text.text.length)));
     },
     '[data-delete]': button => {
       const entry = entryAt(button);

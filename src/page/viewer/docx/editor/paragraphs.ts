@@ -61,10 +61,11 @@ export function createParagraphs(
 
   /**
    * A new entry comes behind another one into the list; a paragraph of the document has never left it. `mark` holds the
-   * place on the page of one that was there before.
+   * place on the page of one that was there before. Of many, only the last one takes the caret: each time the browser lays
+   * the whole text out.
    */
   const put =
-    (entry: ParaEntry, behind: ParaEntry | undefined, mark?: Comment): Step =>
+    (entry: ParaEntry, behind: ParaEntry | undefined, takesCaret = true, mark?: Comment): Step =>
     () => {
       if (entry.deleted) entry.deleted = false;
       else {
@@ -76,13 +77,15 @@ export function createParagraphs(
       else behind!.row!.after(row);
       bind(entry, replace(row, rowOf(entry)) as HTMLElement);
       tell();
-      // The focus alone would scroll further, and bring the buttons of a distant paragraph below the pointer.
-      entry.row!.scrollIntoView({ block: 'nearest' });
-      enter(entry.row, false);
-      return drop(entry);
+      if (takesCaret) {
+        // The focus alone would scroll further, and bring the buttons of a distant paragraph below the pointer.
+        entry.row!.scrollIntoView({ block: 'nearest' });
+        enter(entry.row, false);
+      }
+      return drop(entry, takesCaret);
     };
   const drop =
-    (entry: ParaEntry): Step =>
+    (entry: ParaEntry, takesCaret = true): Step =>
     () => {
       if (!isRemovable(entry)) return null; // a new one became the last of its text when it was saved
       const at = entries.indexOf(entry);
@@ -97,8 +100,8 @@ export function createParagraphs(
       entry.row!.replaceWith(mark);
       entry.row = undefined;
       tell();
-      enter((isAfter ? after : before)?.row, !isAfter);
-      return put(entry, entries[at - 1], mark);
+      if (takesCaret) enter((isAfter ? after : before)?.row, !isAfter);
+      return put(entry, entries[at - 1], takesCaret, mark);
     };
 
   return {
@@ -117,17 +120,19 @@ export function createParagraphs(
     read: (span: HTMLElement) => setText(entryAt(span), Number(span.dataset.part), textIn(span)),
     isDirty: () =>
       writes.isBetween() || entries.some(entry => entry.src === null || entry.deleted || isEdited(entry)),
-    insertAfter(entry: ParaEntry, text: EditedText): Step {
+    insertAfter(entry: ParaEntry, ...texts: EditedText[]): Step[] {
       const { para, ref } = entry;
-      const added: ParaEntry = {
-        src: null,
-        ref,
-        para: { ...para, ...onlyText('') },
-        texts: [text],
-        orig: [''],
-        deleted: false,
-      };
-      return put(added, entry);
+      const added = texts.map(
+        (text): ParaEntry => ({
+          src: null,
+          ref,
+          para: { ...para, ...onlyText('') },
+          texts: [text],
+          orig: [''],
+          deleted: false,
+        }),
+      );
+      return added.map((one, i) => put(one, added[i - 1] ?? entry, one === added.at(-1)));
     },
     mayRemove(entry: ParaEntry): boolean {
       const { container } = entry.para;

@@ -85,6 +85,9 @@ test('a file reaches the colleague, and both see that it did', async t => {
   assert.equal(held(binh, offered).fstate, 'offered');
   await binh.operations.acceptFile(offered.id);
   assert.deepEqual(contentOf(binh, offered), content);
+  rmSync(held(binh, offered).path!);
+  assert.deepEqual(await binh.operations.forwardMessage(offered.id, [an.id]), []);
+  assert.equal(held(binh, offered).fstate, 'offered');
 });
 
 test('of two versions the newer one is the one that was sent last, whichever is fetched first', async t => {

@@ -47,7 +47,7 @@ export function createForwarding(deps: Pick<MessageDeps, 'store' | 'files' | 'se
   ): Promise<StoredMessage[]> {
     const source = deps.store.getById(asText(messageId));
     if (!source || source.deleted || isAiPeer(source.peerId) || !traitsOf(source).canMove) return [];
-    await deps.files.placeOf(source.id); // only the copy that the user keeps may be left
+    await deps.files.pathOf(source.id); // only the copy that the user keeps may be left, or its card offers it again
     const original = fileOf(source);
     const file = original && (await offerAgain(original));
     if (original && !file) return [];

@@ -275,7 +275,7 @@ test('numbers in texts have the signs of the window, whatever those of the file'
     C1: '="Cân: "&A1&" kg"',
     C2: '=CONCATENATE(A1," kg")&LEN(A1/2)',
     C3: '=VALUE(A1&"")+("1,5"&"")*2',
-    C4: '=COUNTIF(A1:A3,">"&A1-1)+SUMIF(A1:A3,A1&"")',
+    C4: '=COUNTIF(A1:A3,">"&A1-1)+SUMIF(A1:A3,A1&"")+COUNTIF(A1:A3,"<1.000,5%")',
     C5: '="1.5"*2', // a day to some programs
     C6: '=TEXT(1250,5;"#,##0.0")&TEXT(1250,5;"#.##0,00")&TEXT(12,5;"0,0")',
   };
@@ -285,7 +285,7 @@ test('numbers in texts have the signs of the window, whatever those of the file'
   };
   assert.deepEqual(await calculated(typed, cells, { locale: 'vi' }), {
     ...{ A1: 2.5, B1: '2,5 kg', B2: '2,5 kg', B3: 3.75, B4: '…', B5: '2.500' },
-    ...{ C1: 'Cân: 2,5 kg', C2: '2,5 kg4', C3: 5.5, C4: 4.5, C5: '…', C6: '1.250,51.250,5012,5' },
+    ...{ C1: 'Cân: 2,5 kg', C2: '2,5 kg4', C3: 5.5, C4: 7.5, C5: '…', C6: '1.250,51.250,5012,5' },
   });
   const english = await calculated({ A1: '2,5', C1: '=A1&" kg"' }, cells, { locale: 'th' });
   assert.deepEqual([english.B1, english.B2, english.C1], Array(3).fill('2.5 kg'));

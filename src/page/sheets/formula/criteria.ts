@@ -1,8 +1,8 @@
-import type { Language } from '../../../shared/office/number-signs.ts';
+import { fromLanguage, type Language } from '../../../shared/office/number-signs.ts';
 import { type Comparison, compare } from '../numbers/compare.ts';
 import { asKept } from '../numbers/rounded.ts';
 import type { Context } from './evaluate.ts';
-import { isNumeric, isUnclear, refuse } from './exact.ts';
+import { isUnclear, refuse } from './exact.ts';
 import type { RangeValue } from './sheet-values.ts';
 import { CellError, isBlank, type Scalar, toNumber, toText } from './values.ts';
 
@@ -29,24 +29,32 @@ function critMatch(criterion: Scalar): Test {
   return operator === '=' ? isEqual : value => !isEqual(value);
 }
 
+const TYPED = /^\s*([-+]?(?:\d+|\d{1,3}(?:,\d{3})+)(?:\.\d+)?)\s*(%?)\s*$/;
+/** A number as it is typed, also 10% or 1,000,000; NaN for any other text. */
+function typedNumber(text: string, language: Language = {}): number {
+  const [, digits = 'none', share] = TYPED.exec(fromLanguage(text, language)) ?? [];
+  return asKept(Number(digits.replaceAll(',', '')) / (share ? 100 : 1));
+}
+
 /** The same, as far as all programs agree on it. */
 function exactTest(criterion: Scalar, language?: Language): Test {
   if (typeof criterion === 'boolean' || criterion instanceof CellError) return refuse();
   const text = toText(criterion, language);
   const { operator, rest, asksForEqual } = partsOf(text);
-  const number = toNumber(rest, language);
+  const number = typedNumber(rest, language);
+  const isNumber = !Number.isNaN(number);
   if (!asksForEqual)
-    return isNumeric(rest, language)
+    return isNumber
       ? value =>
           typeof value === 'boolean'
             ? refuse()
             : typeof value === 'number' && compare(operator, asKept(value), number)
       : refuse();
-  const isEqual = isNumeric(rest, language)
+  const isEqual = isNumber
     ? (value: Scalar) => {
         if (typeof value === 'number') return asKept(value) === number;
         if (typeof value !== 'string') return typeof value === 'boolean' && refuse();
-        if (!isNumeric(value, language) || toNumber(value, language) !== number) return false;
+        if (typedNumber(value, language) !== number) return false;
         // Numbers of accounts are often texts. Whether 05 is 5, too, depends on the program.
         return (value === rest && typeof criterion === 'string') || refuse();
       }

@@ -19,6 +19,7 @@ const FORMULAS: readonly Case[] = [
   ['SUMIF(A1:A5,"<>111",B1:B5)', 1350.5],
   ['SUMIF(A1:A5,J1,B1:B5)', 0],
   ['SUMIF(B1:B5,16.1+0.1+13.8)', 30],
+  ['SUMIF(G1:G3,"1,000%",E1:E3)+SUMIF(E1:E3,">=1,200,000")+COUNTIF(G1:G3,"<> 500 %")', 5_450_002],
   ['SUMIFS(B1:B5,C1:C5,">="&C2,C1:C5,"<="&C4)', 1620.5],
   ['COUNTIFS(A1:A5,"k*",B1:B5,"<=70")', 2],
   ['COUNTIF(A1:A20,"")', 15],

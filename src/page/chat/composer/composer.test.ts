@@ -224,6 +224,7 @@ test('Ctrl+Z takes back what was written last in this field', { skip }, async t 
   await page.focus('#msgInput');
   await page.keyboard.press('Control+z');
   await eventually(async () => assert.notEqual(await text(page), 'Anh oi'));
+  assert.notEqual(await text(page), 'Anh o', 'more than a letter');
   assert.equal(await search.inputValue(), 'thao');
 });
 

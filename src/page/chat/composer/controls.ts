@@ -20,7 +20,8 @@ export function drawControls() {
   const placeholder = t(
     closed ? 'composer.closedPlaceholder' : note ? 'notes.composerPlaceholder' : 'composer.msgPlaceholder',
   );
-  field().placeholder = placeholder;
+  // Set anew with each letter, it would have Ctrl+Z take back a single one.
+  if (field().placeholder !== placeholder) field().placeholder = placeholder;
   field().ariaLabel = placeholder;
   field().readOnly = closed;
   drawBars(chat);

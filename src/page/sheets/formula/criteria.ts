@@ -32,6 +32,9 @@ function critMatch(criterion: Scalar): Test {
 const TYPED = /^\s*([-+]?(?:\d+|\d{1,3}(?:,\d{3})+)(?:\.\d+)?)\s*(%?)\s*$/;
 /** A number as it is typed, also 10% or 1,000,000; NaN for any other text. */
 function typedNumber(text: string, language: Language = {}): number {
+  // Each formula may ask a whole column, which mostly holds names, or numbers of accounts.
+  if (/^\d{1,15}$/.test(text)) return Number(text);
+  if (!/^[\s\d.,+-]+%?\s*$/.test(text)) return Number.NaN;
   const [, digits = 'none', share] = TYPED.exec(fromLanguage(text, language)) ?? [];
   return asKept(Number(digits.replaceAll(',', '')) / (share ? 100 : 1));
 }

@@ -141,19 +141,21 @@ interface Workbook {
   isProven: boolean;
   /** That of the window unless it's another one. */
   language?: Language | undefined;
+  /** The same unless the formula is of another one. */
+  codeLanguage?: Language | undefined;
   isTotal(sheet: number, key: number): boolean;
 }
 
-async function resultOf(
-  { family, key }: Formula,
-  { valuesOf, families, tick, isProven, isTotal, language = families.book.env }: Workbook,
-): Promise<Scalar> {
+async function resultOf({ family, key }: Formula, workbook: Workbook): Promise<Scalar> {
+  const { valuesOf, families, tick, isProven, isTotal } = workbook;
+  const { language = families.book.env, codeLanguage = language } = workbook;
   if (!family.ast) return UNKNOWN;
   const context = {
     sheet: valuesOf(family.sheet),
     cell: cellAt(key),
     origin: family.origin,
     language,
+    codeLanguage,
     isExact: true,
     isProven,
     isEach: family.isEach,
@@ -330,7 +332,9 @@ class Calculation {
     const trust = isTyped ? 'unproven' : await this.trustOf(formula);
     const isProven = trust === 'proven' || trust === 'foreign';
     if (trust === 'wrong' || (!isProven && this.families.mayDiffer(family))) return UNKNOWN;
+    const foreign = trust === 'foreign' ? otherLanguage(book.env) : undefined;
     const workbook: Workbook = {
+      codeLanguage: foreign,
       valuesOf,
       families: this.families,
       tick: this.tick,
@@ -342,8 +346,7 @@ class Calculation {
     };
     let value = await resultOf(formula, workbook);
     // It may read texts that are no numbers here.
-    if (trust === 'foreign' && isUnknown(value))
-      value = await resultOf(formula, { ...workbook, language: otherLanguage(book.env) });
+    if (foreign && isUnknown(value)) value = await resultOf(formula, { ...workbook, language: foreign });
     // Some offices have functions of their own, which only the program knows that wrote the file.
     if (value === NO_SUCH_NAME && !isTyped && !isProven) return UNKNOWN;
     results.set(key, value);

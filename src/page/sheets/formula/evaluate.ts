@@ -21,6 +21,8 @@ export interface Context {
   origin: CellRef;
   /** Whose signs the numbers in texts have. */
   language?: Language;
+  /** Whose signs the codes of TEXT have: that of the program that gave what the file holds. */
+  codeLanguage?: Language;
   /** For results that stand in cells. */
   isExact?: boolean;
   /** The formula also gave what the file holds. */

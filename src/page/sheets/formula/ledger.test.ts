@@ -85,7 +85,7 @@ const FORMULAS: readonly Case[] = [
   ['PROPER("NGUYỄN văn an")', 'Nguyễn Văn An'],
   ['TRIM("  Kho  "&D1&" ")', 'Kho Bàn '],
   ['TEXT(C1,"dd/mm/yyyy")&TEXT(7,"000")', '01/12/2025007'],
-  ['TEXT(1234.5,"#,##0.0")&TEXT(0.125,"0.0%")', '1,234.512.5%'],
+  ['TEXT(1234.5,"#,##0.0")&TEXT(0.125,"0.0%")&TEXT(1234,"0,0")', '1,234.512.5%1,234'],
   ['TEXT(17.5/24-8/24,"h:mm")&TEXT(1.5,"[h]:mm")', '9:3036:00'],
 
   ['DATE(2026,2,30)', 46_083],
@@ -155,6 +155,7 @@ test('what programs find differently has no result', async () => {
     'INDEX(B1:B3,9)',
     'COUNTIF(A1:A3,"1/2/2026")',
     'TEXT(1234.5,"0.000")',
+    'TEXT(1234,"#,#")',
     'ROUNDUP(2.3-2.2,1)',
     'RANK(9,B1:B3)',
     'SUMPRODUCT(A1:A3,B1:B2)',

@@ -1,5 +1,5 @@
 /** The functions that ledgers use beside those of conditions. Only results in cells have them. */
-import { fromLanguage } from '../../../shared/office/number-signs.ts';
+import { fromLanguage, hasDecimalCommas } from '../../../shared/office/number-signs.ts';
 import { isDateFmt } from '../numbers/codes.ts';
 import { formatNumber } from '../numbers/format.ts';
 import { asKept, rounded } from '../numbers/rounded.ts';
@@ -67,21 +67,22 @@ function sumOfProducts(lists: Value[]): number {
 /** Words that other languages write otherwise. */
 const IS_LOCAL = /mmm|ddd|am\/pm/i;
 const IS_TIME = /^(?:h+|\[h+\]):mm$/i;
-/** A code with the signs that all have in files: whoever writes #.##0,00 means #,##0.00. */
-function storedCode(code: string, isProven: boolean | undefined): string {
+/** A code with the signs that all have in files: whoever writes #.##0,00 means #,##0.00. Of 0,0 only the language tells. */
+function storedCode(code: string, { isProven, codeLanguage = {} }: Context): string {
   const [, sign, digits, next] = /([.,])([#0?]+)([.,])?/.exec(code) ?? [];
   if (!sign) return code;
-  if (digits === '000' && !next && !isProven) return refuse(); // thousands, or thousandths
-  const isGroup = !!next || /^##/.test(digits!);
+  if (/^(?:000|#)$/.test(digits!) && !next && !isProven) return refuse(); // thousands, or decimals
+  const isGroup = !!next || /^##/.test(digits!) || (sign === ',' && !hasDecimalCommas(codeLanguage));
   return isGroup === (sign === ',') ? code : fromLanguage(code, { decimal: ',' });
 }
-function shownAs(value: Scalar, code: string, { isProven, language = {} }: Context): Scalar {
+function shownAs(value: Scalar, code: string, context: Context): Scalar {
+  const { isProven, language = {} } = context;
   if (!code || /general|@/i.test(code) || (!isProven && IS_LOCAL.test(code))) return refuse();
   // A text that says a number or a day is shown as one.
   if (typeof value === 'string') return isUnclear(value) ? refuse() : value;
   const number = toNumber(value);
   if (!isDateFmt(code))
-    return formatNumber(number, storedCode(code, isProven), { date1904: false, ...language });
+    return formatNumber(number, storedCode(code, context), { date1904: false, ...language });
   const isSure = IS_TIME.test(code) ? !isNoTime(number) : isSureDay(number);
   return !isSure ? refuse() : formatNumber(number, code, { date1904: false });
 }

@@ -551,12 +551,13 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
     };
     await quit('Cancel');
     assert.deepEqual(await page.evaluate(() => calls), []);
+    await page.click('#railChat');
+    await page.locator('#voiceCancelBtn').waitFor();
     await quit('Discard');
     await page.waitForFunction(() => calls.length);
     assert.deepEqual(await page.evaluate(() => calls.splice(0)), ['quit']);
     assert.deepEqual(await page.evaluate(() => unsaved.slice(-2)), [true, false]);
-    await page.click('#railChat');
-    await page.locator('#sendBtn').waitFor();
+    assert.equal(await page.locator('#voiceRec').isVisible(), false, 'the program may go on after all');
   });
 
   await t.test('what is said while the button is held is recorded, too', async () => {

@@ -146,6 +146,7 @@ export async function mayLoseVoice(): Promise<boolean> {
   }
   recordings.clear();
   recordingsChanged();
+  showRecording();
   return true;
 }
 

@@ -104,7 +104,7 @@ export class Calculator {
       const isGiven = async (language?: Language) =>
         isSame(await resultOf({ family, key }, { ...workbook, language }), stored);
       if (await isGiven()) trust = 'proven';
-      else trust = (await isGiven(otherLanguage(this.book.env))) ? 'foreign' : 'wrong';
+      else trust = (await isGiven(otherLanguage(languageOf(family, this.book.env)))) ? 'foreign' : 'wrong';
     }
     this.trusted.set(id, trust);
     return trust;
@@ -122,6 +122,8 @@ const typedIn = (families: Families, sheet: number, cells: ReadonlyMap<number, C
  * result there, or one of another day.
  */
 type Trust = 'proven' | 'foreign' | 'unproven' | 'wrong';
+/** What stands in a file goes on finding the signs that it looks for. */
+const languageOf = ({ seeksSigns }: Family, env: Language): Language => (seeksSigns ? {} : env);
 const otherLanguage = (own: Language): Language => ({ decimal: otherSign(signsIn(own)[1]) });
 
 const CELLS = ROWS * COLS;
@@ -148,7 +150,7 @@ interface Workbook {
 
 async function resultOf({ family, key }: Formula, workbook: Workbook): Promise<Scalar> {
   const { valuesOf, families, tick, isProven, isTotal } = workbook;
-  const { language = families.book.env, codeLanguage = language } = workbook;
+  const { language = languageOf(family, families.book.env), codeLanguage = language } = workbook;
   if (!family.ast) return UNKNOWN;
   const context = {
     sheet: valuesOf(family.sheet),
@@ -332,8 +334,9 @@ class Calculation {
     const trust = isTyped ? 'unproven' : await this.trustOf(formula);
     const isProven = trust === 'proven' || trust === 'foreign';
     if (trust === 'wrong' || (!isProven && this.families.mayDiffer(family))) return UNKNOWN;
-    const foreign = trust === 'foreign' ? otherLanguage(book.env) : undefined;
+    const foreign = trust === 'foreign' ? otherLanguage(languageOf(family, book.env)) : undefined;
     const workbook: Workbook = {
+      language: family.seeksSigns ? foreign : undefined,
       codeLanguage: foreign,
       valuesOf,
       families: this.families,

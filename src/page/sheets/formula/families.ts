@@ -29,6 +29,8 @@ export interface Family {
   isOfToday: boolean;
   /** It makes days of numbers, or numbers of days. */
   hasDays: boolean;
+  /** It looks for a point or a comma in texts, which may be those of numbers in the language of its file. */
+  seeksSigns: boolean;
   /** Ranges are calculated value by value, for one cell. */
   isEach: boolean;
   /** Totals leave it out. */
@@ -40,6 +42,8 @@ export interface Formula {
   family: Family;
   key: number;
 }
+
+const SEEKS_SIGNS = /\b(?:FIND|SEARCH|SUBSTITUTE)\(.*"[.,]"/s;
 
 export class Families {
   private readonly all: Family[] = [];
@@ -111,6 +115,7 @@ export class Families {
   private add(formula: string, sheet: number, origin: CellRef, type: string): Family {
     const family = this.familyOf(formula, sheet, origin);
     family.isEach = type === 'each';
+    family.seeksSigns = SEEKS_SIGNS.test(formula);
     if (/^(?:array|dataTable)$/.test(type)) family.ast = null; // it fills several cells
     if (type === 'dataTable') family.readsAnything = true; // it tries other values in cells that others read
     this.all.push(family);
@@ -121,7 +126,7 @@ export class Families {
 
   private familyOf(formula: string, sheet: number, origin: CellRef): Family {
     const flags = { asksPlace: false, readsAnything: false, isOfToday: false, hasDays: false };
-    const kinds = { isEach: false, isTotal: false };
+    const kinds = { seeksSigns: false, isEach: false, isTotal: false };
     const family: Family = { sheet, origin, ast: null, sources: [], ...flags, ...kinds, cells: [] };
     family.ast = treeOf(formula, new BookLanguage(this.book, family));
     return family;

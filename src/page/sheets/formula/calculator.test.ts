@@ -286,18 +286,8 @@ test('numbers in texts have the signs of the window, whatever those of the file'
     ...{ B8: ['LEFT(A1,FIND(".",A1)-1)', '1'], B9: ['SUBSTITUTE(A1,",",".")', '1.125'] },
   };
   assert.deepEqual(await calculated(typed, cells, { locale: 'vi' }), {
-    ...{
-      A1: 2.5,
-      B1: '2,5 kg',
-      B2: '2,5 kg',
-      B3: 3.75,
-      B4: '…',
-      B5: '2.500',
-      B6: '2.500',
-      B7: '2,50',
-      B8: '2',
-      B9: '2.5',
-    },
+    ...{ A1: 2.5, B1: '2,5 kg', B2: '2,5 kg', B3: 3.75, B4: '…', B5: '2.500' },
+    ...{ B6: '2.500', B7: '2,50', B8: '2', B9: '2.5' },
     ...{ C1: 'Cân: 2,5 kg', C2: '2,5 kg4', C3: 5.5, C4: 7.5, C5: '…', C6: '1.250,51.250,5012,5' },
   });
   const english = await calculated({ A1: '2,5', C1: '=A1&" kg"' }, cells, { locale: 'th' });

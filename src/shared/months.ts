@@ -1,19 +1,48 @@
-/** How months are written, for patterns. */
-export const MONTHS =
-  'jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sep(?:tember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?';
+/** Days with the names of their months, in English and in the language of the window. */
+import { keptAt } from './maps.ts';
+
+/** By their names, long and short. */
+function monthsIn(language: string): Map<string, number> {
+  const months = new Map<string, number>();
+  for (const month of ['long', 'short'] as const) {
+    const writer = new Intl.DateTimeFormat(language, { day: 'numeric', month });
+    for (let i = 0; i < 12; i++) {
+      const name = writer.formatToParts(new Date(2023, i, 1)).find(({ type }) => type === 'month')!.value;
+      months.set(name.toLowerCase(), i + 1);
+    }
+  }
+  return months;
+}
+/** Some leave out the points of short ones, and others write "tháng 05". */
+const patternOf = (months: Map<string, number>) =>
+  [...months.keys()].join('|').replaceAll('.', '\\.?').replaceAll(' ', ' 0?');
+const plain = (name: string) => name.toLowerCase().replace(/\.| 0?/g, '');
+
+const ENGLISH = monthsIn('en');
+/** How months are written in English, for patterns. */
+export const MONTHS = patternOf(ENGLISH);
 
 /** What follows belongs to no time. */
 const ENDS = String.raw`(?![\d:.h]|\s?[ap]m)`;
 const MONTH_FIRST = new RegExp(String.raw`\b(${MONTHS}) (\d\d?)${ENDS}(?:,? |$)`, 'i');
-const DAY_FIRST = new RegExp(
-  String.raw`(?<![\d:.])(\d\d?)[- ](${MONTHS})\b(?:[- ](\d\d(?:\d\d)?)${ENDS})?`,
-  'i',
-);
 
-/** 2 Jan, 2-Jan-27 or January 2, 2027 as 2/1, 2/1/27 or 2/1/2027. */
-export const monthInFigures = (text: string): string =>
-  text.replace(MONTH_FIRST, '$2 $1 ').replace(DAY_FIRST, (_, day: string, name: string, year?: string) => {
-    const start = name.slice(0, 3).toLowerCase();
-    const month = MONTHS.split('|').findIndex(one => one.startsWith(start)) + 1;
-    return [day, month, ...(year ? [year] : [])].join('/');
-  });
+const readers = new Map<string, { pattern: RegExp; numbers: Map<string, number> }>();
+function readerIn(language: string) {
+  const months = new Map([...ENGLISH, ...monthsIn(language)]);
+  const pattern = new RegExp(
+    String.raw`(?<![\d:.])(\d\d?)(?:[-/ ]| de )(${patternOf(months)})(?![\p{L}\p{M}\d])(?:(?:[-/]|,? (?:de |năm |พ\.ศ\. )?)(\d\d(?:\d\d)?)${ENDS})?`,
+    'iu',
+  );
+  return { pattern, numbers: new Map([...months].map(([name, number]) => [plain(name), number])) };
+}
+
+/** 2 Jan, 2-Jan-27 or January 2, 2027 as 2/1, 2/1/27 or 2/1/2027, and so 2 de janeiro de 2027 in a Portuguese window. */
+export function monthInFigures(text: string, language: string): string {
+  const { pattern, numbers } = keptAt(readers, language, () => readerIn(language));
+  return text
+    .normalize()
+    .replace(MONTH_FIRST, '$2 $1 ')
+    .replace(pattern, (_, day: string, name: string, year?: string) =>
+      [day, numbers.get(plain(name)), ...(year ? [year] : [])].join('/'),
+    );
+}

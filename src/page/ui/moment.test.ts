@@ -83,12 +83,20 @@ test('a day and a time are read in whatever way people write them', () => {
   assert.equal(readMoment('31/12', worked, '', at('2026-12-31T17:20')), at('2026-12-31T09:00'));
 });
 
-test('15.10 is a time where times are written so', { skip: withoutBrowser }, async t => {
+test('months and hours are read as they are written in the language of the window', {
+  skip: withoutBrowser,
+}, async t => {
   for (const [locale, ...texts] of [
-    ['id', ['15.10', '02/01/2027 15:10'], ['31.12', '31/12/2027 09:00'], ['05.01 15.00', '05/01/2027 15:00']],
+    [
+      'id',
+      ['15.10', '02/01/2027 15:10'],
+      ['31.12', '31/12/2027 09:00'],
+      ['18 Mei 10.00', '18/05/2027 10:00'],
+      ['05.01 15.00', '05/01/2027 15:00'],
+    ],
     ['th', ['08.05', '03/01/2027 08:05'], ['5.1', '05/01/2027 09:00'], ['8/1/70', '08/01/2027 09:00']],
-    ['pt', ['15.10', '15/10/2027 09:00']],
-    ['vi', ['30.04', '30/04/2027 09:00']],
+    ['pt', ['15.10', '15/10/2027 09:00'], ['2 de fevereiro às 9h', '02/02/2027 09:00']],
+    ['vi', ['30.04', '30/04/2027 09:00'], ['9h30 5 tháng 2 năm 2027', '05/02/2027 09:30']],
   ] as const) {
     const page = await openDemo(t, ['ui/moment.ts'], { locale });
     for (const [typed, meant] of texts) {

@@ -88,7 +88,7 @@ function partsOf(said: string, { kind, isOver }: Asked, now: number) {
 /** "15/1 at 9:30" */
 const BEFORE_TIME = /(?<!\p{L})(?:at|lúc|pukul|jam|às|เวลา) *(?=\d)/gu;
 const plain = (text: string) =>
-  monthInFigures(text.normalize().trim().toLowerCase().replace(BEFORE_TIME, '')).trim();
+  monthInFigures(text.normalize().trim().toLowerCase().replace(BEFORE_TIME, ''), currentLocale).trim();
 
 export const namesDay = (text: string, asked: Asked): boolean =>
   !!partsOf(plain(text), asked, Date.now())?.day;

@@ -305,6 +305,41 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
   assert.equal(cells.editValue(0, 1), '0912 345 678', 'what is no amount there stays as it was typed');
 });
 
+test('a day is read with the name that its month has in the language of the window', async () => {
+  const { deps } = await plainSheet();
+  for (const [locale, days, texts] of [
+    [
+      'id',
+      ['5 Mei 2019', '5-Mei-19', '5 mei 2019', '5 May 2019', '5/May/2019'],
+      ['Mei 5', '5 Meja 2019', '5 mai 2019'],
+    ],
+    [
+      'pt',
+      ['5/mai/2019', '5 de maio de 2019', '5 mai. 2019', '05-mai-19'],
+      ['Mai 5', '5 mais 2019', '31 de abril'],
+    ],
+    [
+      'vi',
+      ['5 tháng 5 năm 2019', '05 tháng 05, 2019', '5 thg 5 2019'.normalize('NFD')],
+      ['5 tháng', '5 tháng 13', '5 tháng 5 ngày'],
+    ],
+    ['th', ['5 พฤษภาคม 2562', '5 พ.ค. 62', '5 พค 2019', '5 พฤษภาคม พ.ศ. 2562'], ['5 พัน']],
+    ['en', ['5 May 2019', 'May 5, 2019'], ['5 Mei 2019']],
+  ] as const) {
+    const cells = new CellEdits({ ...deps, locale }).cellsOf(0);
+    const shown = (text: string, isPasted = false) => {
+      if (isPasted) cells.paste(0, 64, { text });
+      else cells.commit(0, 64, text);
+      const edit = cells.held(0, 64);
+      return edit.t === 'n' ? formatNumber(edit.v, cells.format(0, 64), cells.env) : edit.raw;
+    };
+    for (const text of days)
+      for (const isPasted of [false, true])
+        assert.equal(shown(text, isPasted), '05/05/2019', `${text} in ${locale}`);
+    for (const text of texts) assert.equal(shown(text), text, `${text} in ${locale}`);
+  }
+});
+
 test('what is pasted into a plain cell is shown as where it comes from', async () => {
   const { cells, shown } = await plainSheet();
   cells.paste(0, 95, { text: '2 500,00' });

@@ -1,6 +1,6 @@
 /** The number format that a typed text brings into a cell. */
 
-import { MONTHS } from '../../../shared/months.ts';
+import { monthInFigures } from '../../../shared/months.ts';
 import { hasDecimalCommas } from '../../../shared/office/number-signs.ts';
 import { isReadWhole } from '../numbers/amounts.ts';
 import { isDateFmt } from '../numbers/codes.ts';
@@ -48,18 +48,17 @@ function signFmt(text: string, { source, r, c, env, isBelowOther }: StyledCell):
 export const shownFmt = (format: string, cell: StyledCell): number | undefined =>
   isDateFmt(format) ? undefined : (signFmt(formatNumber(1, format, cell.env).trim(), cell) ?? AMOUNT);
 
-const NAMED_DAY = new RegExp(`^(?:\\d\\d?[- ](?:${MONTHS})|(?:${MONTHS}) \\d)[-, \\d]*$`, 'i');
 const CLOCK = /,?\s+\d\d?:[0-5]\d(?::[0-5]\d)?(?:\s*[ap]m)?$/i;
 export const hasClock = (text: string): boolean => CLOCK.test(text);
 /** The format that a text of a day, a time or both asks for. */
-function momentFmt(text: string): number | undefined {
+function momentFmt(text: string, { locale }: Env): number | undefined {
   const [, hours, seconds, half] = /^(\d+):[0-5]\d(:[0-5]\d)?(\s*[ap]m)?$/i.exec(text) ?? [];
   if (half) return seconds ? 19 : 18;
   if (hours && Number(hours) > 23) return seconds ? DURATION : HOURS;
   if (hours) return seconds ? 21 : 20;
   const day = text.replace(CLOCK, '');
-  const isDay = /^\d\d?\/\d\d?(?:\/(?:\d\d){1,2})?$|^\d\d?([.-])\d\d?\1\d{4}$|^\d{4}-\d\d?-\d\d?$/.test(day);
-  if (!isDay && !NAMED_DAY.test(day)) return;
+  const isDay = /^\d\d?\/\d\d?(?:\/(?:\d\d){1,2})?$|^\d\d?([.-])\d\d?\1\d{4}$|^\d{4}-\d\d?-\d\d?$/;
+  if (!isDay.test(monthInFigures(day, locale).trim())) return;
   return day === text ? DAY : DAY_TIME;
 }
 
@@ -83,7 +82,7 @@ export function readInto(read: Read, typed: string, cell: StyledCell): CellEdit 
   const brought = broughtBy(text, format, read, cell);
   const whole = brought ?? wholeFmt(format) ?? (format === 'General' ? AMOUNT : undefined);
   if (!source.fits || !whole) return read(format);
-  const moment = momentFmt(text);
+  const moment = momentFmt(text, env);
   const day = moment && read(builtinFmt(moment));
   if (day && day.t === 'n') {
     // Where both have no room, the day alone says more than nothing.

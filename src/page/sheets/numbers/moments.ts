@@ -52,7 +52,7 @@ function readDay(text: string, format: string, env: Env): number | null {
 
 /** With the month's name. */
 function readNamedDay(text: string, env: Env): number | null {
-  const figures = monthInFigures(text).trim();
+  const figures = monthInFigures(text, env.locale).trim();
   const [, day, month, year] = (figures !== text && /^(\d+)\/(\d+)(?:\/(\d+))?$/.exec(figures)) || [];
   const ofYear = year ? fullYear(Number(year), env) : yearOf(env);
   return month ? dateSerial(ofYear, Number(month), Number(day), env.date1904) : null;

@@ -5,6 +5,7 @@ import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { type ChatDesk, openChatDesks } from '../../../test/kit/chat-desks.ts';
+import { eventually } from '../../../test/kit/eventually.ts';
 import { until } from '../../../test/kit/peers.ts';
 import type { AnyPayload, Message, StoredMessage } from '../../shared/messages/kinds.ts';
 import { placeTs } from '../../shared/messages/log.ts';
@@ -88,6 +89,33 @@ test('what two people change in one task without knowing of each other stays', a
   // The page hasn't heard of the second one yet.
   await an.operations.updateTask(binh.id, { taskId, checklist: steps(false, false), steps: ['0'] });
   assert.deepEqual(an.store.getTasks()[0]!.checklist, steps(false, true));
+});
+
+test('what two people write into one text without knowing of each other stays', async t => {
+  const { an, binh } = await openChatDesks(t, 'an', 'binh');
+  const draft = { title: 'Đổ bê tông', description: 'Cổng bắc\nCẩu: 5tr' };
+  const { taskId } = ((await an.operations.createTask(binh.id, draft)) as Any).task!;
+  const chatId = await group(an, 'Công trường', binh);
+  const before = 'Thứ hai\nCẩu: 5tr\n\nThứ ba';
+  await an.operations.updateNote(chatId, before, '');
+  await until(() => binh.store.getNote(chatId).text === before && binh.store.getTasks().length);
+  await binh.stop();
+  await an.operations.updateNote(chatId, 'Thứ hai\nXe nâng\nCẩu: 6tr\n\nThứ ba', before);
+  await an.operations.updateTask(binh.id, { taskId, description: 'Cổng bắc\nCẩu: 5tr\nChụp ảnh' });
+  await binh.operations.updateNote(chatId, 'Thứ hai\nCẩu: 7tr\n\nThứ ba\nNghỉ', before);
+  await binh.operations.updateTask(an.id, { taskId, description: 'Cổng nam\nCẩu: 5tr' });
+  await binh.start();
+  const { store } = an;
+  await eventually(() =>
+    assert.deepEqual(
+      [store.getNote(chatId).text, store.getTasks()[0]!.description],
+      ['Thứ hai\nXe nâng\nCẩu: 6tr\nCẩu: 7tr\n\nThứ ba\nNghỉ', 'Cổng nam\nCẩu: 5tr\nChụp ảnh'],
+    ),
+  );
+  assert.equal(store.searchMessages('xe nâng').length, 1);
+  await an.operations.updateNote(chatId, 'Thứ hai', store.getNote(chatId).text);
+  assert.equal(store.getNote(chatId).text, 'Thứ hai');
+  assert.equal(store.searchMessages('xe nâng').length, 0);
 });
 
 test('the last change counts, whatever the clocks say', async t => {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Handlers } from '../../shared/bridge/entry.ts';
 import type { sharedItems } from '../../shared/bridge/messages.ts';
-import { asText, asTexts, fields, list, plainText } from '../../shared/fields.ts';
+import { asText, asTexts, fields, isText, list, plainText } from '../../shared/fields.ts';
 import { ANNOUNCE_CHAT_ID } from '../../shared/messages/chats.ts';
 import { excerptOf } from '../../shared/messages/excerpt.ts';
 import {
@@ -11,6 +11,7 @@ import {
   type MessageKind,
   type StoredMessage,
 } from '../../shared/messages/kinds.ts';
+import { goneLines } from '../../shared/messages/lines.ts';
 import { MAX_NOTEBOOK } from '../../shared/messages/notebook.ts';
 import {
   changedSteps,
@@ -112,6 +113,8 @@ export function sharedItemOperations(
         update.steps = steps ? asTexts(steps) : changedSteps(task.checklist, update.checklist);
         update.checklist = checklistAfter(task, update); // older versions take all of it
       }
+      if (update.description !== undefined)
+        update.gone = goneLines(task.description ?? '', update.description ?? '');
       const { assignee } = update;
       if (assignee !== undefined) {
         const isKnown = assignee === deps.getSelf().deviceId || assignee === chatId;
@@ -154,8 +157,9 @@ export function sharedItemOperations(
     rsvpEvent: (chatId, eventId, status) => shareVoice(chatId, 'event-rsvp', { eventId, status }),
 
     lockNote: (chatId, on) => share(chatId, 'note-lock', '', { on }, newest(chatId, 'note-lock')),
-    updateNote(chatId, text) {
-      const note = { text: String(text ?? '').slice(0, MAX_NOTEBOOK) };
+    updateNote(chatId, written, before) {
+      const text = String(written ?? '').slice(0, MAX_NOTEBOOK);
+      const note = { text, ...(isText(before) && { gone: goneLines(before, text) }) };
       return share(chatId, 'note-update', '', note, newest(chatId, 'note-update'));
     },
 

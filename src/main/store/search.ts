@@ -1,5 +1,6 @@
 import { type Message, type StoredMessage, wordsOf } from '../../shared/messages/kinds.ts';
 import { latest, placeTs } from '../../shared/messages/log.ts';
+import { notebookText } from '../../shared/messages/notebook.ts';
 import { soughtBy } from '../../shared/messages/search.ts';
 import { type TaskDetails, taskAfter, wordsOfTask } from '../../shared/messages/tasks.ts';
 import type { ChatLog } from './chat-log.ts';
@@ -44,8 +45,9 @@ export function searchIn(log: MessageLog, chats: Iterable<ChatLog>, query: strin
   const all = [...chats];
   const now = new Map<StoredMessage, string>();
   for (const chat of all) {
-    const notebook = latest(chat.ofKind('note-update'));
-    if (notebook) now.set(notebook, notebook.note.text);
+    const changes = chat.ofKind('note-update');
+    const notebook = latest(changes);
+    if (notebook) now.set(notebook, notebookText(changes));
   }
   for (const { taskUpdate } of log.ofKind('task-update'))
     if (taskUpdate.title || taskUpdate.description !== undefined)

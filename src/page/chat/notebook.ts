@@ -204,7 +204,7 @@ async function save(): Promise<boolean> {
   const isLate = !!notebook && notebook.updatedTs !== own.since;
   if (open !== own) return true; // cancelled
   if (notebook && !isLate && !isLocked(notebook)) {
-    const saved = await quietly(API.updateNote(chatId, text));
+    const saved = await quietly(API.updateNote(chatId, text, textOf(dialog).defaultValue));
     pushSentMessages([saved]);
     if (saved) drafts.delete(draftOf(chatId));
     if (saved || open !== own) return true;

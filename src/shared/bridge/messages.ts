@@ -181,7 +181,8 @@ export const sharedItems = {
   markAnnounceRead: op<(againId?: string) => void>(),
   getNote: op<(chatId: string) => NotebookView>(),
   lockNote: op<(chatId: string, on: boolean) => StoredMessage | null>(),
-  updateNote: op<(chatId: string, text: string) => StoredMessage | null>(),
+  /** What others have added to the text `before` stays; without it, theirs is replaced. */
+  updateNote: op<(chatId: string, text: string, before?: string) => StoredMessage | null>(),
 
   onPinned: stream<PinChange>(),
 };

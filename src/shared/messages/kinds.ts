@@ -33,6 +33,8 @@ interface PollVote {
 }
 interface Note {
   text: string;
+  /** The lines that it took away. Older versions don't send them. */
+  gone?: string[];
 }
 interface NoteLock {
   on: boolean;
@@ -191,7 +193,9 @@ export const KINDS = {
   'note-update': kind(
     applied,
     'note',
-    asSent<Note>(n => isText(n.text)),
+    asSent<Note>(
+      n => isText(n.text) && (n.gone === undefined || (Array.isArray(n.gone) && n.gone.every(isText))),
+    ),
   ),
   'note-lock': kind(
     receipt,

@@ -2,6 +2,7 @@
 
 import { type Fields, fields, isId, isText, isTime, list } from '../fields.ts';
 import { keysOf } from '../keys.ts';
+import { textAfter } from './lines.ts';
 import { inOrder } from './log.ts';
 
 export const TASK_PRIORITIES = ['low', 'normal', 'high', 'urgent'] as const;
@@ -69,6 +70,8 @@ export interface TaskUpdate extends TaskChanges {
   keepsStatus?: boolean;
   /** The ids of the items that this changes; the others are only what its author knew. Older versions don't send it. */
   steps?: string[];
+  /** The lines of the description that this took away. Older versions don't send them. */
+  gone?: string[];
 }
 
 export const isStatus = (value: unknown): value is TaskStatus => TASK_STATUSES.includes(value as TaskStatus);
@@ -123,12 +126,13 @@ export function readChanges(given: Fields, isWhole = false): TaskChanges | null 
 }
 
 export function readTaskUpdate(received: Fields): TaskUpdate | null {
-  const { taskId, status, keepsStatus, steps } = received;
+  const { taskId, status, keepsStatus, steps, gone } = received;
   const changes = readChanges(received);
   if (!isText(taskId) || !isStatus(status) || !changes) return null;
   const update: TaskUpdate = { taskId: taskId.slice(0, 128), status, ...changes };
   if (typeof keepsStatus === 'boolean') update.keepsStatus = keepsStatus;
   if (Array.isArray(steps)) update.steps = steps.slice(0, 2 * MAX_CHECKLIST).filter(isId);
+  if (Array.isArray(gone)) update.gone = gone.slice(0, MAX_DESCRIPTION).filter(isText);
   return update;
 }
 
@@ -163,13 +167,20 @@ export function taskAfter(
     if (change.status && changesStatus(change)) now.status = change.status;
     if (change.assignee !== undefined) now.assigneeName = undefined;
     for (const name of FIELD_NAMES) {
-      const value = name === 'checklist' ? checklistAfter(now, change) : change[name];
+      const value = valueAfter(now, change, name);
       if (value === undefined) continue;
       if (!isEmpty(value)) put(now, name, value);
       else if (FIELDS[name].canGo) put(now, name, undefined);
     }
   }
   return now;
+}
+
+/** Two people may tick items of one list, or write upon one description, without knowing of each other. */
+function valueAfter(now: TaskState, change: TaskUpdate, name: keyof TaskDetails) {
+  if (name === 'checklist') return checklistAfter(now, change);
+  if (name !== 'description' || change.description === undefined) return change[name];
+  return textAfter(now.description ?? '', change.description ?? '', change.gone);
 }
 
 /** What a search looks through. */
@@ -183,7 +194,6 @@ export function changedSteps(before: ChecklistItem[] = [], after: ChecklistItem[
   return [...new Set([...old.keys(), ...now.keys()])].filter(id => old.get(id) !== now.get(id));
 }
 
-/** Two people may tick items of one list without knowing of each other. */
 export function checklistAfter({ checklist: known = [] }: TaskState, { checklist, steps }: TaskUpdate) {
   if (!checklist || !steps) return checklist;
   const items = new Map(known.map(item => [item.id, item]));

@@ -18,3 +18,6 @@ export function yearOfTwo(figures: number, usual: number, locale: string): numbe
 
 /** "18:03" */
 export const timeText = (date: Date): string => `${two(date.getHours())}:${two(date.getMinutes())}`;
+
+/** Indonesians and Thais write ten past three as "15.10"; elsewhere it's a number, or a day in October. */
+export const hasDottedTimes = (locale: string): boolean => ['id', 'th'].includes(locale);

@@ -1,5 +1,5 @@
 /** Days and times as fields hold them, and as people type them. */
-import { commonYear, dayText, timeText, two, yearOfTwo } from '../../shared/clock.ts';
+import { commonYear, dayText, hasDottedTimes, timeText, two, yearOfTwo } from '../../shared/clock.ts';
 import { monthInFigures } from '../../shared/months.ts';
 import { DAY_MS } from '../../shared/units.ts';
 import { currentLocale, dateLocale } from './texts.ts';
@@ -35,8 +35,8 @@ const DAYS = [
   /^(?<d>\d\d)(?<m>\d\d)(?<y>\d{4}|\d\d)?$/,
   /^(?<y>\d{4})[/.-](?<m>\d\d?)[/.-](?<d>\d\d?)$/,
 ];
-/** Indonesians and Thais write ten past three as "15.10", and a day with a slash; elsewhere it's a day in October. */
-const DOTTED_TIME = ['id', 'th'].includes(currentLocale) ? /^([01]?\d|2[0-3])\.[0-5]\d$/ : null;
+/** Where times are written so, days have a slash. */
+const DOTTED_TIME = hasDottedTimes(currentLocale) ? /^([01]?\d|2[0-3])\.[0-5]\d$/ : null;
 /** A day without its year that was over a little while ago is meant so; an earlier one comes next year. */
 const RECENT_MS = 30 * DAY_MS;
 

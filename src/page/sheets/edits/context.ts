@@ -1,6 +1,6 @@
 /** What a cell and those above it tell of a text that is typed there. */
 import { IN_TWO_WAYS, unusualReading } from '../numbers/amounts.ts';
-import { isDateFmt } from '../numbers/codes.ts';
+import { isDateFmt, isTimeFmt } from '../numbers/codes.ts';
 import { dayOrder } from '../numbers/moments.ts';
 import { isOtherMoney, namesOtherMoney } from '../numbers/money.ts';
 import { dateOf, now } from '../numbers/serial.ts';
@@ -89,6 +89,15 @@ export function hasOtherMoneyAbove(cells: SheetEdits, { r, c }: CellRef): boolea
     last = format;
   }
   return false;
+}
+
+/** Whether a time stands above a cell, or an earlier one on its left: work ends after it has begun. */
+export function followsTime(cells: SheetEdits, { r, c }: CellRef, time: number): boolean {
+  const timeAt = (r: number, c: number) => {
+    const held = r < 0 || c < 0 ? undefined : cells.held(r, c);
+    return held?.t === 'n' && isTimeFmt(cells.format(r, c)) ? held.v : undefined;
+  };
+  return timeAt(r - 1, c) !== undefined || (timeAt(r, c - 1) ?? 1) < time;
 }
 
 /** The year at the head of a column is none. */

@@ -4,6 +4,7 @@ import { workbook } from '../../../../test/kit/workbook.ts';
 import { buildMinimalXlsx } from '../../../shared/office/write-xlsx.ts';
 import { placesIn } from '../formula/moved.ts';
 import { UNKNOWN } from '../formula/values.ts';
+import { isDateFmt } from '../numbers/codes.ts';
 import { formatNumber } from '../numbers/format.ts';
 import { openBook } from '../reader/book.ts';
 import { sourceOf } from '../reader/cell-info.ts';
@@ -253,6 +254,10 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [1, 24, '36:00', '36:00'],
     [2, 24, '7:75', false],
     [0, 65, '8:30 PM', '8:30 PM'],
+    [0, 117, '8h', false], // eight hours, or eight o'clock
+    [0, 118, '17h45', '17:45'],
+    [1, 118, '18h', '18:00'],
+    [0, 119, '15/1/2027 8h30', '15/01/2027 8:30'],
     // Some write hours with a point.
     [0, 103, '8:30', '8:30'],
     [1, 103, '2.25', '2.25'],
@@ -338,6 +343,30 @@ test('a day is read with the name that its month has in the language of the wind
         assert.equal(shown(text, isPasted), '05/05/2019', `${text} in ${locale}`);
     for (const text of texts) assert.equal(shown(text), text, `${text} in ${locale}`);
   }
+});
+
+test('hours have a point where they are written so', async () => {
+  const { deps } = await plainSheet();
+  const sheets = new Map(
+    ['id', 'th', 'vi'].map(locale => [locale, new CellEdits({ ...deps, locale }).cellsOf(0)]),
+  );
+  for (const [text, r, c, time] of [
+    ['8.45', 0, 120], // which may come from the digits on the right of the keyboard
+    ['17.30', 0, 121],
+    ['08.30', 1, 120, '8:30'],
+    ['17.30', 1, 121, '17:30'],
+    ['8.50', 1, 122], // so long it was
+    ['9.15', 2, 120, '9:15'],
+    ['08.75', 2, 121],
+    ['6/1/2027 14.30', 0, 119, '06/01/2027 14:30'],
+  ] as const)
+    for (const [locale, cells] of sheets) {
+      cells.commit(r, c, text);
+      const isTime = !!time && (locale !== 'vi' || text.includes('/'));
+      const edit = cells.held(r, c);
+      const shown = edit.t === 'n' && formatNumber(edit.v, cells.format(r, c), { date1904: false });
+      assert.equal(isTime ? shown : isDateFmt(cells.format(r, c)), isTime && time, `${text} in ${locale}`);
+    }
 });
 
 test('what is pasted into a plain cell is shown as where it comes from', async () => {

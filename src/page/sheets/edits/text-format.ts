@@ -1,5 +1,6 @@
 /** The number format that a typed text brings into a cell. */
 
+import { hasDottedTimes } from '../../../shared/clock.ts';
 import { monthInFigures } from '../../../shared/months.ts';
 import { hasDecimalCommas } from '../../../shared/office/number-signs.ts';
 import { isReadWhole } from '../numbers/amounts.ts';
@@ -16,6 +17,7 @@ import {
   MONEY_FMTS,
   moneyFmt,
   SHARE,
+  TIME,
   wholeFmt,
 } from '../numbers/format-ids.ts';
 import { isOtherMoney, moneyIn } from '../numbers/money.ts';
@@ -32,6 +34,8 @@ export interface StyledCell extends CellRef {
   env: Env;
   /** Whether the column names other money above it than this country's own. */
   isBelowOther?: () => boolean;
+  /** Whether times go on with this one: below another, or on the right of an earlier one. */
+  isAfterTime?: (time: number) => boolean;
 }
 /** What a text means in a number format. */
 export type Read = (format: string) => CellEdit;
@@ -48,18 +52,27 @@ function signFmt(text: string, { source, r, c, env, isBelowOther }: StyledCell):
 export const shownFmt = (format: string, cell: StyledCell): number | undefined =>
   isDateFmt(format) ? undefined : (signFmt(formatNumber(1, format, cell.env).trim(), cell) ?? AMOUNT);
 
-const CLOCK = /,?\s+\d\d?:[0-5]\d(?::[0-5]\d)?(?:\s*[ap]m)?$/i;
+const CLOCK = /,?\s+\d\d?(?:[:h.][0-5]\d(?::[0-5]\d)?(?:\s*[ap]m)?|h)$/i;
 export const hasClock = (text: string): boolean => CLOCK.test(text);
 /** The format that a text of a day, a time or both asks for. */
 function momentFmt(text: string, { locale }: Env): number | undefined {
-  const [, hours, seconds, half] = /^(\d+):[0-5]\d(:[0-5]\d)?(\s*[ap]m)?$/i.exec(text) ?? [];
+  const [, hours, seconds, half] = /^(\d+)[:h][0-5]\d(:[0-5]\d)?(\s*[ap]m)?$/i.exec(text) ?? [];
   if (half) return seconds ? 19 : 18;
   if (hours && Number(hours) > 23) return seconds ? DURATION : HOURS;
-  if (hours) return seconds ? 21 : 20;
+  if (hours) return seconds ? 21 : TIME;
   const day = text.replace(CLOCK, '');
   const isDay = /^\d\d?\/\d\d?(?:\/(?:\d\d){1,2})?$|^\d\d?([.-])\d\d?\1\d{4}$|^\d{4}-\d\d?-\d\d?$/;
   if (!isDay.test(monthInFigures(day, locale).trim())) return;
   return day === text ? DAY : DAY_TIME;
+}
+
+/** Where hours have a point, no number begins as 08.30 does. 8.45 and 17.30 may be some, but not where times go on. */
+function isDottedTime(text: string, read: Read, { source, r, c, env, isAfterTime }: StyledCell): boolean {
+  if (!hasDottedTimes(env.locale) || !/^\d\d?\.\d\d$/.test(text) || source.format(r, c) !== 'General')
+    return false;
+  const time = read(builtinFmt(TIME));
+  if (time.t !== 'n' || time.v >= 1) return false;
+  return read('General').t === 's' || !!isAfterTime?.(time.v);
 }
 
 /** The format of shares, amounts or money that a text asks for, if the cell doesn't show them. */
@@ -82,7 +95,7 @@ export function readInto(read: Read, typed: string, cell: StyledCell): CellEdit 
   const brought = broughtBy(text, format, read, cell);
   const whole = brought ?? wholeFmt(format) ?? (format === 'General' ? AMOUNT : undefined);
   if (!source.fits || !whole) return read(format);
-  const moment = momentFmt(text, env);
+  const moment = momentFmt(text, env) ?? (isDottedTime(text, read, cell) ? TIME : undefined);
   const day = moment && read(builtinFmt(moment));
   if (day && day.t === 'n') {
     // Where both have no room, the day alone says more than nothing.

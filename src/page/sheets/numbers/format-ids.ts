@@ -74,6 +74,7 @@ export const GENERAL = 0;
 export const AMOUNT = 3;
 export const SHARE = 9;
 export const DAY = 14;
+export const TIME = 20;
 export const DAY_TIME = 22;
 /** The same as `HOURS`, with seconds. */
 export const DURATION = 46;

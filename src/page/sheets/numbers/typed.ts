@@ -20,6 +20,9 @@ export interface Env extends Pick<BookEnv, 'date1904' | 'locale'>, Pick<Language
   year?: number | undefined;
 }
 
+/** 17.15 or 17h, with or without a day. */
+const SHORT_TIME = /^(.*\d,?\s+)?([1-9]|\d\d)(?:\.([0-5]\d)|h)$/i;
+
 /** Null for a text that isn't such a number. */
 export function readTyped(typed: string, format: string, env: Env): number | null {
   const text = withPlainSign(typed).replace(
@@ -27,9 +30,10 @@ export function readTyped(typed: string, format: string, env: Env): number | nul
     (_, end) => end + (end[0] === '.' ? ',00' : '.00'),
   );
   if (isTooLong(text)) return null;
-  // In a column of times, Indonesians and Thais mean 17:15 by 17.15, and nobody days.
-  if (isTimeFmt(format) && /^(?:[1-9]|\d\d)\.[0-5]\d$/.test(text))
-    return readMoment(text.replace('.', ':'), format, env);
+  // Behind a day, and in a column of times, Indonesians and Thais mean 17:15 by 17.15, and nobody days.
+  const [, day = '', hours, minutes = '00'] = SHORT_TIME.exec(text) ?? [];
+  if (hours && (day ? isDateFmt(format) : isTimeFmt(format)))
+    return readMoment(`${day}${hours}:${minutes}`, format, env);
   const amount = isOwnAmount(text, env) ? readAmount(text, 'General', env) : null;
   if (isDateFmt(format)) return amount ?? readMoment(text, format, env);
   if (format === 'General' || !/\d/.test(text)) return amount ?? readFraction(text, format) ?? null;

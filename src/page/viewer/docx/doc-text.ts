@@ -121,6 +121,7 @@ export function buildDocText(ctx: FormatCtx, doc: DocText, api: ViewerApi): Form
   }
   /** What the editor began with, and what is left of it. */
   let items: TextItem[] = [];
+  let written: TextItem[] = [];
   const edited = () => editor!.remaining().map(({ text, ref }): TextItem => ({ ...items[ref]!, text }));
 
   function setEditing(on: boolean) {
@@ -163,17 +164,15 @@ export function buildDocText(ctx: FormatCtx, doc: DocText, api: ViewerApi): Form
       editor.beginWrite();
       const header = marginLines(sections?.headers);
       const footer = marginLines(sections?.footers);
-      const texts = edited().map(item => (item.h || item.cell ? item : item.text) as DocItem);
+      written = edited();
+      const texts = written.map(item => (item.h || item.cell ? item : item.text) as DocItem);
       return api.createDocx(ctx.file.path, texts, {
         ...(header && { header }),
         ...(footer && { footer }),
       });
     },
     committed() {
-      if (!editor) return;
-      const written = edited();
-      if (!editor.endWrite(parasOf(written))) return;
-      items = written;
+      editor?.endWrite();
       blocks = blocksOf(written);
     },
     destroy: () => editor?.destroy(),

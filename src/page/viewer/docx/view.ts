@@ -40,6 +40,8 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
   let newest = 0;
   let pages: PagesView | null = null;
   let editor: ParaEditor | null = null;
+  /** The document that the edits refer to, however often they have been saved. */
+  let edited: { source: Uint8Array; opened: OpenedDocx | null };
   let place = ctx.place ?? {};
   /** The pages come back as they were when editing ends. */
   function readPlace(): Place {
@@ -123,6 +125,7 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
 
   function showEditor() {
     begin();
+    edited = { source, opened };
     editor = createParaEditor(opened!.analysis.paragraphs, ctx.setDirty, place.share);
     showWithNote(ctx.body, t('fm.edit.docxNote'), editor.el);
   }
@@ -166,7 +169,10 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
       if (!editor) throw new Error('not editing');
       editor.beginWrite();
       try {
-        written = await saveDocx(source, editor.editItems(), { known: opened, validateXml: checkXml });
+        written = await saveDocx(edited.source, editor.editItems(), {
+          known: edited.opened,
+          validateXml: checkXml,
+        });
         return written.bytes;
       } catch (error) {
         console.warn('[FileViewer] docx save verify', error);
@@ -175,7 +181,7 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
       }
     },
     committed() {
-      if (editor?.endWrite(written.opened.analysis.paragraphs) === false) return;
+      editor?.endWrite();
       ({ bytes: source, opened } = written);
     },
     destroy() {

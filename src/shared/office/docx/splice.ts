@@ -103,7 +103,7 @@ function withTexts(para: DocxPara, texts: readonly Typed[]): EditedPart[] {
     const edited = cleaned(typeof typed === 'string' ? retyped(stored, typed) : typed);
     if (edited.text === part.text) return part;
     isChanged = true;
-    // A text that came back after a save knows its places in the file before.
+    // A text that has come from another paragraph knows only its places there.
     const isPlaced = edited.stretches.some(stretch => stretch.para === para);
     const placed = isPlaced ? edited : retyped(stored, edited.text);
     return { ...part, text: edited.text, edited, placed, at };

@@ -8,7 +8,7 @@ import { render } from '../../../ui/render.ts';
 import { t } from '../../../ui/texts.ts';
 import { addRows } from '../rows.ts';
 import { changeCell, endMove, enter, enterAt, hasText, keepCaret, moveOn, turnPage } from './caret-way.ts';
-import type { EditedPara } from './paragraph-row.ts';
+import type { EditedPara, ParaEntry } from './paragraph-row.ts';
 import { createParagraphs } from './paragraphs.ts';
 import { caretOffset, readSpan } from './span-text.ts';
 import { createSteps } from './steps.ts';
@@ -35,8 +35,8 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
   });
   /** The browser knows one history for all paragraphs, and nothing of new and deleted ones. */
   const history = createSteps();
-  const paragraphs = createParagraphs(paras, history, report);
-  const { entryAt, textIn, write, drop, insertAfter, mayRemove } = paragraphs;
+  const paragraphs = createParagraphs(paras, report);
+  const { entryAt, textIn, write, drop, insertAfter, mayRemove, removal } = paragraphs;
 
   /** Writes these lines, each but the first into a paragraph of its own. False where the text can't be parted. */
   function writeLines(span: HTMLElement, lines: readonly string[]): boolean {
@@ -54,6 +54,12 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
     const { activeElement } = document;
     getSelection()!.collapse(activeElement!.firstChild ?? activeElement, last.text.length);
     return true;
+  }
+
+  function remove(entry: ParaEntry): boolean {
+    const steps = removal(entry);
+    if (steps.length) history.make(...steps);
+    return steps.length > 0;
   }
 
   /** At a paragraph's beginning: its text goes on where the one before it ends, or an empty one before it goes. */
@@ -152,8 +158,8 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
       }
       if (event.key !== 'Backspace') return;
       const entry = entryAt(span);
-      if (!readSpan(span) && entry.para.parts.length === 1 && mayRemove(entry)) history.make(drop(entry));
-      else if (!join(span)) return;
+      const isEmpty = !readSpan(span) && entry.para.parts.length === 1;
+      if (!(isEmpty && remove(entry)) && !join(span)) return;
       event.preventDefault();
     },
     '.fv-dx-c': (_, event) => {
@@ -167,9 +173,8 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
       history.make(...insertAfter(entry, tailOf(text, text.text.length)));
     },
     '[data-delete]': button => {
-      const entry = entryAt(button);
       const { scrollTop } = el;
-      if (mayRemove(entry)) history.make(drop(entry));
+      remove(entryAt(button));
       el.scrollTop = scrollTop; // the caret may be above; the next press is for what comes up from below
     },
   });
@@ -189,11 +194,11 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
   const showTools = (row: HTMLElement, event?: Event) => {
     if (tools.parentElement === row) return;
     tools.classList.toggle('fv-dx-pointed', event?.type === 'mouseover');
-    const { para, src } = entryAt(row);
+    const entry = entryAt(row);
     render(
       tools,
-      html`${para.canInsertAfter && iconButton('plus', t('fm.edit.addPara'), html`data-add ${KEYS}`, SMALL)}
-        ${(src === null || para.deletable) && iconButton('trash-2', t('fm.edit.delPara'), html`data-delete ${KEYS}`, SMALL)}`,
+      html`${entry.para.canInsertAfter && iconButton('plus', t('fm.edit.addPara'), html`data-add ${KEYS}`, SMALL)}
+        ${removal(entry).length > 0 && iconButton('trash-2', t('fm.edit.delPara'), html`data-delete ${KEYS}`, SMALL)}`,
     );
     row.append(tools);
   };
@@ -232,11 +237,7 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
         paragraphs.read(span);
       paragraphs.beginWrite();
     },
-    endWrite(saved: readonly EditedPara[]): boolean {
-      const isWhole = paragraphs.endWrite(saved);
-      if (isWhole) tools.remove();
-      return isWhole;
-    },
+    endWrite: paragraphs.endWrite,
     destroy() {
       destroyed = true;
       el.remove();

@@ -28,7 +28,9 @@ export interface ParaEntry {
   ref: number;
   para: EditedPara;
   texts: EditedText[];
-  orig: string[];
+  /** Its texts as the file holds them; null when it isn't there. */
+  saved: readonly string[] | null;
+  /** It keeps its place, since it may come back. */
   deleted: boolean;
   row?: HTMLElement;
 }
@@ -54,7 +56,7 @@ const isHidden = ({ src, para: { cells, parts } }: ParaEntry) =>
 
 /** A paragraph as the editor shows it: its texts, and a chip for everything else in it. */
 export function rowOf(entry: ParaEntry): Html {
-  const { para, texts, src } = entry;
+  const { para, texts } = entry;
   const { parts, locked, cells, style } = para;
   if (isHidden(entry)) return html`<div class="fv-dx-p" hidden></div>`;
   const reason =
@@ -66,7 +68,7 @@ export function rowOf(entry: ParaEntry): Html {
           ? 'fm.edit.lockedSdt'
           : 'fm.edit.lockedOther',
     );
-  const marks = [isHeading(style) && 'fv-dx-h', src === null && 'fv-dx-new', locked && 'fv-dx-locked'];
+  const marks = [isHeading(style) && 'fv-dx-h', locked && 'fv-dx-locked'];
   let text = 0;
   return html`
     <div class="fv-dx-p ${marks.filter(Boolean).join(' ')}" role="listitem" ${cells.length > 0 && html`title="${t('fm.edit.tableCell')}"`}><div class="fv-dx-c" dir="auto" tabindex="-1">${parts.map(

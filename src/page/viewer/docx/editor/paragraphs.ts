@@ -2,32 +2,29 @@
 import { commonEnds, type EditedText, retyped } from '../../../../shared/office/docx/edited-text.ts';
 import { replace } from '../../../ui/render.ts';
 import { enter, hasText } from './caret-way.ts';
-import { createWrites, editItems, loaded, remaining, renew } from './hand-over.ts';
+import { editItems, loaded, plain, remaining } from './hand-over.ts';
 import { type EditedPara, onlyText, type ParaEntry, rowOf } from './paragraph-row.ts';
 import { caretOffset, displayed, readSpan } from './span-text.ts';
-import type { createSteps, Step } from './steps.ts';
+import type { Step } from './steps.ts';
 import { wholeRows } from './table-rows.ts';
 
 /** `changed` hears of each change. */
-export function createParagraphs(
-  paras: readonly EditedPara[],
-  history: ReturnType<typeof createSteps>,
-  changed: () => void,
-) {
-  let entries = paras.map(loaded);
+export function createParagraphs(paras: readonly EditedPara[], changed: () => void) {
+  const entries = paras.map(loaded);
   const byRow = new WeakMap<Element, ParaEntry>();
   const entryAt = (element: Element) => byRow.get(element.closest('.fv-dx-p')!)!;
-  const writes = createWrites();
-  const isEdited = ({ texts, orig }: ParaEntry) => texts.some(({ text }, i) => text !== orig[i]);
-  const isRemovable = ({ src, para }: ParaEntry) => src === null || para.deletable;
-  const tell = () => {
-    writes.changed();
-    changed();
-  };
+  const isEdited = ({ texts, saved }: ParaEntry) => texts.some(({ text }, i) => text !== saved?.[i]);
+  /** What a save has begun to write, since users type on meanwhile. */
+  let written: [ParaEntry, string[] | null][] = [];
 
   function bind(entry: ParaEntry, row: HTMLElement) {
     entry.row = row;
     byRow.set(row, entry);
+    mark(entry);
+  }
+  function mark(entry: ParaEntry) {
+    entry.row?.classList.toggle('fv-dx-new', !entry.saved);
+    entry.row?.classList.toggle('fv-dx-edited', !!entry.saved && isEdited(entry));
   }
 
   /** What the user or an input method has written there. */
@@ -37,10 +34,11 @@ export function createParagraphs(
   function setText(entry: ParaEntry, part: number, edited: EditedText) {
     const { text: old } = entry.texts[part]!;
     // Thai texts have blanks without width between words; elsewhere they are left over from pasting.
-    const text = entry.orig[part]?.includes('\u200b') ? edited.text : edited.text.replaceAll('\u200b', '');
+    const isSpaced = entry.para.parts.some(({ text }) => text.includes('\u200b'));
+    const text = isSpaced ? edited.text : edited.text.replaceAll('\u200b', '');
     entry.texts[part] = text === edited.text ? edited : retyped(edited, text);
-    entry.row!.classList.toggle('fv-dx-edited', entry.src !== null && isEdited(entry));
-    if (text !== old) tell();
+    mark(entry);
+    if (text !== old) changed();
   }
 
   /** Writes a text where it's shown; the caret stands behind what changed, unless its place is given. */
@@ -60,23 +58,17 @@ export function createParagraphs(
     };
 
   /**
-   * A new entry comes behind another one into the list; a paragraph of the document has never left it. `mark` holds the
-   * place on the page of one that was there before. Of many, only the last one takes the caret: each time the browser lays
-   * the whole text out.
+   * `place` holds that of its row on the page. Of many, only the last one takes the caret: each time the browser lays the
+   * whole text out.
    */
   const put =
-    (entry: ParaEntry, behind: ParaEntry | undefined, takesCaret = true, mark?: Comment): Step =>
+    (entry: ParaEntry, place: Comment, takesCaret = true): Step =>
     () => {
-      if (entry.deleted) entry.deleted = false;
-      else {
-        entry.ref = behind!.ref; // a save may have numbered the paragraphs anew
-        entries.splice(entries.indexOf(behind!) + 1, 0, entry);
-      }
+      entry.deleted = false;
       const row = document.createElement('div');
-      if (mark) mark.replaceWith(row);
-      else behind!.row!.after(row);
+      place.replaceWith(row);
       bind(entry, replace(row, rowOf(entry)) as HTMLElement);
-      tell();
+      changed();
       if (takesCaret) {
         // The focus alone would scroll further, and bring the buttons of a distant paragraph below the pointer.
         entry.row!.scrollIntoView({ block: 'nearest' });
@@ -87,28 +79,42 @@ export function createParagraphs(
   const drop =
     (entry: ParaEntry, takesCaret = true): Step =>
     () => {
-      if (!isRemovable(entry)) return null; // a new one became the last of its text when it was saved
       const at = entries.indexOf(entry);
       const before = entries.slice(0, at).findLast(({ row }) => row);
       const after = entries.slice(at + 1).find(({ row }) => row && hasText(row));
       // Whoever types on means the same cell.
       const isSameCell = before?.para.cells.at(-1) === entry.para.cells.at(-1);
       const isAfter = !before || (after && !(isSameCell && hasText(before.row!)));
-      if (entry.src === null) entries.splice(at, 1);
-      else entry.deleted = true;
-      const mark = document.createComment('');
-      entry.row!.replaceWith(mark);
+      entry.deleted = true;
+      const place = document.createComment('');
+      entry.row!.replaceWith(place);
       entry.row = undefined;
-      tell();
+      changed();
       if (takesCaret) enter((isAfter ? after : before)?.row, !isAfter);
-      return put(entry, entries[at - 1], takesCaret, mark);
+      return put(entry, place, takesCaret);
     };
+
+  const isBeside = (entry: ParaEntry, other: ParaEntry | undefined) =>
+    !!other && other !== entry && !other.deleted && other.para.container === entry.para.container;
+  const mayRemove = (entry: ParaEntry): boolean =>
+    (entry.src === null || entry.para.deletable) && entries.some(other => isBeside(entry, other));
 
   return {
     entryAt,
     bind,
     write,
     drop,
+    mayRemove,
+    /** The steps that take it away; none where it can't go. */
+    removal(entry: ParaEntry): Step[] {
+      if (mayRemove(entry)) return [drop(entry)];
+      if (!entry.para.canSplit) return [];
+      // The document's last one has to stay. It takes the text of a new one behind it.
+      const next = entries.slice(entries.indexOf(entry) + 1).find(({ deleted }) => !deleted);
+      return next?.src === null && isBeside(entry, next)
+        ? [drop(next), write(entry, 0, next.texts[0]!, 0)]
+        : [];
+    },
     before: (entry: ParaEntry) => entries.slice(0, entries.indexOf(entry)).findLast(other => !other.deleted),
     /** Those that have no row yet. */
     waiting: (count: number) =>
@@ -118,8 +124,7 @@ export function createParagraphs(
       ),
     textIn,
     read: (span: HTMLElement) => setText(entryAt(span), Number(span.dataset.part), textIn(span)),
-    isDirty: () =>
-      writes.isBetween() || entries.some(entry => entry.src === null || entry.deleted || isEdited(entry)),
+    isDirty: () => entries.some(entry => (entry.deleted ? entry.saved : isEdited(entry))),
     insertAfter(entry: ParaEntry, ...texts: EditedText[]): Step[] {
       const { para, ref } = entry;
       const added = texts.map(
@@ -128,44 +133,28 @@ export function createParagraphs(
           ref,
           para: { ...para, ...onlyText('') },
           texts: [text],
-          orig: [''],
-          deleted: false,
+          saved: null,
+          deleted: true,
         }),
       );
-      return added.map((one, i) => put(one, added[i - 1] ?? entry, one === added.at(-1)));
-    },
-    mayRemove(entry: ParaEntry): boolean {
-      const { container } = entry.para;
-      const isLast =
-        entries.filter(other => !other.deleted && other.para.container === container).length <= 1;
-      return !isLast && isRemovable(entry);
+      const places = added.map(() => document.createComment(''));
+      entries.splice(entries.indexOf(entry) + 1, 0, ...added);
+      entry.row!.after(...places);
+      return added.map((one, i) => put(one, places[i]!, one === added.at(-1)));
     },
     editItems: () => editItems(entries),
     remaining: () => remaining(entries),
-    beginWrite: () => writes.begin(),
-    /**
-     * It was written, as these paragraphs, and edits begin with them from now on. False when somebody has typed
-     * meanwhile: then all edits still refer to the document before, and are written once more.
-     */
-    endWrite(saved: readonly EditedPara[]): boolean {
-      if (!writes.end()) return false;
-      const shown = entries.filter(entry => !entry.deleted);
-      if (shown.length < entries.length) history.clear(); // a paragraph that is gone from the file can't come back
-      entries = shown;
-      for (const [i, entry] of entries.entries()) {
-        // Undoing needs to know how it looked, but not the whole file, whose text the strings are cut from.
-        if (isEdited(entry)) Object.assign(entry.para, structuredClone(entry.para));
-        const isShown = renew(entry, saved[i]!);
-        const { row } = entry;
-        row?.classList.remove('fv-dx-edited', 'fv-dx-new');
-        if (isShown || !row) continue;
-        history.clear();
-        const hadFocus = row.contains(document.activeElement);
-        bind(entry, replace(row, rowOf(entry)) as HTMLElement);
-        if (hadFocus) enter(entry.row, true);
+    beginWrite() {
+      written = entries.map(entry => [entry, entry.deleted ? null : plain(entry.texts)]);
+    },
+    /** The file holds it now. Edits still refer to the document that they began with, so each can be undone. */
+    endWrite() {
+      for (const [entry, texts] of written) {
+        entry.saved = texts;
+        mark(entry);
       }
+      written = [];
       changed();
-      return true;
     },
   };
 }

@@ -58,6 +58,16 @@ export function setUpMessageMenu() {
         });
     },
   });
+  on(timeline, 'keydown', {
+    '.msg-row[data-id]': (row, event) => {
+      const isCopy = event.key.toLowerCase() === 'c' && (event.ctrlKey || event.metaKey);
+      // What is marked is copied by the browser.
+      if (!isCopy || event.altKey || event.shiftKey || String(getSelection())) return;
+      const chat = activeChat();
+      const message = chat && messageById(chat, row.dataset.id);
+      if (message && !message.deleted && MESSAGE_MENU.copy({ message, chat })) void copyText(message.text);
+    },
+  });
 }
 
 /** Somebody wants an account number rather than everything around it. */

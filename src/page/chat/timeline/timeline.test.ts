@@ -272,8 +272,14 @@ test('messages are reached and answered by keys', { skip: withoutBrowser }, asyn
   await isInView(page, 'm405');
   await press('Escape');
   assert.equal(await focused(), 'm405');
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await press('Control+c');
+  await page.getByText('Copied').waitFor();
   await press('ContextMenu', 'Enter');
   await page.locator('#composerBars', { hasText: 'số 405' }).waitFor();
+  await press('Control+v');
+  await eventually(async () => assert.match(await page.inputValue('#msgInput'), /số 405 /));
+  await press('Control+a', 'Delete');
 
   await page.evaluate(() => {
     talvero.acceptFile = async (id: string) => {

@@ -160,6 +160,9 @@ test('a group notebook', { skip: withoutBrowser }, async t => {
     await page.fill('#msgSearchInput', 'bê tông');
     await page.getByText('0 results').waitFor();
     assert.equal(await page.isVisible('#msgSearchNotebook'), false);
+    await change({ text: `${minutes}Bê tông: thứ hai` });
+    await page.locator('#msgSearchNotebook').waitFor();
+    await change({ text: minutes });
 
     await page.click('#chatList [data-chat="4"]');
     await page.fill('#searchInput', 'cách nhiệt');

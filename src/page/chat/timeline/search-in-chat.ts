@@ -2,7 +2,7 @@
 import { type StoredMessage, traitsOf } from '../../../shared/messages/kinds.ts';
 import { placeTs } from '../../../shared/messages/log.ts';
 import { soughtBy } from '../../../shared/messages/search.ts';
-import { API, activeChat, answerOf } from '../../state.ts';
+import { API, activeChat, answerOf, stateChanged } from '../../state.ts';
 import { html } from '../../ui/html.ts';
 import { type IconName, icon, iconButton } from '../../ui/icons.ts';
 import { on, searchSoon } from '../../ui/on.ts';
@@ -25,6 +25,7 @@ let current = -1;
 
 const bar = () => document.getElementById('msgSearch')!;
 const field = () => document.getElementById('msgSearchInput') as HTMLInputElement;
+const count = () => document.getElementById('msgSearchCount')!;
 
 export function setUpMsgSearch() {
   const button = (id: string, sign: IconName, text: string) =>
@@ -49,6 +50,10 @@ export function setUpMsgSearch() {
     '#msgSearchClose': leave,
   });
   field().addEventListener('input', runMsgSearch);
+  // The notebook may be read later than the words were found nowhere.
+  stateChanged.on(() => {
+    if (count().textContent) showCount();
+  });
   bar().addEventListener('keydown', event => {
     if (event.isComposing) return;
     if (event.key === 'Enter' && event.target === field()) step(-1);
@@ -136,7 +141,5 @@ function showCount() {
   const isInNotebook = !!soughtBy(wanted())?.test(activeChat()?.notebook?.text ?? '');
   document.getElementById('msgSearchNotebook')!.hidden = !isInNotebook;
   const nothing = wanted() && !isInNotebook ? t('search.noResults') : '';
-  document.getElementById('msgSearchCount')!.textContent = hits.length
-    ? `${current + 1}/${hits.length}`
-    : nothing;
+  count().textContent = hits.length ? `${current + 1}/${hits.length}` : nothing;
 }

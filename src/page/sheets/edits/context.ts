@@ -91,13 +91,12 @@ export function hasOtherMoneyAbove(cells: SheetEdits, { r, c }: CellRef): boolea
   return false;
 }
 
-/** Whether a time stands above a cell, or an earlier one on its left: work ends after it has begun. */
+/** Whether a time stands above a cell, or where no number does, an earlier one on its left: work ends after it has begun. */
 export function followsTime(cells: SheetEdits, { r, c }: CellRef, time: number): boolean {
-  const timeAt = (r: number, c: number) => {
-    const held = r < 0 || c < 0 ? undefined : cells.held(r, c);
-    return held?.t === 'n' && isTimeFmt(cells.format(r, c)) ? held.v : undefined;
-  };
-  return timeAt(r - 1, c) !== undefined || (timeAt(r, c - 1) ?? 1) < time;
+  const above = r ? cells.held(r - 1, c) : undefined;
+  if (above?.t === 'n') return isTimeFmt(cells.format(r - 1, c));
+  const before = c ? cells.held(r, c - 1) : undefined;
+  return before?.t === 'n' && isTimeFmt(cells.format(r, c - 1)) && before.v < time;
 }
 
 /** The year at the head of a column is none. */

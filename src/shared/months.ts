@@ -24,7 +24,11 @@ export const MONTHS = patternOf(ENGLISH);
 
 /** What follows belongs to no time. */
 const ENDS = String.raw`(?![\d:.h]|\s?[ap]m)`;
-const MONTH_FIRST = new RegExp(String.raw`\b(${MONTHS}) (\d\d?)${ENDS}(?:,? |$)`, 'i');
+/** In 5 May 27 the year stands behind the month. */
+const MONTH_FIRST = new RegExp(
+  String.raw`(?<!(?<![\d:.h])\d\d?[-/ ])\b(${MONTHS}) (\d\d?)${ENDS}(?:,? |$)`,
+  'i',
+);
 
 const readers = new Map<string, { pattern: RegExp; numbers: Map<string, number> }>();
 function readerIn(language: string) {

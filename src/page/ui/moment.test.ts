@@ -23,9 +23,15 @@ test('a day and a time are read in whatever way people write them', () => {
     ...['2/3 at 9:00', '2/3 lúc 9h', '2/3 às 9h00', '2/3 Pukul 9.00', '2/3 เวลา 9.00'].map(
       moment => [moment, '2027-03-02T09:00'] as const,
     ),
-    ...['March 2 9:00', '2 Mar 2027 9h', '9:00 mar 2, 2027', 'Tuesday, 2-Mar-27 9 am', '2 march at 9:00'].map(
-      moment => [moment, '2027-03-02T09:00'] as const,
-    ),
+    ...[
+      'March 2 9:00',
+      '2 Mar 2027 9h',
+      '9:00 mar 2, 2027',
+      'Tuesday, 2-Mar-27 9 am',
+      '2 march at 9:00',
+      '9h00 mar 2',
+      '2 Mar 27 9:00',
+    ].map(moment => [moment, '2027-03-02T09:00'] as const),
     ['Mar 2 10 am', '2027-03-02T10:00'],
     ['9h30', '2027-01-15T09:30'],
     ['5pm', '2027-01-15T17:00'],

@@ -329,7 +329,7 @@ test('a day is read with the name that its month has in the language of the wind
       ['5 tháng', '5 tháng 13', '5 tháng 5 ngày'],
     ],
     ['th', ['5 พฤษภาคม 2562', '5 พ.ค. 62', '5 พค 2019', '5 พฤษภาคม พ.ศ. 2562'], ['5 พัน']],
-    ['en', ['5 May 2019', 'May 5, 2019'], ['5 Mei 2019']],
+    ['en', ['5 May 2019', 'May 5, 2019', '5 May 19'], ['5 Mei 2019']],
   ] as const) {
     const cells = new CellEdits({ ...deps, locale }).cellsOf(0);
     const shown = (text: string, isPasted = false) => {

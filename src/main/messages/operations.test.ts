@@ -101,7 +101,7 @@ test('what two people write into one text without knowing of each other stays', 
   await until(() => binh.store.getNote(chatId).text === before && binh.store.getTasks().length);
   await binh.stop();
   await an.operations.updateNote(chatId, 'Thứ hai\nXe nâng\nCẩu: 6tr\n\nThứ ba', before);
-  await an.operations.updateTask(binh.id, { taskId, description: 'Cổng bắc\nCẩu: 5tr\nChụp ảnh' });
+  await an.operations.updateTask(binh.id, { taskId, description: 'Cổng bắc\nCẩu: 6tr\nChụp ảnh' });
   await binh.operations.updateNote(chatId, 'Thứ hai\nCẩu: 7tr\n\nThứ ba\nNghỉ', before);
   await binh.operations.updateTask(an.id, { taskId, description: 'Cổng nam\nCẩu: 5tr' });
   await binh.start();
@@ -109,7 +109,7 @@ test('what two people write into one text without knowing of each other stays', 
   await eventually(() =>
     assert.deepEqual(
       [store.getNote(chatId).text, store.getTasks()[0]!.description],
-      ['Thứ hai\nXe nâng\nCẩu: 6tr\nCẩu: 7tr\n\nThứ ba\nNghỉ', 'Cổng nam\nCẩu: 5tr\nChụp ảnh'],
+      ['Thứ hai\nXe nâng\nCẩu: 6tr\nCẩu: 7tr\n\nThứ ba\nNghỉ', 'Cổng nam\nCẩu: 6tr\nChụp ảnh'],
     ),
   );
   assert.equal(store.searchMessages('xe nâng').length, 1);

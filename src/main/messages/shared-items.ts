@@ -11,7 +11,7 @@ import {
   type MessageKind,
   type StoredMessage,
 } from '../../shared/messages/kinds.ts';
-import { goneLines } from '../../shared/messages/lines.ts';
+import { changedLines } from '../../shared/messages/lines.ts';
 import { MAX_NOTEBOOK } from '../../shared/messages/notebook.ts';
 import {
   changedSteps,
@@ -114,7 +114,7 @@ export function sharedItemOperations(
         update.checklist = checklistAfter(task, update); // older versions take all of it
       }
       if (update.description !== undefined)
-        update.gone = goneLines(task.description ?? '', update.description ?? '');
+        update.lines = changedLines(task.description ?? '', update.description ?? '');
       const { assignee } = update;
       if (assignee !== undefined) {
         const isKnown = assignee === deps.getSelf().deviceId || assignee === chatId;
@@ -159,7 +159,7 @@ export function sharedItemOperations(
     lockNote: (chatId, on) => share(chatId, 'note-lock', '', { on }, newest(chatId, 'note-lock')),
     updateNote(chatId, written, before) {
       const text = String(written ?? '').slice(0, MAX_NOTEBOOK);
-      const note = { text, ...(isText(before) && { gone: goneLines(before, text) }) };
+      const note = { text, ...(isText(before) && { lines: changedLines(before, text) }) };
       return share(chatId, 'note-update', '', note, newest(chatId, 'note-update'));
     },
 

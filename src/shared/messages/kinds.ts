@@ -33,8 +33,8 @@ interface PollVote {
 }
 interface Note {
   text: string;
-  /** The lines that it took away. Older versions don't send them. */
-  gone?: string[];
+  /** The lines that this adds or takes away. Older versions don't send them. */
+  lines?: string[];
 }
 interface NoteLock {
   on: boolean;
@@ -194,7 +194,7 @@ export const KINDS = {
     applied,
     'note',
     asSent<Note>(
-      n => isText(n.text) && (n.gone === undefined || (Array.isArray(n.gone) && n.gone.every(isText))),
+      n => isText(n.text) && (n.lines === undefined || (Array.isArray(n.lines) && n.lines.every(isText))),
     ),
   ),
   'note-lock': kind(

@@ -1,5 +1,5 @@
 import type { Message, StoredMessage } from './kinds.ts';
-import { textAfter } from './lines.ts';
+import { followText } from './lines.ts';
 import { authorOf, inOrder, latest, placeTs } from './log.ts';
 import type { NotebookView } from './views.ts';
 
@@ -18,9 +18,11 @@ export function notebookText(log: readonly Message<'note-update'>[]): string {
   if (!last) return '';
   const known = texts.get(last);
   if (known?.changes === changes.length) return known.text;
+  const write = followText();
   const text = changes
     .slice(-MOST_CHANGES)
-    .reduce((text, { note }) => textAfter(text, note.text, note.gone), '');
+    .map(({ note }) => write(note.text, note.lines))
+    .at(-1)!;
   texts.set(last, { changes: changes.length, text });
   return text;
 }

@@ -2,7 +2,7 @@
 
 import { type Fields, fields, isId, isText, isTime, list } from '../fields.ts';
 import { keysOf } from '../keys.ts';
-import { textAfter } from './lines.ts';
+import { followText } from './lines.ts';
 import { inOrder } from './log.ts';
 
 export const TASK_PRIORITIES = ['low', 'normal', 'high', 'urgent'] as const;
@@ -70,8 +70,8 @@ export interface TaskUpdate extends TaskChanges {
   keepsStatus?: boolean;
   /** The ids of the items that this changes; the others are only what its author knew. Older versions don't send it. */
   steps?: string[];
-  /** The lines of the description that this took away. Older versions don't send them. */
-  gone?: string[];
+  /** The lines of the description that this adds or takes away. Older versions don't send them. */
+  lines?: string[];
 }
 
 export const isStatus = (value: unknown): value is TaskStatus => TASK_STATUSES.includes(value as TaskStatus);
@@ -126,13 +126,13 @@ export function readChanges(given: Fields, isWhole = false): TaskChanges | null 
 }
 
 export function readTaskUpdate(received: Fields): TaskUpdate | null {
-  const { taskId, status, keepsStatus, steps, gone } = received;
+  const { taskId, status, keepsStatus, steps, lines } = received;
   const changes = readChanges(received);
   if (!isText(taskId) || !isStatus(status) || !changes) return null;
   const update: TaskUpdate = { taskId: taskId.slice(0, 128), status, ...changes };
   if (typeof keepsStatus === 'boolean') update.keepsStatus = keepsStatus;
   if (Array.isArray(steps)) update.steps = steps.slice(0, 2 * MAX_CHECKLIST).filter(isId);
-  if (Array.isArray(gone)) update.gone = gone.slice(0, MAX_DESCRIPTION).filter(isText);
+  if (Array.isArray(lines)) update.lines = lines.slice(0, 2 * MAX_DESCRIPTION).filter(isText);
   return update;
 }
 
@@ -163,24 +163,24 @@ export function taskAfter(
 ): TaskState {
   // A spread that is followed by further fields takes ten times as long, and the store folds thousands.
   const now: TaskState = Object.assign({}, task, { status: 'open' as const });
+  const describe = followText(task.description);
+  /** Two people may tick items of one list, or write upon one description, without knowing of each other. */
+  const valueAfter = (change: TaskUpdate, name: keyof TaskDetails) => {
+    if (name === 'checklist') return checklistAfter(now, change);
+    if (name !== 'description' || change.description === undefined) return change[name];
+    return describe(change.description ?? '', change.lines);
+  };
   for (const { taskUpdate: change } of [...updates].sort(inOrder)) {
     if (change.status && changesStatus(change)) now.status = change.status;
     if (change.assignee !== undefined) now.assigneeName = undefined;
     for (const name of FIELD_NAMES) {
-      const value = valueAfter(now, change, name);
+      const value = valueAfter(change, name);
       if (value === undefined) continue;
       if (!isEmpty(value)) put(now, name, value);
       else if (FIELDS[name].canGo) put(now, name, undefined);
     }
   }
   return now;
-}
-
-/** Two people may tick items of one list, or write upon one description, without knowing of each other. */
-function valueAfter(now: TaskState, change: TaskUpdate, name: keyof TaskDetails) {
-  if (name === 'checklist') return checklistAfter(now, change);
-  if (name !== 'description' || change.description === undefined) return change[name];
-  return textAfter(now.description ?? '', change.description ?? '', change.gone);
 }
 
 /** What a search looks through. */

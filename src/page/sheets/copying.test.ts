@@ -4,6 +4,7 @@ import { withoutBrowser } from '../../../test/kit/browser.ts';
 import { eventually } from '../../../test/kit/eventually.ts';
 import { openSheet, ROOT, ROWS, text, twoSheets } from '../../../test/kit/sheet.ts';
 import { saved } from '../../../test/kit/viewer.ts';
+import { workbook } from '../../../test/kit/workbook.ts';
 
 const skip = { skip: withoutBrowser };
 
@@ -284,6 +285,50 @@ test('values are pasted as exactly as they are', skip, async t => {
     ([, ref, value]) => `${ref} ${value}`,
   );
   assert.deepEqual(found, ['A3 <v>0.075</v>', 'A4 <v>0.075</v>', 'B4 <v>0.15</v>']);
+});
+
+test('numbers look in another workbook as where they were copied', skip, async t => {
+  const rows = [
+    [712, '000000', 'General', '000712'],
+    [77, '"HD-"0000', 'General', 'HD-0077'],
+    [1240, '#,##0 "kg"', '0', '1,240 kg'],
+    [2, '\\(0\\)', 'General', '(2)'],
+    [46_357, 'mmm-yy', 'General', 'Dec-26'],
+    [46_357, 'm/d/yyyy', 'General', '01/12/2026'],
+    [45_600_000, '#,##0', '"$"#,##0.00', '45,600,000'],
+    [5000, 'General', '#,##0.00 [$€-407]', '5000'],
+    [1500, 'General', '#,##0.00', '1,500.00'],
+  ] as const;
+  const book = (column: 1 | 2) => {
+    const formats = rows.map(
+      (row, i) => `<numFmt numFmtId="${170 + i}" formatCode="${row[column].replaceAll('"', '&quot;')}"/>`,
+    );
+    const styles = rows.map((_, i) => `<xf numFmtId="${170 + i}"/>`);
+    const cells = rows.map(
+      ([value], i) =>
+        `<row r="${i + 1}"><c r="A${i + 1}" s="${i + 1}">${column === 1 ? `<v>${value}</v>` : ''}</c></row>`,
+    );
+    return {
+      styles: `<numFmts>${formats.join('')}</numFmts><cellXfs><xf/>${styles.join('')}</cellXfs>`,
+      sheet: `<sheetData>${cells.join('')}</sheetData>`,
+    };
+  };
+  const { page, press, put, show, cells, name } = await openSheet(t, book(2));
+  await put('Mã.xlsx', await workbook(book(1)));
+  await show('Mã.xlsx');
+  await page.locator('.xr-c', { hasText: '000712' }).click();
+  await press('Control+a', 'Control+c');
+  await show(name);
+  await page.evaluate(() => handle.setEditing(true));
+  await press('Control+Home', 'Control+v');
+  const look = rows.map(row => row[3]);
+  await eventually(async () => assert.deepEqual(await cells(), look));
+  await press('Control+s');
+  await page.getByRole('button', { name: 'Save anyway' }).click();
+  await saved(page);
+  await show('Mã.xlsx');
+  await show(name);
+  await eventually(async () => assert.deepEqual(await cells(), look));
 });
 
 test('a copied formula counts where it is pasted', skip, async t => {

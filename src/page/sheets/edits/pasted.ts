@@ -1,8 +1,11 @@
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import { isDateFmt } from '../numbers/codes.ts';
+import { AMOUNT, copiedFmt, wholeFmt } from '../numbers/format-ids.ts';
 import { dayOrder } from '../numbers/moments.ts';
 import { moneyOf, signIn } from '../numbers/money.ts';
 import { type Env, readTyped, typedText } from '../numbers/typed.ts';
+import { withFormat } from '../reader/styles.ts';
+import { hasRoom, type StyledCell, shownFmt } from './text-format.ts';
 import { type CellEdit, parseInput } from './typed.ts';
 
 /** What a copied cell means in another one. Its text is as one would type it there. */
@@ -19,6 +22,26 @@ export function pasted(copied: CopiedCell, format: string, env: Env): CellEdit {
   // A text stays one, even if it could be a number or a formula.
   const isSame = typed.t === 'clear' || (typed.t === 's' && typed.v === text);
   return isSame ? typed : { t: 's', v: text, raw: `'${text}` };
+}
+
+/** No spreadsheet program keeps longer ones. */
+const CODE = /^\P{Cc}{1,255}$/u;
+/**
+ * A copied number brings its format along from any workbook: codes keep their zeros, and đồng become no dollars. Only among amounts,
+ * shares or money of the same kind, the cell chooses the decimals. 2/15 would be no day among ours. `edit` is what its text alone becomes.
+ */
+export function asCopied(edit: CellEdit, { origin, number, format }: CopiedCell, cell: StyledCell): CellEdit {
+  const { source, r, c, env } = cell;
+  if (!origin || number === undefined || !format || !source.fits) return edit;
+  const { style = cell.style } = edit;
+  const shown = source.format(r, c, style);
+  if (shown === '@' || dayOrder(format) === false || !CODE.test(format)) return edit;
+  const kind = shownFmt(shown, cell);
+  if (kind && kind === (format === 'General' ? AMOUNT : wholeFmt(format))) return edit;
+  const id = copiedFmt(format);
+  // Other money would say something else, but a plain amount is better than none.
+  if (kind === AMOUNT && !hasRoom(id, number, { ...cell, style })) return edit;
+  return { t: 'n', v: number, raw: typedText(number, format, env), style: withFormat(style, id) };
 }
 
 /** 9.000 and 2/1 mean what they meant where they come from, whatever the language of the window. */

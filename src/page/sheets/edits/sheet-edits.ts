@@ -11,7 +11,7 @@ import type { CellEdits, Deps, Edits } from './cell-edits.ts';
 import { followsTime, hasOtherMoneyAbove, readerOf } from './context.ts';
 import { entered } from './entered.ts';
 import { listAbove } from './list-above.ts';
-import { pasted } from './pasted.ts';
+import { asCopied, pasted } from './pasted.ts';
 import { showingResult } from './result-format.ts';
 import { ResultLooks } from './result-looks.ts';
 import type { Read, StyledCell } from './text-format.ts';
@@ -165,27 +165,28 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const text = this.format(r, c) === '@' ? typed : withoutBlanks(typed);
     this.enter(r, c, text, readerOf(text, before, this, typedAt));
   }
-  private enter(r: number, c: number, text: string, read: Read) {
+  private enter(r: number, c: number, text: string, read: Read, copied?: CopiedCell) {
     this.resultLooks.resetStyle(r, c);
     // Where the file has a number format, one that a text brought goes with it: after a slip like 1250, a share is one again. But
     // whoever corrects $219 means dollars.
     const { base, numFmtId = MONEY_FMTS } = partsOfStyle(this.styleAt(r, c));
     const isBrought = numFmtId < MONEY_FMTS && base === this.source?.style?.(r, c);
     if (isBrought && this.source!.format(r, c) !== 'General') this.pending.delete(cellKey(r, c));
-    this.hold(r, c, entered(this, { r, c }, text, read));
+    const edit = entered(this, { r, c }, text, read);
+    this.hold(r, c, copied ? asCopied(edit, copied, this.styled(r, c)!) : edit);
   }
   /** Whether a copied cell comes from this workbook. */
   knows({ book }: CellOrigin): boolean {
     return book === this.workbook.id;
   }
-  /** What this workbook knows of a cell, for whoever copies it; nothing of a plain one. */
-  originOf(r: number, c: number, isCut = false): CellOrigin | undefined {
+  /** What this workbook knows of a cell, for whoever copies it; nothing of a plain text. */
+  originOf(r: number, c: number, isCut = false, isNumber = false): CellOrigin | undefined {
     const edit = this.at(r, c);
     const isStored = !edit && !!this.source?.formula(r, c) && !this.source.arrayRange(r, c);
     const held = isStored ? this.base(r, c) : edit;
     const formula = held?.t === 'f' ? held.v : undefined;
     const style = this.styleAt(r, c);
-    return formula || style || isCut
+    return formula || style || isCut || isNumber
       ? { book: this.workbook.id, from: refOf(r, c), style, formula, isCut }
       : undefined;
   }
@@ -204,7 +205,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const style = origin?.style ?? 0;
     if (moved || (style && !this.styleAt(r, c)))
       this.hold(r, c, { ...read(this.source!.format(r, c, style)), style });
-    else this.enter(r, c, text, read);
+    else this.enter(r, c, text, read, v ? undefined : copied);
   }
   /** Goes on with the formula of another cell; false when that has none. */
   fillFrom(from: CellRef, { r, c }: CellRef): boolean {

@@ -1,4 +1,5 @@
 /** Number formats by their ids, as files store them. */
+import { keptAt } from '../../../shared/maps.ts';
 
 const ACCOUNT = (unit: string, decimals: string, dash: string) =>
   `_(${unit}* #,##0${decimals}_);_(${unit}* \\(#,##0${decimals}\\);_(${unit}* "-"${dash}_);_(@_)`;
@@ -61,9 +62,20 @@ const LONG_SIGNS = ['Rp', 'R$'];
 export const moneyFmt = (sign: string): number =>
   MONEY_FMTS + 2 * (LONG_SIGNS.includes(sign) ? LONG_SIGNS.indexOf(sign) : sign.charCodeAt(0));
 
+/** From here on, those that copied cells bring from other workbooks, in the order in which they came. */
+const COPIED_FMTS = MONEY_FMTS + 2 * 0x1_0000;
+const COPIED = new Map<string, number>();
+export function copiedFmt(code: string): number {
+  const id = keptAt(COPIED, code, () => COPIED_FMTS + COPIED.size);
+  BUILTIN_FMT.set(id, code);
+  return id;
+}
+/** Whoever gives them to `copiedFmt` in this order knows them by the same ids. */
+export const copiedFmts = (): string[] => [...COPIED.keys()];
+
 /** What an id means that the workbook itself doesn't define. */
 export function builtinFmt(id: number): string {
-  if (id < MONEY_FMTS) return BUILTIN_FMT.get(id) ?? 'General';
+  if (id < MONEY_FMTS || id >= COPIED_FMTS) return BUILTIN_FMT.get(id) ?? 'General';
   const index = Math.floor((id - MONEY_FMTS) / 2);
   const sign = LONG_SIGNS[index] ?? String.fromCharCode(index);
   return /\p{Sc}|Rp/u.test(sign) ? `"${sign}"#,##0${id % 2 ? '.00' : ''}` : 'General';

@@ -2,6 +2,7 @@
 import type { EditsBySheet, StylesBySheet, WidthsBySheet } from '../edits/cell-edits.ts';
 import type { TableEnds } from '../edits/table-rows.ts';
 import { type Packed, PackedCells } from '../formula/packed.ts';
+import { copiedFmt } from '../numbers/format-ids.ts';
 import { patchXlsx } from './patch.ts';
 import { SaveFault } from './row.ts';
 
@@ -15,6 +16,8 @@ export interface SaveOrder {
   styles?: StylesBySheet;
   ends?: TableEnds;
   widths?: WidthsBySheet;
+  /** Those that copied cells have brought. */
+  formats: string[];
 }
 export type SaveAnswer =
   { bytes: Uint8Array<ArrayBuffer> } | { message: string; fault?: Pick<SaveFault, 'code' | 'ref'> };
@@ -23,6 +26,7 @@ self.onmessage = async ({ data }: MessageEvent<SaveOrder>) => {
   const answer = (message: SaveAnswer, transfer: Transferable[] = []) =>
     self.postMessage(message, { transfer });
   try {
+    for (const code of data.formats) copiedFmt(code);
     const results =
       data.results && new Map([...data.results].map(([sheet, cells]) => [sheet, new PackedCells(cells)]));
     const bytes = (await patchXlsx(

@@ -1,12 +1,14 @@
 import { t } from '../../ui/texts.ts';
 import { askWorker } from '../ask-worker.ts';
+import { copiedFmts } from '../numbers/format-ids.ts';
 import { copyToSend } from '../reader/pace.ts';
 import type { SaveAnswer, SaveOrder } from './save-worker.ts';
 
 /** The workbook with its edited cells. Where a cell is the reason that it can't be written, the user learns which. */
-export async function saveSheets(order: SaveOrder): Promise<Uint8Array> {
+export async function saveSheets(order: Omit<SaveOrder, 'formats'>): Promise<Uint8Array> {
   const bytes = await copyToSend(order.bytes);
-  const answer = await askWorker<SaveAnswer>('save-worker.js', { ...order, bytes }, [bytes.buffer]);
+  const whole: SaveOrder = { ...order, bytes, formats: copiedFmts() };
+  const answer = await askWorker<SaveAnswer>('save-worker.js', whole, [bytes.buffer]);
   if ('bytes' in answer) return answer.bytes;
   const { message, fault } = answer;
   throw fault ? refusedCell(fault.ref, reasonOf(fault.code)) : new Error(message);

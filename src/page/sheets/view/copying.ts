@@ -42,9 +42,10 @@ function rowsOf(shown: Shown, { r0, c0, r1, c1 }: Range, type: Type, isCut = fal
     const cells: CopiedCell[] = [];
     for (let c = c0; c <= c1; c++) {
       const { text, v, style } = shownAt(shown, r, c);
-      const origin = type === 'text/plain' ? undefined : shown.edits.originOf(r, c, isCut);
+      const isNumber = typeof v === 'number';
+      const origin = type === 'text/plain' ? undefined : shown.edits.originOf(r, c, isCut, isNumber);
       if (origin && style.hiddenF) origin.formula = undefined;
-      cells.push({ text, origin, ...(typeof v === 'number' && { number: v, format: style.fmt }) });
+      cells.push({ text, origin, ...(isNumber && { number: v, format: style.fmt }) });
     }
     rows += COPIED_ROW[type](cells);
   }

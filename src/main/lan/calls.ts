@@ -1,9 +1,13 @@
 /** The back end's share of a call: the page runs it, and its signals and its log pass through here. */
 import type { CallSignal, CallSignalType } from '../../shared/bridge/messages.ts';
 import { isId } from '../../shared/fields.ts';
+import { keep } from '../../shared/maps.ts';
 import type { CallLog, Message } from '../../shared/messages/kinds.ts';
 import type { Messages } from './messages/messages.ts';
 import type { Channel, Receiver } from './packets.ts';
+
+/** Anybody can ring. */
+const MAX_RINGING = 64;
 
 export function createCalls({ events, now, pack, send }: Channel, { write }: Messages) {
   /** The one that this user has made or answered, until its page logs it. It has begun when both have said yes. */
@@ -11,8 +15,12 @@ export function createCalls({ events, now, pack, send }: Channel, { write }: Mes
   /** Written in place of the page, which may still say the same. */
   let lastLog: Message<'call-log'> | undefined;
 
+  /** When each call began to ring. */
+  const rangAt = new Map<string, number>();
+
   function follow(peerId: string, { type, callId, renego }: CallSignal, isOwn: boolean): void {
     if (renego) return;
+    if (type === 'CALL_OFFER') keep(rangAt, callId, now(), MAX_RINGING);
     const isCurrent = call?.callId === callId && call.peerId === peerId;
     if (isOwn && type === 'CALL_OFFER') call = { callId, peerId, out: true };
     if (isOwn && type === 'CALL_ANSWER') call = { callId, peerId, out: false, startTs: now() };
@@ -52,11 +60,16 @@ export function createCalls({ events, now, pack, send }: Channel, { write }: Mes
     return outcome === 'sent';
   }
 
-  /** Each side of a call keeps its own log. */
+  /**
+   * Each side of a call keeps its own log. One that came to nothing stands where it rang: the end of it may be heard after
+   * what was written since.
+   */
   function logCall(peerId: string, out: boolean, callLog: CallLog): Message<'call-log'> {
     if (lastLog?.callLog.callId === callLog.callId) return lastLog;
     if (call?.callId === callLog.callId) call = null;
-    return write(peerId, 'call-log', '', { out, state: 'read', callLog }) as Message<'call-log'>;
+    const lateTs = callLog.status !== 'ended' && rangAt.get(callLog.callId);
+    const extras = { out, state: 'read', callLog, ...(lateTs && { lateTs }) } as const;
+    return write(peerId, 'call-log', '', extras) as Message<'call-log'>;
   }
 
   /** The program ends during a call: what its page says now comes too late to be saved. */

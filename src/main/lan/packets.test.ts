@@ -283,6 +283,26 @@ test('a call signal goes out as it is, or its caller learns that it cannot', asy
   assert.ok(an.alive.has(peer.id), 'after an outage the call would end with the next look at who is gone');
 });
 
+test('a missed call stands where it rang, though its end is heard after the next message', async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  const text = (id: string, age?: number) => ({ type: 'MSG', id, age, body: { kind: 'text', text: id } });
+  await peer.say({ ...text('before'), ts: NOW }, { type: 'CALL_OFFER', callId: 'c1', sdp: 'v=0' });
+  await peer.settled();
+  an.time! += 60_000; // the cable was out
+  await peer.say({ ...text('after', 20_000), ts: NOW + 40_000 });
+  await peer.settled();
+  an.chat.logCall(peer.id, false, { callId: 'c1', status: 'missed' });
+  const shown = an.store.getMessages(peer.id).filter(({ kind }) => kind !== 'pin');
+  assert.deepEqual(
+    shown.map(message => [message.text || message.kind, placeTs(message) - NOW]),
+    [
+      ['before', 0],
+      ['call-log', 0],
+      ['after', 40_000],
+    ],
+  );
+});
+
 test('a call that the end of the program cuts short is logged once', async t => {
   const { an, peer } = await meetScriptedPeer(t);
   peer.announce();

@@ -67,12 +67,13 @@ export function createMessages(channel: Channel, { heard }: Newsroom) {
     peerId: string,
     kind: MessageKind,
     text: string,
-    extras?: MessageExtras & Partial<Pick<StoredMessage, 'id' | 'out' | 'delivery' | 'state'>>,
+    extras?: MessageExtras & Partial<Pick<StoredMessage, 'id' | 'out' | 'delivery' | 'state' | 'lateTs'>>,
   ): StoredMessage {
     const common = { id: randomUUID(), peerId, out: true, ts: now(), kind, text, state: 'sending' };
     const message = { ...common, ...extras } as StoredMessage;
     // A change of what came from a clock that is ahead is later yet.
     if (isOtherTime(message)) message.heardTs = now();
+    if (message.lateTs) message.lateTs = Math.max(message.lateTs, leastPlace(message));
     correctQuote(message, channel);
     add(message);
     return message;

@@ -133,6 +133,8 @@ export interface RemoteJob {
   error?: string;
   /** What a finished download has become; null when the library doesn't show the folder that it lies in. */
   file?: FmFile | null;
+  /** Beside it: when the colleague had saved what came. */
+  mtimeMs?: number;
 }
 
 /** `retryMs` says when asking again makes sense. */

@@ -30,7 +30,8 @@ export function createRemote({
     const result = await client.result(jobId);
     const job = client.jobs().find(each => each.jobId === jobId);
     if (!result?.ok || !job) return;
-    tell({ ...job, name: result.name, file: await library.locate(result.path) });
+    const { path, name, mtimeMs } = result;
+    tell({ ...job, name, mtimeMs, file: await library.locate(path) });
     library.originsChanged(); // the folder that it lies in may have come into being with it
   }
 

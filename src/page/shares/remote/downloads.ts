@@ -22,25 +22,43 @@ export interface RemoteFile {
   mtimeMs?: number;
 }
 
+export interface Download extends RemoteJob {
+  /** Where it comes from, if it was started on this page. */
+  source?: RemoteFile;
+  /** The colleague has saved the file again since. */
+  isOutdated?: boolean;
+}
 /** By their ids, in the order in which they came. */
-export const downloads = new Map<string, RemoteJob>();
+export const downloads = new Map<string, Download>();
 /** A download is new, has ended or was taken off the list. */
 export const downloadsChanged = signal();
 /** More has arrived of some. */
 export const downloadsGrown = signal();
 
-/** The downloads of each file that were started on this page. */
+/** The downloads that were started on this page, by the place of each file. */
 const started = new Map<string, string[]>();
+const placeOf = ({ peerId, shareId, path }: RemoteFile) => [peerId, shareId, path].join('|');
 /** Once the colleague has saved it again, it is another file. */
-export const keyOf = ({ peerId, shareId, path, size, mtimeMs }: RemoteFile): string =>
-  [peerId, shareId, path, size, mtimeMs].join('|');
+export const versionOf = (file: RemoteFile): string => [placeOf(file), file.size, file.mtimeMs].join('|');
 export const isRunning = ({ state }: RemoteJob): boolean =>
   state === 'queued' || state === 'downloading' || state === 'verifying';
 
+const startedOf = (file: RemoteFile): Download[] =>
+  (started.get(placeOf(file)) ?? []).flatMap(jobId => downloads.get(jobId) ?? []);
+/** What has come may be newer than what the page knew at the start. */
+const broughtBy = ({ source, total, mtimeMs }: Download): RemoteFile =>
+  mtimeMs === undefined ? source! : { ...source!, size: total, mtimeMs };
+const brings = (job: Download, file: RemoteFile) => versionOf(broughtBy(job)) === versionOf(file);
+
 /** The last download of a file. One that failed takes nothing from whoever has it already. */
-export function downloadOf(key: string): RemoteJob | undefined {
-  const jobs = (started.get(key) ?? []).flatMap(jobId => downloads.get(jobId) ?? []);
+export function downloadOf(file: RemoteFile): RemoteJob | undefined {
+  const jobs = startedOf(file).filter(job => brings(job, file));
   return jobs.findLast(job => isRunning(job) || job.state === 'done') ?? jobs.at(-1);
+}
+
+/** To be called with what a colleague has by now. */
+export function noteVersion(file: RemoteFile) {
+  for (const job of startedOf(file)) job.isOutdated = !brings(job, file);
 }
 
 /** Downloads go on while the page is loaded anew. */
@@ -59,6 +77,7 @@ function follow(job: RemoteJob) {
   if (before?.state === now.state) return growSoon();
   const name = shortName(now.name, 50);
   if (now.state === 'done') {
+    if (now.source) noteVersion(broughtBy(now));
     if (now.file) changeFiles({ put: [now.file] });
     appToast(t('fmr.dlDone', { name }));
   } else if (now.state === 'failed')
@@ -85,18 +104,10 @@ export async function download(file: RemoteFile) {
       t('fmr.dlFail', { name: shortName(name, 50), msg: refusalText(ofFile(answer), nameOf(peerId)) }),
     );
   const { jobId, existing } = answer;
-  addTo(started, keyOf(file), jobId);
+  addTo(started, placeOf(file), jobId);
+  const begun = { jobId, kind: 'download', peerId, name, state: 'queued', received: 0, total: size } as const;
   // The first news of it may have come before the answer.
-  if (!downloads.has(jobId))
-    downloads.set(jobId, {
-      jobId,
-      kind: 'download',
-      peerId,
-      name,
-      state: 'queued',
-      received: 0,
-      total: size,
-    });
+  downloads.set(jobId, { ...(downloads.get(jobId) ?? begun), source: file });
   if (existing) appToast(t('fmr.dlExisting'));
   downloadsChanged();
 }

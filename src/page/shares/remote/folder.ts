@@ -24,8 +24,8 @@ export const folder = {
 };
 /** Their names are looked at, but not what they hold. */
 export const foldersHere = (): number => folder.entries.filter(({ kind }) => kind === 'dir').length;
-/** `isOther` when the list begins anew. */
-export const folderChanged = signal<{ isOther: boolean }>();
+/** `isOther` when the list begins anew; `came` are entries that the colleague has just told of. */
+export const folderChanged = signal<{ isOther: boolean; came?: RemoteEntry[] }>();
 
 /** Names on the way from the shared folder are joined by "/". */
 interface Where {
@@ -110,7 +110,7 @@ async function load(isOther: boolean) {
     folder.next = null;
     retries.after(answer);
   }
-  folderChanged({ isOther: false });
+  folderChanged({ isOther: false, came: answer.ok ? answer.entries : [] });
   if (folder.query) await readMore();
 }
 

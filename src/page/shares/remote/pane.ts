@@ -12,14 +12,7 @@ import { on } from '../../ui/on.ts';
 import { element, render } from '../../ui/render.ts';
 import { passFocusOn } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
-import {
-  cancelDownload,
-  downloadOf,
-  downloadsChanged,
-  isRunning,
-  keyOf,
-  type RemoteFile,
-} from './downloads.ts';
+import { cancelDownload, downloadOf, downloadsChanged, isRunning, type RemoteFile } from './downloads.ts';
 import { nameOf } from './place.ts';
 import { closePreview, downloadShown, openAgain, preview, previewChanged } from './preview.ts';
 import { button, ofFile, refusalText, refusedState } from './refusals.ts';
@@ -33,7 +26,7 @@ export function setUpPane(view: HTMLElement) {
       <p class="bar remote-note" id="remoteNote" hidden></p>
       <div id="remoteBody"><div id="remoteState"></div><div class="document-host"></div></div>`,
   );
-  const onJob = (act: (job: RemoteJob) => unknown) => () => act(downloadOf(keyOf(preview.file!))!);
+  const onJob = (act: (job: RemoteJob) => unknown) => () => act(downloadOf(preview.file!)!);
   on(view, 'click', {
     '[data-do="download"]': () => downloadShown(),
     '[data-do="cancel"]': onJob(({ jobId }) => cancelDownload(jobId)),
@@ -76,7 +69,7 @@ function facts({ name, ext, size, mtimeMs }: RemoteFile): Html {
 }
 
 function actions(file: RemoteFile): Html {
-  const job = downloadOf(keyOf(file));
+  const job = downloadOf(file);
   let own: Html | null;
   if (job && isRunning(job))
     own = html`

@@ -94,6 +94,7 @@ test('what was downloaded before the colleague saved it again is not what is sen
   await text.waitFor();
   await button('Download').waitFor();
   assert.equal(await button('Show in folder').count(), 0);
+  await page.locator('#remoteDownloads').getByText('No longer the latest version').waitFor();
   await page.locator('#remoteList .chip.ok').waitFor({ state: 'detached' });
 
   // Nor is it what is read by whoever turns to it again.

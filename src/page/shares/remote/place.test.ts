@@ -52,7 +52,7 @@ Object.assign(document, {
 });
 const { folder, searchFolder } = await import('./folder.ts');
 const place = await import('./place.ts');
-const { download, downloadOf, followDownloads, keyOf } = await import('./downloads.ts');
+const { download, downloadOf, downloads, followDownloads, noteVersion } = await import('./downloads.ts');
 const { library } = await import('../../documents/library.ts');
 
 const next = (name: string) => {
@@ -223,20 +223,31 @@ test('a download is followed from whichever news comes first, and ends in the li
   void download(file);
   tell({ ...job, state: 'downloading', received: 40 });
   await next('download').answer({ ok: true, jobId: 'dl1' });
-  assert.equal(downloadOf(keyOf(file))?.state, 'downloading');
+  assert.equal(downloadOf(file)?.state, 'downloading');
   const saved = { id: 'f1', path: '/home/b.txt', name: 'b.txt' } as any;
   for (let i = 0; i < 2; i++) tell({ ...job, state: 'done', received: 100, total: 100, file: saved });
   assert.equal(library.files.get('f1'), saved);
   assert.deepEqual(toasts, ['Downloaded: b.txt']);
-  assert.equal(downloadOf(keyOf(file))?.state, 'done');
-  assert.equal(downloadOf(keyOf({ ...file, mtimeMs: 1 })), undefined, 'what was saved since can be fetched');
+  assert.equal(downloadOf(file)?.state, 'done');
+  assert.equal(downloadOf({ ...file, mtimeMs: 1 }), undefined, 'what was saved since can be fetched');
 
   // Who presses again while the colleague is away still has it.
   void download(file);
   await next('download').answer({ ok: true, jobId: 'dl2' });
-  assert.equal(downloadOf(keyOf(file))?.state, 'queued');
+  assert.equal(downloadOf(file)?.state, 'queued');
   tell({ ...job, jobId: 'dl2', state: 'failed', received: 0, error: 'offline' });
-  assert.deepEqual(downloadOf(keyOf(file))?.file, saved);
+  assert.deepEqual(downloadOf(file)?.file, saved);
+
+  // The colleague may have saved it after the folder was listed, and does so again.
+  void download(file);
+  await next('download').answer({ ok: true, jobId: 'dl3' });
+  tell({ ...job, jobId: 'dl3', state: 'done', received: 200, total: 200, mtimeMs: 5_000, file: saved });
+  const isOutdated = () => ['dl1', 'dl3'].map(id => downloads.get(id)!.isOutdated);
+  assert.deepEqual(isOutdated(), [true, false]);
+  noteVersion({ ...file, size: 200, mtimeMs: 5_000 });
+  assert.deepEqual(isOutdated(), [true, false]);
+  noteVersion({ ...file, size: 200, mtimeMs: 6_000 });
+  assert.deepEqual(isOutdated(), [true, true]);
 
   void download({ ...file, name: 'c.txt', path: 'c.txt' });
   await next('download').answer(refused('noSpace'));

@@ -6,7 +6,7 @@ import { signal } from '../../ui/signal.ts';
 import type { Place, ViewerHandle } from '../../viewer/contract.ts';
 import { isTooBig } from '../../viewer/formats.ts';
 import { FileViewer } from '../../viewer/viewer.ts';
-import { download, keyOf, type RemoteFile } from './downloads.ts';
+import { download, noteVersion, type RemoteFile, versionOf } from './downloads.ts';
 import { folder, folderChanged } from './folder.ts';
 import { pathTo, place } from './place.ts';
 import { createRetries, type Refusal } from './refusals.ts';
@@ -59,7 +59,7 @@ function drop() {
 
 /** The file that is open already stays as it is, unless its colleague has saved it since. */
 export async function openPreview(file: RemoteFile, { again = false } = {}) {
-  const isSame = preview.file && keyOf(preview.file) === keyOf(file);
+  const isSame = preview.file && versionOf(preview.file) === versionOf(file);
   if (!again && isSame && (preview.state === 'loading' || preview.state === 'shown')) return renewPreview();
   drop();
   if (!again) readAt = undefined;
@@ -97,8 +97,10 @@ async function fetchCopy(file: RemoteFile) {
   else refuse({ ok: false, error: 'failed' });
 }
 
-/** The list tells the same of a document as its head. */
-function listAnew({ peerId, shareId, path, size, mtimeMs }: RemoteFile) {
+/** The lists tell the same of a document as its head. */
+function listAnew(file: RemoteFile) {
+  noteVersion(file);
+  const { peerId, shareId, path, size, mtimeMs } = file;
   if (place.peer?.deviceId !== peerId || place.share?.id !== shareId) return;
   const entry = folder.entries.find(({ name }) => pathTo(name) === path);
   if (!entry || (entry.size === size && entry.mtimeMs === mtimeMs)) return;
@@ -157,6 +159,7 @@ async function lookAfter({ peerId, shareId, path }: RemoteFile) {
   const isRefused = preview.state === 'refused';
   if (now.ok && (isRefused || now.size !== size || now.mtimeMs !== mtimeMs)) {
     Object.assign(preview.file!, { size: now.size, mtimeMs: now.mtimeMs });
+    listAnew(preview.file!);
     return openAgain();
   }
   if (!now.ok && (isRefused || ENDED.includes(now.error))) {

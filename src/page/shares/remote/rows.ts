@@ -13,7 +13,7 @@ import { appToast } from '../../ui/toast.ts';
 import { isWritten } from '../../ui/typed.ts';
 import { extOf } from '../../viewer/formats.ts';
 import { onlyDocuments } from '../texts.ts';
-import { download, downloadOf, keyOf, type RemoteFile } from './downloads.ts';
+import { download, downloadOf, noteVersion, type RemoteFile } from './downloads.ts';
 import { folder, folderChanged, foldersHere, readMore } from './folder.ts';
 import { enterFolder, goUp, labelOf, pathTo, place } from './place.ts';
 import { openPreview, preview } from './preview.ts';
@@ -26,7 +26,8 @@ const AHEAD = 900;
 let cursor = -1;
 const list = () => document.getElementById('remoteList');
 
-folderChanged.on(({ isOther }) => {
+folderChanged.on(({ isOther, came }) => {
+  for (const entry of came ?? []) noteVersion(fileOf(entry));
   if (isOther) {
     cursor = -1;
     list()?.scrollTo(0, 0);
@@ -158,7 +159,7 @@ const factsOf = ({ kind, size, mtimeMs }: RemoteEntry): string =>
     : [fmtBytes(size ?? 0), mtimeMs && fmtDate(mtimeMs)].filter(Boolean).join(' · ');
 
 function marks(entry: RemoteEntry): Html {
-  const isDone = downloadOf(keyOf(fileOf(entry)))?.state === 'done';
+  const isDone = downloadOf(fileOf(entry))?.state === 'done';
   return html`
     ${entry.big && html`<span class="chip warn">${t('fmr.tooBigTag')}</span>`}
     ${isDone && html`<span class="chip ok">${t('fmr.downloadedTag')}</span>`}`;

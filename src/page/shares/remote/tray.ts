@@ -12,6 +12,7 @@ import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import {
   cancelDownload,
+  type Download,
   downloads,
   downloadsChanged,
   downloadsGrown,
@@ -61,8 +62,8 @@ export function drawTray() {
 const act = (what: string, sign: IconName, text: string): Html =>
   iconButton(sign, text, html`data-do="${what}"`, { look: 'small', size: 16 });
 
-function jobRow(job: RemoteJob): Html {
-  const { jobId, name, file } = job;
+function jobRow(job: Download): Html {
+  const { jobId, name, file, isOutdated } = job;
   const text = stateText(job);
   return html`
     <div class="remote-job" data-key="${jobId}" data-job="${jobId}">
@@ -72,7 +73,7 @@ function jobRow(job: RemoteJob): Html {
           ? act('cancel', 'circle-x', t('fmr.tray.cancel'))
           : html`
             ${file && act('reveal', 'folder-open', t('fmr.tray.reveal'))}
-            ${file && canSend && act('send', 'send-horizontal', t('fmr.tray.send'))}
+            ${file && canSend && !isOutdated && act('send', 'send-horizontal', t('fmr.tray.send'))}
             ${act('dismiss', 'x', t('fmr.tray.dismiss'))}`
       }
       ${isRunning(job) && progressOf(job)}
@@ -85,8 +86,8 @@ function progressOf({ state, received, total }: RemoteJob): Html {
   return html`<progress class="progress" ${value !== null && html`value="${value}"`}></progress>`;
 }
 
-function stateText(job: RemoteJob): string {
-  const { state, received, total, file, peerId } = job;
+function stateText(job: Download): string {
+  const { state, received, total, file, peerId, isOutdated } = job;
   const bytes = fmtBytes(received);
   switch (state) {
     case 'queued':
@@ -102,6 +103,7 @@ function stateText(job: RemoteJob): string {
           })
         : t('fmr.job.downloadingNoTotal', { done: bytes });
     case 'done':
+      if (isOutdated) return t('fmr.job.outdated');
       // Only the page that was there when it ended knows where it lies.
       return t(file ? 'fmr.job.done' : file === null ? 'fmr.job.doneNoRoot' : 'fmr.job.doneBefore');
     default:

@@ -298,7 +298,10 @@ test('numbers look in another workbook as where they were copied', skip, async t
     [45_600_000, '#,##0', '"$"#,##0.00', '45,600,000'],
     [5000, 'General', '#,##0.00 [$€-407]', '5000'],
     [1500, 'General', '#,##0.00', '1,500.00'],
+    [100, '0', 'General', '100.00 €'], // as a condition says
   ] as const;
+  const euros =
+    '<conditionalFormatting sqref="A10"><cfRule type="cellIs" operator="equal" dxfId="0" priority="1"><formula>100</formula></cfRule></conditionalFormatting>';
   const book = (column: 1 | 2) => {
     const formats = rows.map(
       (row, i) => `<numFmt numFmtId="${170 + i}" formatCode="${row[column].replaceAll('"', '&quot;')}"/>`,
@@ -309,8 +312,8 @@ test('numbers look in another workbook as where they were copied', skip, async t
         `<row r="${i + 1}"><c r="A${i + 1}" s="${i + 1}">${column === 1 ? `<v>${value}</v>` : ''}</c></row>`,
     );
     return {
-      styles: `<numFmts>${formats.join('')}</numFmts><cellXfs><xf/>${styles.join('')}</cellXfs>`,
-      sheet: `<sheetData>${cells.join('')}</sheetData>`,
+      styles: `<numFmts>${formats.join('')}</numFmts><cellXfs><xf/>${styles.join('')}</cellXfs><dxfs><dxf><numFmt numFmtId="200" formatCode="0.00 &quot;€&quot;"/></dxf></dxfs>`,
+      sheet: `<sheetData>${cells.join('')}</sheetData>${column === 1 ? euros : ''}`,
     };
   };
   const { page, press, put, show, cells, name } = await openSheet(t, book(2));

@@ -30,7 +30,9 @@ type Type = keyof typeof COPIED_ROW;
 
 /** The number of an account is copied with all its digits, even if its cell has no room for them. */
 function shownAt({ book, sheet, changed, looks }: Shown, r: number, c: number): CellInfo {
-  const info = cellInfo(book, sheet, r, c, changed().get(cellKey(r, c)), looks.style(r, c));
+  const own = looks.style(r, c);
+  const fmt = looks.conditional?.formatAt(r, c);
+  const info = cellInfo(book, sheet, r, c, changed().get(cellKey(r, c)), fmt ? { ...own, fmt } : own);
   const isPlain = Number.isSafeInteger(info.v) && info.style.fmt === 'General';
   return isPlain ? { ...info, text: String(info.v) } : info;
 }

@@ -21,6 +21,7 @@ interface Near {
 export class ConditionalFormats {
   /** Most only colour their cells. */
   readonly hasBorders: boolean;
+  private readonly hasFormats: boolean;
   /** Time ran out: some cells look as if no rule held. Draw again in the next frame, and they follow. */
   isUnfinished = false;
   private readonly rules: Near[];
@@ -39,6 +40,7 @@ export class ConditionalFormats {
     this.last = (before?.known.size ? before.known : before?.last) ?? new Map();
     this.values = new SheetValues(sheet, changed);
     this.hasBorders = sheet.cf.some(({ dxf }) => dxf?.border);
+    this.hasFormats = sheet.cf.some(({ dxf }) => dxf?.numFmt);
     const counts = new Counts();
     // Rules over the same cells have the same list of ranges.
     const statistics = new Map<Range[], Statistics>();
@@ -84,6 +86,15 @@ export class ConditionalFormats {
     if (this.known.size >= MOST_KEPT) this.known.clear();
     this.known.set(key, look);
     return look;
+  }
+
+  /** The number format that a cell gets, however long that takes: what is copied is never drawn again. */
+  formatAt(r: number, c: number): string | undefined {
+    if (!this.hasFormats) return;
+    this.isInHurry = false;
+    let look = this.known.get(cellKey(r, c));
+    while (look === undefined) look = this.evalCF(this.rules, r, c);
+    return look?.numFmt;
   }
 
   /** Undefined while there is more to find out; asking again goes on with that. */

@@ -131,12 +131,12 @@ test('what was deleted here stays deleted, and history is asked for only behind 
 
 test('clearing the history leaves the notebook of a group as it is', t => {
   const desk = openStore(t);
-  const write = (id: string, text: string, ts: number): Fields => ({
+  const write = (id: string, text: string, ts: number, lines?: string[]): Fields => ({
     id,
     peerId: 'g',
     ts,
     kind: 'note-update',
-    note: { text },
+    note: { text, ...(lines && { lines }) },
   });
   desk.add(write('b', 'mới', 5), write('a', 'cùng lúc', 5), write('c', 'cũ', 3));
   desk.add({ peerId: 'g', text: 'Chào' });
@@ -144,6 +144,10 @@ test('clearing the history leaves the notebook of a group as it is', t => {
   desk.store.clearLocal('g');
   for (const store of [desk.store, desk.restart()])
     assert.deepEqual([store.getNote('g').text, store.getMessages('g').length], ['mới', 1]);
+  // Two had written without knowing of each other.
+  desk.add(write('e', 'mới\nAn', 10, ['An']), write('f', 'mới\nBình', 11, ['Bình']));
+  desk.store.clearLocal('g');
+  assert.equal(desk.store.getNote('g').text, 'mới\nAn\nBình');
 });
 
 test('history sync hands over own messages, and never tears equal times apart', t => {

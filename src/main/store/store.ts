@@ -11,7 +11,7 @@ import {
   type StoredMessage,
 } from '../../shared/messages/kinds.ts';
 import { authorOf, latest } from '../../shared/messages/log.ts';
-import { notebookOf } from '../../shared/messages/notebook.ts';
+import { notebookChanges, notebookOf } from '../../shared/messages/notebook.ts';
 import { isOpenTask } from '../../shared/messages/tasks.ts';
 import {
   type AiChatInfo,
@@ -426,7 +426,7 @@ export class Store {
   /** Deletes the history; what a group wrote into its notebook is none. */
   clearLocal(chatId: string): void {
     const notebook: StoredMessage[] = [
-      latest(this.getOfKind(chatId, 'note-update')) ?? [],
+      notebookChanges(this.getOfKind(chatId, 'note-update')),
       latest(this.getOfKind(chatId, 'note-lock')) ?? [],
     ].flat();
     const authors = this.#messages.chat(chatId).newest();

@@ -10,20 +10,25 @@ export const NOTE_LOCK_TIMEOUT_MS = 600_000;
 
 /** So many changes are gone through; hardly anybody is away for longer. */
 const MOST_CHANGES = 100;
-const texts = new WeakMap<StoredMessage, { changes: number; text: string }>();
+/** Those that the text is made of, in their order. One without its lines has replaced what was there before. */
+export function notebookChanges(log: readonly Message<'note-update'>[]): Message<'note-update'>[] {
+  const changes = log.filter(change => !change.deleted).sort(inOrder);
+  const whole = changes.findLastIndex(({ note }) => !note.lines);
+  return changes.slice(Math.max(0, whole, changes.length - MOST_CHANGES));
+}
+
+const texts = new WeakMap<StoredMessage, { count: number; text: string }>();
 /** What a notebook's changes add up to; one may come late, and belong between others. */
 export function notebookText(log: readonly Message<'note-update'>[]): string {
-  const changes = log.filter(change => !change.deleted).sort(inOrder);
-  const last = changes.at(-1);
+  const last = latest(log);
   if (!last) return '';
+  const count = log.filter(change => !change.deleted).length;
   const known = texts.get(last);
-  if (known?.changes === changes.length) return known.text;
+  if (known?.count === count) return known.text;
   const write = followText();
-  const text = changes
-    .slice(-MOST_CHANGES)
-    .map(({ note }) => write(note.text, note.lines))
-    .at(-1)!;
-  texts.set(last, { changes: changes.length, text });
+  let text = '';
+  for (const { note } of notebookChanges(log)) text = write(note.text, note.lines);
+  texts.set(last, { count, text });
   return text;
 }
 

@@ -187,24 +187,24 @@ test('a group notebook', { skip: withoutBrowser }, async t => {
   });
 
   await t.test('goes to whoever locked it last, and loses neither text', async () => {
-    await change({ text: 'Wifi: cũ' });
+    await change({ text: 'Wifi: cũ\nCửa: 12' });
     await open();
-    await text.fill('Wifi: của mình');
-    await change({ text: 'Wifi: cũ', lockedBy: '4' });
+    await text.fill('Wifi: của mình\nCửa: 12');
+    await change({ text: 'Wifi: cũ\nCửa: 12', lockedBy: '4' });
     await page.getByText('Đạt also just opened the notebook').waitFor();
     assert.equal(await text.isEditable(), false);
     await button('Close').click();
     assert.deepEqual(await called(), ['lock'], 'an unlock would free the lock of the other one');
 
-    await change({ text: 'Wifi: của Đạt', updatedTs: SAVED_AT + 1 });
+    await change({ text: 'Wifi: của Đạt\nCửa: 34', updatedTs: SAVED_AT + 1 });
     await open();
     await page.getByText('Đạt changed the notebook meanwhile').waitFor();
-    assert.equal(await text.inputValue(), 'Wifi: của Đạt\n\nWifi: của mình');
+    assert.equal(await text.inputValue(), 'Wifi: của mình\nWifi: của Đạt\nCửa: 34');
     // Somebody saves although this one is being written.
     await text.fill('Wifi: của cả hai');
     await change({ text: 'Wifi: mới', updatedTs: SAVED_AT + 2 });
     await button('Save').click();
-    await eventually(async () => assert.equal(await text.inputValue(), 'Wifi: mới\n\nWifi: của cả hai'));
+    await eventually(async () => assert.equal(await text.inputValue(), 'Wifi: mới\nWifi: của cả hai'));
     assert.deepEqual(await called(), ['lock']);
     await text.evaluate((field: HTMLTextAreaElement) => {
       field.value += 'x'.repeat(50_000);

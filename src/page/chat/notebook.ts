@@ -2,6 +2,7 @@
  * A group's notebook: one text that every member may replace. Whoever writes in it holds a soft lock, so that two people
  * don't overwrite each other without knowing.
  */
+import { changedLines, followText } from '../../shared/messages/lines.ts';
 import { ME } from '../../shared/messages/log.ts';
 import { MAX_NOTEBOOK, NOTE_LOCK_TIMEOUT_MS } from '../../shared/messages/notebook.ts';
 import type { Sought } from '../../shared/messages/search.ts';
@@ -83,8 +84,11 @@ export function setUpNotebook() {
   addEventListener('pagehide', unlock);
 }
 
-/** What is being written is kept like an unsent message, behind the time of the text that it goes out from. */
+/** What is being written is kept like an unsent message, and so is the text that it goes out from. */
 const draftOf = (chatId: string) => `notebook:${chatId}`;
+const SEPARATOR = '\u{e000}';
+/** Older versions kept the time of the earlier text in place of it. */
+const DRAFT = new RegExp(`^(?:(.*)${SEPARATOR}|\\d+ )(.*)$`, 's');
 
 /** Whoever has searched for words sees them marked. */
 export async function openNoteEditor(chat: ChatRecord, words?: Sought | null) {
@@ -116,7 +120,7 @@ export async function openNoteEditor(chat: ChatRecord, words?: Sought | null) {
   textOf(dialog).addEventListener('input', () => {
     const field = textOf(dialog);
     const isWritten = field.value !== field.defaultValue;
-    drafts.set(draftOf(chat.id), isWritten ? `${open!.since} ${typed(field)}` : '');
+    drafts.set(draftOf(chat.id), isWritten ? field.defaultValue + SEPARATOR + typed(field) : '');
     lock();
     unlockSoon();
   });
@@ -159,17 +163,22 @@ function show() {
   render(dialog.body.querySelector('#noteHint')!, html`${hint}`);
 }
 
-/** What was written for an earlier text stands below the one that somebody has saved since. */
+/** What was written upon an earlier text is put into the one that somebody has saved since. */
 function startFrom({ text, updatedTs, updatedBy, updatedByName }: NotebookView, isReadOnly = false) {
   const { chatId, dialog } = open!;
-  const [, since, unsaved] = (!isReadOnly && /^(\d+) (.*)$/s.exec(drafts.get(draftOf(chatId)) ?? '')) || [];
-  const isLate = !!unsaved && !!text && Number(since) !== updatedTs;
+  const [, before = '', unsaved] = (!isReadOnly && DRAFT.exec(drafts.get(draftOf(chatId)) ?? '')) || [];
+  const isLate = !!unsaved && before !== text;
   const field = textOf(dialog);
   field.defaultValue = text;
-  field.value = isLate ? `${text}\n\n${unsaved}` : unsaved || text;
+  field.value = isLate ? withBoth(before, text, unsaved) : unsaved || text;
   open!.since = updatedTs;
   const name = nameNow(updatedBy, updatedByName) ?? t('note.otherPersonDefault');
   if (unsaved) open!.hint = isLate ? t('note.changedMeanwhile', { name }) : t('note.unsaved');
+}
+
+function withBoth(before: string, ...texts: string[]): string {
+  const write = followText(before);
+  return texts.map(text => write(text, changedLines(before, text))).at(-1)!;
 }
 
 /** The times of all locks are compared, and the latest one counts. */

@@ -91,9 +91,14 @@ export function hasOtherMoneyAbove(cells: SheetEdits, { r, c }: CellRef): boolea
   return false;
 }
 
-/** Whether a time stands above a cell, or where no number does, an earlier one on its left: work ends after it has begun. */
-export function followsTime(cells: SheetEdits, { r, c }: CellRef, time: number): boolean {
+/**
+ * Whether 08.30 or 17.30 is a time in a cell. No number begins as the first one does, but below other codes it's one of them.
+ * The second one is a time below another, or where no number stands above, behind an earlier one: work ends after it has begun.
+ */
+export function isTimeThere(cells: SheetEdits, { r, c }: CellRef, time: number, isNumber: boolean): boolean {
   const above = r ? cells.held(r - 1, c) : undefined;
+  if (above?.t === 's' && /^\d\d?\.\d\d$/.test(above.v)) return false;
+  if (!isNumber) return true;
   if (above?.t === 'n') return isTimeFmt(cells.format(r - 1, c));
   const before = c ? cells.held(r, c - 1) : undefined;
   return before?.t === 'n' && isTimeFmt(cells.format(r, c - 1)) && before.v < time;

@@ -357,9 +357,10 @@ test('hours have a point where they are written so', async () => {
     ['17.30', 1, 121], // as the amount above
     ['9.15', 2, 120, '9:15'],
     ['08.75', 2, 121],
-    ['10.00', 3, 120, '10:00'],
-    ['17.30', 3, 121, '17:30'],
-    ['7.30', 3, 122], // so long it was
+    ['09.15', 3, 121], // as the code above
+    ['08.30', 0, 123, '8:30'],
+    ['17.30', 0, 124, '17:30'],
+    ['8.50', 0, 125], // so long it was
     ['6/1/2027 14.30', 0, 119, '06/01/2027 14:30'],
   ] as const)
     for (const [locale, cells] of sheets) {

@@ -8,7 +8,7 @@ import { cellAt, cellKey, decodeCell, inRange, refOf } from '../reader/reference
 import { partsOfStyle } from '../reader/styles.ts';
 import type { CellRef, Range, Reach } from '../types.ts';
 import type { CellEdits, Deps, Edits } from './cell-edits.ts';
-import { followsTime, hasOtherMoneyAbove, readerOf } from './context.ts';
+import { hasOtherMoneyAbove, isTimeThere, readerOf } from './context.ts';
 import { entered } from './entered.ts';
 import { listAbove } from './list-above.ts';
 import { asCopied, pasted } from './pasted.ts';
@@ -132,8 +132,8 @@ export class SheetEdits implements EditableCells<CellEdit> {
   styled(r: number, c: number): StyledCell | null {
     const { source, env } = this;
     const isBelowOther = () => hasOtherMoneyAbove(this, { r, c });
-    const isAfterTime = (time: number) => followsTime(this, { r, c }, time);
-    return source && { r, c, source, env, style: this.styleAt(r, c), isBelowOther, isAfterTime };
+    const isTime = (time: number, isNumber: boolean) => isTimeThere(this, { r, c }, time, isNumber);
+    return source && { r, c, source, env, style: this.styleAt(r, c), isBelowOther, isTime };
   }
 
   /** The cells that a formula of this sheet reads. */

@@ -34,8 +34,8 @@ export interface StyledCell extends CellRef {
   env: Env;
   /** Whether the column names other money above it than this country's own. */
   isBelowOther?: () => boolean;
-  /** Whether times go on with this one: below another, or on the right of an earlier one. */
-  isAfterTime?: (time: number) => boolean;
+  /** Whether such a text as 08.30, or a number such as 17.30, is this time among the cells around. */
+  isTime?: (time: number, isNumber: boolean) => boolean;
 }
 /** What a text means in a number format. */
 export type Read = (format: string) => CellEdit;
@@ -66,13 +66,13 @@ function momentFmt(text: string, { locale }: Env): number | undefined {
   return day === text ? DAY : DAY_TIME;
 }
 
-/** Where hours have a point, no number begins as 08.30 does. 8.45 and 17.30 may be some, but not where times go on. */
-function isDottedTime(text: string, read: Read, { source, r, c, env, isAfterTime }: StyledCell): boolean {
+/** Where hours have a point. */
+function isDottedTime(text: string, read: Read, { source, r, c, env, isTime }: StyledCell): boolean {
   if (!hasDottedTimes(env.locale) || !/^\d\d?\.\d\d$/.test(text) || source.format(r, c) !== 'General')
     return false;
   const time = read(builtinFmt(TIME));
   if (time.t !== 'n' || time.v >= 1) return false;
-  return read('General').t === 's' || !!isAfterTime?.(time.v);
+  return !!isTime?.(time.v, read('General').t === 'n');
 }
 
 /** The format of shares, amounts or money that a text asks for, if the cell doesn't show them. */

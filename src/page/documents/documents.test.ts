@@ -520,17 +520,28 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
   });
 
   await t.test('the hint to clean up counts what it leads to', async () => {
-    await page.evaluate(() => {
-      const { touchRecent } = talvero.fm;
+    await page.evaluate(async () => {
+      const { files } = await talvero.fm.scan({});
+      const { touchRecent, findDuplicates } = talvero.fm;
+      talvero.fm.findDuplicates = async () => {
+        talvero.fm.findDuplicates = findDuplicates;
+        return { groups: [files.slice(10, 12)], reclaimable: 9 };
+      };
+      tellChange({ upserted: [], removed: [] });
       talvero.fm.touchRecent = async (path: string) => {
         talvero.fm.touchRecent = touchRecent;
         return { ok: true, recent: [{ path, ts: Date.now(), kind: 'open' }] };
       };
     });
+    await page.hover('#railFiles');
+    await page.locator('.hints-head', { hasText: '3' }).waitFor();
     await page.locator('.file-row', { hasText: 'Sheet 3.csv' }).click();
     await page.click('.hints-head');
     await page.locator('.hint', { hasText: '599 files unused' }).locator('button').click();
     await page.locator('#filesCleanup [data-tab="old"]', { hasText: '599' }).waitFor();
+    // Equal documents, too, though both are where the user has filed them.
+    await page.locator('.hint', { hasText: '1 duplicate group · 9 B' }).waitFor();
+    await page.locator('#filesCleanup [data-tab="dups"]', { hasText: '1' }).waitFor();
     await page.click('.hints-head');
   });
 

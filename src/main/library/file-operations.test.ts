@@ -97,7 +97,8 @@ test('chat files are copied into a folder under a free name', async t => {
   assert.equal(next.ok && next.kept[0]!.name, 'plan (4).xlsx');
   assert.equal(next.ok && next.kept[0]!.file?.mtimeMs, 1e12, 'as old as what was kept');
   assert.equal(readFileSync(path('plan.xlsx'), 'utf8'), 'old');
-  assert.equal(errorOf(await library.copyIntoRoot([path('plan.xlsx')], 'documents')), 'denied');
+  const itself = await library.copyIntoRoot([path('plan.xlsx')], 'documents');
+  assert.deepEqual(itself, { ok: false, error: 'denied', message: 'isThere' });
   assert.equal(errorOf(await library.copyIntoRoot([join(received, 'plan.xlsx')], 'unknown')), 'denied');
   assert.equal(errorOf(await library.copyIntoRoot([join(received, 'tool.exe')], 'documents')), 'denied');
   assert.equal((await library.recv.readText(join(received, 'plan.xlsx'))).ok, true);

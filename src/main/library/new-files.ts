@@ -54,7 +54,8 @@ export async function createNumbered(folder: string, { stem, ext, content }: Nam
     for (let copy = 0; copy < MAX_COPIES; copy++) {
       const name = copy ? `${first} (${Math.max(count, 1) + copy})` : stem;
       const path = join(folder, `${endOf(name, ext)}.${ext}`);
-      if (dirname(path) !== folder || norm(path) === source) throw new Refusal('denied');
+      if (dirname(path) !== folder) throw new Refusal('denied');
+      if (norm(path) === source) throw new Refusal('denied', { message: 'isThere' });
       yield path;
     }
   }

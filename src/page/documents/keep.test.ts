@@ -12,15 +12,18 @@ test('a received file gets into any folder, also where Documents shows none', {
 }, async t => {
   const { page, tell } = await openScripted(t, () => {
     talvero.fm.getRoots = async () => [{ id: 'r', path: '/d', label: 'd', builtin: false, enabled: false }];
-    talvero.fm.recv.saveToFolder = async ([name]: string[]) => ({
-      ok: true,
-      kept: [{ name, folder: 'USB', file: null }],
-    });
+    talvero.fm.recv.saveToFolder = async ([name]: string[]) => {
+      talvero.fm.recv.saveToFolder = async () => ({ ok: false, error: 'denied', message: 'isThere' });
+      return { ok: true, kept: [{ name, folder: 'USB', file: null }] };
+    };
   });
   await page.click('#chatList [data-chat="4"]');
   await tell('onMessageNew', fileMessage('plan', { name: 'plan.docx', path: '/d/plan' }, { kind: 'file' }));
-  await page.locator('[data-id="plan"] > .bubble').click({ button: 'right' });
-  await page.getByRole('menuitem', { name: 'Save to folder' }).click();
+  const keep = async () => {
+    await page.locator('[data-id="plan"] > .bubble').click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'Save to folder' }).click();
+  };
+  await keep();
   const dialog = page.locator('.dialog');
   await dialog.getByText('No folder is enabled in Documents.').waitFor();
   assert.deepEqual(await dialog.locator('.dialog-actions button').allInnerTexts(), [
@@ -29,6 +32,9 @@ test('a received file gets into any folder, also where Documents shows none', {
   ]);
   await dialog.getByRole('button', { name: 'Another folder' }).click();
   await toast(page, 'Saved “plan” to the folder “USB”');
+  await keep();
+  await dialog.getByRole('button', { name: 'Another folder' }).click();
+  await toast(page, 'The file is already in that folder.');
 });
 
 test('photos that were sent together are kept together, or one of them', {

@@ -26,7 +26,7 @@ export async function keepReceived(messageId: string, album: readonly string[] =
   else addEventListener('focus', tell, { once: true }); // the window is back when the user has chosen
   const kept = await answerOf(saving);
   if (!kept) return;
-  if (!kept.ok) return appToast(t('fm.drag.saveFail'));
+  if (!kept.ok) return appToast(t(kept.message === 'isThere' ? 'fm.drag.isThere' : 'fm.drag.saveFail'));
   changeFiles({ put: kept.kept.flatMap(({ file }) => file ?? []) });
   const [{ name, folder }] = kept.kept as [FmKept];
   if (chosen.isWhole)

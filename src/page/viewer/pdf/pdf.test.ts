@@ -14,7 +14,7 @@ function pdfOf(pages: number): Buffer {
   return pdf.close();
 }
 
-test('a PDF is read by keyboard, page after page', { skip: withoutBrowser }, async t => {
+test('a PDF is read by keyboard and wheel, page after page', { skip: withoutBrowser }, async t => {
   const { page, put, show } = await openViewer(t);
   await put('Hợp đồng.pdf', pdfOf(3));
   await show('Hợp đồng.pdf');
@@ -45,6 +45,23 @@ test('a PDF is read by keyboard, page after page', { skip: withoutBrowser }, asy
   await page.keyboard.press('PageDown');
   await shows('Page 2/3');
   assert.equal(await view.evaluate(element => element.scrollTop), 0);
+
+  // The wheel goes on, too, but past no page in one swing.
+  const swing = (deltaY: number, from: number) =>
+    view.evaluate(
+      (element, { deltaY, from }) => {
+        for (let timeStamp = from; timeStamp < from + 500; timeStamp += 100) {
+          element.scrollTo(0, deltaY < 0 ? 0 : element.scrollHeight);
+          const event = new WheelEvent('wheel', { deltaY, cancelable: true });
+          element.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: timeStamp }));
+        }
+      },
+      { deltaY, from },
+    );
+  await swing(-100, 1e9);
+  await shows('Page 1/3');
+  await swing(100, 2e9);
+  await shows('Page 2/3');
   for (const key of ['ArrowRight', 'ArrowLeft', 'End']) await page.keyboard.press(key);
   await shows('Page 3/3');
   await height(3); // and not what was asked for before

@@ -21,6 +21,8 @@ const MIN_WIDTH = 100;
 const DRAWN_UNSEEN_MS = 300;
 const RESIZE_WAIT_MS = 120;
 const RESIZE_FROM = 4;
+/** A wheel that rests for so long has ended its swing. */
+const WHEEL_REST_MS = 150;
 
 const within = (least: number, value: number, most: number) => Math.max(least, Math.min(most, value));
 const SMALL = { size: 18 as const };
@@ -119,12 +121,12 @@ export async function buildPdf(ctx: FormatCtx, data: Uint8Array): Promise<Format
     if (next >= 1 && next <= total) ahead = drawPage(next);
   }
 
-  function goTo(wanted: number) {
+  function goTo(wanted: number, isToEnd = false) {
     const next = within(1, wanted, total);
     if (next === page) return;
     direction = Math.sign(next - page);
     page = next;
-    view.scrollTop = 0;
+    view.scrollTop = isToEnd ? view.scrollHeight : 0;
     const isReady = ahead?.number === page && view.clientWidth === lastWidth;
     void (isReady ? show(ahead!) : draw());
   }
@@ -161,6 +163,18 @@ export async function buildPdf(ctx: FormatCtx, data: Uint8Array): Promise<Format
     if (!act) return; // the browser scrolls
     event.preventDefault();
     act();
+  });
+  let wheeledAt = 0;
+  /** Only a swing that begins at the edge of a page turns it: none goes past a page that nobody has seen. */
+  view.addEventListener('wheel', event => {
+    const { deltaX, deltaY, timeStamp } = event;
+    const isNew = timeStamp - wheeledAt > WHEEL_REST_MS;
+    wheeledAt = timeStamp;
+    if (!isNew || event.ctrlKey || Math.abs(deltaY) <= Math.abs(deltaX)) return;
+    const isBack = deltaY < 0;
+    if (!(isBack ? isAtTop() : isAtEnd())) return;
+    event.preventDefault(); // the new page would be scrolled by it
+    goTo(page + Math.sign(deltaY), isBack);
   });
   on(ctx.barLeft, 'click', {
     '[data-go]': button => goTo(page + Number(button.dataset.go)),

@@ -16,6 +16,7 @@ import { askFirstName } from './settings/me.ts';
 import { applyEvents, listen } from './shell/events.ts';
 import { leaveScreen, setRail, setRailNow } from './shell/modes.ts';
 import { API, activeChat, quietly, state, stateChanged } from './state.ts';
+import { sendLeft } from './tasks/texts.ts';
 
 export async function initReal() {
   setRailNow('today');
@@ -52,6 +53,7 @@ export async function initReal() {
   stateChanged();
 
   applyEvents();
+  void sendLeft();
   await askFirstName();
 }
 

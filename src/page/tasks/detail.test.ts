@@ -574,6 +574,41 @@ test('what was begun waits in its task until it is sent, also after a restart', 
   await eventually(async () => assert.notEqual(await page.inputValue('#jiraTitle'), 'Giục  hàng'));
 });
 
+test('what was being written when the computer went off is sent at the next start, over nothing that is newer', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page } = await openScripted(t, keepSent);
+  const texts = () => page.evaluate(() => sent.filter(text => !text.endsWith('unsent')));
+  const open = async () => {
+    await page.click('#railTasks');
+    await page.click('[data-source="chat"]');
+    await page.locator('.task-row').first().click();
+  };
+  const unsaved = page.getByText("isn't saved yet");
+  await open();
+  await page.fill('#taskText', 'Chìa ở sảnh\n');
+  const stored = await page.evaluate(() => {
+    dispatchEvent(new Event('blur'));
+    return localStorage.getItem('talvero-task-drafts')!;
+  });
+  /** Pulls the plug: what the page says last reaches nobody. */
+  const restart = async (left: string) => {
+    await page.addInitScript(left => localStorage.setItem('talvero-task-drafts', left), left);
+    await page.reload();
+  };
+  await restart(stored);
+  await eventually(async () => assert.deepEqual(await texts(), ['Chìa ở sảnh']));
+  await open();
+  assert.equal(await page.inputValue('#taskText'), 'Chìa ở sảnh');
+  assert.equal(await unsaved.count(), 0);
+
+  await restart(stored.replace('"from":"', '"from":"Cũ '));
+  await open();
+  await unsaved.waitFor();
+  assert.equal(await page.inputValue('#taskText'), 'Chìa ở sảnh\n');
+  assert.deepEqual(await texts(), []);
+});
+
 test('a task says who no longer has it, and that cancelling it is for everybody', {
   skip: withoutBrowser,
 }, async t => {

@@ -3,9 +3,9 @@ import { createTurns } from '../../shared/turns.ts';
 import { type Html, html } from '../ui/html.ts';
 import { t } from '../ui/texts.ts';
 import { typed } from '../ui/typed.ts';
-import { tasksRead } from './all-tasks.ts';
-import { draftAt, draftIn, dropDraft } from './drafts.ts';
-import { confirmOverwrite, saveInTask } from './edits.ts';
+import { allTasksCache, tasksRead } from './all-tasks.ts';
+import { draftAt, draftIn, dropDraft, forgetDraft } from './drafts.ts';
+import { confirmOverwrite, saveInTask, updateTasks } from './edits.ts';
 import { catchUp, type Field, typedLine } from './fields.ts';
 import { hubChanged } from './hub.ts';
 import { editsSent, jiraEditIssue } from './jira/actions.ts';
@@ -83,10 +83,37 @@ export async function saveText(field: Field) {
   hubChanged();
 }
 
+/**
+ * The program has ended while somebody was writing: the text goes out now, as if its field had been left. Where a colleague
+ * has changed it since, it waits for the user.
+ */
+export async function sendLeft() {
+  await tasksRead();
+  for (const task of allTasksCache)
+    for (const [id, name] of [
+      ['taskTitle', 'title'],
+      ['taskText', 'description'],
+    ] as const) {
+      const draft = draftIn(task.taskId, id);
+      if (!draft?.isLeft) continue;
+      const { text: written, from } = draft;
+      const text = (name === 'title' ? typedLine : typed)({ value: written }).trim();
+      const now = task[name]?.trim() ?? '';
+      const isThere = text === now || (!text && name === 'title');
+      if (!isThere && (now !== from.trim() || !(await updateTasks([task], { [name]: text || null }))))
+        continue;
+      if (draft.text === written) forgetDraft(task.taskId, id);
+      else Object.assign(draft, { from: text, isLeft: false }); // the user writes on
+    }
+  hubChanged();
+}
+
 /** For a text that is left over: it stays in its field until it is sent from there again, or taken back. */
 export const takeBackButton = (sheet: string): Html | false =>
   Object.keys(TEXTS).some(id => draftIn(sheet, id)?.isLeft) &&
-  html`<button class="button text danger" id="taskTakeBack">${t('fm.action.discard')}</button>`;
+  html`
+    <p class="error" role="alert">${t('note.unsaved')}</p>
+    <button class="button text danger" id="taskTakeBack">${t('fm.action.discard')}</button>`;
 
 export function takeBack(button: HTMLElement) {
   for (const field of button.closest('.task-sheet')!.querySelectorAll<Field>(TEXT_FIELDS))

@@ -99,9 +99,10 @@ export async function sendLeft() {
       const { text: written, from } = draft;
       const text = (name === 'title' ? typedLine : typed)({ value: written }).trim();
       const now = task[name]?.trim() ?? '';
-      const isThere = text === now || (!text && name === 'title');
-      if (!isThere && (now !== from.trim() || !(await updateTasks([task], { [name]: text || null }))))
-        continue;
+      if (text !== now && (text || name !== 'title')) {
+        if (now !== from.trim() || !(await updateTasks([task], { [name]: text || null }))) continue;
+        await tasksRead();
+      }
       if (draft.text === written) forgetDraft(task.taskId, id);
       else Object.assign(draft, { from: text, isLeft: false }); // the user writes on
     }

@@ -269,6 +269,18 @@ test('a note that was begun waits on its day', { skip: withoutBrowser }, async t
   await page.click('[data-day="2027-01-05"]');
   await page.locator('[data-day="2027-01-05"][aria-selected="true"]').waitFor();
   await holds('');
+
+  // Nor has whoever turns the computer off for the night.
+  await note.fill('Gọi thợ điện');
+  await page.click('[data-day="2027-01-06"]');
+  await holds('');
+  await note.fill('Mua bóng đèn');
+  await page.clock.setFixedTime(new Date('2027-01-07T07:30'));
+  await page.reload();
+  await page.click('#railCalendar');
+  await holds('Mua bóng đèn');
+  await page.click('[data-day="2027-01-05"]');
+  await holds('Gọi thợ điện');
 });
 
 test('a list says from which day on it is, and begins earlier for a new event', {

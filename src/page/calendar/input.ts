@@ -1,12 +1,14 @@
 /** Clicks and keys in the calendar. */
 
+import { list } from '../../shared/fields.ts';
 import { answerEvent } from '../chat/event-answers.ts';
 import { openChat, openChatAtMessage } from '../chat/open.ts';
 import { on } from '../ui/on.ts';
 import { walkRows } from '../ui/rows.ts';
+import { keepWritten, recallValue } from '../ui/storage.ts';
 import { typed } from '../ui/typed.ts';
 import { calOpenContextMenu, calOpenCreate, calShift, editPlan, removeEvent, showDay } from './actions.ts';
-import { type Day, dayAfter, dayOf, dayOfKey, weekdayOf } from './days.ts';
+import { calDateKey, type Day, dayAfter, dayOf, dayOfKey, weekdayOf } from './days.ts';
 import { areDetailsOpen, showDetails, uncoverDays } from './details.ts';
 import { eventsOnDay } from './events.ts';
 import { addPlan, type PlanType, removePlan, tickPlan } from './plan.ts';
@@ -30,6 +32,7 @@ const DEEDS: Record<string, (button: HTMLElement) => unknown> = {
 
 /** Listens once on the calendar's region, which outlives its redraws. */
 export function bindCalMain(region: HTMLElement) {
+  keepBegun();
   followDoubleClicks(region);
   on(region, 'click', {
     '[data-do]': button => DEEDS[button.dataset.do!]!(button),
@@ -88,17 +91,35 @@ function followDoubleClicks(region: HTMLElement) {
   region.addEventListener('dblclick', () => day && calOpenCreate(dayOfKey(day)));
 }
 
-/** What was begun on each day: somebody only looks something up on another one. */
+const BEGUN = 'talvero-calendar-begun';
+/** What was begun on each day: somebody only looks something up on another one, or turns the computer off. */
 const begun = new Map<string, string[]>();
+
+const planFields = () => [
+  ...document.querySelectorAll<HTMLInputElement | HTMLSelectElement>('#calPlanForm [name]'),
+];
+
+/** What is being written for today goes on with it, as it does at midnight: no day stands beside it. */
+function keepBegun() {
+  const today = calDateKey(dayOf(Date.now()));
+  for (const [day, written] of list(recallValue(BEGUN)) as [string, string[]][])
+    begun.set(day || today, written);
+  keepWritten(BEGUN, () => {
+    const day = document.getElementById('calSide')!.dataset.about;
+    const written = planFields().map(({ value }) => value);
+    return written[0]?.trim()
+      ? [...begun, [day === calDateKey(view.calChosenOn) ? '' : day, written]]
+      : [...begun];
+  });
+}
 
 /** Leaves the note being written with its day, and shows the one that waits on the next. */
 export function turnPlan(from: string | undefined, to: string) {
-  if (from === undefined || from === to) return;
-  const form = document.getElementById('calPlanForm') as HTMLFormElement;
-  const fields = [...form.querySelectorAll<HTMLInputElement | HTMLSelectElement>('[name]')];
+  if (from === to) return;
+  const fields = planFields();
   const written = fields.map(({ value }) => value);
-  if (written[0]!.trim()) begun.set(from, written);
-  form.reset();
+  if (from && written[0]!.trim()) begun.set(from, written);
+  fields[0]!.closest('form')!.reset();
   for (const [i, value] of (begun.get(to) ?? []).entries()) fields[i]!.value = value;
   begun.delete(to);
 }

@@ -4,6 +4,7 @@ import { openDemo, openScripted } from '../../../test/kit/demo.ts';
 import { withoutBrowser } from '../../../test/kit/page.ts';
 
 declare const ui: typeof import('./modes.ts');
+declare const told: string[];
 
 test('the window changes what it shows', { skip: withoutBrowser }, async t => {
   const page = await openDemo(t, ['shell/modes.ts']);
@@ -117,4 +118,43 @@ test('whoever left a text by the mouse, or for a notice, writes on there', {
   await page.locator('#railTasks:focus').waitFor();
   await page.waitForTimeout(100);
   await page.locator('#railTasks:focus').waitFor();
+});
+
+test('the end of the page asks about a form that is being filled in', { skip: withoutBrowser }, async t => {
+  const { page, tell } = await openScripted(t, () => {
+    const told: string[] = [];
+    Object.assign(globalThis, { told });
+    Object.assign((globalThis as any).talvero, {
+      setUnsaved: async (isUnsaved: boolean) => told.push(isUnsaved ? 'unsaved' : 'nothing unsaved'),
+      quit: async () => told.push('quit'),
+    });
+  });
+  const toldNow = () => page.evaluate(() => told.splice(0));
+  const dialogs = page.locator('.dialog');
+  const begin = async () => {
+    await page.click('#railCalendar');
+    await page.click('.bar [data-do="create"]');
+    await page.fill('[name="name"]', 'Sửa thang máy');
+    assert.deepEqual(await toldNow(), ['unsaved']);
+  };
+  await begin();
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  await dialogs.waitFor({ state: 'detached' });
+  assert.deepEqual(await toldNow(), ['nothing unsaved']);
+
+  await begin();
+  const [question] = await Promise.all([
+    page.waitForEvent('dialog'),
+    page.evaluate(() => void setTimeout(() => location.reload())),
+  ]);
+  assert.equal(question.type(), 'beforeunload');
+  await question.dismiss();
+  await tell('onQuitting');
+  await page.getByRole('button', { name: 'Keep editing' }).click();
+  assert.equal(await page.inputValue('[name="name"]'), 'Sửa thang máy');
+  assert.deepEqual(await toldNow(), []);
+  await tell('onQuitting');
+  await page.getByRole('button', { name: 'Discard', exact: true }).click();
+  await page.waitForFunction(() => told.includes('quit'));
+  assert.deepEqual(await toldNow(), ['nothing unsaved', 'quit']);
 });

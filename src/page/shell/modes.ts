@@ -1,6 +1,7 @@
 /** What the window shows: one of its modes. */
 import type { TextKey } from '../../shared/texts.ts';
 import { API, quietly, state, stateChanged, type WindowMode } from '../state.ts';
+import { formsChanged, holdsForm, mayDropForms } from '../ui/dialogs.ts';
 import type { IconName } from '../ui/icons.ts';
 import { closePopup } from '../ui/menu.ts';
 import { signal } from '../ui/signal.ts';
@@ -81,6 +82,12 @@ export function tellUnsaved(what: string, isUnsaved: boolean) {
   if (!before !== !unsaved.size) void quietly(API.setUnsaved(!!unsaved.size));
 }
 
+/** What closing a dialog would ask about, the end of the page asks about, too. */
+export function watchForms() {
+  formsChanged.on(() => tellUnsaved('form', holdsForm()));
+  addEventListener('beforeunload', event => holdsForm() && event.preventDefault());
+}
+
 const questions: (() => Promise<boolean>)[] = [];
 /** Asks about what would be lost with the page, but not with its screen. */
 export const askBeforeEnd = (mayEnd: () => Promise<boolean>) => void questions.push(mayEnd);
@@ -90,6 +97,7 @@ export const askBeforeEnd = (mayEnd: () => Promise<boolean>) => void questions.p
  * above.
  */
 export async function leaveScreen(): Promise<boolean> {
+  if (!(await mayDropForms())) return false;
   const { mayLeave, hide } = screens.get(state.railMode) ?? {};
   if (mayLeave && !(await mayLeave())) return false;
   for (const mayEnd of questions) if (!(await mayEnd())) return false;

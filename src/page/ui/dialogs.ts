@@ -1,6 +1,7 @@
 import { type Html, html } from './html.ts';
 import { type Layer, type LayerOptions, openLayer } from './layers.ts';
 import { on, whenQuiet } from './on.ts';
+import { signal } from './signal.ts';
 import { t } from './texts.ts';
 import { isWritten, typed } from './typed.ts';
 
@@ -30,6 +31,22 @@ export interface Dialog extends Layer {
 
 let titles = 0;
 
+/** Open dialogs whose input is gone with them, and what closes them. One with a `mayLeave` of its own keeps what matters. */
+const forms = new Map<HTMLElement, () => void>();
+/** Something was entered in one of them, or one is closed. */
+export const formsChanged = signal();
+export const holdsForm = (): boolean => [...forms.keys()].some(holdsInput);
+
+/** For the end of the page: asks about each form as Escape does, the topmost first. */
+export async function mayDropForms(): Promise<boolean> {
+  for (const [element, close] of [...forms].reverse()) {
+    if (!holdsInput(element)) continue;
+    if (!(await mayDropInput(element))) return false;
+    close();
+  }
+  return true;
+}
+
 /**
  * What a key closes loses no input unasked; a click on "Cancel" means it, unless the dialog has a `mayLeave` of its own.
  * Where there is nothing to cancel, each change has counted at once.
@@ -51,8 +68,17 @@ export function openDialog(options: DialogOptions): Dialog {
         )}</div>`
       }
     </div>`,
-    isForm ? { mayLeave: () => !pressed && mayDropInput(element), ...options } : options,
+    {
+      ...(isForm && { mayLeave: () => !pressed && mayDropInput(element) }),
+      ...options,
+      closed() {
+        if (forms.delete(element)) formsChanged();
+        options.closed?.();
+      },
+    },
   );
+  if (isForm && !options.mayLeave) forms.set(element, close);
+  element.addEventListener('input', () => formsChanged());
 
   let pressed = false;
   on(element, 'click', {
@@ -82,15 +108,20 @@ export function openDialog(options: DialogOptions): Dialog {
   return { element, body: element.querySelector<HTMLElement>('.dialog-body')!, close, leave };
 }
 
-/** Asks whether it may be lost, if something was typed there, or more than one thing was ticked. */
-export async function mayDropInput(dialog: HTMLElement): Promise<boolean> {
+/** Something was typed there, or more than one thing was ticked. */
+function holdsInput(dialog: HTMLElement): boolean {
   const fields = [...dialog.querySelectorAll<HTMLInputElement>(':is(input, textarea):read-write')];
   const boxes = [...dialog.querySelectorAll<HTMLInputElement>('[type="checkbox"]')];
-  const holdsInput =
+  return (
     fields.some(({ value, defaultValue }) => value !== defaultValue) ||
-    boxes.filter(({ checked, defaultChecked }) => checked !== defaultChecked).length > 1;
+    boxes.filter(({ checked, defaultChecked }) => checked !== defaultChecked).length > 1
+  );
+}
+
+/** Asks whether that may be lost. */
+export async function mayDropInput(dialog: HTMLElement): Promise<boolean> {
   const question = { title: t('modal.dropInput'), act: t('modal.drop'), keep: t('modal.goOn') };
-  return !holdsInput || confirmModal({ ...question, destroys: true });
+  return !holdsInput(dialog) || confirmModal({ ...question, destroys: true });
 }
 
 const UNREAD_MS = 600;

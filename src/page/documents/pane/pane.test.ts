@@ -517,7 +517,7 @@ test('whoever wants to change what was sent is asked whether they mean their own
   }
   for (const [path, original, likely = 'My own file'] of [
     ['/d/Talvero/Đạt/Sổ.txt', 'Your own file: QT001.txt · 2027'], // it was renamed since
-    ['/d/Talvero/Đạt/Báo giá An.txt', 'Your own file: Báo giá Hà.txt', 'The sent copy'], // and written anew
+    ['/d/Talvero/Đạt/Báo giá An.txt', 'Your own file: Báo giá Hà.txt', ''], // and written anew, for whomever
     ['/d/Talvero/Đạt/Thuế.txt', 'The file you received: Thuế.txt · From Trần Quốc Đạt', 'The received file'],
     ['/d/Talvero/Hà/Bảng (3).txt', 'Your own file: Bảng (2).txt'], // it was moved since
     ['/d/Talvero/Hà/Thầu.txt', 'Your own file: Thầu.txt · 2027'], // it was received, kept there and worked on
@@ -526,7 +526,7 @@ test('whoever wants to change what was sent is asked whether they mean their own
   ] as const) {
     await edit(path);
     await question.getByText(original).waitFor();
-    assert.equal(await question.locator('.solid').innerText(), likely);
+    assert.deepEqual(await question.locator('.solid').allInnerTexts(), likely ? [likely] : []);
     await question.getByRole('button', { name: 'Cancel' }).click();
   }
   for (const [answer, path] of [

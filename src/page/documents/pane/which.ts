@@ -16,7 +16,7 @@ import { isOfChat, isReceived } from '../origin.ts';
 const COPIED_WITHIN_MS = 2_000;
 const isNewer = (file: FmFile, than: FmFile) => file.mtimeMs > than.mtimeMs + COPIED_WITHIN_MS;
 
-/** With another name and another text, an original may be the next customer's quotation by now. */
+/** With another name and another text, an original may be the next customer's quotation by now, or the corrected one of the same. */
 const isMadeOver = (original: FmFile, copy: FmFile) =>
   isNewer(original, copy) && unnumbered(original.name) !== unnumbered(copy.name);
 
@@ -51,12 +51,11 @@ function askBetween(original: FmFile, copy: FmFile): Promise<FmFile | null> {
     answer: () => original,
   };
   // Whoever has corrected the copy nevertheless goes on there.
-  const isLikely = !isNewer(copy, original) && !isMadeOver(original, copy);
-  const [other, likely] = isLikely ? [ofCopy, own] : [own, ofCopy];
+  const [other, likely] = isNewer(copy, original) ? [own, ofCopy] : [ofCopy, own];
   return decideModal<FmFile>({ title: t('fm.edit.which'), desc }, [
     { text: t('modal.cancel') },
     other,
-    { ...likely, look: 'solid' },
+    isMadeOver(original, copy) ? likely : { ...likely, look: 'solid' },
   ]);
 }
 

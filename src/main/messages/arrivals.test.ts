@@ -135,6 +135,11 @@ test('the newest message that waits is named, and whether one calls the user, un
   assert.deepEqual(takeBack('call'), [2, 'slip']);
   assert.deepEqual(takeBack('slip'), [1, 'question']);
   assert.deepEqual(takeBack('question'), [0, undefined]);
+  const callLog = { callId: 'x', status: 'missed' } as const;
+  const [missed] = desk.add({ id: 'missed', ts: 9, kind: 'call-log', callLog });
+  arrivals.arrived(missed!);
+  desk.add({ id: 'own file', ts: 10, out: true });
+  assert.deepEqual(waiting(), [1, 'missed']);
 });
 
 test('what the user is to look at again is unread until they were led there, one after the other', t => {

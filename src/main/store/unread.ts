@@ -64,7 +64,7 @@ export class UnreadChats {
     const taskId = kind === 'task-update' && message.taskUpdate.taskId;
     if (taskId && before.tasks?.includes(taskId)) return this.of(chatId);
     // Nobody is led to history that comes back, nor to a line about a change.
-    const leads = !isHistory && traitsOf(message).notifies;
+    const leads = !isHistory && traitsOf(message).isActivity;
     const place = placeTs(message);
     const newTs = leads ? Math.min(place, before.newTs ?? place) : before.newTs;
     let seenTs = before.seenTs ?? (leads ? this.#lastTs(chatId, deleted ? undefined : id) : undefined);

@@ -140,6 +140,15 @@ test('the newest message that waits is named, and whether one calls the user, un
   arrivals.arrived(missed!);
   desk.add({ id: 'own file', ts: 10, out: true });
   assert.deepEqual(waiting(), [1, 'missed']);
+
+  // Whoever was away may get the answer to a question before that.
+  desk.add({ id: 'early vote', peerId: 'chi', ts: 22, kind: 'poll-vote', pollVote });
+  for (const [id, ts] of [
+    ['late question', 20],
+    ['late word', 21],
+  ] as const)
+    arrivals.arrived(desk.add({ id, peerId: 'chi', ts, lateTs: ts })[0]!);
+  assert.equal(desk.store.getSummary().find(({ peerId }) => peerId === 'chi')!.newest?.id, 'late word');
 });
 
 test('what the user is to look at again is unread until they were led there, one after the other', t => {

@@ -85,9 +85,10 @@ export class UnreadChats {
       ...(isAmongSeen && isFirst && { late: id }),
     });
   }
-  /** Where the last message stands, but for one that has just come. */
+  /** Where the last message stands that one sees, but for one that has just come. */
   #lastTs(chatId: string, besidesId?: string): number {
-    const last = this.#data.messages.chat(chatId).last(({ id }) => id !== besidesId);
+    const isSeen = (message: StoredMessage) => message.id !== besidesId && traitsOf(message).isDrawn;
+    const last = this.#data.messages.chat(chatId).last(isSeen);
     return last ? placeTs(last) : 0;
   }
   /** A message is to be looked at again, until the user was led to it. They may want to see it before all others. */

@@ -73,7 +73,7 @@ export function wordsNow(message: StoredMessage): string {
 export function taskChange(message: Update): string {
   const { taskId, status } = message.taskUpdate;
   const before = taskUpdates(message.peerId, taskId)
-    .filter(update => update !== message && update.ts <= message.ts)
+    .filter(update => update.id !== message.id && update.ts <= message.ts)
     .reduce<Update | null>((last, update) => (last && last.ts > update.ts ? last : update), null);
   const task = subjectMessage(findChat(message.peerId), taskId);
   const isSame =

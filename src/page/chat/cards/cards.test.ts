@@ -270,6 +270,8 @@ test('service lines tell who did what', () => {
       `This message was recalled|${plain(drawn(log, log.at(-1))).match(/\d\d:\d\d/)}`,
     ],
   );
+  const listed = { ...state.chats[0]!, newest: { ...log[7]! } }; // told of anew, beside the loaded one
+  assert.match(lastLine(listed).text, /in progress/);
 });
 
 test('a renamed task is called by its new name wherever a line names it', () => {

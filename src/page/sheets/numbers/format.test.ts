@@ -55,6 +55,7 @@ test('numbers have the signs of the language, and nothing else changes', () => {
     [0.5, '0.0%', '50,0%'],
     [45_296.5, 'd.m.yy h.mm', '5.1.24 12.00'],
     [45_296.5, 'mm:ss.0', '00:00.0'],
+    [-0.6875, 'h:mm', '-0,6875'],
   ] as const)
     for (const locale of ['vi', 'pt', 'id'])
       assert.equal(formatNumber(value, code, { date1904: false, locale }), text, code);

@@ -27,8 +27,8 @@ function apply(code: string, value: number | string, { date1904 }: Env): string 
 export function formatNumber(value: number, code: string, env: Env): string {
   const own = isGeneral(code) ? null : formatDigits(value, code, signsIn(env));
   if (own !== null) return own;
-  const text = apply(code || 'General', withoutRest(value, code), env) ?? fmtGeneral(value);
-  return isDateFmt(code) ? text : inLanguage(text, env);
+  const text = apply(code || 'General', withoutRest(value, code), env);
+  return text !== null && isDateFmt(code) ? text : inLanguage(text ?? fmtGeneral(value), env);
 }
 
 /** The library cuts off decimals behind eleven digits, and rounds those of an exponent as a processor holds them. */

@@ -92,16 +92,15 @@ export function hasOtherMoneyAbove(cells: SheetEdits, { r, c }: CellRef): boolea
 }
 
 /**
- * Whether 08.30 or 17.30 is a time in a cell. No number begins as the first one does, but below other codes it's one of them.
- * The second one is a time below another, or where no number stands above, behind an earlier one: work ends after it has begun.
+ * Whether 08.30, 17.30 or 8h is a time in a cell. No number begins as the first one does, but below other codes it's one of them.
+ * The others are times below another, or where no number stands above, on the right of one.
  */
-export function isTimeThere(cells: SheetEdits, { r, c }: CellRef, time: number, isNumber: boolean): boolean {
+export function isTimeThere(cells: SheetEdits, { r, c }: CellRef, text: string): boolean {
   const above = r ? cells.held(r - 1, c) : undefined;
   if (above?.t === 's' && /^\d\d?\.\d\d$/.test(above.v)) return false;
-  if (!isNumber) return true;
+  if (/^0\d/.test(text)) return true;
   if (above?.t === 'n') return isTimeFmt(cells.format(r - 1, c));
-  const before = c ? cells.held(r, c - 1) : undefined;
-  return before?.t === 'n' && isTimeFmt(cells.format(r, c - 1)) && before.v < time;
+  return c > 0 && cells.held(r, c - 1).t === 'n' && isTimeFmt(cells.format(r, c - 1));
 }
 
 /** The year at the head of a column is none. */

@@ -257,6 +257,8 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [0, 117, '8h', false], // eight hours, or eight o'clock
     [0, 118, '17h45', '17:45'],
     [1, 118, '18h', '18:00'],
+    [0, 122, '8h30', '8:30'],
+    [0, 123, '17h', '17:00'],
     [0, 119, '15/1/2027 8h30', '15/01/2027 8:30'],
     // Some write hours with a point.
     [0, 103, '8:30', '8:30'],
@@ -347,8 +349,12 @@ test('a day is read with the name that its month has in the language of the wind
 
 test('hours have a point where they are written so', async () => {
   const { deps } = await plainSheet();
-  const sheets = new Map(
-    ['id', 'th', 'vi'].map(locale => [locale, new CellEdits({ ...deps, locale }).cellsOf(0)]),
+  const sheets = ['id', 'th', 'vi'].flatMap(locale =>
+    [false, true].map(isPasted => ({
+      locale,
+      isPasted,
+      cells: new CellEdits({ ...deps, locale }).cellsOf(0),
+    })),
   );
   for (const [text, r, c, time] of [
     ['8.45', 0, 120], // which may come from the digits on the right of the keyboard
@@ -360,16 +366,24 @@ test('hours have a point where they are written so', async () => {
     ['09.15', 3, 121], // as the code above
     ['08.30', 0, 123, '8:30'],
     ['17.30', 0, 124, '17:30'],
-    ['8.50', 0, 125], // so long it was
+    ['0.15', 0, 125, '0:15'],
+    ['0.45', 1, 125, '0:45'],
+    ['1.00', 2, 125, '1:00'],
+    ['0.30', 3, 125, '0:30'],
+    ['0.75', 4, 125],
     ['6/1/2027 14.30', 0, 119, '06/01/2027 14:30'],
   ] as const)
-    for (const [locale, cells] of sheets) {
-      cells.commit(r, c, text);
+    for (const { locale, isPasted, cells } of sheets) {
+      if (isPasted) cells.paste(r, c, { text });
+      else cells.commit(r, c, text);
       const isTime = !!time && (locale !== 'vi' || text.includes('/'));
       const edit = cells.held(r, c);
       const shown = edit.t === 'n' && formatNumber(edit.v, cells.format(r, c), { date1904: false });
       assert.equal(isTime ? shown : isDateFmt(cells.format(r, c)), isTime && time, `${text} in ${locale}`);
     }
+  const { cells } = sheets[0]!;
+  cells.paste(1, 124, { text: '0.15', number: 0.15 });
+  assert.equal(cells.format(1, 124), 'General', 'a copied number stays one');
 });
 
 test('what is pasted into a plain cell is shown as where it comes from', async () => {

@@ -132,7 +132,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
   styled(r: number, c: number): StyledCell | null {
     const { source, env } = this;
     const isBelowOther = () => hasOtherMoneyAbove(this, { r, c });
-    const isTime = (time: number, isNumber: boolean) => isTimeThere(this, { r, c }, time, isNumber);
+    const isTime = (text: string) => isTimeThere(this, { r, c }, text);
     return source && { r, c, source, env, style: this.styleAt(r, c), isBelowOther, isTime };
   }
 

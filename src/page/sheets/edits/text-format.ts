@@ -25,7 +25,7 @@ import { asKept } from '../numbers/rounded.ts';
 import type { Env } from '../numbers/typed.ts';
 import { withFormat } from '../reader/styles.ts';
 import type { CellRef, CellSource } from '../types.ts';
-import type { CellEdit } from './typed.ts';
+import { type CellEdit, holdsSame } from './typed.ts';
 
 /** A cell in some style. */
 export interface StyledCell extends CellRef {
@@ -34,8 +34,8 @@ export interface StyledCell extends CellRef {
   env: Env;
   /** Whether the column names other money above it than this country's own. */
   isBelowOther?: () => boolean;
-  /** Whether such a text as 08.30, or a number such as 17.30, is this time among the cells around. */
-  isTime?: (time: number, isNumber: boolean) => boolean;
+  /** Whether what may be a time, such as 17.30 or 8h, is one among the cells around. */
+  isTime?: (text: string) => boolean;
 }
 /** What a text means in a number format. */
 export type Read = (format: string) => CellEdit;
@@ -66,13 +66,13 @@ function momentFmt(text: string, { locale }: Env): number | undefined {
   return day === text ? DAY : DAY_TIME;
 }
 
-/** Where hours have a point. */
-function isDottedTime(text: string, read: Read, { source, r, c, env, isTime }: StyledCell): boolean {
-  if (!hasDottedTimes(env.locale) || !/^\d\d?\.\d\d$/.test(text) || source.format(r, c) !== 'General')
-    return false;
+/** 17.30 may be a number, and 8h some hours. */
+function isShortTime(text: string, read: Read, { source, r, c, env, isTime }: StyledCell): boolean {
+  const short = hasDottedTimes(env.locale) ? /^\d\d?(?:\.\d\d|h)$/i : /^\d\d?h$/i;
+  if (!short.test(text) || source.format(r, c) !== 'General') return false;
   const time = read(builtinFmt(TIME));
-  if (time.t !== 'n' || time.v >= 1) return false;
-  return !!isTime?.(time.v, read('General').t === 'n');
+  // 0.75 is none, and a copied number stays one.
+  return time.t === 'n' && time.v < 1 && !holdsSame(time, read('General')) && !!isTime?.(text);
 }
 
 /** The format of shares, amounts or money that a text asks for, if the cell doesn't show them. */
@@ -95,7 +95,7 @@ export function readInto(read: Read, typed: string, cell: StyledCell): CellEdit 
   const brought = broughtBy(text, format, read, cell);
   const whole = brought ?? wholeFmt(format) ?? (format === 'General' ? AMOUNT : undefined);
   if (!source.fits || !whole) return read(format);
-  const moment = momentFmt(text, env) ?? (isDottedTime(text, read, cell) ? TIME : undefined);
+  const moment = momentFmt(text, env) ?? (isShortTime(text, read, cell) ? TIME : undefined);
   const day = moment && read(builtinFmt(moment));
   if (day && day.t === 'n') {
     // Where both have no room, the day alone says more than nothing.

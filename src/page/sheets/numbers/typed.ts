@@ -21,7 +21,7 @@ export interface Env extends Pick<BookEnv, 'date1904' | 'locale'>, Pick<Language
 }
 
 /** 17.15 or 17h, with or without a day. */
-const SHORT_TIME = /^(.*\d,?\s+)?([1-9]|\d\d)(?:\.([0-5]\d)|h)$/i;
+const SHORT_TIME = /^(.*\d,?\s+)?(\d\d?)(?:\.([0-5]\d)|h)$/i;
 
 /** Null for a text that isn't such a number. */
 export function readTyped(typed: string, format: string, env: Env): number | null {
@@ -30,7 +30,7 @@ export function readTyped(typed: string, format: string, env: Env): number | nul
     (_, end) => end + (end[0] === '.' ? ',00' : '.00'),
   );
   if (isTooLong(text)) return null;
-  // Behind a day, and in a column of times, Indonesians and Thais mean 17:15 by 17.15, and nobody days.
+  // Behind a day, and in a column of times, Indonesians and Thais mean 17:15 by 17.15, and nobody days or a share of one.
   const [, day = '', hours, minutes = '00'] = SHORT_TIME.exec(text) ?? [];
   if (hours && (day ? isDateFmt(format) : isTimeFmt(format)))
     return readMoment(`${day}${hours}:${minutes}`, format, env);

@@ -52,11 +52,12 @@ function signFmt(text: string, { source, r, c, env, isBelowOther }: StyledCell):
 export const shownFmt = (format: string, cell: StyledCell): number | undefined =>
   isDateFmt(format) ? undefined : (signFmt(formatNumber(1, format, cell.env).trim(), cell) ?? AMOUNT);
 
-const CLOCK = /,?\s+\d\d?(?:[:h.][0-5]\d(?::[0-5]\d)?(?:\s*[ap]m)?|h)$/i;
+const CLOCK = /,?\s+\d\d?(?=\D)(?:[:h.][0-5]\d(?::[0-5]\d)?|h)?(?:\s*[ap]m)?$/i;
 export const hasClock = (text: string): boolean => CLOCK.test(text);
 /** The format that a text of a day, a time or both asks for. */
 function momentFmt(text: string, { locale }: Env): number | undefined {
-  const [, hours, seconds, half] = /^(\d+)[:h][0-5]\d(:[0-5]\d)?(\s*[ap]m)?$/i.exec(text) ?? [];
+  const [, hours, seconds, half] =
+    /^(\d+)(?![\d.]*$)(?:[:h.][0-5]\d(:[0-5]\d)?)?(\s*[ap]m)?$/i.exec(text) ?? [];
   if (half) return seconds ? 19 : 18;
   if (hours && Number(hours) > 23) return seconds ? DURATION : HOURS;
   if (hours) return seconds ? 21 : TIME;

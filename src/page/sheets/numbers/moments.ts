@@ -25,7 +25,7 @@ function readTime([first, second, third, half]: (string | undefined)[], format: 
   const isShort = third === undefined && !/h/i.test(format) && /s/i.test(format);
   const [h, m, s] = (isShort ? [0, first, second] : [first, second, third ?? 0]).map(Number);
   const hours = half ? (h! % 12) + (half.toLowerCase() === 'pm' ? 12 : 0) : h!;
-  return m! > 59 || s! >= 60 ? null : (hours * 3600 + m! * 60 + s!) / (DAY_MS / 1000);
+  return m! > 59 || s! >= 60 || (half && h! > 23) ? null : (hours * 3600 + m! * 60 + s!) / (DAY_MS / 1000);
 }
 
 const yearOf = ({ year = new Date().getFullYear() }: Env): number => year;

@@ -20,8 +20,8 @@ export interface Env extends Pick<BookEnv, 'date1904' | 'locale'>, Pick<Language
   year?: number | undefined;
 }
 
-/** 17.15 or 17h, with or without a day. */
-const SHORT_TIME = /^(.*\d,?\s+)?(\d\d?)(?:\.([0-5]\d)|h)$/i;
+/** 17.15, 17h or 5 pm, with or without a day. */
+const SHORT_TIME = /^(.*\d,?\s+)?(\d\d?)(?=\D)(?:\.([0-5]\d)|h)?(\s*[ap]m)?$/i;
 
 /** Null for a text that isn't such a number. */
 export function readTyped(typed: string, format: string, env: Env): number | null {
@@ -31,9 +31,9 @@ export function readTyped(typed: string, format: string, env: Env): number | nul
   );
   if (isTooLong(text)) return null;
   // Behind a day, and in a column of times, Indonesians and Thais mean 17:15 by 17.15, and nobody days or a share of one.
-  const [, day = '', hours, minutes = '00'] = SHORT_TIME.exec(text) ?? [];
+  const [, day = '', hours, minutes = '00', half = ''] = SHORT_TIME.exec(text) ?? [];
   if (hours && (day ? isDateFmt(format) : isTimeFmt(format)))
-    return readMoment(`${day}${hours}:${minutes}`, format, env);
+    return readMoment(`${day}${hours}:${minutes}${half}`, format, env);
   const amount = isOwnAmount(text, env) ? readAmount(text, 'General', env) : null;
   if (isDateFmt(format)) return amount ?? readMoment(text, format, env);
   if (format === 'General' || !/\d/.test(text)) return amount ?? readFraction(text, format) ?? null;

@@ -482,6 +482,7 @@ test('a formula looks like the cells that it counts with', async () => {
       [['Thu', '2.000', '500', '', '=SUM(AX1:AX4)'], '#,##0'],
       [['12.000.000', '=AY1*8%'], '#,##0'],
       [['$12,50', '$7,25', '=COUNT(AZ1:AZ2)'], 'General'],
+      [['100', '200', '$35', '=SUM(BA1:BA3)'], '#,##0'],
     ] as const
   ).entries()) {
     const c = 28 + i;

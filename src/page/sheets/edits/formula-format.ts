@@ -11,6 +11,7 @@ import {
   DURATION,
   GENERAL,
   HOURS,
+  MONEY_FMTS,
   wholeFmt,
 } from '../numbers/format-ids.ts';
 import { withFormat } from '../reader/styles.ts';
@@ -73,7 +74,9 @@ function formatOf(formula: string, cells: SheetEdits): number | undefined {
     return looks.some(({ format }) => /s/i.test(withoutLiterals(format))) ? DURATION : HOURS;
   const hasDecimals = ({ format }: Look) => /0\.0/.test(format);
   const { format, id } = looks.find(hasDecimals) ?? looks[0]!;
-  const isAlike = new Set(looks.map(({ format }) => wholeFmt(format) ?? format)).size === 1;
+  // Among plain amounts, which are in đồng or baht, dollars make no sum of dollars.
+  const compared = looks.some(({ id }) => id >= MONEY_FMTS) ? read : looks;
+  const isAlike = new Set(compared.map(({ format }) => wholeFmt(format) ?? format)).size === 1;
   const isChosen = !isDateFmt(format) || /^(?:MAX|MIN)\([^()]*\)$/.test(formula);
   if (isAdded && isAlike && isChosen) return id;
   // What is calculated from amounts is mostly one, too.

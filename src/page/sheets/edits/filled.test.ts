@@ -4,8 +4,12 @@ import '../../../../test/kit/page-texts.ts';
 import { workbook } from '../../../../test/kit/workbook.ts';
 import { fillZip } from '../../../shared/office/template.ts';
 import { openZip } from '../../../shared/office/zip.ts';
+import { openBook } from '../reader/book.ts';
+import { sourceOf } from '../reader/cell-info.ts';
 import { cellKey } from '../reader/references.ts';
 import { patchXlsx } from '../save/patch.ts';
+import { CellEdits } from './cell-edits.ts';
+import { holdsSame } from './typed.ts';
 
 const { numbersIn } = await import('./filled.ts');
 
@@ -105,4 +109,45 @@ test('formulas count with what is filled into a template', async () => {
     await zip.text(zip.entry('xl/styles.xml')!),
     /<cellXfs count="7">.*<\/xf><xf (?=.*numFmtId="3")[^<>]*\/><xf (?=.*numFmtId="4")(?=.*fontId="1")[^<>]*><alignment horizontal="center"\/><\/xf><xf numFmtId="14"[^<>]*\/><\/cellXfs>/,
   );
+});
+
+test('a form reads amounts and days as a cell does', async () => {
+  const amounts = ['350.-', '8,900.-', '฿350', '$35', '€35', 'USD 35', '12 500,00', '7,5%', '(500)'];
+  const days = ['3/1/70', '3-1-2570', '3 ม.ค. 70'];
+  const texts = [...days, '08:30', '0912345678', '+66 2 123 4567', '+66812345678', '=1+1'];
+  const codes = ['3101234567890', '12E4']; // which a cell for amounts takes for such
+  for (const [style, others] of [[...texts, ...codes], texts].entries()) {
+    const fields = [
+      ...amounts.map(text => ({ text, label: 'ค่าส่ง', isNumber: true })),
+      ...days.map(text => ({ text, label: 'วันที่', isNumber: true })),
+      ...others.map(text => ({ text, label: 'เลขที่', isNumber: false })),
+    ].map((field, i) => ({ ...field, key: `v${i}`, r: 2 * i })); // with free rows between them, they are no list
+    const rows = fields.map(
+      ({ key, label, r }) =>
+        `<row r="${r + 1}"><c r="A${r + 1}" s="${style}" t="inlineStr"><is><t>{{${key}|${label}}}</t></is></c></row>`,
+    );
+    const template = await workbook({
+      styles: '<cellXfs count="2"><xf/><xf numFmtId="4"/></cellXfs>',
+      sheet: `<sheetData>${rows.join('')}</sheetData>`,
+    });
+    const { edits } = await numbersIn(template, new Map(fields.map(({ key, text }) => [key, text])), 'th');
+    const book = await openBook(template, { locale: 'th' });
+    const source = sourceOf(book, await book.loadSheet(0));
+    const cells = new CellEdits({
+      date1904: () => false,
+      locale: 'th',
+      source: () => source,
+      locked: () => [],
+      changed: () => {},
+    }).cellsOf(0);
+    for (const { text, r, isNumber } of fields) {
+      const edit = edits.get(0)!.get(cellKey(r, 0));
+      assert.equal(edit?.t, isNumber ? 'n' : undefined, text);
+      if (!edit) continue;
+      cells.commit(r, 0, text);
+      const typed = cells.at(r, 0)!;
+      assert.ok(holdsSame(edit, typed), text);
+      assert.equal(edit.style, typed.style, text);
+    }
+  }
 });

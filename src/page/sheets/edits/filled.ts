@@ -2,6 +2,7 @@ import { fold } from '../../../shared/fold.ts';
 import { wholeVariable } from '../../../shared/office/placeholders.ts';
 import { openZip } from '../../../shared/office/zip.ts';
 import { currentLocale } from '../../ui/texts.ts';
+import { withoutBlanks } from '../numbers/amounts.ts';
 import { isDateFmt } from '../numbers/codes.ts';
 import { openBook } from '../reader/book.ts';
 import { sourceOf } from '../reader/cell-info.ts';
@@ -11,34 +12,30 @@ import { saveSheets } from '../save/save.ts';
 import { CELL } from '../types.ts';
 import type { EditsBySheet, WidthsBySheet } from './cell-edits.ts';
 import { readInto, type StyledCell } from './text-format.ts';
-import { type CellEdit, parseInput } from './typed.ts';
+import { type CellEdit, holdsSame, parseInput } from './typed.ts';
 import { grow } from './widths.ts';
 
-/** In a cell without a format, the long number of an account would be shown as 1E+11. So it stays the text that it is. */
-const AMOUNT = /^[-(]?(?:\d{1,11}|\d{1,3}(?:[.,]\d{3})+)(?:[.,]\d\d?)?(?![-/:\d.,e])/i;
-const DAY = /^\d\d?\/\d\d?\/\d{4}$/;
-/** In a cell without a format, the variable has to name a day: 7/1/2027 may be the number of a quotation. */
+/** In a cell that isn't made for days, the variable has to name one: 7/1/2027 may be the number of a quotation. */
 const ASKS_DAY =
   /ngay|\bhan\b|\bday|date|\bdue\b|deadline|tanggal|\btgl|\btempo\b|\bdata\b|\bdia\b|prazo|venc|hieu luc|valid|until|berlaku|วัน|กำหนด/;
 const asksDay = (variable: string) => ASKS_DAY.test(fold(variable).replaceAll('_', ' '));
-/** A day or a time, where one is asked for; the number of an invoice is neither. */
-const MOMENT = /\d[/:h-]\d|\d\.\d\d?\.\d/;
+/** Without a format, the long number of an account would be shown as 1E+11, and the code 12E4 as 120000. */
+const CODE = /^\d{12,}$|\de\d/i;
 
-function isNumber(value: string, format: string, variable: string): boolean {
-  if (isDateFmt(format)) return MOMENT.test(value);
-  return format !== 'General' || AMOUNT.test(value) || (DAY.test(value) && asksDay(variable));
-}
-
-/** The number that a value is in the cell made for it; undefined where it stays a text. */
+/** The number that a value is in the cell made for it, as if it had been typed there; undefined where it stays a text. */
 function numberIn(value: string, variable: string, cell: StyledCell) {
   const { source, r, c, env } = cell;
-  // No amount begins with a plus, but phone numbers do.
-  if (!isNumber(value, source.format(r, c), variable) || value.startsWith('+')) return;
-  const edit = readInto(format => parseInput(value, { t: 's', format }, env), value, cell);
+  const text = withoutBlanks(value);
+  const read = (format: string) => parseInput(text, { t: 's', format }, env);
+  const edit = readInto(read, text, cell);
   if (edit.t !== 'n') return;
-  // Where a day without a format has no room, at least its text is seen.
-  const hasRoom = !DAY.test(value) || !edit.style || source.fits!(r, c, edit.v, edit.style);
-  return hasRoom ? edit : undefined;
+  const own = source.format(r, c);
+  // By a plain number where a day belongs, nobody means one of 1900.
+  const isMoment = isDateFmt(source.format(r, c, edit.style)) && !holdsSame(edit, read('General'));
+  if (isDateFmt(own)) return isMoment ? edit : undefined;
+  // Where a day has no room, at least its text is seen.
+  if (isMoment) return asksDay(variable) && source.fits!(r, c, edit.v, edit.style!) ? edit : undefined;
+  return own === 'General' && CODE.test(text) ? undefined : edit;
 }
 
 /** An empty text would make an error of each formula that counts with it. */

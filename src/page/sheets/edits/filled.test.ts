@@ -119,7 +119,7 @@ test('a form reads amounts and days as a cell does', async () => {
   for (const [style, others] of [[...texts, ...codes], texts].entries()) {
     const fields = [
       ...amounts.map(text => ({ text, label: 'ค่าส่ง', isNumber: true })),
-      ...days.map(text => ({ text, label: 'วันที่', isNumber: true })),
+      ...days.map((text, i) => ({ text, label: ['วันที่', 'ใช้ได้ถึง', 'หมดอายุ'][i]!, isNumber: true })),
       ...others.map(text => ({ text, label: 'เลขที่', isNumber: false })),
     ].map((field, i) => ({ ...field, key: `v${i}`, r: 2 * i })); // with free rows between them, they are no list
     const rows = fields.map(

@@ -17,7 +17,7 @@ import { grow } from './widths.ts';
 
 /** In a cell that isn't made for days, the variable has to name one: 7/1/2027 may be the number of a quotation. */
 const ASKS_DAY =
-  /ngay|\bhan\b|\bday|date|\bdue\b|deadline|tanggal|\btgl|\btempo\b|\bdata\b|\bdia\b|prazo|venc|hieu luc|valid|until|berlaku|วัน|กำหนด/;
+  /ngay|\bhan\b|\bday|date|\bdue\b|deadline|tanggal|\btgl|\btempo\b|\bdata\b|\bdia\b|prazo|venc|hieu luc|valid|until|expir|berlaku|วัน|กำหนด|ถึง|หมดอายุ/;
 const asksDay = (variable: string) => ASKS_DAY.test(fold(variable).replaceAll('_', ' '));
 /** Without a format, the long number of an account would be shown as 1E+11, and the code 12E4 as 120000. */
 const CODE = /^\d{12,}$|\de\d/i;

@@ -194,6 +194,13 @@ test('corrections leave what stands between them as it looks, also when undone',
   assert.deepEqual(await saveStarred(page), ['Harga teh *5.000,50* per kilo', '*Total.*', ' 7']);
 });
 
+test('a Thai text that is parted keeps its looks, and the blanks between its words', options, async t => {
+  const page = await openFile(t, await docx(starred('ราคา แรก\u200bรวม *ภาษี* แล้ว\u200bครับ')));
+  await page.evaluate(() => handle.setEditing(true));
+  await atWords(page, 'ราคา', 'ArrowRight', 'Enter', 'End', '!');
+  assert.deepEqual(await saveStarred(page), ['ราคา', ' แรก\u200bรวม *ภาษี* แล้ว\u200bครับ!']);
+});
+
 test('Backspace joins paragraphs of the file as it joins new ones', options, async t => {
   const lines = ['Một', '', '*Hai:*', ' 2', ''];
   const page = await openFile(t, await docx(lines.map(line => (line ? starred(line) : '<w:p/>')).join('')));

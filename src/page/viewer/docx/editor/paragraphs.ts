@@ -14,6 +14,8 @@ export function createParagraphs(paras: readonly EditedPara[], changed: () => vo
   const byRow = new WeakMap<Element, ParaEntry>();
   const entryAt = (element: Element) => byRow.get(element.closest('.fv-dx-p')!)!;
   const isEdited = ({ texts, saved }: ParaEntry) => texts.some(({ text }, i) => text !== saved?.[i]);
+  /** Thai texts have blanks without width between words; elsewhere they are left over from pasting. */
+  const isSpaced = paras.some(({ parts }) => parts.some(({ text }) => text.includes('\u200b')));
   /** What a save has begun to write, since users type on meanwhile. */
   let written: [ParaEntry, string[] | null][] = [];
 
@@ -33,8 +35,6 @@ export function createParagraphs(paras: readonly EditedPara[], changed: () => vo
 
   function setText(entry: ParaEntry, part: number, edited: EditedText) {
     const { text: old } = entry.texts[part]!;
-    // Thai texts have blanks without width between words; elsewhere they are left over from pasting.
-    const isSpaced = entry.para.parts.some(({ text }) => text.includes('\u200b'));
     const text = isSpaced ? edited.text : edited.text.replaceAll('\u200b', '');
     entry.texts[part] = text === edited.text ? edited : retyped(edited, text);
     mark(entry);

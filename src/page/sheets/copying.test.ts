@@ -299,6 +299,10 @@ test('numbers look in another workbook as where they were copied', skip, async t
     [5000, 'General', '#,##0.00 [$€-407]', '5000'],
     [1500, 'General', '#,##0.00', '1,500.00'],
     [100, '0', 'General', '100.00 €'], // as a condition says
+    // Among others of its kind, it looks like them.
+    [46_357, 'd-mmm-yy', 'dd/mm/yyyy', '01/12/2026'],
+    [1_240_000, '_(* #,##0.00_);_(* \\(#,##0.00\\)', '#,##0', '1,240,000'],
+    [2026, '0', '#,##0', '2026'],
   ] as const;
   const euros =
     '<conditionalFormatting sqref="A10"><cfRule type="cellIs" operator="equal" dxfId="0" priority="1"><formula>100</formula></cfRule></conditionalFormatting>';
@@ -332,6 +336,13 @@ test('numbers look in another workbook as where they were copied', skip, async t
   await show('Mã.xlsx');
   await show(name);
   await eventually(async () => assert.deepEqual(await cells(), look));
+
+  // In its own workbook, the condition tells anew.
+  await show('Mã.xlsx');
+  await page.evaluate(() => handle.setEditing(true));
+  await page.locator('.xr-c', { hasText: '100.00 €' }).click();
+  await press('Control+c', 'ArrowUp', 'Control+v');
+  await eventually(async () => assert.equal((await cells())[8], '100'));
 });
 
 test('a copied formula counts where it is pasted', skip, async t => {

@@ -1,5 +1,5 @@
 import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
-import { isDateFmt } from '../numbers/codes.ts';
+import { isDateFmt, isTimeFmt } from '../numbers/codes.ts';
 import { AMOUNT, copiedFmt, wholeFmt } from '../numbers/format-ids.ts';
 import { dayOrder } from '../numbers/moments.ts';
 import { moneyOf, signIn } from '../numbers/money.ts';
@@ -26,9 +26,13 @@ export function pasted(copied: CopiedCell, format: string, env: Env): CellEdit {
 
 /** No spreadsheet program keeps longer ones. */
 const CODE = /^\P{Cc}{1,255}$/u;
+/** Amounts with groups or decimals, also as in accounts. Codes may have only figures. */
+const PLAIN = /^(?:General|#,##0(?:\.0+)?|0\.0+)(?:;|$)/;
+const isPlain = (format: string) => PLAIN.test(format.replace(/[_*].|\s/g, ''));
+const isDayFmt = (format: string) => isDateFmt(format) && !isTimeFmt(format);
 /**
- * A copied number brings its format along from any workbook: codes keep their zeros, and đồng become no dollars. Only among amounts,
- * shares or money of the same kind, the cell chooses the decimals. 2/15 would be no day among ours. `edit` is what its text alone becomes.
+ * A copied number brings its format along from any workbook: codes keep their zeros, and đồng become no dollars. Only among days, amounts,
+ * shares or money of the same kind, the cell chooses how they look. 2/15 would be no day among ours. `edit` is what its text alone becomes.
  */
 export function asCopied(edit: CellEdit, { origin, number, format }: CopiedCell, cell: StyledCell): CellEdit {
   const { source, r, c, env } = cell;
@@ -36,8 +40,9 @@ export function asCopied(edit: CellEdit, { origin, number, format }: CopiedCell,
   const { style = cell.style } = edit;
   const shown = source.format(r, c, style);
   if (shown === '@' || dayOrder(format) === false || !CODE.test(format)) return edit;
+  if (isDayFmt(source.format(r, c, cell.style)) && isDayFmt(format) && Number.isInteger(number)) return edit;
   const kind = shownFmt(shown, cell);
-  if (kind && kind === (format === 'General' ? AMOUNT : wholeFmt(format))) return edit;
+  if (kind && kind === (isPlain(format) ? AMOUNT : wholeFmt(format))) return edit;
   const id = copiedFmt(format);
   // Other money would say something else, but a plain amount is better than none.
   if (kind === AMOUNT && !hasRoom(id, number, { ...cell, style })) return edit;

@@ -203,9 +203,11 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const read = (format: string): CellEdit =>
       v ? { t: 'f', v, raw: `=${asWritten(v)}` } : pasted({ ...copied, text }, format, this.env);
     const style = origin?.style ?? 0;
+    // What a condition gives a cell of this workbook isn't its own.
+    const own = origin && copied.format ? { ...copied, format: this.source!.format(r, c, style) } : copied;
     if (moved || (style && !this.styleAt(r, c)))
       this.hold(r, c, { ...read(this.source!.format(r, c, style)), style });
-    else this.enter(r, c, text, read, v ? undefined : copied);
+    else this.enter(r, c, text, read, v ? undefined : own);
   }
   /** Goes on with the formula of another cell; false when that has none. */
   fillFrom(from: CellRef, { r, c }: CellRef): boolean {

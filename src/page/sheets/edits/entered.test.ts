@@ -375,6 +375,8 @@ test('hours have a point where they are written so', async () => {
     ['1.00', 2, 125, '1:00'],
     ['0.30', 3, 125, '0:30'],
     ['0.75', 4, 125],
+    ['09.30', 0, 127, '9:30'],
+    ['8.50', 0, 128], // so long it was, and wages are counted with it
     ['6/1/2027 14.30', 0, 119, '06/01/2027 14:30'],
   ] as const)
     for (const { locale, isPasted, cells } of sheets) {

@@ -132,7 +132,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
   styled(r: number, c: number): StyledCell | null {
     const { source, env } = this;
     const isBelowOther = () => hasOtherMoneyAbove(this, { r, c });
-    const isTime = (text: string) => isTimeThere(this, { r, c }, text);
+    const isTime = (text: string, time: number) => isTimeThere(this, { r, c }, text, time);
     return source && { r, c, source, env, style: this.styleAt(r, c), isBelowOther, isTime };
   }
 

@@ -35,7 +35,7 @@ export interface StyledCell extends CellRef {
   /** Whether the column names other money above it than this country's own. */
   isBelowOther?: () => boolean;
   /** Whether what may be a time, such as 17.30 or 8h, is one among the cells around. */
-  isTime?: (text: string) => boolean;
+  isTime?: (text: string, time: number) => boolean;
 }
 /** What a text means in a number format. */
 export type Read = (format: string) => CellEdit;
@@ -73,7 +73,7 @@ function isShortTime(text: string, read: Read, { source, r, c, env, isTime }: St
   if (!short.test(text) || source.format(r, c) !== 'General') return false;
   const time = read(builtinFmt(TIME));
   // 0.75 is none, and a copied number stays one.
-  return time.t === 'n' && time.v < 1 && !holdsSame(time, read('General')) && !!isTime?.(text);
+  return time.t === 'n' && time.v < 1 && !holdsSame(time, read('General')) && !!isTime?.(text, time.v);
 }
 
 /** The format of shares, amounts or money that a text asks for, if the cell doesn't show them. */

@@ -449,6 +449,7 @@ test('a formula looks like the cells that it counts with', async () => {
     [3, 5, '=F2*F3', withFormat(0, 3)], // tax below its rate
     [4, 5, '=45000+5000', withFormat(0, 3)], // one more amount
     [0, 52, '=SUM(AZ1:AZ1)', withFormat(0, 164)], // boxes
+    [0, 126, '=SUM(BE1,BV6)', withFormat(0, 4)], // dollars of the file, and a plain number
     [0, 69, '=VLOOKUP(5,BT1:BU9,2,0)', withFormat(0, 3)],
     [0, 70, '=VLOOKUP(5,BT1:BV9,3,0)', undefined], // a price, or a year
     [0, 67, '=BC1', undefined], // in a cell for texts, other programs take it for one when it's changed

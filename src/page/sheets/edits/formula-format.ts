@@ -11,9 +11,9 @@ import {
   DURATION,
   GENERAL,
   HOURS,
-  MONEY_FMTS,
   wholeFmt,
 } from '../numbers/format-ids.ts';
+import { isOtherMoney } from '../numbers/money.ts';
 import { withFormat } from '../reader/styles.ts';
 import type { CellRef } from '../types.ts';
 import type { List } from './list-above.ts';
@@ -75,7 +75,7 @@ function formatOf(formula: string, cells: SheetEdits): number | undefined {
   const hasDecimals = ({ format }: Look) => /0\.0/.test(format);
   const { format, id } = looks.find(hasDecimals) ?? looks[0]!;
   // Among plain amounts, which are in đồng or baht, dollars make no sum of dollars.
-  const compared = looks.some(({ id }) => id >= MONEY_FMTS) ? read : looks;
+  const compared = looks.some(({ format }) => isOtherMoney(format, cells.env)) ? read : looks;
   const isAlike = new Set(compared.map(({ format }) => wholeFmt(format) ?? format)).size === 1;
   const isChosen = !isDateFmt(format) || /^(?:MAX|MIN)\([^()]*\)$/.test(formula);
   if (isAdded && isAlike && isChosen) return id;

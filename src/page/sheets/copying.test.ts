@@ -302,7 +302,8 @@ test('numbers look in another workbook as where they were copied', skip, async t
     // Among others of its kind, it looks like them.
     [46_357, 'd-mmm-yy', 'dd/mm/yyyy', '01/12/2026'],
     [1_240_000, '_(* #,##0.00_);_(* \\(#,##0.00\\)', '#,##0', '1,240,000'],
-    [2026, '0', '#,##0', '2026'],
+    [1_240_000, '0', '#,##0', '1,240,000'],
+    [3_101_234_567_890, '0', 'General', '3101234567890'],
   ] as const;
   const euros =
     '<conditionalFormatting sqref="A10"><cfRule type="cellIs" operator="equal" dxfId="0" priority="1"><formula>100</formula></cfRule></conditionalFormatting>';

@@ -406,6 +406,17 @@ test('what is pasted into a plain cell is shown as where it comes from', async (
   assert.equal(shown(0, 3), '9,000,000');
   cells.paste(0, 98, { text: '1,251', number: 1250.5, format: '#,##0' });
   assert.equal(shown(0, 98), '1,251', 'as where it comes from');
+  // Other programs tell the formats of their cells, too, some in their own language.
+  for (const [c, text, number, format, expected = text] of [
+    [111, '000712', 712, '000000'],
+    [112, 'HD-0077', 77, '"HD-"0000'],
+    [113, '12 kg', 12, '0" kg"'],
+    [114, '1.240,50', 1240.5, '#.##0,00', '1,240.50'],
+    [115, '01/12/2026', 46_357, 'DD/MM/AAAA'],
+  ] as const) {
+    cells.paste(0, c, { text, number, format });
+    assert.equal(shown(0, c), expected);
+  }
   for (const [r, text] of ['1.500.000', '10%', '(150.000)', '1.350.000', '$1,300'].entries())
     cells.paste(r, 25, { text, decimal: ',' });
   assert.deepEqual(

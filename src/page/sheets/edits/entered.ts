@@ -13,7 +13,7 @@
  *    gets decimals, too (`result-format.ts`).
  * 5. 12,500 may have groups or decimals. The signs of what was typed there and above decide, and weights beside it; where they don't tell,
  *    the user hears how it was read (`context.ts`).
- * 6. A number that was copied in a workbook brings the format that it had there (`pasted.ts`).
+ * 6. A copied number brings the format that it had where it comes from (`pasted.ts`).
  */
 import type { CellRef } from '../types.ts';
 import { styleOfFormula } from './formula-format.ts';

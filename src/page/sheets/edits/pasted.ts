@@ -26,23 +26,28 @@ export function pasted(copied: CopiedCell, format: string, env: Env): CellEdit {
 
 /** No spreadsheet program keeps longer ones. */
 const CODE = /^\P{Cc}{1,255}$/u;
-/** Amounts with groups or decimals, also as in accounts. Codes may have only figures. */
-const PLAIN = /^(?:General|#,##0(?:\.0+)?|0\.0+)(?:;|$)/;
+/** Amounts with or without groups and decimals, also as in accounts. */
+const PLAIN = /^(?:General|(?:#,##)?0(?:\.0+)?)(?:;|$)/;
 const isPlain = (format: string) => PLAIN.test(format.replace(/[_*].|\s/g, ''));
+/** Other programs may write signs and days in their own language; 000000 and 0" kg" say the same in each. */
+const isCommon = (format: string) => /^[^.,]*[0#?][^.,]*$/.test(format) && !isDateFmt(format);
 const isDayFmt = (format: string) => isDateFmt(format) && !isTimeFmt(format);
 /**
- * A copied number brings its format along from any workbook: codes keep their zeros, and đồng become no dollars. Only among days, amounts,
+ * A copied number brings its format along: codes keep their zeros, and đồng become no dollars. Only among days, amounts,
  * shares or money of the same kind, the cell chooses how they look. 2/15 would be no day among ours. `edit` is what its text alone becomes.
  */
 export function asCopied(edit: CellEdit, { origin, number, format }: CopiedCell, cell: StyledCell): CellEdit {
   const { source, r, c, env } = cell;
-  if (!origin || number === undefined || !format || !source.fits) return edit;
+  if (number === undefined || !format || !(origin || isCommon(format)) || !source.fits) return edit;
   const { style = cell.style } = edit;
   const shown = source.format(r, c, style);
   if (shown === '@' || dayOrder(format) === false || !CODE.test(format)) return edit;
-  if (isDayFmt(source.format(r, c, cell.style)) && isDayFmt(format) && Number.isInteger(number)) return edit;
+  const own = source.format(r, c, cell.style);
+  if (isDayFmt(own) && isDayFmt(format) && Number.isInteger(number)) return edit;
   const kind = shownFmt(shown, cell);
-  if (kind && kind === (isPlain(format) ? AMOUNT : wholeFmt(format))) return edit;
+  const isAlike = kind && kind === (isPlain(format) ? AMOUNT : wholeFmt(format));
+  // A long code has only figures, which a plain cell would show as 3.1E+12.
+  if (isAlike && !(format === '0' && own === 'General')) return edit;
   const id = copiedFmt(format);
   // Other money would say something else, but a plain amount is better than none.
   if (kind === AMOUNT && !hasRoom(id, number, { ...cell, style })) return edit;

@@ -143,7 +143,8 @@ const changed = (field: HTMLElement) => field.dispatchEvent(new Event('change', 
 
 const KEYS: Record<string, (field: HTMLInputElement) => unknown> = {
   ArrowUp: field => moveDay(field, 1),
-  ArrowDown: field => moveDay(field, -1),
+  // Yesterday is no day to begin with.
+  ArrowDown: field => (field.value ? moveDay(field, -1) : openPicker(field)),
   'Alt ArrowDown': openPicker,
 };
 

@@ -230,6 +230,14 @@ test('tasks and events that are made elsewhere choose their chat', { skip: witho
     await page.locator('.dialog').waitFor({ state: 'detached' });
   }
 
+  await page.evaluate(() => ui.openTaskModal({}, 'binh'));
+  await page.focus('[name="deadline"]');
+  await page.keyboard.press('ArrowDown');
+  await page.locator('[type="date"]:open').waitFor({ state: 'attached' });
+  assert.equal(await page.inputValue('[name="deadline"]'), '', 'nobody begins with yesterday');
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'Huỷ' }).click();
+
   await page.evaluate(() => ui.openEventModal({ pickChat: true }));
   assert.deepEqual(await options('chat'), ['Lịch cá nhân', 'Bình', 'Kế toán 👥']);
   await page.getByText('Chỉ mình bạn thấy').waitFor();

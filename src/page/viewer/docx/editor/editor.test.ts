@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { withoutBrowser } from '../../../../../test/kit/browser.ts';
 import { docx, openFile, p, show } from '../../../../../test/kit/docx.ts';
+import { toast } from '../../../../../test/kit/toasts.ts';
 import { openDocx } from '../../../../shared/office/docx/package.ts';
 import { flatText } from '../../../../shared/office/docx/paragraph.ts';
 
@@ -528,6 +529,17 @@ test('what is written into a cell that another one covers stays in view', option
   await page.locator('[data-add]').click();
   for (const key of ['Backspace', '4']) await page.keyboard.press(key);
   assert.deepEqual(await texts(), ['Ảnh', 'Tên', 'cỡ ', '!3x4', '4Tuổi']);
+});
+
+test('an Enter that can part no paragraph tells how a new one begins', options, async t => {
+  const mark = '<w:r><w:footnoteReference w:id="1"/></w:r></w:p>';
+  const page = await openFile(t, await docx(p('Thank you.').replace('</w:p>', mark) + p('Hai')));
+  await page.evaluate(() => handle.setEditing(true));
+  await atWords(page, 'Thank you.', 'ArrowRight', 'Enter');
+  await toast(page, "This paragraph can't be split.");
+  for (const key of ['Shift+F6', 'Enter']) await page.keyboard.press(key);
+  await page.keyboard.type('Nadia');
+  assert.deepEqual(await saveStarred(page), ['Thank you.', 'Nadia', 'Hai']);
 });
 
 test('in a paragraph the Tab key writes its sign, and takes no words away', options, async t => {

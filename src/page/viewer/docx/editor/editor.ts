@@ -6,6 +6,7 @@ import { iconButton } from '../../../ui/icons.ts';
 import { everyFrame, on } from '../../../ui/on.ts';
 import { render } from '../../../ui/render.ts';
 import { t } from '../../../ui/texts.ts';
+import { appToast } from '../../../ui/toast.ts';
 import { addRows } from '../rows.ts';
 import { changeCell, endMove, enter, enterAt, hasText, keepCaret, moveOn, turnPage } from './caret-way.ts';
 import type { EditedPara, ParaEntry } from './paragraph-row.ts';
@@ -154,7 +155,9 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
       }
       if (event.key === 'Enter' && !event.shiftKey) {
         event.preventDefault();
-        writeLines(span, ['', '']);
+        const { canInsertAfter } = entryAt(span).para;
+        if (!writeLines(span, ['', '']))
+          appToast(t(canInsertAfter ? 'fm.edit.unsplit' : 'fm.edit.lockedField'));
       }
       if (event.key !== 'Backspace') return;
       const entry = entryAt(span);

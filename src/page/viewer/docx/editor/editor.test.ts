@@ -531,16 +531,31 @@ test('what is written into a cell that another one covers stays in view', option
   assert.deepEqual(await texts(), ['Ảnh', 'Tên', 'cỡ ', '!3x4', '4Tuổi']);
 });
 
-test('an Enter that can part no paragraph tells how a new one begins', options, async t => {
-  const mark = '<w:r><w:footnoteReference w:id="1"/></w:r></w:p>';
-  const page = await openFile(t, await docx(p('Thank you.').replace('</w:p>', mark) + p('Hai')));
-  await page.evaluate(() => handle.setEditing(true));
-  await atWords(page, 'Thank you.', 'ArrowRight', 'Enter');
-  await toast(page, "This paragraph can't be split.");
-  for (const key of ['Shift+F6', 'Enter']) await page.keyboard.press(key);
-  await page.keyboard.type('Nadia');
-  assert.deepEqual(await saveStarred(page), ['Thank you.', 'Nadia', 'Hai']);
-});
+test(
+  'behind a link, and before a footnote, an Enter begins a paragraph; elsewhere it says why not',
+  options,
+  async t => {
+    const link = '<w:hyperlink w:anchor="a"><w:r><w:t>kopi.example</w:t></w:r></w:hyperlink></w:p>';
+    const mark = '<w:r><w:footnoteReference w:id="1"/></w:r></w:p>';
+    const lines = p('Web:').replace('</w:p>', link) + p('Thank you.').replace('</w:p>', mark);
+    const page = await openFile(t, await docx(lines));
+    await page.evaluate(() => handle.setEditing(true));
+    const texts = () => page.locator('.fv-dx-t').allTextContents();
+    await atWords(page, 'example', 'ArrowRight', 'Enter', '1');
+    await atWords(page, 'Thank you.', 'ArrowRight', 'Enter', '2');
+    const made = ['Web:', 'kopi.example', '1', 'Thank you.', '2'];
+    assert.deepEqual(await texts(), made);
+    for (const _ of 'abcd') await page.keyboard.press('Control+z');
+    assert.deepEqual(await texts(), ['Web:', 'kopi.example', 'Thank you.']);
+    for (const _ of 'abcd') await page.keyboard.press('Control+y');
+    assert.deepEqual(await saveStarred(page), ['Web:kopi.example', '1', 'Thank you.', '2']);
+
+    await atWords(page, 'Thank', 'ArrowRight', 'Enter');
+    await toast(page, "This paragraph can't be split.");
+    for (const key of ['Shift+F6', 'Enter', '3']) await page.keyboard.press(key);
+    assert.deepEqual(await texts(), made.toSpliced(4, 0, '3'));
+  },
+);
 
 test('in a paragraph the Tab key writes its sign, and takes no words away', options, async t => {
   const page = await openFile(t, await docx(p('Một') + p('Hai')));

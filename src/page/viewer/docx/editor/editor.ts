@@ -41,15 +41,19 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
 
   /** Writes these lines, each but the first into a paragraph of its own. False where the text can't be parted. */
   function writeLines(span: HTMLElement, lines: readonly string[]): boolean {
-    const entry = entryAt(span);
-    if (!entry.para.canSplit || !entry.para.canInsertAfter) return false;
+    const [entry, part] = [entryAt(span), Number(span.dataset.part)];
+    const { canSplit, canInsertAfter } = entry.para;
     const text = textIn(span);
     const at = caretOffset(span) ?? text.text.length;
-    const rest = tailOf(text, caretOffset(span, 'end') ?? at); // what is selected gives way, as to any key
+    const after = tailOf(text, caretOffset(span, 'end') ?? at); // what is selected gives way, as to any key
+    // Where nothing but a footnote's mark or a form's field follows, nothing is parted.
+    const isAtEnd = !after.text && entry.texts.slice(part + 1).every(({ text }) => !text);
+    if (!canInsertAfter || !(canSplit || isAtEnd)) return false;
+    const rest = canSplit ? after : newText('');
     const [first, ...others] = lines.map(newText);
     const last = others.pop()!;
     history.make(
-      write(entry, 0, joined(headOf(text, at), first!)),
+      write(entry, part, joined(headOf(text, at), first!)),
       ...insertAfter(entry, ...others, joined(last, rest)),
     );
     const { activeElement } = document;

@@ -90,8 +90,8 @@ const NAMED = 3;
  * The first names of what an action is about. What was chosen may be out of sight, and can hardly be taken back once it
  * has gone to somebody else.
  */
-export const firstNames = (named: readonly { name: string }[], between = '\n'): string =>
-  [...named.slice(0, NAMED).map(({ name }) => name), ...(named.length > NAMED ? ['…'] : [])].join(between);
+export const firstNames = (named: readonly { name: string }[], between = '\n', most = NAMED): string =>
+  [...named.slice(0, most).map(({ name }) => name), ...(named.length > most ? ['…'] : [])].join(between);
 
 /** What is chosen stays so while a search or another view leaves it out of sight. `away` tells how much that is. */
 export const chosenText = (count: number, away: number): string =>

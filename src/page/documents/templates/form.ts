@@ -15,7 +15,7 @@ import { missing } from '../../chat/dialogs/fields.ts';
 import { API, state } from '../../state.ts';
 import { answered } from '../../ui/answered.ts';
 import { confirmModal, openDialog } from '../../ui/dialogs.ts';
-import { fmtDate } from '../../ui/format.ts';
+import { firstNames, fmtDate } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
@@ -53,7 +53,8 @@ function misnamedText(names: readonly string[]): string {
     .replace(/[^\p{L}\p{M}\p{N}]+/gu, '_')
     .replace(/^_|_$/g, '');
   const ex = `{{${cut(key, 40) || 'a'}}}`;
-  return t('fm.tpl.misnamed', { names: names.slice(0, SHOWN_MISNAMED).join(', '), ex });
+  const named = names.map(name => ({ name }));
+  return t('fm.tpl.misnamed', { names: firstNames(named, ', ', SHOWN_MISNAMED), ex });
 }
 
 interface Chosen {

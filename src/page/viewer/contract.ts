@@ -4,6 +4,7 @@ import type { Talvero } from '../../shared/bridge/index.ts';
 import type { FmFile, FmResult } from '../../shared/bridge/library.ts';
 import type { TextKey } from '../../shared/texts.ts';
 import type { IconName } from '../ui/icons.ts';
+import type { LinePlace } from './line-place.ts';
 import type { Scrolled } from './scroll-back.ts';
 
 export interface ViewerFile {
@@ -97,13 +98,25 @@ export interface FormatCtx {
 export interface Place {
   scrolled?: Scrolled;
   mode?: string;
-  caret?: number;
+  caret?: Caret;
+  /** In the text of a document whose pages stay where they were read. */
+  edited?: Place;
+  /** Counted among all paragraphs of a document. */
+  para?: number;
   page?: number;
   zoom?: number | 'fit';
   /** How far into the document, from 0 to 1. */
   share?: number;
   /** Of a workbook the sheet in view, as the view of sheets knows it. */
   sheet?: unknown;
+}
+/** Where somebody writes, also after others have changed the file. */
+export interface Caret {
+  line: LinePlace;
+  /** Which text of a paragraph, where that has several. */
+  part?: number;
+  /** So many letters stand before it. */
+  letter: number;
 }
 export type BannerKind = 'info' | 'warn' | 'error';
 export interface BannerAction {
@@ -118,6 +131,8 @@ export interface FormatHandle {
   readonly readOnly: boolean;
   /** An office program would show no more of it, and read amounts wrongly. */
   isWhole?: boolean;
+  /** The line in which somebody was about to write isn't there any more: what they type goes nowhere. */
+  isCaretLost?: boolean;
   /** Texts of the question whether saving may cost formatting. */
   warnKey?: TextKey;
   warnConfirm?: TextKey;

@@ -184,7 +184,7 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
       view = handle;
       tellHost('onShown', true);
       bar.hidden = !part('fv-bar-l').hasChildNodes();
-      if (document.activeElement === part('fv-body')) root.focus();
+      if (document.activeElement === part('fv-body') && !handle.isCaretLost) root.focus();
     },
     showCard: (kind: CardKind) => showCard(fileCard(frame.file, kind)),
     showError(failure: unknown) {

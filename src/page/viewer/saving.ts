@@ -168,6 +168,12 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
       { value: 'save', label: t('fm.edit.saveAnew'), primary: true },
     ])) === 'save';
 
+  function tellLostCaret(): boolean {
+    const isLost = !!frame.view?.isCaretLost;
+    if (isLost) appToast(t('fm.edit.caretLost'));
+    return isLost;
+  }
+
   /** Somebody else has changed the file: their text is read anew, or the user's own is written over it. */
   async function mayOverwrite(isCurrent: () => boolean): Promise<boolean> {
     const answer = await banners.ask(
@@ -179,7 +185,10 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
       t('fm.edit.backupNote'),
     );
     if (!isCurrent()) return false;
-    if (answer === 'reload') await load();
+    if (answer === 'reload') {
+      await load();
+      tellLostCaret();
+    }
     return answer === 'overwrite';
   }
 
@@ -207,7 +216,7 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
         frame.file = { ...frame.file, size: found.size, mtimeMs: found.mtimeMs };
         await load();
         // A banner would push away the cell that somebody aims at. Behind another screen nobody knows which file is meant.
-        if (frame.root.checkVisibility()) appToast(t('fm.edit.externalChanged'));
+        if (frame.root.checkVisibility() && !tellLostCaret()) appToast(t('fm.edit.externalChanged'));
         return;
       }
       // Only its answer lets anything be saved, so whoever saves meanwhile is led to this question, and to no other one.

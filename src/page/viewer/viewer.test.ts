@@ -172,7 +172,7 @@ test('what is typed during a save is written as soon as that is asked for', skip
 
   // The file is about to hold what is taken back meanwhile.
   for (const key of ['4', 'Control+s', 'Backspace']) await page.locator('.fv-text').press(key);
-  assert.equal(await page.evaluate(() => handle.isDirty()), true);
+  await page.waitForFunction(() => handle.isDirty()); // told with the next frame
   await page.locator('.fv-text').press('Control+s');
   await saved(page);
   assert.equal(await read('a.txt'), '123');
@@ -276,6 +276,73 @@ test('a file that others save stays where it is read', skip, async t => {
     return handle.reload();
   });
   await eventually(async () => assert.ok((await topOf('.fv-md')) > 1000));
+});
+
+test('whoever writes stays in their line when others change the file', skip, async t => {
+  const { page, put, show } = await openViewer(t);
+  const text = async (lines: string[]) => Buffer.from(lines.join('\n'));
+  const paragraphs = (lines: string[]) => docx(lines.map(line => p(line)).join(''));
+  const many = (words: string) => Array.from({ length: 900 }, (_, i) => `${i} ${words}`);
+  /** The third line, between empty ones as there are many. */
+  const clauses = ['Điều 1', '', 'Phạt 2%', '', 'Điều 2', '', 'Điều 3'];
+  for (const [name, write, before] of [
+    ['a.txt', text, []],
+    ['dài.txt', text, many('dòng dài của nhật ký. '.repeat(20))],
+    ['a.docx', paragraphs, []],
+    ['dài.docx', paragraphs, many('điều khoản')],
+  ] as const) {
+    const change = async (...lines: string[]) => {
+      await put(name, await write([...before, ...lines]));
+      await page.evaluate(name => {
+        shelf.get(name)!.mtimeMs += performance.now() * 10;
+        document.getElementById('toasts')!.replaceChildren();
+        return handle.checkChanged();
+      }, name);
+    };
+    const field = page.locator('.fv-text, .fv-dx');
+    const caret = page.locator(':is([contenteditable], textarea):focus');
+    /** Only what is near the end, where everything happens. */
+    const shown = () =>
+      field.evaluate(field =>
+        (field instanceof HTMLTextAreaElement
+          ? field.value.split('\n')
+          : [...field.querySelectorAll('.cm-line, .fv-dx-c')].map(line => line.textContent)
+        ).slice(-9),
+      );
+    await put(name, await write([...before, ...clauses]));
+    await show(name);
+    await page.evaluate(() => handle.setEditing(true));
+    await page.locator('.fv-text, .fv-dx-t').first().click();
+    for (const key of ['Control+End', 'ArrowUp', 'ArrowUp', 'ArrowUp', 'ArrowUp', 'End'])
+      await page.keyboard.press(key);
+    const scrolled = await field.evaluate(field => field.scrollTop);
+    await change('Mới', ...clauses, 'Điều 4');
+    await page.getByText('just updated by another app').waitFor();
+    await caret.waitFor();
+    await eventually(async () =>
+      assert.ok(Math.abs((await field.evaluate(field => field.scrollTop)) - scrolled) < 60, name),
+    );
+    // An empty line is known by those around it.
+    await page.keyboard.press('ArrowDown');
+    await change('Mới', 'Mới', '', ...clauses, 'Điều 4', 'Điều 5');
+    await caret.waitFor();
+    await page.keyboard.type('Tổng');
+    assert.deepEqual(
+      await shown(),
+      ['Điều 1', '', 'Phạt 2%', 'Tổng', 'Điều 2', '', 'Điều 3', 'Điều 4', 'Điều 5'],
+      name,
+    );
+    for (let i = 0; i < 4; i++) await page.keyboard.press('Backspace');
+    await page.waitForFunction(() => !handle.isDirty());
+
+    // What is typed for a line that is gone goes into no other one.
+    await page.keyboard.press('ArrowUp');
+    await change('Điều 1', 'Điều 2');
+    await page.getByText('Click where you want to write on').waitFor();
+    const left = await shown();
+    await page.keyboard.type('Tổng');
+    assert.deepEqual(await shown(), left);
+  }
 });
 
 test('whoever types into a sheet that is only read hears how to change it', skip, async t => {

@@ -96,6 +96,7 @@ export function buildDocText(ctx: FormatCtx, doc: DocText, api: ViewerApi): Form
   const readPlace = () => {
     const page = ctx.body.querySelector<HTMLElement>('.fv-doc');
     if (page) place = { scrolled: scrolled(page) };
+    else if (editor) place = { ...place, edited: editor.place() };
     return place ?? {};
   };
 
@@ -136,9 +137,10 @@ export function buildDocText(ctx: FormatCtx, doc: DocText, api: ViewerApi): Form
       return;
     }
     const page = ctx.body.querySelector('.fv-doc');
-    const share = page ? page.scrollTop / page.scrollHeight : 0;
+    const para = page ? Math.floor((page.scrollTop / page.scrollHeight) * items.length) : 0;
+    const { edited } = place ?? {};
     readPlace();
-    editor = createParaEditor(parasOf(items), ctx.setDirty, share);
+    editor = createParaEditor(parasOf(items), ctx.setDirty, edited ?? { para });
     showWithNote(ctx.body, `${t('fm.doc.textOnlyNote')} ${t('fm.doc.saveAsWarn')}`, editor.el);
   }
 

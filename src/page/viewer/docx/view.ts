@@ -46,7 +46,7 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
   /** The pages come back as they were when editing ends. */
   function readPlace(): Place {
     if (pages) place = pages.place();
-    else if (editor) place = { ...place, share: editor.el.scrollTop / editor.el.scrollHeight || 0 };
+    else if (editor) place = { ...place, edited: editor.place() };
     return place;
   }
 
@@ -126,7 +126,9 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
   function showEditor() {
     begin();
     edited = { source, opened };
-    editor = createParaEditor(opened!.analysis.paragraphs, ctx.setDirty, place.share);
+    const { paragraphs } = opened!.analysis;
+    const para = Math.floor((place.share ?? 0) * paragraphs.length);
+    editor = createParaEditor(paragraphs, ctx.setDirty, place.edited ?? { para });
     showWithNote(ctx.body, t('fm.edit.docxNote'), editor.el);
   }
 
@@ -160,6 +162,9 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
   return {
     get readOnly() {
       return readOnly() !== null;
+    },
+    get isCaretLost() {
+      return !!editor?.isCaretLost;
     },
     warnKey: 'fm.edit.docxWarn',
     setEditing,

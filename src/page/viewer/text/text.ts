@@ -5,8 +5,9 @@ import { type IconName, icon } from '../../ui/icons.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
-import type { FormatCtx, FormatHandle } from '../contract.ts';
+import type { Caret, FormatCtx, FormatHandle } from '../contract.ts';
 import { createGrid, type Grid } from '../grid/grid.ts';
+import { findLine, placeOfLine } from '../line-place.ts';
 import { type Scrolled, scrollBack, scrolled } from '../scroll-back.ts';
 import { type CsvTable, createCsvTable } from './csv-table.ts';
 import { mdToHtml } from './markdown.ts';
@@ -136,18 +137,21 @@ export async function buildText(
   const usual = also === 'preview' && editing ? 'text' : (also ?? 'text');
   setMode((place?.mode as Mode | undefined) ?? usual);
   if (place?.share) scrollBack(view!, { top: place.share * view!.scrollHeight });
-  if (editing && mode === 'text' && place?.caret) {
-    field!.setCaret(place.caret);
-    readOn(place.scrolled);
+  const caret = editing && mode === 'text' && place?.caret ? findCaret(text, place.caret) : undefined;
+  if (caret !== undefined && caret >= 0) {
+    field!.setCaret(caret);
+    readOn(place!.scrolled);
   }
 
   return {
     readOnly,
     isDirty,
+    isCaretLost: caret === -1,
     place() {
       // Whoever has left editing reads on: the next view is the usual one.
       if (wasEdited && !editing) return { share: view!.scrollTop / view!.scrollHeight };
-      return { mode: mode!, scrolled: readAt(), caret: mode === 'text' ? field!.caret() : undefined };
+      const caret = editing && mode === 'text' ? caretIn(field!) : undefined;
+      return { mode: mode!, scrolled: readAt(), caret };
     },
     settle: () => grid?.settle(),
     setEditing(on) {
@@ -181,6 +185,20 @@ export async function buildText(
       field?.destroy?.();
     },
   };
+}
+
+const linesOf = (text: string) => text.split(/[\r\n]/);
+function caretIn(field: TextField): Caret {
+  const text = field.text();
+  const before = linesOf(text.slice(0, field.caret() ?? 0));
+  const at = before.length - 1;
+  return { line: placeOfLine(linesOf(text), at), letter: before[at]!.length };
+}
+/** In letters from the beginning; -1 where its line is gone. */
+function findCaret(text: string, { line, letter }: Caret): number {
+  const lines = linesOf(text);
+  const at = findLine(lines, line);
+  return at < 0 ? at : lines.slice(0, at).reduce((sum, { length }) => sum + length + 1, letter);
 }
 
 /** Whoever has read on begins to write there, unless they have put the caret elsewhere. */

@@ -1,6 +1,6 @@
 /** The caret's way from one text to the next: the browser's own never leaves an editable element. */
 import { on } from '../../../ui/on.ts';
-import { placeCaret } from './span-text.ts';
+import { placeCaret, selected } from './span-text.ts';
 
 const TEXT = '[contenteditable]';
 export const hasText = (row: Element) => !!row.querySelector(TEXT);
@@ -43,7 +43,7 @@ export function keepCaret(page: HTMLElement) {
   let left: Range | undefined;
   on(page, 'focusout', {
     [TEXT]() {
-      left = selection.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined;
+      left = selected()?.cloneRange();
     },
   });
   // The mouse chooses anew, and would only drag the words that were chosen before.
@@ -57,6 +57,19 @@ export function keepCaret(page: HTMLElement) {
       selection.addRange(left);
     },
   });
+  return {
+    /** Where somebody writes, or has written last. */
+    place: () => (page.contains(document.activeElement) ? selected() : left),
+    /** Whoever comes back writes on behind so many letters of this text; who has waited in the viewer does so at once. */
+    putInto(text: HTMLElement, letter: number) {
+      left = document.createRange();
+      left.setStart(text.firstChild ?? text, text.firstChild ? letter : 0);
+      text.tabIndex = 0;
+      const { activeElement } = document;
+      if (activeElement?.matches(TEXT) || !text.closest('.fv-root')?.contains(activeElement)) return;
+      text.focus({ preventScroll: true });
+    },
+  };
 }
 
 /** The next text in `page`, or the one before. */

@@ -7,6 +7,9 @@ import { everyFrame, on } from '../../../ui/on.ts';
 import { render } from '../../../ui/render.ts';
 import { t } from '../../../ui/texts.ts';
 import { appToast } from '../../../ui/toast.ts';
+import type { Place } from '../../contract.ts';
+import { findLine, placeOfLine } from '../../line-place.ts';
+import { scrollBack, scrolled } from '../../scroll-back.ts';
 import { addRows } from '../rows.ts';
 import { changeCell, endMove, enter, enterAt, hasText, keepCaret, moveOn, turnPage } from './caret-way.ts';
 import type { EditedPara, ParaEntry } from './paragraph-row.ts';
@@ -19,9 +22,13 @@ export type ParaEditor = ReturnType<typeof createParaEditor>;
 
 /**
  * Edits the text of a document paragraph by paragraph. Everything else in it stands there as a chip. It begins where
- * somebody has read: `from` is that part of the document, from 0 to 1.
+ * somebody has written before, or at the paragraph that they have read.
  */
-export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: boolean) => void, from = 0) {
+export function createParaEditor(
+  paras: readonly EditedPara[],
+  changed: (dirty: boolean) => void,
+  { para: first = 0, caret, scrolled: before }: Place = {},
+) {
   const el = document.createElement('div');
   el.className = 'fv-dx';
   const page = document.createElement('div');
@@ -209,11 +216,12 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
     );
     row.append(tools);
   };
-  keepCaret(page);
+  const kept = keepCaret(page);
   on(page, 'mouseover', { '.fv-dx-p': showTools });
   on(page, 'focusin', { '.fv-dx-p': showTools });
 
-  const first = from > 0 ? Math.floor(from * paras.length) : -1;
+  const written = caret && findLine(paragraphs.lines(), caret.line);
+  if (before) queueMicrotask(() => scrollBack(el, before));
   /** The last one with a text up to there. */
   let beginning: HTMLElement | undefined;
   void addRows(
@@ -224,8 +232,13 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
       for (const [i, row] of part.querySelectorAll<HTMLElement>('.fv-dx-p').entries()) {
         const entry = entries[i]!;
         paragraphs.bind(entry, row);
-        if (entry.src! <= first && hasText(row)) beginning = row;
         // The first rows are there before the page is.
+        if (entry.src === written) {
+          const text = row.querySelector<HTMLElement>(`[data-part="${caret!.part}"][contenteditable]`);
+          if (text) queueMicrotask(() => kept.putInto(text, caret!.letter));
+        }
+        if (before || !first) continue;
+        if (entry.src! <= first && hasText(row)) beginning = row;
         if (entry.src === first)
           queueMicrotask(() => !el.scrollTop && !paragraphs.isDirty() && enter(beginning, false));
       }
@@ -237,6 +250,15 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
     isDirty: paragraphs.isDirty,
     editItems: paragraphs.editItems,
     remaining: paragraphs.remaining,
+    isCaretLost: written === -1,
+    place(): Place {
+      const range = kept.place();
+      const span = range && spanOf(range.startContainer);
+      if (!span) return { scrolled: scrolled(el) };
+      const line = placeOfLine(paragraphs.lines(), paragraphs.numberOf(span));
+      const letter = caretOffset(span, 'start', range)!;
+      return { scrolled: scrolled(el), caret: { line, part: Number(span.dataset.part), letter } };
+    },
     /** What stands here is about to be written. An input method may not have told the last characters yet. */
     beginWrite() {
       const span = document.activeElement;
@@ -252,6 +274,8 @@ export function createParaEditor(paras: readonly EditedPara[], changed: (dirty: 
   };
 }
 
+const spanOf = (node: Node) =>
+  (node instanceof Element ? node : node.parentElement)?.closest<HTMLElement>('.fv-dx-t');
 const isLink = (part: EditedPara['parts'][number]) => part.type === 'text' && part.link;
 const KEYS = html`aria-keyshortcuts="Shift+F6"`;
 const SMALL = { look: 'small', size: 16 as const };

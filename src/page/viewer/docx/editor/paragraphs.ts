@@ -13,6 +13,7 @@ export function createParagraphs(paras: readonly EditedPara[], changed: () => vo
   const entries = paras.map(loaded);
   const byRow = new WeakMap<Element, ParaEntry>();
   const entryAt = (element: Element) => byRow.get(element.closest('.fv-dx-p')!)!;
+  const present = () => entries.filter(({ deleted }) => !deleted);
   const isEdited = ({ texts, saved }: ParaEntry) => texts.some(({ text }, i) => text !== saved?.[i]);
   /** Thai texts have blanks without width between words; elsewhere they are left over from pasting. */
   const isSpaced = paras.some(({ parts }) => parts.some(({ text }) => text.includes('\u200b')));
@@ -116,6 +117,9 @@ export function createParagraphs(paras: readonly EditedPara[], changed: () => vo
         : [];
     },
     before: (entry: ParaEntry) => entries.slice(0, entries.indexOf(entry)).findLast(other => !other.deleted),
+    /** Each as one text. */
+    lines: () => present().map(({ texts }) => plain(texts).join('\n')),
+    numberOf: (element: Element) => present().indexOf(entryAt(element)),
     /** Those that have no row yet. */
     waiting: (count: number) =>
       wholeRows(

@@ -22,11 +22,18 @@ export function readSpan(span: Node): string {
 /** A text that ends in a line feed needs another one, or its last line couldn't be seen. `readSpan` takes it off. */
 export const displayed = (text: string) => (text.endsWith('\n') ? `${text}\n` : text);
 
-/** Where the caret stands in the text of the element, or one end of what is selected. */
-export function caretOffset(span: Element, end: 'start' | 'end' = 'start'): number | null {
+export function selected(): Range | undefined {
   const selection = getSelection();
-  if (!selection?.rangeCount) return null;
-  const range = selection.getRangeAt(0);
+  return selection?.rangeCount ? selection.getRangeAt(0) : undefined;
+}
+
+/** Where the caret stands in the text of the element, or one end of what is selected. */
+export function caretOffset(
+  span: Element,
+  end: 'start' | 'end' = 'start',
+  range = selected(),
+): number | null {
+  if (!range) return null;
   const container = range[`${end}Container`];
   if (!span.contains(container)) return null;
   const before = document.createRange();

@@ -5,6 +5,7 @@ import { eventually } from '../../../test/kit/eventually.ts';
 import { openSheet, ROOT, ROWS, text, twoSheets } from '../../../test/kit/sheet.ts';
 import { saved } from '../../../test/kit/viewer.ts';
 import { workbook } from '../../../test/kit/workbook.ts';
+import type { PackagePart } from '../../shared/office/package-parts.ts';
 
 const skip = { skip: withoutBrowser };
 
@@ -344,6 +345,48 @@ test('numbers look in another workbook as where they were copied', skip, async t
   await page.locator('.xr-c', { hasText: '100.00 €' }).click();
   await press('Control+c', 'ArrowUp', 'Control+v');
   await eventually(async () => assert.equal((await cells())[8], '100'));
+});
+
+test('a copied day is the same one where days are read day first', skip, async t => {
+  const days = [
+    ['mm/dd/yy', '07/01/2027'],
+    ['[$-en-US]m\\/d\\/yyyy\\ h:mm;@', '07/01/2027 18:00'],
+    ['ddd, m-d-yy', 'Thu, 07/01/2027'],
+    ['yy/mm/dd', '07/01/2027'],
+    ['m/d', '07/01/2027'],
+    // These are clear.
+    ['d/m/yy', '7/1/27'],
+    ['h:mm dd/mm', '18:00 07/01'],
+    ['yyyy-mm-dd', '2027-01-07'],
+    ['mmm d, yyyy', 'Jan 7, 2027'],
+    ['0" m/d"', '46395 m/d'],
+  ] as const;
+  const content = {
+    styles: `<numFmts>${days.map(([code], i) => `<numFmt numFmtId="${170 + i}" formatCode="${code.replaceAll('"', '&quot;')}"/>`).join('')}</numFmts><cellXfs><xf/>${days.map((_, i) => `<xf numFmtId="${170 + i}"/>`).join('')}</cellXfs>`,
+    sheet: `<sheetData>${days.map((_, i) => `<row r="${i + 1}"><c r="A${i + 1}" s="${i + 1}"><v>46394.75</v></c></row>`).join('')}</sheetData>`,
+  };
+  // Without a sheet that is shown, there are only its plain cells.
+  const hidden = `<workbook ${ROOT}><sheets><sheet name="Một" state="hidden" r:id="r1"/></sheets></workbook>`;
+  for (const parts of [[], [['xl/workbook.xml', hidden]]] satisfies PackagePart[][]) {
+    const { page, press } = await openSheet(t, { ...content, parts });
+    await page.evaluate(() =>
+      addEventListener('copy', ({ clipboardData }) =>
+        Object.assign(globalThis, {
+          copied: ['text/plain', 'text/html'].map(type => clipboardData!.getData(type)),
+        }),
+      ),
+    );
+    await page.locator('.xr-c, .fv-gc', { hasText: '01/07/27' }).click();
+    await press('Control+c');
+    assert.equal(await page.evaluate(() => (globalThis as any).copied[0]), '07/01/2027');
+    await press('Control+a', 'Control+c');
+    const [plain, table] = await page.evaluate(() => (globalThis as any).copied);
+    assert.deepEqual(
+      plain.trim().split('\r\n'),
+      days.map(([, text]) => text),
+    );
+    assert.match(table, /sdval="46394.75" sdnum="1033;0;mm\/dd\/yy"[^>]*>07\/01\/2027</);
+  }
 });
 
 test('a copied formula counts where it is pasted', skip, async t => {

@@ -13,6 +13,7 @@ import { Locks } from '../edits/locks.ts';
 import type { CellEdit } from '../edits/typed.ts';
 import { asWritten } from '../formula/texts.ts';
 import { formatNumber } from '../numbers/format.ts';
+import { copiedDay } from '../numbers/moments.ts';
 import { DisjointRanges } from '../reader/range-index.ts';
 import { decodeRange } from '../reader/references.ts';
 import { saveSheets } from '../save/save.ts';
@@ -86,7 +87,8 @@ export async function buildBasic(
         const typed = cells.override(r, c);
         const { v, format = 'General' } = book.cell(index, r, c) ?? {};
         const text = typed ?? shownText(book, index, r, c, legacy === 'ods');
-        return { text, ...(typed === undefined && typeof v === 'number' && { number: v, format }) };
+        if (typed !== undefined || typeof v !== 'number') return { text };
+        return { text: copiedDay(v, format, envOf(book)) ?? text, number: v, format };
       },
       canEdit,
       colW: c => sheet.widths[c],
@@ -190,11 +192,13 @@ interface Place {
   top: number;
 }
 
+const envOf = ({ date1904 }: LibraryBook) => ({ date1904, locale: currentLocale });
+
 /** Some files bring their texts with them; the library's own are rounded wrongly. */
 function shownText(book: LibraryBook, sheet: number, r: number, c: number, hasTexts: boolean): string {
   const { format = '', v, w } = book.cell(sheet, r, c) ?? {};
   if (typeof v !== 'number') return w ?? String(v ?? '');
-  const env = { date1904: book.date1904, locale: currentLocale };
+  const env = envOf(book);
   const own = USUAL_DAYS.get(format) ?? (hasTexts ? '' : format);
   return own ? formatNumber(v, own, env) : asWrittenHere(w ?? String(v), v, env);
 }

@@ -2,7 +2,7 @@
 import { commonYear, yearOfTwo } from '../../../shared/clock.ts';
 import { monthInFigures } from '../../../shared/months.ts';
 import { DAY_MS } from '../../../shared/units.ts';
-import { isTimeFmt, withoutLiterals } from './codes.ts';
+import { isDateFmt, isTimeFmt, withoutLiterals } from './codes.ts';
 import { formatNumber } from './format.ts';
 import { DAY_FMT } from './format-ids.ts';
 import { dateSerial } from './serial.ts';
@@ -84,6 +84,18 @@ export function dayOrder(format: string): boolean | undefined {
   return order?.startsWith('d');
 }
 const isDayFirst = (format: string): boolean => dayOrder(format) ?? true;
+
+/** A day in figures behind its month, with or without a year; not after a whole year, nor after the minutes of a time. */
+const MONTH_FIRST = /(?<!m|yy\W*|h\W*)(?:yy[-/.\\ "]*)?m{1,2}[-/.\\ "]*d{1,2}(?!d)(?:[-/.\\ "]*y+)?/i;
+
+/**
+ * What is copied goes to tasks, events and colleagues, too, where days are read day first: 01/07/27 would be 1 July. Undefined for
+ * what says the same there.
+ */
+export function copiedDay(value: number, format: string, env: Env): string | undefined {
+  const code = isDateFmt(format) ? format.replace(MONTH_FIRST, DAY_FMT) : format;
+  return code === format ? undefined : formatNumber(value, code, env);
+}
 
 /** The text that would be read as this day or time again. */
 export function momentText(value: number, format: string, env: Env): string {

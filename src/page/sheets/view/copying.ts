@@ -1,4 +1,5 @@
 import { COPIED_ROW, type CopiedCell, copiedTable } from '../../viewer/grid/copied-cells.ts';
+import { copiedDay } from '../numbers/moments.ts';
 import { isFiltered } from '../reader/attached.ts';
 import { cellInfo } from '../reader/cell-info.ts';
 import { makeCtl } from '../reader/pace.ts';
@@ -28,13 +29,16 @@ export function copiedCount(shown: Shown, range: Range): number {
 
 type Type = keyof typeof COPIED_ROW;
 
-/** The number of an account is copied with all its digits, even if its cell has no room for them. */
-function shownAt({ book, sheet, changed, looks }: Shown, r: number, c: number): CellInfo {
+/** As it is shown, but an account has all its digits, even if its cell has no room for them, and a day stands before its month. */
+function copiedAt({ book, sheet, changed, looks }: Shown, r: number, c: number): CellInfo {
   const own = looks.style(r, c);
   const fmt = looks.conditional?.formatAt(r, c);
   const info = cellInfo(book, sheet, r, c, changed().get(cellKey(r, c)), fmt ? { ...own, fmt } : own);
-  const isPlain = Number.isSafeInteger(info.v) && info.style.fmt === 'General';
-  return isPlain ? { ...info, text: String(info.v) } : info;
+  const { v, style } = info;
+  if (typeof v !== 'number') return info;
+  const isPlain = Number.isSafeInteger(v) && style.fmt === 'General';
+  const text = isPlain ? String(v) : copiedDay(v, style.fmt, book.env);
+  return text === undefined ? info : { ...info, text };
 }
 
 function rowsOf(shown: Shown, { r0, c0, r1, c1 }: Range, type: Type, isCut = false): string {
@@ -43,7 +47,7 @@ function rowsOf(shown: Shown, { r0, c0, r1, c1 }: Range, type: Type, isCut = fal
     if (isLeftOut(shown, r)) continue;
     const cells: CopiedCell[] = [];
     for (let c = c0; c <= c1; c++) {
-      const { text, v, style } = shownAt(shown, r, c);
+      const { text, v, style } = copiedAt(shown, r, c);
       const isNumber = typeof v === 'number';
       const origin = type === 'text/plain' ? undefined : shown.edits.originOf(r, c, isCut, isNumber);
       if (origin && style.hiddenF) origin.formula = undefined;
@@ -60,7 +64,7 @@ export function copyOf(shown: Shown, range: Range, isCut: boolean): Record<Type,
   return {
     // A single cell mostly goes into another text.
     'text/plain':
-      r1 <= one.r1 && c1 <= one.c1 ? shownAt(shown, r, c).text : rowsOf(shown, range, 'text/plain'),
+      r1 <= one.r1 && c1 <= one.c1 ? copiedAt(shown, r, c).text : rowsOf(shown, range, 'text/plain'),
     'text/html': copiedTable(rowsOf(shown, range, 'text/html', isCut)),
   };
 }

@@ -1,6 +1,7 @@
 /** What becomes of a task after it was given. */
 import { type Message, type StoredMessage, wordsOf } from '../../shared/messages/kinds.ts';
 import {
+  type ChecklistItem,
   changesOnlySteps,
   changesStatus,
   type TaskState,
@@ -35,15 +36,26 @@ const VERBS = {
   cancelled: 'service.taskVerbCancelled',
 } as const;
 
+/** The steps as they are with this change and those above it, of which its author may not have known yet. */
+function stepsAt(message: Update): ChecklistItem[] {
+  const { taskId, checklist } = message.taskUpdate;
+  const updates = taskUpdates(message.peerId, taskId);
+  const place = updates.findIndex(({ id }) => id === message.id);
+  const above = place < 0 ? updates : updates.slice(0, place);
+  return taskAfter({ taskId, title: '', checklist: checklist ?? [] }, [...above, message]).checklist ?? [];
+}
+
 /** What a change means for the others. Of one that leaves the status alone they want to know whose the task is, and till when. */
-function verbOf({ taskUpdate, out, from, peerId }: Update, isSame: boolean): string {
-  const { status, assignee, assigneeName, deadline, checklist } = taskUpdate;
+function verbOf(message: Update, isSame: boolean): string {
+  const { taskUpdate, out, from, peerId } = message;
+  const { status, assignee, assigneeName, deadline } = taskUpdate;
   const author = out ? state.me?.deviceId : (from ?? peerId);
   if (assignee && assignee === author && (isSame || status === 'doing')) return t('service.taskVerbDoing');
   if (!isSame) return t(VERBS[status] ?? 'service.taskVerbDefault');
-  if (checklist?.length && changesOnlySteps(taskUpdate)) {
-    const done = checklist.filter(step => step.done).length;
-    return t('service.taskVerbSteps', { done, total: checklist.length });
+  const steps = changesOnlySteps(taskUpdate) ? stepsAt(message) : [];
+  if (steps.length) {
+    const done = steps.filter(step => step.done).length;
+    return t('service.taskVerbSteps', { done, total: steps.length });
   }
   const name = assignee && nameNow(assignee, assigneeName ?? undefined);
   if (name) return t('service.taskVerbGiven', { name });

@@ -274,6 +274,24 @@ test('service lines tell who did what', () => {
   assert.match(lastLine(listed).text, /in progress/);
 });
 
+test('a line about steps counts those that its author had yet to hear of', () => {
+  const steps = (...done: string[]) =>
+    ['Quét', 'Lau', 'Dọn'].map((text, i) => ({ id: `${i}`, text, done: done.includes(`${i}`) }));
+  const tick = (ts: number, id: string) =>
+    message({
+      ts,
+      kind: 'task-update',
+      taskUpdate: { taskId: 't', status: 'open', checklist: steps(id), steps: [id] },
+    });
+  const task = message({ kind: 'task', task: { taskId: 't', title: 'Dọn kho', checklist: steps() } });
+  const ticks = [tick(12, '1'), tick(11, '0')]; // who was off the network comes last
+  for (const log of [[task, ...ticks], ticks])
+    assert.deepEqual(
+      ticks.map(one => /\d\/\d/.exec(plain(drawn(log, one)))?.[0]),
+      ['1/3', '2/3'],
+    );
+});
+
 test('a renamed task is called by its new name wherever a line names it', () => {
   const [old, now] = ['Bơm 5 kW', 'Bơm 7 kW'];
   const update = (ts: number, change: object) =>

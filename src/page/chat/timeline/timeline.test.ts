@@ -164,6 +164,10 @@ test('steps that somebody ticks in a row have one line', { skip: withoutBrowser 
     const taskUpdate = { taskId: 't', status: 'doing', checklist } as const;
     return tell('onMessageNew', { ...message, id: `u${done}`, kind: 'task-update', taskUpdate, ...more });
   };
+  const ticked = (step: string) => {
+    const checklist = [0, 1, 2].map(i => ({ id: `s${i}`, text: 'Quét', done: step === `s${i}` }));
+    return { taskId: 'other', status: 'doing', checklist, steps: [step] };
+  };
   for (const done of [0, 1, 2]) await tick(done);
   await lines.getByText('2/3').waitFor();
   assert.equal(await lines.count(), 1);
@@ -175,6 +179,12 @@ test('steps that somebody ticks in a row have one line', { skip: withoutBrowser 
   await page.click('#chatList [data-chat="4"]');
   await lines.getByText('3/3').waitFor();
   assert.equal(await lines.count(), 2);
+
+  // What was done off the network counts in the lines that it stands above.
+  await tick(1, { id: 'own', out: true, taskUpdate: ticked('s0') });
+  await lines.getByText('1/3').waitFor();
+  await tick(1, { id: 'late', lateTs: Date.now() - 60_000, taskUpdate: ticked('s2') });
+  await lines.last().getByText('2/3').waitFor();
 });
 
 test('the answers to an event keep their places, whichever is given', { skip: withoutBrowser }, async t => {

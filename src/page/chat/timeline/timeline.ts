@@ -109,8 +109,12 @@ function openByKey(event: KeyboardEvent): boolean {
 function refreshWhatItIsAbout(chat: ChatRecord, message: StoredMessage) {
   const ref = refOf(message);
   if (ref !== undefined) refreshBubble(chat.id, subjectMessage(chat, ref)?.id ?? ref);
-  if (message.kind === 'task-update' && message.taskUpdate.title)
-    refreshNaming(chat, message.taskUpdate.taskId);
+  if (message.kind !== 'task-update') return;
+  const { taskId, title, checklist } = message.taskUpdate;
+  if (title) refreshNaming(chat, taskId);
+  // What comes late stands above lines that count its steps, too.
+  const about = checklist ? messagesAbout(chat, taskId) : [];
+  for (const { id } of about.slice(about.indexOf(message) + 1)) refreshBubble(chat.id, id);
 }
 
 /** The lines of a task's changes and pins, and the answers to it, say what it is called. */

@@ -235,16 +235,27 @@ test('a deadline is typed, or picked by whoever stays in its field, and changes 
   await due.blur();
   await becomes('2027-05-05T09:10');
 
-  await page.evaluate(async () => {
-    const { task: taskId } = document.querySelector<HTMLElement>('#taskDetail [data-task]')!.dataset;
-    const [{ chatId }] = await talvero.getTasks([taskId]);
-    const deadline = new Date('2027-06-06T10:00').getTime();
-    document.querySelector<HTMLElement>('#taskDue')!.focus();
-    tell('onMessageNew', await talvero.updateTask(chatId, { taskId, deadline }));
-  });
-  await page.locator('#taskDetail .chip[title*="06/06"]').waitFor();
+  // A colleague changes it: only what somebody is typing there stays.
+  const changeElsewhere = (day: string) =>
+    page.evaluate(async day => {
+      const { task: taskId } = document.querySelector<HTMLElement>('#taskDetail [data-task]')!.dataset;
+      const [{ chatId }] = await talvero.getTasks([taskId]);
+      const deadline = new Date(`${day}T10:00`).getTime();
+      tell('onMessageNew', await talvero.updateTask(chatId, { taskId, deadline }));
+    }, day);
+  await due.focus();
+  await page.keyboard.press('Enter');
+  await changeElsewhere('2027-06-05');
+  await eventually(async () => assert.equal(await due.inputValue(), 'Saturday, 05/06/2027 10:00'));
+  await page.keyboard.type('11:00');
+  await changeElsewhere('2027-06-04');
+  await page.locator('#taskDetail .chip[title*="04/06"]').waitFor();
+  assert.equal(await due.inputValue(), '11:00');
+  await page.keyboard.press('Enter');
+  await becomes('2027-06-05T11:00');
+  await changeElsewhere('2027-06-06');
   await due.blur();
-  assert.equal(await due.inputValue(), 'Sunday, 06/06/2027 10:00');
+  await eventually(async () => assert.equal(await due.inputValue(), 'Sunday, 06/06/2027 10:00'));
 
   await due.fill('31/6'); // which June doesn't have
   await due.blur();

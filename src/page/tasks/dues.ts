@@ -1,9 +1,10 @@
 /** When a task is due, be it one of a chat or an issue of Jira: chosen with one press, or typed. */
 import { type Html, html } from '../ui/html.ts';
 import { type Asked, dateText, isoDay, momentOf, momentText } from '../ui/moment.ts';
-import { momentField } from '../ui/moment-field.ts';
+import { enterText, momentField } from '../ui/moment-field.ts';
 import { on } from '../ui/on.ts';
 import { t } from '../ui/texts.ts';
+import { tasksChanged } from './all-tasks.ts';
 import { saveInTask } from './edits.ts';
 import { catchUp, isTyped, restore, section, whenLeft } from './fields.ts';
 import { jiraEditIssue } from './jira/actions.ts';
@@ -48,7 +49,21 @@ function settle(field: HTMLInputElement) {
   if (isTyped(field) && time !== null) void save(field, time);
 }
 
+/** Whoever stays in the field without typing sees the day that a colleague has chosen since, and goes on from that one. */
+function follow(field: HTMLInputElement) {
+  const text = ofTask.textOf(ofTask.now(field));
+  if (isTyped(field) || field.value === text) return;
+  field.defaultValue = text;
+  enterText(field, text);
+  field.dispatchEvent(new Event('change', { bubbles: true }));
+}
+
 export function setUpDues(panel: HTMLElement) {
+  // What was typed there is known by then, unlike at each drawing.
+  tasksChanged.on(() => {
+    const field = panel.querySelector<HTMLInputElement>('[data-task] #taskDue:focus');
+    if (field) follow(field);
+  });
   on(panel, 'click', {
     '[data-due]': button => {
       const kind = button.dataset.due as QuickDue | 'none';

@@ -386,6 +386,19 @@ test('a copied day is the same one where days are read day first', skip, async t
       days.map(([, text]) => text),
     );
     assert.match(table, /sdval="46394.75" sdnum="1033;0;mm\/dd\/yy"[^>]*>07\/01\/2027</);
+
+    // Nor does it become another one in a cell that reads it month first.
+    await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+    await page.evaluate(() => handle.setEditing(true));
+    await press('Control+Home', 'Control+c', 'ArrowDown');
+    const held = page.locator('.xr-fval, .fv-fval');
+    for (const keys of [
+      ['Delete', 'Control+v'],
+      ['F2', 'Control+a', 'Control+v', 'Enter', 'ArrowUp'],
+    ]) {
+      await press(...keys);
+      await eventually(async () => assert.equal(await held.textContent(), '1/7/2027 18:00'));
+    }
   }
 });
 

@@ -81,6 +81,7 @@ export async function buildBasic(
       },
       editValue: (r, c) => cells.editValue(r, c),
       commit: (...typed) => cells.commit(...typed),
+      copiedText: (...copied) => cells.copiedText(...copied),
       held: (r, c) => cells.held(r, c),
       hold: (r, c, held) => cells.hold(r, c, held),
       copied(r, c) {

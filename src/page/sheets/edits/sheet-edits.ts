@@ -3,7 +3,10 @@ import type { CellOrigin, CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import { asWritten, shiftFormula } from '../formula/texts.ts';
 import { withoutBlanks } from '../numbers/amounts.ts';
+import { isDateFmt } from '../numbers/codes.ts';
 import { MONEY_FMTS } from '../numbers/format-ids.ts';
+import { dayOrder } from '../numbers/moments.ts';
+import { typedText } from '../numbers/typed.ts';
 import { cellAt, cellKey, decodeCell, inRange, refOf } from '../reader/references.ts';
 import { partsOfStyle } from '../reader/styles.ts';
 import type { CellRef, Range, Reach } from '../types.ts';
@@ -164,6 +167,12 @@ export class SheetEdits implements EditableCells<CellEdit> {
     if (typed && typed === base.raw) return this.hold(r, c, base);
     const text = this.format(r, c) === '@' ? typed : withoutBlanks(typed);
     this.enter(r, c, text, readerOf(text, before, this, typedAt));
+  }
+  /** Days are copied day first, and some cells read them month first. */
+  copiedText({ r, c }: CellRef, { text, number, format = '' }: CopiedCell): string {
+    const own = this.format(r, c);
+    const isOther = number !== undefined && isDateFmt(format) && dayOrder(own) === false;
+    return isOther ? typedText(number, own, this.env) : text;
   }
   private enter(r: number, c: number, text: string, read: Read, copied?: CopiedCell) {
     this.resultLooks.resetStyle(r, c);

@@ -1,4 +1,5 @@
 import type { CellRef } from './cells.ts';
+import type { CopiedCell } from './copied-cells.ts';
 
 /** Cells as their owner keeps them. What they hold is `Held`. */
 export interface EditableCells<Held = unknown> {
@@ -7,6 +8,8 @@ export interface EditableCells<Held = unknown> {
   editValue(r: number, c: number): string;
   /** The owner decides what the text means, and may go by the one that it was changed from, and by the cell where it was typed. */
   commit(r: number, c: number, text: string, before?: string, typedAt?: CellRef): void;
+  /** What is copied, as one would type it into a cell. Without this, its text says it everywhere. */
+  copiedText?(cell: CellRef, copied: CopiedCell): string;
   /** What a cell holds, as plain data: its text alone may mean something else when it's typed again. */
   held(r: number, c: number): Held;
   /** The same with its look, where a save may change that before somebody takes the change back. */

@@ -178,9 +178,11 @@ export class EditBox {
       event.preventDefault();
       if (!one?.isTyped) this.host.paste(cells);
       else if (this.start(one.text)) this.leave();
-    } else if (one && !others.length && one.text !== event.clipboardData!.getData('text/plain')) {
+    } else if (one && !others.length) {
+      const text = this.host.cells()!.copiedText?.(this.edit, one) ?? one.text;
+      if (text === event.clipboardData!.getData('text/plain')) return;
       event.preventDefault();
-      this.write(one.text);
+      this.write(text);
     }
   }
   /** Puts a text in the place of another one, as if it were typed. */

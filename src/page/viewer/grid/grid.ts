@@ -94,7 +94,12 @@ export function createGrid(model: GridModel) {
     typing: () => fillBar(),
     paste(copied) {
       const { r0, c0 } = chosen();
-      const cells = copied.flatMap((row, i) => row.map(({ text }, k) => ({ r: r0 + i, c: c0 + k, text })));
+      const cells = copied.flatMap((row, i) =>
+        row.map((one, k) => {
+          const cell = { r: r0 + i, c: c0 + k };
+          return { ...cell, text: model.copiedText?.(cell, one) ?? one.text };
+        }),
+      );
       change(cells.filter(({ r, c }) => model.canEdit(r, c)));
     },
     ended: () => update(),

@@ -54,6 +54,8 @@ export interface DocxPara extends Para {
   end: number;
   selfClosing: boolean;
   openTag: string;
+  /** All its properties. */
+  pPr: string;
   tplRun: RunTemplate;
 }
 export interface DocxAnalysis {
@@ -247,6 +249,7 @@ class BlockWalk {
       locked,
       selfClosing: node.self,
       openTag: content.openTag(node),
+      pPr: pPr ? content.str(pPr) : '',
       tplPPr: props.template,
       tplRun: this.runTemplate(parts, props.markRPr),
       parts,

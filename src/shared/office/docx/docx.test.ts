@@ -195,6 +195,16 @@ test('new paragraphs look like the one they follow, also when that one goes', as
   assert.equal(await edit('<w:p w:x="1" />', 'a'), `<w:p w:x="1">${r('a')}</w:p>`);
 });
 
+test('what is added at the end of a section stays in it', async () => {
+  const props = (section = '') => `<w:pPr><w:jc/>${section}</w:pPr>`;
+  const section = props('<w:sectPr><w:pgSz/></w:sectPr>');
+  const added = ['b', 'c'].map((text): EditItem => ({ src: null, ref: 0, text }));
+  assert.equal(
+    await edit(p(section + r('a')) + END, 'A', ...added, 'end'),
+    p(props() + r('A')) + p(props() + r('b')) + p(section + r('c')) + END,
+  );
+});
+
 /** What is between stars is bold, between dots small and raised. */
 const LOOKS = [
   ['*', B],

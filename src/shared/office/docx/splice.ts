@@ -51,9 +51,12 @@ export function applyEdits(
       if (ref?.container !== anchor.container) throw new Error('bad ref');
       if (!anchor.canInsertAfter) throw new Error(`cannot insert after ${anchor.idx}`);
       const typed = cleaned(typeof item.text === 'string' ? newText(item.text) : item.text);
-      const before = changed.get(anchor) ?? source.slice(anchor.start, anchor.end);
+      const { start, end, pPr, tplPPr } = anchor;
+      const before = changed.get(anchor) ?? source.slice(start, end);
       const content = textXml(lettersOf(typed, ref.tplRun).runs, typed.text, prefix);
-      changed.set(anchor, `${before}<${prefix}p>${ref.tplPPr}${content}</${prefix}p>`);
+      // The last one ends the section, if any does: behind its end, a new one would begin the next page.
+      const props = pPr === tplPPr ? ref.tplPPr : pPr;
+      changed.set(anchor, `${before.replace(pPr, () => tplPPr)}<${prefix}p>${props}${content}</${prefix}p>`);
       stays(typed.text, anchor);
       continue;
     }

@@ -114,7 +114,7 @@ function refreshWhatItIsAbout(chat: ChatRecord, message: StoredMessage) {
   if (title) refreshNaming(chat, taskId);
   // What comes late stands above lines that count its steps, too.
   const about = checklist ? messagesAbout(chat, taskId) : [];
-  for (const { id } of about.slice(about.indexOf(message) + 1)) refreshBubble(chat.id, id);
+  for (const line of about.slice(about.indexOf(message) + 1)) redrawSoon(line);
 }
 
 /** The lines of a task's changes and pins, and the answers to it, say what it is called. */

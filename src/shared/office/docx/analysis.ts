@@ -284,7 +284,7 @@ class BlockWalk {
 
   private runTemplate(parts: ParaPart[], markRPr: string): RunTemplate {
     for (const part of parts) {
-      const run = part.type === 'text' ? part.seg.runs[0] : undefined;
+      const run = part.type === 'text' && !part.link ? part.seg.runs[0] : undefined;
       if (run) return { open: run.open, rPr: run.rPr };
     }
     return { open: `<${this.content.prefix}r>`, rPr: markRPr };

@@ -193,6 +193,12 @@ test('new paragraphs look like the one they follow, also when that one goes', as
     `<w:p>${props}<w:r><w:rPr><w:i/></w:rPr><w:t>a</w:t><w:tab/><w:t>b</w:t><w:br/><w:t>c</w:t></w:r></w:p><w:p>${props}</w:p>${END}`,
   );
   assert.equal(await edit('<w:p w:x="1" />', 'a'), `<w:p w:x="1">${r('a')}</w:p>`);
+  // But nothing looks like a link that is none.
+  const address = p(link(r('a', '<w:u/>')));
+  assert.equal(
+    await edit(address + END, 'a', { src: null, ref: 0, text: 'b' }, 'end'),
+    address + p(r('b')) + END,
+  );
 });
 
 test('what is added at the end of a section stays in it', async () => {

@@ -10,10 +10,12 @@ import {
 } from '../../../shared/bridge/library.ts';
 import { keptAt } from '../../../shared/maps.ts';
 import type { Table, TableCell, TableRow } from '../../../shared/office/docx/analysis.ts';
+import { firstWhere } from '../../../shared/sorted.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { icon } from '../../ui/icons.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
+import { fromTop } from '../../ui/zoom.ts';
 import type { FormatCtx, FormatHandle, ViewerApi } from '../contract.ts';
 import { showWithNote } from '../note-line.ts';
 import { scrollBack, scrolled } from '../scroll-back.ts';
@@ -82,6 +84,15 @@ function parasOf(items: readonly TextItem[]) {
   }));
 }
 
+/** The first paragraph in view, as `itemsOf` counts them. */
+function readPara(page: HTMLElement): number {
+  const texts = [...page.querySelectorAll('.fv-rows > :not(section, table), .fv-rows td')];
+  const first = firstWhere(texts.length, i => fromTop(page, texts[i]!, 'bottom') > 0);
+  return texts
+    .slice(0, first)
+    .reduce((sum, text) => sum + (text.matches('td') ? text.textContent.split('\n').length : 1), 0);
+}
+
 const MOST_SHOWN_LINES = 2000;
 
 /** The text of an old Word file. Edits become a new file beside it. */
@@ -136,11 +147,9 @@ export function buildDocText(ctx: FormatCtx, doc: DocText, api: ViewerApi): Form
       ctx.notice('warn', t('fm.doc.tooLong'));
       return;
     }
-    const page = ctx.body.querySelector('.fv-doc');
-    const para = page ? Math.floor((page.scrollTop / page.scrollHeight) * items.length) : 0;
-    const { edited } = place ?? {};
+    const before = place?.edited ?? { para: readPara(ctx.body.querySelector('.fv-doc')!) };
     readPlace();
-    editor = createParaEditor(parasOf(items), ctx.setDirty, edited ?? { para });
+    editor = createParaEditor(parasOf(items), ctx.setDirty, before);
     showWithNote(ctx.body, `${t('fm.doc.textOnlyNote')} ${t('fm.doc.saveAsWarn')}`, editor.el);
   }
 
@@ -156,6 +165,9 @@ export function buildDocText(ctx: FormatCtx, doc: DocText, api: ViewerApi): Form
 
   return {
     readOnly: false,
+    get isCaretLost() {
+      return !!editor?.isCaretLost;
+    },
     warnKey: 'fm.doc.saveAsWarn',
     warnConfirm: 'fm.doc.saveAsConfirm',
     setEditing,

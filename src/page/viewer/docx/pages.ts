@@ -73,12 +73,17 @@ function createView(container: HTMLElement, { title = 'docx', place, onChange, o
   el.append(sizer);
   container.append(el);
 
-  const pages = { width: 0, height: 0, tops: [] as number[], places: new Map<string, number>() };
+  const pages = {
+    width: 0,
+    height: 0,
+    tops: [] as number[],
+    paras: [] as Pages['paras'],
+    places: new Map<string, number>(),
+  };
   let zoom = 1;
   let isFit = true;
   /** Counted from 1. */
   let page = 1;
-  let progress = 1;
   const gone = new AbortController();
   const { signal } = gone;
 
@@ -87,9 +92,10 @@ function createView(container: HTMLElement, { title = 'docx', place, onChange, o
   const fitZoom = () =>
     el.clientWidth ? bounded(Math.min(1, Math.max(120, el.clientWidth - 2) / pages.width)) : zoom;
 
-  /** The page at the line where one reads. */
+  /** Where one reads. */
+  const readLine = () => (el.scrollTop + Math.min(el.clientHeight * 0.35, 240)) / zoom;
   function readPage(): number {
-    const line = (el.scrollTop + Math.min(el.clientHeight * 0.35, 240)) / zoom;
+    const line = readLine();
     return Math.max(
       1,
       firstWhere(pages.tops.length, i => pages.tops[i]! > line + 1),
@@ -182,7 +188,7 @@ function createView(container: HTMLElement, { title = 'docx', place, onChange, o
       )}`,
     );
     pages.tops.push(...run.tops.map(top => pages.height + top));
-    progress = run.progress;
+    for (const { number, top } of run.paras) pages.paras.push({ number, top: pages.height + top });
     pages.width = run.width;
     pages.height += run.height;
     apply(isFit ? fitZoom() : zoom);
@@ -229,11 +235,14 @@ function createView(container: HTMLElement, { title = 'docx', place, onChange, o
       getZoom: () => zoom,
       pageCount: () => pages.tops.length,
       currentPage: () => page,
-      place: (): Place => ({
-        scrolled: scrolled(el),
-        zoom: isFit ? 'fit' : zoom,
-        share: (progress * (page - 1)) / pages.tops.length, // also while further ones are still made
-      }),
+      place(): Place {
+        const line = readLine();
+        return {
+          scrolled: scrolled(el),
+          zoom: isFit ? 'fit' : zoom,
+          para: el.scrollTop ? pages.paras.findLast(({ top }) => top <= line)?.number : 0,
+        };
+      },
     },
   };
 }

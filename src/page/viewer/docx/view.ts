@@ -126,9 +126,8 @@ export async function buildDocx(ctx: FormatCtx, data: Uint8Array): Promise<Forma
   function showEditor() {
     begin();
     edited = { source, opened };
-    const { paragraphs } = opened!.analysis;
-    const para = Math.floor((place.share ?? 0) * paragraphs.length);
-    editor = createParaEditor(paragraphs, ctx.setDirty, place.edited ?? { para });
+    const { edited: before = { para: place.para } } = place;
+    editor = createParaEditor(opened!.analysis.paragraphs, ctx.setDirty, before);
     showWithNote(ctx.body, t('fm.edit.docxNote'), editor.el);
   }
 

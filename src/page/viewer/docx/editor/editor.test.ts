@@ -586,6 +586,32 @@ test('editing begins where the document was read', options, async t => {
   await page.waitForFunction(() => !document.querySelector('.fv-bar')!.textContent!.includes(' 1/'));
   await page.evaluate(() => handle.setEditing(true));
   await page.waitForFunction(() => document.querySelector('.fv-dx')!.scrollTop > 3000);
+
+  // However many short lines stand before, as in a list of contents.
+  const clauses = Array.from({ length: 20 }, (_, i) => p(`Điều ${i + 1}`, '<w:pageBreakBefore/>'));
+  await show(page, await docx(p('mục').repeat(300) + clauses.join('')));
+  const bar = page.locator('.fv-bar-text', { hasText: '/' });
+  await page.waitForFunction(() => / 1\/2\d/.test(document.querySelector('.fv-bar')!.textContent!));
+  const total = Number((await bar.textContent())!.split('/')[1]);
+  await page
+    .locator('.dxr-scroll')
+    .evaluate((pages, total) => pages.scrollTo({ top: (pages.scrollHeight * (total - 10)) / total }), total);
+  await bar.getByText(`${total - 9}/`).waitFor();
+  await page.evaluate(() => handle.setEditing(true));
+  await page.locator('.fv-dx-t:focus', { hasText: 'Điều 11' }).waitFor();
+
+  // An old file has no pages.
+  await page.evaluate(async () => {
+    const blocks = [
+      { t: 'table', rows: Array.from({ length: 100 }, () => ['một\nhai', 'ba']) },
+      ...Array.from({ length: 60 }, (_, i) => ({ t: 'p', text: `Khoản ${i} ${'dài '.repeat(300)}` })),
+    ];
+    api.readDocText = async () => ({ ok: true, mtimeMs: 1, paragraphs: [], truncated: false, blocks }) as any;
+    await showFile('cũ.doc');
+  });
+  await page.locator('.fv-doc p', { hasText: 'Khoản 30' }).evaluate(text => text.scrollIntoView());
+  await page.evaluate(() => handle.setEditing(true));
+  await page.locator('.fv-dx-t:focus', { hasText: 'Khoản 30' }).waitFor();
 });
 
 test('a click beside a line puts the caret there, and a selection may end beside one', options, async t => {

@@ -28,6 +28,8 @@ export interface Pages {
   /** Where each page begins. */
   tops: number[];
   links: PageLink[];
+  /** Where the paragraphs of the text begin, by their numbers in the document. */
+  paras: { number: number; top: number }[];
   /** How far down the places are that something may lead to. */
   places: Map<string, number>;
   /** How much of the text has been laid out by now, from 0 to 1. */

@@ -36,6 +36,9 @@ export class Stage {
   private isFirst = true;
   private written = 0;
   private linked = 0;
+  private paras = 0;
+  /** Counted as they stand in the document. What a page repeats, or goes on with, isn't among them. */
+  private readonly paraNumbers = new WeakMap<Element, number>();
 
   /** `frame` is what the library draws of a document without text. */
   constructor(
@@ -80,6 +83,9 @@ export class Stage {
     const long = drawn.querySelector('section.docx');
     if (long) {
       drawings.fillBoxes(long);
+      // Those of a text box stand inside of others.
+      for (const para of long.querySelectorAll(':scope > article p:not(p p)'))
+        this.paraNumbers.set(para, this.paras++);
       paginator.add(long, goesOn);
     }
     this.makeRoom();
@@ -99,7 +105,7 @@ export class Stage {
       top += height + GAP;
       return at;
     });
-    const found = this.findLinks(pages, tops);
+    const found = { ...this.findLinks(pages, tops), paras: this.findParas(pages, tops) };
     // Nobody sees them, but whoever copies the text gets them.
     for (const tab of wrapper.querySelectorAll('.dx-tab')) tab.textContent = '\t';
     const text = serialize([...this.styles, wrapper]);
@@ -134,6 +140,16 @@ export class Stage {
       }
     }
     return { links, places };
+  }
+
+  private findParas(pages: readonly MadePage[], tops: readonly number[]): Pages['paras'] {
+    return pages.flatMap(({ element }, i) => {
+      const page = boxOf(element);
+      return [...element.querySelectorAll('p')].flatMap(para => {
+        const number = this.paraNumbers.get(para);
+        return number === undefined ? [] : [{ number, top: boxOf(para).top - page.top + tops[i]! }];
+      });
+    });
   }
 
   remove() {

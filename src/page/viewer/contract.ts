@@ -117,6 +117,8 @@ export interface Caret {
   part?: number;
   /** So many letters stand before it. */
   letter: number;
+  /** How far below the upper edge of the view its paragraph begins, if that is in view. */
+  top?: number;
 }
 export type BannerKind = 'info' | 'warn' | 'error';
 export interface BannerAction {

@@ -22,8 +22,15 @@ export function scrolled(view: HTMLElement): Scrolled {
 
 const underWay = new WeakMap<HTMLElement, AbortController>();
 
-/** Scrolls a view to where it was read before. It may grow to that place only after a while; whoever acts has gone on. */
-export function scrollBack(view: HTMLElement, { part, top }: Scrolled = { top: 0 }) {
+/**
+ * Scrolls a view to where it was read before. It may grow to that place only after a while; whoever acts has gone on.
+ * `find` answers the part where another one may have its number by now.
+ */
+export function scrollBack(
+  view: HTMLElement,
+  { part, top }: Scrolled = { top: 0 },
+  find = () => view.querySelectorAll(PARTS)[part!],
+) {
   if (!part && !top) return;
   const acted = new AbortController();
   underWay.get(view)?.abort();
@@ -34,7 +41,7 @@ export function scrollBack(view: HTMLElement, { part, top }: Scrolled = { top: 0
   setTimeout(() => acted.abort(), GROWS_MS);
   const missing = () => {
     if (part === undefined) return top - view.scrollTop;
-    const first = view.querySelectorAll(PARTS)[part];
+    const first = find();
     return first ? fromTop(view, first, 'top') + top : Number.NaN;
   };
   let steady = 0;

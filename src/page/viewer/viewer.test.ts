@@ -285,14 +285,14 @@ test('whoever writes stays in their line when others change the file', skip, asy
   const many = (words: string) => Array.from({ length: 900 }, (_, i) => `${i} ${words}`);
   /** The third line, between empty ones as there are many. */
   const clauses = ['Điều 1', '', 'Phạt 2%', '', 'Điều 2', '', 'Điều 3'];
-  for (const [name, write, before] of [
+  for (const [name, write, above] of [
     ['a.txt', text, []],
     ['dài.txt', text, many('dòng dài của nhật ký. '.repeat(20))],
     ['a.docx', paragraphs, []],
     ['dài.docx', paragraphs, many('điều khoản')],
   ] as const) {
     const change = async (...lines: string[]) => {
-      await put(name, await write([...before, ...lines]));
+      await put(name, await write([...above, ...lines]));
       await page.evaluate(name => {
         shelf.get(name)!.mtimeMs += performance.now() * 10;
         document.getElementById('toasts')!.replaceChildren();
@@ -309,19 +309,20 @@ test('whoever writes stays in their line when others change the file', skip, asy
           : [...field.querySelectorAll('.cm-line, .fv-dx-c')].map(line => line.textContent)
         ).slice(-9),
       );
-    await put(name, await write([...before, ...clauses]));
+    await put(name, await write([...above, ...clauses]));
     await show(name);
     await page.evaluate(() => handle.setEditing(true));
     await page.locator('.fv-text, .fv-dx-t').first().click();
     for (const key of ['Control+End', 'ArrowUp', 'ArrowUp', 'ArrowUp', 'ArrowUp', 'End'])
       await page.keyboard.press(key);
-    const scrolled = await field.evaluate(field => field.scrollTop);
-    await change('Mới', ...clauses, 'Điều 4');
+    const isText = name.endsWith('txt');
+    const place = async () =>
+      isText ? field.evaluate(field => field.scrollTop) : (await caret.boundingBox())!.y;
+    const before = await place();
+    await change(...Array(name === 'dài.docx' ? 60 : 1).fill('Mới'), ...clauses, 'Điều 4');
     await page.getByText('just updated by another app').waitFor();
     await caret.waitFor();
-    await eventually(async () =>
-      assert.ok(Math.abs((await field.evaluate(field => field.scrollTop)) - scrolled) < 60, name),
-    );
+    await eventually(async () => assert.ok(Math.abs((await place()) - before) < 60, name)); // two lines
     // An empty line is known by those around it.
     await page.keyboard.press('ArrowDown');
     await change('Mới', 'Mới', '', ...clauses, 'Điều 4', 'Điều 5');

@@ -7,6 +7,7 @@ import { everyFrame, on } from '../../../ui/on.ts';
 import { render } from '../../../ui/render.ts';
 import { t } from '../../../ui/texts.ts';
 import { appToast } from '../../../ui/toast.ts';
+import { fromTop } from '../../../ui/zoom.ts';
 import type { Place } from '../../contract.ts';
 import { findLine, placeOfLine } from '../../line-place.ts';
 import { scrollBack, scrolled } from '../../scroll-back.ts';
@@ -221,7 +222,14 @@ export function createParaEditor(
   on(page, 'focusin', { '.fv-dx-p': showTools });
 
   const written = caret && findLine(paragraphs.lines(), caret.line);
-  if (before) queueMicrotask(() => scrollBack(el, before));
+  const isCaretLost = written === -1;
+  let writtenRow: HTMLElement | undefined;
+  if (before)
+    queueMicrotask(() => {
+      // What was in view together with the caret stays there, however much others have written above.
+      if (isCaretLost || caret?.top === undefined) scrollBack(el, before);
+      else scrollBack(el, { part: written, top: -caret.top }, () => writtenRow);
+    });
   /** The last one with a text up to there. */
   let beginning: HTMLElement | undefined;
   void addRows(
@@ -234,6 +242,7 @@ export function createParaEditor(
         paragraphs.bind(entry, row);
         // The first rows are there before the page is.
         if (entry.src === written) {
+          writtenRow = row;
           const text = row.querySelector<HTMLElement>(`[data-part="${caret!.part}"][contenteditable]`);
           if (text) queueMicrotask(() => kept.putInto(text, caret!.letter));
         }
@@ -250,14 +259,17 @@ export function createParaEditor(
     isDirty: paragraphs.isDirty,
     editItems: paragraphs.editItems,
     remaining: paragraphs.remaining,
-    isCaretLost: written === -1,
+    isCaretLost,
     place(): Place {
       const range = kept.place();
       const span = range && spanOf(range.startContainer);
       if (!span) return { scrolled: scrolled(el) };
       const line = placeOfLine(paragraphs.lines(), paragraphs.numberOf(span));
       const letter = caretOffset(span, 'start', range)!;
-      return { scrolled: scrolled(el), caret: { line, part: Number(span.dataset.part), letter } };
+      const row = span.closest('.fv-dx-p')!;
+      const begins = fromTop(el, row);
+      const top = fromTop(el, row, 'bottom') > 0 && begins < el.clientHeight ? begins : undefined;
+      return { scrolled: scrolled(el), caret: { line, part: Number(span.dataset.part), letter, top } };
     },
     /** What stands here is about to be written. An input method may not have told the last characters yet. */
     beginWrite() {

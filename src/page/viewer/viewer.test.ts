@@ -340,6 +340,7 @@ test('whoever writes stays in their line when others change the file', skip, asy
     await page.keyboard.press('ArrowUp');
     await change('Điều 1', 'Điều 2');
     await page.getByText('Click where you want to write on').waitFor();
+    await change('Điều 1', 'Điều 2', 'Điều 3');
     const left = await shown();
     await page.keyboard.type('Tổng');
     assert.deepEqual(await shown(), left);

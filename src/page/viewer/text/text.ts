@@ -137,21 +137,31 @@ export async function buildText(
   const usual = also === 'preview' && editing ? 'text' : (also ?? 'text');
   setMode((place?.mode as Mode | undefined) ?? usual);
   if (place?.share) scrollBack(view!, { top: place.share * view!.scrollHeight });
-  const caret = editing && mode === 'text' && place?.caret ? findCaret(text, place.caret) : undefined;
-  if (caret !== undefined && caret >= 0) {
-    field!.setCaret(caret);
-    readOn(place!.scrolled);
+  let isCaretLost = false;
+  if (editing && mode === 'text' && place?.caret) {
+    const caret = findCaret(text, place.caret);
+    isCaretLost = caret < 0;
+    if (!isCaretLost) field!.setCaret(caret);
+    readOn(place.scrolled);
+  }
+  view!.addEventListener('focusin', () => {
+    isCaretLost = false; // there is a new one
+  });
+  function readCaret(): Caret | undefined {
+    if (isCaretLost) return place!.caret;
+    return editing && mode === 'text' ? caretIn(field!) : undefined;
   }
 
   return {
     readOnly,
     isDirty,
-    isCaretLost: caret === -1,
+    get isCaretLost() {
+      return isCaretLost;
+    },
     place() {
       // Whoever has left editing reads on: the next view is the usual one.
       if (wasEdited && !editing) return { share: view!.scrollTop / view!.scrollHeight };
-      const caret = editing && mode === 'text' ? caretIn(field!) : undefined;
-      return { mode: mode!, scrolled: readAt(), caret };
+      return { mode: mode!, scrolled: readAt(), caret: readCaret() };
     },
     settle: () => grid?.settle(),
     setEditing(on) {

@@ -263,7 +263,7 @@ export function createParaEditor(
     place(): Place {
       const range = kept.place();
       const span = range && spanOf(range.startContainer);
-      if (!span) return { scrolled: scrolled(el) };
+      if (!span) return { scrolled: scrolled(el), caret }; // it may still be looked for
       const line = placeOfLine(paragraphs.lines(), paragraphs.numberOf(span));
       const letter = caretOffset(span, 'start', range)!;
       const row = span.closest('.fv-dx-p')!;

@@ -1,32 +1,29 @@
-/** Which line or paragraph of a text somebody is in, told by its words and by those around it. */
+/** Which line or paragraph of a text somebody is in. */
 export interface LinePlace {
   at: number;
-  /** It stands in the middle; beyond the ends of the text there is nothing. */
-  near: readonly (string | undefined)[];
+  lines: readonly string[];
 }
 
-/** So many on each side tell equal ones apart. */
-const NEAR = 10;
-
-export const placeOfLine = (lines: readonly string[], at: number): LinePlace => ({
-  at,
-  near: Array.from({ length: 2 * NEAR + 1 }, (_, i) => lines[at - NEAR + i]),
-});
-
 /**
- * The same line after others have changed the text, or -1. Of several equal ones it's that with the same lines around it,
- * then the nearest. An empty one has nothing but these.
+ * The same line after others have changed the text, or -1. Of equal ones, such as the empty cells of a table, it's that as
+ * far as before from the next line above or below that stands only once.
  */
-export function findLine(lines: readonly string[], { at, near }: LinePlace): number {
-  const line = near[NEAR];
-  let [found, most] = [-1, line ? 0 : 1];
-  for (let i = lines.indexOf(line!); i >= 0; i = lines.indexOf(line!, i + 1)) {
-    let alike = 0;
-    for (const step of [-1, 1])
-      for (let away = step; Math.abs(away) <= NEAR && lines[i + away] === near[NEAR + away]; away += step)
-        alike++;
-    if (alike < most || (alike === most && found >= 0 && Math.abs(i - at) >= Math.abs(found - at))) continue;
-    [found, most] = [i, alike];
-  }
+export function findLine(lines: readonly string[], { at, lines: old }: LinePlace): number {
+  const [before, now] = [singles(old), singles(lines)];
+  const isKept = (line: string) => before.get(line)! >= 0 && now.get(line)! >= 0;
+  let [above, below] = [at, at];
+  while (above >= 0 && !isKept(old[above]!)) above--;
+  while (below < old.length && !isKept(old[below]!)) below++;
+  const first = above < 0 ? above : now.get(old[above]!)!;
+  const last = below === old.length ? lines.length : now.get(old[below]!)!;
+  const found = [first + at - above, last + at - below];
+  if (below - at < at - above) found.reverse();
+  return found.find(i => first <= i && i <= last && lines[i] === old[at]) ?? -1;
+}
+
+/** Where each line stands; -1 for one that stands there several times. */
+function singles(lines: readonly string[]) {
+  const found = new Map<string, number>();
+  for (const [i, line] of lines.entries()) found.set(line, found.has(line) ? -1 : i);
   return found;
 }

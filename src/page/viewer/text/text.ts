@@ -7,7 +7,7 @@ import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
 import type { Caret, FormatCtx, FormatHandle } from '../contract.ts';
 import { createGrid, type Grid } from '../grid/grid.ts';
-import { findLine, placeOfLine } from '../line-place.ts';
+import { findLine } from '../line-place.ts';
 import { type Scrolled, scrollBack, scrolled } from '../scroll-back.ts';
 import { type CsvTable, createCsvTable } from './csv-table.ts';
 import { mdToHtml } from './markdown.ts';
@@ -202,7 +202,7 @@ function caretIn(field: TextField): Caret {
   const text = field.text();
   const before = linesOf(text.slice(0, field.caret() ?? 0));
   const at = before.length - 1;
-  return { line: placeOfLine(linesOf(text), at), letter: before[at]!.length };
+  return { line: { lines: linesOf(text), at }, letter: before[at]!.length };
 }
 /** In letters from the beginning; -1 where its line is gone. */
 function findCaret(text: string, { line, letter }: Caret): number {

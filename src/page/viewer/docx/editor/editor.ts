@@ -9,7 +9,7 @@ import { t } from '../../../ui/texts.ts';
 import { appToast } from '../../../ui/toast.ts';
 import { fromTop } from '../../../ui/zoom.ts';
 import type { Place } from '../../contract.ts';
-import { findLine, placeOfLine } from '../../line-place.ts';
+import { findLine } from '../../line-place.ts';
 import { scrollBack, scrolled } from '../../scroll-back.ts';
 import { addRows } from '../rows.ts';
 import { changeCell, endMove, enter, enterAt, hasText, keepCaret, moveOn, turnPage } from './caret-way.ts';
@@ -264,7 +264,7 @@ export function createParaEditor(
       const range = kept.place();
       const span = range && spanOf(range.startContainer);
       if (!span) return { scrolled: scrolled(el), caret }; // it may still be looked for
-      const line = placeOfLine(paragraphs.lines(), paragraphs.numberOf(span));
+      const line = { lines: paragraphs.lines(), at: paragraphs.numberOf(span) };
       const letter = caretOffset(span, 'start', range)!;
       const row = span.closest('.fv-dx-p')!;
       const begins = fromTop(el, row);

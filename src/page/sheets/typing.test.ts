@@ -644,6 +644,9 @@ test('whoever types 45.200 is told that it is taken for 45.2', skip, async t => 
   await page.keyboard.type('12.500');
   await press('Enter');
   await isAmount.waitFor();
+  await page.keyboard.type('2.375');
+  await press('Enter');
+  await page.getByText('2.375 is 2375 here').waitFor();
 });
 
 test('whoever types days where the month comes first hears which ones they are', skip, async t => {

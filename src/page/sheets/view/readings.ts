@@ -21,7 +21,9 @@ export function tellTyped(view: SheetView, cell: CellRef) {
   const typed = edit.raw.trim();
   if (mayMeanThousands(typed, edit.v, shown!.looks.style(cell.r, cell.c).fmt))
     tellReading(view, typed, edit.v, 'decimals');
-  else if (hasDecimalsAbove(editor!, cell) === undefined) tellReading(view, typed, edit.v);
+  // Once for each list, but of 2.375 hardly anybody means thousands.
+  else if (hasDecimalsAbove(editor!, cell) === undefined || /[1-9]$/.test(typed))
+    tellReading(view, typed, edit.v);
 }
 
 /** Whether 45.200 was taken for 45.2. */

@@ -710,6 +710,10 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
     await page.keyboard.press('Tab');
     await page.keyboard.type('nhờ xem');
     assert.equal(await text(page), 'Hỏi @Nguyễn Thị Phương Thảo nhờ xem');
+    await page.fill('#msgInput', '');
+    await page.keyboard.type('Chìa khoá ở @thao');
+    for (const key of ['Tab', 'Enter']) await page.keyboard.press(key);
+    await page.locator('#messages .msg-row', { hasText: 'Chìa khoá ở @Nguyễn Thị Phương Thảo' }).waitFor();
   });
 
   await t.test('the arrow keys go through the names once the Tab key has reached them', async () => {

@@ -98,6 +98,7 @@ export function setUpComposer() {
   });
   field().addEventListener('keydown', event => {
     if (event.key === 'Escape' && !event.isComposing) return leaveOne();
+    if (event.key === 'Tab' && !event.shiftKey && takeOnlyName()) return event.preventDefault();
     if (!isSendKey(event)) return;
     event.preventDefault();
     if (composerText().trim()) send();
@@ -161,6 +162,16 @@ function record() {
   if (isSamePress() || writing.edit || !takesFiles(activeChat())) return;
   if (isDemo) tellDemo();
   else void startVoiceRecording();
+}
+
+/** Among several, the Tab key only leads to the first. */
+function takeOnlyName(): boolean {
+  const [name, ...others] = document.querySelectorAll<HTMLElement>(
+    '#mentionPop:not([hidden]) [data-mention]',
+  );
+  if (!name || others.length) return false;
+  name.click();
+  return true;
 }
 
 /** Escape closes what was opened last: the list of names, else the reply or the edit. A new text isn't thrown away. */

@@ -12,9 +12,17 @@ import { on } from '../../ui/on.ts';
 import { element, render } from '../../ui/render.ts';
 import { passFocusOn } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
 import { cancelDownload, downloadOf, downloadsChanged, isRunning, type RemoteFile } from './downloads.ts';
 import { nameOf } from './place.ts';
-import { closePreview, downloadShown, openAgain, preview, previewChanged } from './preview.ts';
+import {
+  closePreview,
+  downloadShown,
+  isDownloadCurrent,
+  openAgain,
+  preview,
+  previewChanged,
+} from './preview.ts';
 import { button, ofFile, refusalText, refusedState } from './refusals.ts';
 import { reveal, send } from './tray.ts';
 
@@ -31,7 +39,10 @@ export function setUpPane(view: HTMLElement) {
     '[data-do="download"]': () => downloadShown(),
     '[data-do="cancel"]': onJob(({ jobId }) => cancelDownload(jobId)),
     '[data-do="reveal"]': onJob(reveal),
-    '[data-do="send"]': onJob(send),
+    '[data-do="send"]': onJob(async job => {
+      if (await isDownloadCurrent()) await send(job);
+      else appToast(t('fmr.job.outdated'));
+    }),
     '[data-do="close"]': closePreview,
     '[data-do="retry"]': openAgain,
   });

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { openScripted } from '../../../../test/kit/demo.ts';
 import { eventually } from '../../../../test/kit/eventually.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
+import { toast } from '../../../../test/kit/toasts.ts';
 
 declare const talvero: any;
 
@@ -115,6 +116,12 @@ test('what was downloaded before the colleague saved it again is not what is sen
     await eventually(async () => assert.equal(await text.evaluate(({ scrollTop }) => scrollTop), 700));
   }
   await button('Show in folder').waitFor({ timeout: 20_000 }); // the newest is here now
+  await page.evaluate(() => (globalThis as any).saveAgain());
+  await button('Send to chat').click();
+  await toast(page, 'No longer the latest version');
+  version++;
+  await button('Download').click();
+  await button('Show in folder').waitFor({ timeout: 20_000 });
 
   const answerWith = (error: string) =>
     page.evaluate(error => {

@@ -6,7 +6,7 @@ import { signal } from '../../ui/signal.ts';
 import type { Place, ViewerHandle } from '../../viewer/contract.ts';
 import { isTooBig } from '../../viewer/formats.ts';
 import { FileViewer } from '../../viewer/viewer.ts';
-import { download, noteVersion, type RemoteFile, versionOf } from './downloads.ts';
+import { download, downloadOf, noteVersion, type RemoteFile, versionOf } from './downloads.ts';
 import { folder, folderChanged } from './folder.ts';
 import { pathTo, place } from './place.ts';
 import { createRetries, type Refusal } from './refusals.ts';
@@ -142,6 +142,12 @@ export function renewPreview() {
 export async function downloadShown() {
   await lookAfter(preview.file!);
   await download(preview.file!);
+}
+
+/** Whether what was downloaded is what the colleague has now; else that is shown, and offered. */
+export async function isDownloadCurrent(): Promise<boolean> {
+  await lookAfter(preview.file!);
+  return downloadOf(preview.file!)?.state === 'done';
 }
 
 /** The colleague doesn't let the user read it any more. */

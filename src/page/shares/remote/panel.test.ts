@@ -120,8 +120,8 @@ test('what was downloaded before the colleague saved it again is not what is sen
   await button('Send to chat').click();
   await toast(page, 'No longer the latest version');
   version++;
-  await button('Download').click();
-  await button('Show in folder').waitFor({ timeout: 20_000 });
+  await button('Download').waitFor();
+  await eventually(async () => assert.equal((await text.inputValue()).trim(), `version ${version}`));
 
   const answerWith = (error: string) =>
     page.evaluate(error => {

@@ -124,6 +124,21 @@ test('a call on the page', { skip: withoutBrowser }, async t => {
     for (const key of ['1', 'F9', '2', '3']) await page.keyboard.press(key);
     assert.match(await name.inputValue(), /1$/);
     assert.equal(await deadline.inputValue(), '23');
+    // Whoever answers with the mouse goes on where they were, too.
+    await answers.first().click();
+    await dialog.waitFor();
+    await page.keyboard.type('4');
+    assert.equal(await deadline.inputValue(), '234');
+
+    // Tab leads through the form, and no blank refuses the call.
+    await name.fill('');
+    await ring();
+    await prompt.waitFor();
+    for (const key of ['a', 'Tab', 'b', 'Space', 'c', 'Shift+Tab']) await page.keyboard.press(key);
+    await page.keyboard.type('d');
+    assert.ok(await prompt.isVisible());
+    assert.equal(await name.inputValue(), 'd');
+    assert.equal(await dialog.locator('[name="description"]').inputValue(), 'b c');
     await tell('onCallSignal', { type: 'CALL_END', callId: 'c', from: '4', reason: 'hangup' });
     await dialog.waitFor();
     await dialog.getByRole('button', { name: 'Cancel' }).click();

@@ -67,23 +67,35 @@ const PAUSE_MS = 2000;
 
 /**
  * Whoever is typing when a layer comes by itself goes on in their text, where the letters are seen. Answers whether a key
- * was for that; `takeBack` gives the keys to the layer again.
+ * was for that. The layer gets the keys again once it's quiet.
  */
-function letWriteOn(before: Element | null, takeBack: () => void) {
+function letWriteOn(veil: HTMLElement) {
+  const takeBack = () => {
+    arrange();
+    if (veil.isConnected && !veil.inert) focusFirst(veil);
+  };
   const takeBackSoon = whenQuiet(takeBack, PAUSE_MS);
+  const before = openers.get(veil);
   const place = before?.matches(':read-write') ? before.closest<HTMLElement>(PLACES) : null;
-  let field = before as HTMLElement;
+  // The text may go on in another field, such as the next paragraph.
+  place?.addEventListener('focusin', function follow({ target }) {
+    if (veil.isConnected) openers.set(veil, target as Element);
+    else place.removeEventListener('focusin', follow);
+  });
   return (event: KeyboardEvent): boolean => {
     const { key } = event;
     const target = event.target as HTMLElement;
-    // The text may go on in another field, such as the next paragraph.
-    if (place?.contains(target) && target.matches(':read-write')) field = target;
-    if (!place || !field.isConnected) return false;
-    if (target === field && key === 'Tab') takeBack();
-    const isForText = target === field ? key !== 'Tab' : isWritten(event) && !target.closest('button');
+    const field = openers.get(veil) as HTMLElement;
+    const isThere = !!place?.contains(target);
+    if (!place || !(isThere || field.isConnected)) return false;
+    // From a message Tab leads to the answers, in a form to its next field.
+    const isLeaving = isThere && key === 'Tab' && place.id === 'app';
+    if (isLeaving) takeBack();
+    // Nobody writes on a button, but the space bar presses it.
+    const isForText = isThere ? !isLeaving : isWritten(event) && !(key === ' ' && target.closest('button'));
     if (!isForText) return false;
     place.inert = false;
-    if (target !== field) field.focus({ preventScroll: true }); // in time for the letter
+    if (!isThere) field.focus({ preventScroll: true }); // in time for the letter
     takeBackSoon();
     return true;
   };
@@ -92,13 +104,12 @@ function letWriteOn(before: Element | null, takeBack: () => void) {
 /** Lays content over the window, keeps the focus inside it and gives the focus back at the end. */
 export function openLayer(content: Html, options: LayerOptions): Layer {
   closePopup(); // which gives the focus back to where it belongs afterwards
-  const before = document.activeElement;
   const veil = document.createElement('div');
   veil.className = 'veil';
   if (options.id) veil.id = options.id;
   veil.tabIndex = -1; // a click on its texts leaves the focus inside, where the keys are heard
   render(veil, content);
-  openers.set(veil, before);
+  openers.set(veil, document.activeElement);
 
   const own = { veil, urgency: options.urgency ?? 0, keys };
   function close() {
@@ -108,14 +119,12 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
     const hadFocus = document.activeElement === document.body || veil.contains(document.activeElement);
     veil.remove();
     arrange();
-    if (hadFocus && before instanceof HTMLElement) before.focus({ preventScroll: true });
+    const back = openers.get(veil);
+    if (hadFocus && back instanceof HTMLElement) back.focus({ preventScroll: true });
     options.closed?.();
   }
 
-  const isForText = letWriteOn(options.urgency || options.unasked ? before : null, () => {
-    arrange();
-    if (veil.isConnected && !veil.inert) focusFirst(veil);
-  });
+  const isForText = options.urgency || options.unasked ? letWriteOn(veil) : undefined;
   const leave = async () => {
     if (options.mayLeave && !(await options.mayLeave())) return;
     // Where each change counts at once, the last one does, too.
@@ -124,7 +133,7 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
   };
   function keys(event: KeyboardEvent) {
     // The content had its own use for it, or it's for what came over this layer.
-    if (event.defaultPrevented || open.at(-1) !== own || isForText(event)) return;
+    if (event.defaultPrevented || open.at(-1) !== own || isForText?.(event)) return;
     if (event.key === 'Tab') keepInside(event);
     if (event.key !== 'Escape' || event.isComposing) return;
     event.stopPropagation();

@@ -17,7 +17,9 @@ test('a call on the page', { skip: withoutBrowser }, async t => {
     talvero.fm.share.onRequest = (ask: unknown) => Object.assign(globalThis, { ask });
     new MutationObserver(() => {
       const answers = document.querySelectorAll<HTMLButtonElement>('#incomingCall button');
-      if (answers.length) (globalThis as any).atFirst ??= [...answers].map(({ disabled }) => disabled);
+      const writesIn = document.querySelector(':not([inert] *):focus')?.id;
+      const atFirst = [...[...answers].map(({ disabled }) => disabled), writesIn];
+      if (answers.length) (globalThis as any).atFirst ??= atFirst;
     }).observe(document, { childList: true, subtree: true });
   });
   const ring = () => tell('onCallSignal', { type: 'CALL_OFFER', callId: 'c', sdp: 'v=0', from: '4' });
@@ -53,8 +55,9 @@ test('a call on the page', { skip: withoutBrowser }, async t => {
     await page.fill('#msgInput', 'Chào');
     await ring();
     await prompt.getByText('Lê <b>Hoa</b> is calling you').waitFor();
-    // The user was about to click on what stood there.
-    assert.deepEqual(await page.evaluate(() => (globalThis as any).atFirst), [true, true]);
+    // The user was about to click on what stood there, or to send it.
+    assert.deepEqual(await page.evaluate(() => (globalThis as any).atFirst), [true, true, 'msgInput']);
+    await answers.first().and(page.locator(':enabled')).waitFor();
     for (const key of ['Enter', 'Escape']) await page.keyboard.press(key);
     // Whoever looks at the paper beside them goes on typing.
     await page.keyboard.type(' chị Hoa');
@@ -100,7 +103,7 @@ test('a call on the page', { skip: withoutBrowser }, async t => {
       await page.keyboard.type(before);
       await ring();
       await prompt.waitFor();
-      assert.ok(await dialog.isHidden());
+      await dialog.waitFor({ state: 'hidden' });
       // Whoever looks at the paper beside them goes on typing here, too.
       await page.keyboard.type(meanwhile);
       assert.equal(await field.inputValue(), before + meanwhile);

@@ -1,5 +1,5 @@
 import { type Html, html } from './html.ts';
-import { type Layer, type LayerOptions, openLayer } from './layers.ts';
+import { type Layer, type LayerOptions, openLayer, UNREAD_MS } from './layers.ts';
 import { on, whenQuiet } from './on.ts';
 import { signal } from './signal.ts';
 import { t } from './texts.ts';
@@ -123,8 +123,6 @@ export async function mayDropInput(dialog: HTMLElement): Promise<boolean> {
   const question = { title: t('modal.dropInput'), act: t('modal.drop'), keep: t('modal.goOn') };
   return !holdsInput(dialog) || confirmModal({ ...question, destroys: true });
 }
-
-const UNREAD_MS = 600;
 
 /**
  * For questions that come by themselves: a click that was meant for what stood there until now, or the second one of

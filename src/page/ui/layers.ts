@@ -1,7 +1,6 @@
 import type { Html } from './html.ts';
 import { closePopup } from './menu.ts';
 import { closeNewest } from './newest.ts';
-import { whenQuiet } from './on.ts';
 import { render } from './render.ts';
 import { isWritten } from './typed.ts';
 
@@ -64,6 +63,8 @@ export const isLeft = (field: HTMLElement): boolean =>
 const PLACES = '#app, #overlays > *';
 /** As long as somebody with two fingers looks for a key. */
 const PAUSE_MS = 2000;
+/** Until then, nobody has read what came by itself: what they press is for what stood there. */
+export const UNREAD_MS = 600;
 
 /**
  * Whoever is typing when a layer comes by itself goes on in their text, where the letters are seen. Answers whether a key
@@ -74,7 +75,7 @@ function letWriteOn(veil: HTMLElement) {
     arrange();
     if (veil.isConnected && !veil.inert) focusFirst(veil);
   };
-  const takeBackSoon = whenQuiet(takeBack, PAUSE_MS);
+  let quiet: ReturnType<typeof setTimeout> | undefined;
   const before = openers.get(veil);
   const place = before?.matches(':read-write') ? before.closest<HTMLElement>(PLACES) : null;
   // The text may go on in another field, such as the next paragraph.
@@ -82,7 +83,14 @@ function letWriteOn(veil: HTMLElement) {
     if (veil.isConnected) openers.set(veil, target as Element);
     else place.removeEventListener('focusin', follow);
   });
-  return (event: KeyboardEvent): boolean => {
+  const goOn = (ms: number) => {
+    if (!place) return false;
+    place.inert = false;
+    clearTimeout(quiet);
+    quiet = setTimeout(takeBack, ms);
+    return true;
+  };
+  const isForText = (event: KeyboardEvent): boolean => {
     const { key } = event;
     const target = event.target as HTMLElement;
     const field = openers.get(veil) as HTMLElement;
@@ -92,13 +100,13 @@ function letWriteOn(veil: HTMLElement) {
     const isLeaving = isThere && key === 'Tab' && place.id === 'app';
     if (isLeaving) takeBack();
     // Nobody writes on a button, but the space bar presses it.
-    const isForText = isThere ? !isLeaving : isWritten(event) && !(key === ' ' && target.closest('button'));
-    if (!isForText) return false;
-    place.inert = false;
+    const isOwn = isThere ? !isLeaving : isWritten(event) && !(key === ' ' && target.closest('button'));
+    if (!isOwn) return false;
+    goOn(PAUSE_MS);
     if (!isThere) field.focus({ preventScroll: true }); // in time for the letter
-    takeBackSoon();
     return true;
   };
+  return { goOn, isForText };
 }
 
 /** Lays content over the window, keeps the focus inside it and gives the focus back at the end. */
@@ -124,7 +132,7 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
     options.closed?.();
   }
 
-  const isForText = options.urgency || options.unasked ? letWriteOn(veil) : undefined;
+  const writing = options.urgency || options.unasked ? letWriteOn(veil) : undefined;
   const leave = async () => {
     if (options.mayLeave && !(await options.mayLeave())) return;
     // Where each change counts at once, the last one does, too.
@@ -133,7 +141,7 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
   };
   function keys(event: KeyboardEvent) {
     // The content had its own use for it, or it's for what came over this layer.
-    if (event.defaultPrevented || open.at(-1) !== own || isForText?.(event)) return;
+    if (event.defaultPrevented || open.at(-1) !== own || writing?.isForText(event)) return;
     if (event.key === 'Tab') keepInside(event);
     if (event.key !== 'Escape' || event.isComposing) return;
     event.stopPropagation();
@@ -151,7 +159,7 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
   document.getElementById('overlays')!.append(veil);
   open.push(own);
   arrange();
-  if (!veil.inert) focusFirst(veil);
+  if (!veil.inert && !(options.urgency && writing?.goOn(UNREAD_MS))) focusFirst(veil);
   return { element: veil, close, leave };
 }
 

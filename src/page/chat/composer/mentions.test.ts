@@ -44,7 +44,7 @@ for (const [text, ids] of [
   ['@Tất cả đọc nhé', ['a', 'b', 'd', 'e']],
   ['Hỏi @An', ['a']],
   // The longer name begins with the shorter one.
-  ['Hỏi @Anh Thư', ['a', 'b']],
+  ['Hỏi @Anh Thư', ['b']],
   ['Hỏi @Lan 4587', ['e']],
   ['@An ơi, @Lan 0FEE và @Lan 4587', ['a', 'd', 'e']],
   ['Nhờ @Lan', ['d', 'e']],
@@ -66,15 +66,26 @@ test('a part of a name calls whoever alone has it', () => {
     ['@Ngọc Lan ơi', 'Trần Ngọc Lan'],
     ['@trần', undefined],
     ['ฝาก@สมชายช่วยดู', 'สมชาย ใจดี'],
-    ['@Anh Thư ơi', 'An,Lê Anh Thư'],
+    ['@Anh Thư ơi', 'Lê Anh Thư'],
     ['@Hùng ơi', 'Vũ Hùng'],
     ['@hung ơi', undefined],
     ['@anh Hùng ơi, @chi Hoa', 'Trần Thị Hoa,Vũ Hùng'],
     ['@Chị hoa ơi', 'Trần Thị Hoa'],
-    ['@Anh hoa cưới về rồi', 'An,Lê Anh Thư'],
+    ['@Anh hoa cưới về rồi', 'Lê Anh Thư'],
     ['ฝาก@พี่สมชายช่วยดู', 'สมชาย ใจดี'],
     ['@Hòa ơi', undefined],
     ['https://clip.vn/@hoa/video, tat@tất cả', undefined],
+  ] as const)
+    assert.equal(collectMentions(text, people, 'me', ALL)?.join(), called, text);
+});
+
+test('a longer name calls nobody who is called as it begins', () => {
+  const people = ['Minh', 'Minh Anh', 'Peter Hall', 'Peter Hallam'].map(name => member(name, name));
+  for (const [text, called] of [
+    ['@Minh Anh ơi', 'Minh Anh'],
+    ['@Minh, hỏi @Minh Anh', 'Minh,Minh Anh'],
+    ['@Peter Hallam: welcome', 'Peter Hallam'],
+    ['@Peter Hall', 'Peter Hall'],
   ] as const)
     assert.equal(collectMentions(text, people, 'me', ALL)?.join(), called, text);
 });

@@ -53,6 +53,8 @@ export function typedTag(text: string, name: string): string | undefined {
   return tags.find(tag => fold(tag) === `@${fold(name)}`);
 }
 
+/** Behind a name, these belong to a longer one. Thai words follow without a blank. */
+const IN_WORD = /^[\p{Script=Latin}\p{N}]/u;
 /**
  * Where a part of somebody's name ends that stands there: "thi lan" of Nguyễn Thị Lan; 0 for none. Who writes no marks may
  * mean Hùng and Hưng. Thai has no blanks between words.
@@ -65,7 +67,7 @@ function partAt(start: number, text: string, folded: string, name: string): numb
       const part = plain.slice(from, to).join(' ');
       if (!folded.startsWith(part, start)) break;
       const end = start + part.length;
-      const isWhole = !/^[\p{Script=Latin}\p{N}]/u.test(folded.slice(end));
+      const isWhole = !IN_WORD.test(folded.slice(end));
       const marks = marksOf(text.slice(start, end));
       const isMeant = !marks || marks === marksOf(words.slice(from, to).join(' '));
       if (isWhole && isMeant) longest = Math.max(longest, end);
@@ -105,9 +107,19 @@ export function collectMentions(
   everyone: string,
 ): string[] | undefined {
   const others = members.filter(({ deviceId }) => deviceId !== me);
-  const isIn = (name: string) => !!name && text.includes(`@${name}`);
+  const isIn = (name: string, rest = text) =>
+    !!name && rest.split(`@${name}`).some((behind, i) => i > 0 && !IN_WORD.test(behind));
+  const whole = members.filter(({ name, apart }) => isIn(name) && isIn(apart));
+  // "@Minh Anh" isn't for Minh.
+  const isAlone = ({ name }: Mentionable) => {
+    const longer = whole.filter(other => other.name !== name && other.name.startsWith(name));
+    return isIn(
+      name,
+      longer.reduce((rest, other) => rest.replaceAll(`@${other.name}`, ''), text),
+    );
+  };
   const called = new Set([
-    ...members.filter(({ name, apart }) => isIn(name) && isIn(apart)),
+    ...whole.filter(isAlone),
     ...calledByPart(text, others).flatMap(({ people }) => people),
   ]);
   const named = typedTag(text, everyone) ? others : members.filter(member => called.has(member));

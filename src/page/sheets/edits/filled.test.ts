@@ -151,3 +151,20 @@ test('a form reads amounts and days as a cell does', async () => {
     }
   }
 });
+
+test('1,250 bolts are no bolt and a quarter, where nobody is told how it was read', async () => {
+  const template = await workbook({
+    sheet: '<sheetData><row r="1"><c r="A1" t="inlineStr"><is><t>{{sl}}</t></is></c></row></sheetData>',
+  });
+  for (const [typed, locale, expected] of [
+    ['1,250', 'vi', 1250],
+    ['12,5', 'vi', 12.5],
+    ['1.250', 'vi', 1250],
+    ['1,250', 'en', 1250],
+    ['1.125', 'en', 1.125],
+  ] as const) {
+    const { edits } = await numbersIn(template, new Map([['sl', typed]]), locale);
+    const edit = edits.get(0)?.get(cellKey(0, 0));
+    assert.equal(edit && 'v' in edit && edit.v, expected, `${typed} in ${locale}`);
+  }
+});

@@ -1,4 +1,5 @@
 import { fold } from '../../../shared/fold.ts';
+import { hasDecimalCommas } from '../../../shared/office/number-signs.ts';
 import { wholeVariable } from '../../../shared/office/placeholders.ts';
 import { openZip } from '../../../shared/office/zip.ts';
 import { currentLocale } from '../../ui/texts.ts';
@@ -49,7 +50,9 @@ export async function numbersIn(
 ): Promise<{ edits: EditsBySheet; widths: WidthsBySheet; names: string[] }> {
   const book = await openBook(template, { locale });
   const zip = openZip(template);
-  const env = { ...book.env, isDayFirst: true }; // as the form writes them in every language
+  // Days are as the form writes them in every language. Nobody is told there how 1,250 was read, and with decimal commas, too, many
+  // mean thousands.
+  const env = { ...book.env, isDayFirst: true, isBelowAmount: hasDecimalCommas(book.env) };
   const edits: EditsBySheet = new Map();
   const widths = new Map<number, Map<number, number>>();
   for (const [index, { type, path }] of book.sheets.entries()) {

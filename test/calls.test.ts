@@ -30,10 +30,12 @@ test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork 
     await an.click('#callBtn');
     await an.locator('#callPeer', { hasText: 'Đang gọi' }).waitFor();
     await an.click('#callMute');
+    const muteAt = await an.locator('#callMute').boundingBox();
     await an.keyboard.press('Space'); // who was writing goes on
     await binh.click('#callAccept');
     for (const page of both) await page.locator('#callPeer', { hasText: /\d:(?!00)\d\d/ }).waitFor();
     assert.equal(await an.evaluate(() => watched.tracks[0]!.enabled), false);
+    assert.deepEqual(await an.locator('#callMute').boundingBox(), muteAt, 'no other button stands there now');
     await an.click('#callMute');
     assert.equal(await an.evaluate(() => watched.tracks[0]!.enabled), true);
     const [question] = await Promise.all([

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { editsOf } from '../../../../test/kit/cell-edits.ts';
 import { Changes } from '../../viewer/grid/changes.ts';
 import { cellKey } from '../reader/references.ts';
 import type { CellSource } from '../types.ts';
-import { CellEdits } from './cell-edits.ts';
+import type { CellEdits } from './cell-edits.ts';
 import type { CellEdit } from './typed.ts';
 
 /** Row 1 holds 1, a date, =B1 and the text "007". */
@@ -29,9 +30,7 @@ const source: CellSource = {
 
 function edits() {
   const dirty: boolean[] = [];
-  const model: CellEdits = new CellEdits({
-    date1904: () => false,
-    locale: 'vi',
+  const model: CellEdits = editsOf({
     source: sheet => (sheet === 0 ? source : null),
     locked: () => [{ r0: 7, c0: 0, r1: 7, c1: 3 }],
     changed: () => dirty.push(model.isDirty()),
@@ -91,8 +90,7 @@ test('what a cell holds tells what is typed over it', () => {
 
 test('how a list was typed tells what follows, also after a save', () => {
   let stored = 0;
-  const model = new CellEdits({
-    date1904: () => false,
+  const model = editsOf({
     locale: 'id',
     source: () => ({
       ...source,
@@ -100,8 +98,6 @@ test('how a list was typed tells what follows, also after a save', () => {
       formula: () => '',
       format: () => '#,##0',
     }),
-    locked: () => [],
-    changed: () => {},
   });
   const cells = model.cellsOf(0);
   cells.commit(0, 0, '1.250');
@@ -151,17 +147,13 @@ test('a cell gets back what it held, also when a save has been read again since'
   const before = ['111', 5, 20, 1e15];
   let stored: (string | number)[] = before;
   const typeOf = (value: unknown) => (typeof value === 'number' ? 'n' : 's');
-  const model = new CellEdits({
-    date1904: () => false,
-    locale: 'vi',
+  const model = editsOf({
     source: () => ({
       ...source,
       value: (_, c) => ({ t: typeOf(stored[c]), v: stored[c]! }),
       formula: () => '',
       format: (_, c) => formats[c]!,
     }),
-    locked: () => [],
-    changed: () => {},
   });
   const cells = model.cellsOf(0);
   const changes = new Changes();

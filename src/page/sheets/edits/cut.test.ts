@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { editsOf } from '../../../../test/kit/cell-edits.ts';
 import { afterMove } from '../formula/moved.ts';
 import { cellKey, decodeCell, decodeRange, refOf } from '../reader/references.ts';
 import type { Book } from '../types.ts';
-import { CellEdits } from './cell-edits.ts';
 import { followersOf } from './cut.ts';
 
 const SHEETS = ['Quỹ', 'Tổng hợp'];
@@ -22,9 +22,7 @@ const moveOf = (from: string, to: string) => ({ sheet: 0, area: decodeRange(from
 /** What other formulas are after a move, and which of them lose something. */
 function followed(from: string, to: string, formulas: Record<string, string>) {
   const places = Object.entries(formulas).map(([ref, text]) => ({ ...placeAt(ref), text }));
-  const edits = new CellEdits({
-    date1904: () => false,
-    locale: 'vi',
+  const edits = editsOf({
     source: sheet => ({
       value: () => ({ t: 'z', v: null }),
       formula: (r, c) =>
@@ -34,8 +32,6 @@ function followed(from: string, to: string, formulas: Record<string, string>) {
       arrayRange: () => null,
       isLocked: r => r === 98,
     }),
-    locked: () => [],
-    changed: () => {},
   });
   const { followers, left } = followersOf(moveOf(from, to), places, edits, book);
   return [

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { editsOf } from '../../../../test/kit/cell-edits.ts';
 import { workbook } from '../../../../test/kit/workbook.ts';
 import { buildMinimalXlsx } from '../../../shared/office/write-xlsx.ts';
 import { placesIn } from '../formula/moved.ts';
@@ -11,7 +12,6 @@ import { sourceOf } from '../reader/cell-info.ts';
 import { cellKey } from '../reader/references.ts';
 import { withFormat } from '../reader/styles.ts';
 import type { CellSource } from '../types.ts';
-import { CellEdits } from './cell-edits.ts';
 
 const emptySheet: CellSource = {
   value: () => ({ t: 'z', v: null }),
@@ -33,9 +33,7 @@ test('a new row of a list counts and looks as the one above', () => {
     [0, 0, 7],
     [7, 7, 'Hai dòng đầu'],
   ];
-  const model = new CellEdits({
-    date1904: () => false,
-    locale: 'vi',
+  const model = editsOf({
     source: () => ({
       ...emptySheet,
       value(r, c) {
@@ -46,8 +44,6 @@ test('a new row of a list counts and looks as the one above', () => {
       format: (_r, _c, style = 0) => formats[style]!,
       isHead: style => style === 7,
     }),
-    locked: () => [],
-    changed: () => {},
   });
   const cells = model.cellsOf(0);
   const rowOf = (r: number) =>
@@ -107,15 +103,11 @@ async function plainSheet() {
   const book = await openBook(await workbook({ styles, sheet }), { locale: 'vi' });
   const source = sourceOf(book, await book.loadSheet(0));
   const sheets = ['Một', 'Công nợ'].map(name => ({ ...book.sheets[0]!, name }));
-  const deps: ConstructorParameters<typeof CellEdits>[0] = {
-    date1904: () => false,
-    locale: 'vi',
+  const deps: Parameters<typeof editsOf>[0] = {
     source: () => source,
-    locked: () => [],
     placesIn: (formula, sheet) => placesIn(formula, sheet, { sheets, definedNames: [] }),
-    changed: () => {},
   };
-  const model = new CellEdits(deps);
+  const model = editsOf(deps);
   const cells = model.cellsOf(0);
   const shown = (r: number, c: number) => {
     const edit = cells.held(r, c);
@@ -301,7 +293,7 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     cells.commit(r, c, text);
     assert.equal(shown(r, c), expected, text);
   }
-  const english = new CellEdits({ ...deps, locale: 'en' }).cellsOf(0);
+  const english = editsOf({ ...deps, locale: 'en' }).cellsOf(0);
   for (const [r, c, text, expected] of [
     [0, 0, '$1.125', 1.125],
     [0, 82, '1,000', 1000],
@@ -337,7 +329,7 @@ test('a day is read with the name that its month has in the language of the wind
     ['th', ['5 พฤษภาคม 2562', '5 พ.ค. 62', '5 พค 2019', '5 พฤษภาคม พ.ศ. 2562'], ['5 พัน']],
     ['en', ['5 May 2019', 'May 5, 2019', '5 May 19'], ['5 Mei 2019']],
   ] as const) {
-    const cells = new CellEdits({ ...deps, locale }).cellsOf(0);
+    const cells = editsOf({ ...deps, locale }).cellsOf(0);
     const shown = (text: string, isPasted = false) => {
       if (isPasted) cells.paste(0, 64, { text });
       else cells.commit(0, 64, text);
@@ -357,7 +349,7 @@ test('hours have a point where they are written so', async () => {
     [false, true].map(isPasted => ({
       locale,
       isPasted,
-      cells: new CellEdits({ ...deps, locale }).cellsOf(0),
+      cells: editsOf({ ...deps, locale }).cellsOf(0),
     })),
   );
   for (const [text, r, c, time] of [
@@ -567,12 +559,9 @@ test('an amount that is typed with its money never becomes other money', async (
   for (const locale of ['vi', 'en', 'id', 'pt', 'th']) {
     /** What a cell shows after these were typed, one below the other. */
     const shown = (c: number, ...texts: string[]) => {
-      const cells = new CellEdits({
-        date1904: () => false,
+      const cells = editsOf({
         locale,
         source: () => source,
-        locked: () => [],
-        changed: () => {},
       }).cellsOf(0);
       for (const [r, text] of texts.entries()) cells.commit(r, c, text);
       const edit = cells.held(texts.length - 1, c);
@@ -626,13 +615,10 @@ test('a price that is calculated in a quotation shows its cents', async () => {
     });
     const book = await openBook(file);
     const source = sourceOf(book, await book.loadSheet(0));
-    const model = new CellEdits({
-      date1904: () => false,
+    const model = editsOf({
       locale: 'pt',
       source: () => source,
-      locked: () => [],
       placesIn: (formula, sheet) => placesIn(formula, sheet, { sheets: book.sheets, definedNames: [] }),
-      changed: () => {},
     });
     const cells = model.cellsOf(0);
     const shown = (r: number) => {
@@ -651,12 +637,8 @@ test('a day without its year belongs to the list around the turn of the year', t
     ...emptySheet,
     format: (_, c) => (c ? 'm/d/yyyy' : 'dd/mm/yyyy'),
   };
-  const model = new CellEdits({
-    date1904: () => false,
-    locale: 'vi',
+  const model = editsOf({
     source: () => days,
-    locked: () => [],
-    changed: () => {},
   });
   const cells = model.cellsOf(0);
   for (const [above, text, expected, c = 0, before = '', today = new Date(2027, 0, 2, 9)] of [
@@ -703,14 +685,10 @@ test('a save finds the cents of formulas ready', async () => {
   };
   const total = cellKey(0, 1);
   const results = new Map([[total, 12_500_005.75]]);
-  const model = new CellEdits({
-    date1904: () => false,
-    locale: 'vi',
+  const model = editsOf({
     source: () => ({ ...stored, formula }),
-    locked: () => [],
     placesIn: (formula, sheet) => placesIn(formula, sheet, book),
     results: () => results,
-    changed: () => {},
   });
   const cells = model.cellsOf(0);
   cells.commit(0, 0, '12.500.000,75');

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { editsOf } from '../../../../test/kit/cell-edits.ts';
 import '../../../../test/kit/page-texts.ts';
 import { workbook } from '../../../../test/kit/workbook.ts';
 import { fillZip } from '../../../shared/office/template.ts';
@@ -8,7 +9,6 @@ import { openBook } from '../reader/book.ts';
 import { sourceOf } from '../reader/cell-info.ts';
 import { cellKey } from '../reader/references.ts';
 import { patchXlsx } from '../save/patch.ts';
-import { CellEdits } from './cell-edits.ts';
 import { holdsSame } from './typed.ts';
 
 const { numbersIn } = await import('./filled.ts');
@@ -133,12 +133,9 @@ test('a form reads amounts and days as a cell does', async () => {
     const { edits } = await numbersIn(template, new Map(fields.map(({ key, text }) => [key, text])), 'th');
     const book = await openBook(template, { locale: 'th' });
     const source = sourceOf(book, await book.loadSheet(0));
-    const cells = new CellEdits({
-      date1904: () => false,
+    const cells = editsOf({
       locale: 'th',
       source: () => source,
-      locked: () => [],
-      changed: () => {},
     }).cellsOf(0);
     for (const { text, r, isNumber } of fields) {
       const edit = edits.get(0)!.get(cellKey(r, 0));

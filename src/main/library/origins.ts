@@ -18,7 +18,19 @@ export function* fileOrigins({
   const messages = [...chats.keys()].flatMap(chatId => store.getOfKind(chatId, 'file'));
   const documents = messages.flatMap(message => documentOf(message) ?? []);
   for (const document of [...store.leftFiles.all(), ...documents]) {
-    const { id, keptFrom, peerId: chatId, out, from, senderName, ts, path, original, isRecalled } = document;
+    const {
+      id,
+      keptFrom,
+      peerId: chatId,
+      out,
+      from,
+      senderName,
+      ts,
+      path,
+      fetchedTs,
+      original,
+      isRecalled,
+    } = document;
     const chatName = chats.get(chatId);
     if (chatName === undefined) continue;
     const peerId = out ? '' : (from ?? chatId);
@@ -33,6 +45,7 @@ export function* fileOrigins({
       ts,
       direction,
       msgId: keptFrom ?? id,
+      ...(fetchedTs && { fetchedTs }),
       ...(keptFrom && { isKept: true }),
       ...(original && { original }),
       ...(isRecalled && { isRecalled }),

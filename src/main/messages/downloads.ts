@@ -170,7 +170,7 @@ export function createDownloads(
     const path = await finish(savePath, name).catch(error => fail(refusalOf(error), size));
     deps.onNewFile(path);
     // Under the one that was offered, an earlier version may lie beside it.
-    update({ fstate: 'done', received: size, path, name: basename(path) });
+    update({ fstate: 'done', received: size, path, name: basename(path), fetchedTs: Date.now() });
   }
 
   /** Settles also when it can't be: then it is an unused file at worst. */

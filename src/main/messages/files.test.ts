@@ -104,6 +104,12 @@ test('of two versions the newer one is the one that was sent last, whichever is 
     ages.map(age => Math.round(age / 86_400_000)),
     [1, 2],
   );
+  // Whoever cleans up isn't offered what has just come.
+  const origins = [...fileOrigins({ store: binh.store, names: { peerName: id => id } })];
+  assert.deepEqual(
+    origins.map(({ ts, fetchedTs }) => Math.round((fetchedTs! - ts) / 86_400_000)).sort(),
+    [1, 2],
+  );
 });
 
 test('a message never shows another file that got the name of its deleted one', async t => {

@@ -11,6 +11,8 @@ export interface ChatDocument extends Pick<StoredMessage, 'id' | 'peerId' | 'out
   path: string;
   /** Of a copy that the user has put into a folder of their own: the message whose file it is. */
   keptFrom?: string;
+  /** When it came to this place, after its message. */
+  fetchedTs?: number;
   /** Of a copy that was sent: the user's own document. */
   original?: string;
   isRecalled?: true;
@@ -21,8 +23,8 @@ export function documentOf(message: StoredMessage | undefined): ChatDocument | u
   const file = fileOf(message);
   if (message?.kind !== 'file' || message.deleted || !file?.path) return;
   if (!message.out && file.fstate !== 'done') return;
-  const { path, original } = file;
-  return { ...chatOf(message), path, ...(original && { original }) };
+  const { path, original, fetchedTs } = file;
+  return { ...chatOf(message), path, ...(original && { original }), ...(fetchedTs && { fetchedTs }) };
 }
 function chatOf(message: StoredMessage) {
   const { id, peerId, out, from, senderName } = message;
@@ -55,7 +57,7 @@ export class LeftFiles {
   /** The user has a copy of a received file at this path. */
   keep(message: StoredMessage, path: string): void {
     const id = randomUUID();
-    this.#put(id, { ...chatOf(message), id, keptFrom: message.id, path });
+    this.#put(id, { ...chatOf(message), id, keptFrom: message.id, path, fetchedTs: Date.now() });
     this.#dropOldest();
   }
   keptOf = (messageId: string): string[] =>

@@ -18,6 +18,8 @@ export interface FmSource {
   chatId: string;
   chatName: string;
   ts: number;
+  /** When the file was fetched or put there, which may be long after its message. */
+  fetchedTs?: number;
   direction: 'in' | 'out';
   msgId: string;
   /** The user's own copy of what the chat has brought. */

@@ -90,6 +90,8 @@ export interface StoredFile extends FileMeta {
   /** Bytes held here. */
   received: number;
   path?: string;
+  /** When a received one was fetched. Older versions haven't noted it. */
+  fetchedTs?: number;
   /** Of a copy that was sent: the user's own document, wherever it is by now. */
   original?: string;
   /** Of an own file: what the others fetch, until they have it. */

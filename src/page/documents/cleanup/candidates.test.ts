@@ -32,6 +32,7 @@ test('what is large, old, or came from a chat long ago could go', () => {
     file('large', { mtimeMs: NOW, size: 50 * MIB + 1 }),
     file('received', { source: received(100) }),
     file('received lately', { source: received(80) }),
+    file('fetched lately', { source: { ...received(400)!, fetchedTs: NOW } }),
     file('kept', { source: { ...received(200)!, isKept: true } }),
     file('sent', { size: 8, source: { ...sent, ts: daysAgo(380) } }),
   ];

@@ -27,9 +27,9 @@ export function sentTimes(files: Iterable<FmFile>): Uses['sent'] {
   return sent;
 }
 
-/** When somebody last had to do with a document; one from a chat came with its message. */
+/** When somebody last had to do with a document; one from a chat came with its message, or was fetched later. */
 export function lastUse({ id, size, mtimeMs, source }: FmFile, { opened, sent }: Uses): number {
-  const uses = [opened.get(id)?.ts, sent.get(traceOf(size, mtimeMs)), source?.ts];
+  const uses = [opened.get(id)?.ts, sent.get(traceOf(size, mtimeMs)), source?.ts, source?.fetchedTs];
   return Math.max(mtimeMs, ...uses.map(ts => ts ?? 0));
 }
 

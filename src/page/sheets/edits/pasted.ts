@@ -54,6 +54,9 @@ export function asCopied(edit: CellEdit, { origin, number, format }: CopiedCell,
   return { t: 'n', v: number, raw: typedText(number, format, env), style: withFormat(style, id) };
 }
 
+/** Forms number their columns so, and from another program nobody hears whether that is a text. */
+const ITEM = /^\(\d\d?(?:\.\d)?\)$/;
+
 /** 9.000 and 2/1 mean what they meant where they come from, whatever the language of the window. */
 function readCopied(copied: CopiedCell, format: string, env: Env): number | null {
   const { decimal, hasThousandths, isNumber } = copied;
@@ -62,6 +65,7 @@ function readCopied(copied: CopiedCell, format: string, env: Env): number | null
     const isDayFirst = dayOrder(copied.format ?? '') ?? copied.isDayFirst;
     return readTyped(text, format, { ...env, isDayFirst });
   }
+  if (format === 'General' && !isNumber && ITEM.test(text)) return null;
   const looks = isNumber && format === 'General' ? '#,##0' : format;
   return readTyped(text, looks, { ...env, decimal, hasThousandths });
 }

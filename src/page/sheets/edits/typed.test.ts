@@ -56,9 +56,7 @@ test('a typed text means what the cell is made for', () => {
     ['$500', 'z', '#,##0.00', '$500'],
     ['$500', 'z', '[$€-407] #,##0.00', '$500'],
     ['500.000 đ', 'z', '"CHF" #,##0', '500.000 đ'],
-    ['(1)', 'z', general, '(1)'],
-    ['(2.1)', 'z', general, '(2.1)'],
-    ['(150)', 'z', general, -150],
+    ['(20)', 'z', general, -20],
     ['(99,5)', 'z', general, -99.5],
     ['(028)', 'z', general, '(028)'],
     ['(50000)', 'z', general, -50_000],
@@ -351,6 +349,7 @@ test('a copied cell means the same in another one', () => {
     [{ text: '1.125', decimal: '.' }, 'General', 1.125],
     [{ text: '350.000', decimal: '.' }, 'General', 350_000],
     [{ text: '8000' }, 'General', 8000],
+    [{ text: '(2)' }, 'General', '(2)'], // the number of a column
     [{ text: '007', format: '@' }, '0', '007'],
     [{ text: '8,000', number: 8000 }, '@', '8,000'],
     // Francs are no euros.

@@ -71,14 +71,10 @@ export function withoutBlanks(text: string): string {
   return text.replace(whole, groups.join(isClear ? (behind[0] === '.' ? ',' : '.') : ''));
 }
 
-/** Accountants write negative amounts so. Elsewhere they are numbers in a list. */
-const ITEM = /^\(\d\d?(?:\.\d)?\)$/;
-
 /** Where no format says so, nobody can tell a share, a section or another country's money from a text. */
 export function isOwnAmount(text: string, env: Env): boolean {
   const money = moneyIn(text);
   const amount = money?.home === env.locale ? withoutMoney(text, money) : text;
-  if (ITEM.test(amount)) return !!env.isBelowAmount;
   return /^(?:[-+]?[\d.,]+(?:e[-+]?\d+)?|\([\d.,]+\))$/i.test(amount);
 }
 

@@ -286,6 +286,11 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [0, 92, '+84 903 456 789', false],
     [0, 92, '+84 903 456 000', false],
     [0, 93, 'Phòng 12 500', false],
+    [0, 101, '๑,๒๕๐ บาท', '฿1,250'],
+    [0, 95, '๑๒๓', '123'],
+    [1, 95, '๑,๒๕๐,๐๐๐', '1,250,000'],
+    [0, 98, '๗/๑/๒๕๗๐', '07/01/2027'],
+    [0, 99, 'ห้อง ๑๒', false],
     [0, 94, '8%', '8%'],
     [1, 94, '10%', '10%'],
     [2, 94, '12 000', '12000'],
@@ -293,6 +298,7 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     cells.commit(r, c, text);
     assert.equal(shown(r, c), expected, text);
   }
+  assert.equal(cells.editValue(0, 99), 'ห้อง ๑๒');
   const english = editsOf({ ...deps, locale: 'en' }).cellsOf(0);
   for (const [r, c, text, expected] of [
     [0, 0, '$1.125', 1.125],

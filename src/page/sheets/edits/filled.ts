@@ -3,7 +3,7 @@ import { hasDecimalCommas } from '../../../shared/office/number-signs.ts';
 import { wholeVariable } from '../../../shared/office/placeholders.ts';
 import { openZip } from '../../../shared/office/zip.ts';
 import { currentLocale } from '../../ui/texts.ts';
-import { withoutBlanks } from '../numbers/amounts.ts';
+import { inPlainSigns } from '../numbers/amounts.ts';
 import { isDateFmt } from '../numbers/codes.ts';
 import { openBook } from '../reader/book.ts';
 import { sourceOf } from '../reader/cell-info.ts';
@@ -26,7 +26,7 @@ const CODE = /^\d{12,}$|\de\d/i;
 /** The number that a value is in the cell made for it, as if it had been typed there; undefined where it stays a text. */
 function numberIn(value: string, variable: string, cell: StyledCell) {
   const { source, r, c, env } = cell;
-  const text = withoutBlanks(value);
+  const text = inPlainSigns(value);
   const read = (format: string) => parseInput(text, { t: 's', format }, env);
   const edit = readInto(read, text, cell);
   if (edit.t !== 'n') return;

@@ -2,7 +2,7 @@ import type { EditableCells } from '../../viewer/grid/changes.ts';
 import type { CellOrigin, CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import { asWritten, shiftFormula } from '../formula/texts.ts';
-import { withoutBlanks } from '../numbers/amounts.ts';
+import { inPlainSigns } from '../numbers/amounts.ts';
 import { isDateFmt } from '../numbers/codes.ts';
 import { MONEY_FMTS } from '../numbers/format-ids.ts';
 import { dayOrder } from '../numbers/moments.ts';
@@ -18,7 +18,7 @@ import { asCopied, pasted } from './pasted.ts';
 import { showingResult } from './result-format.ts';
 import { ResultLooks } from './result-looks.ts';
 import type { Read, StyledCell } from './text-format.ts';
-import { type CellEdit, holdsSame, storedEdit } from './typed.ts';
+import { type CellEdit, holdsSame, storedEdit, textAsTyped } from './typed.ts';
 import { isAgainstOrder, typedFault } from './typed-fault.ts';
 import { grow, withWidth } from './widths.ts';
 
@@ -165,8 +165,9 @@ export class SheetEdits implements EditableCells<CellEdit> {
     // Who has begun a formula and looks elsewhere for its cells hasn't replaced anything yet.
     if (typed === '=' && this.held(r, c).t !== 'clear') return;
     if (typed && typed === base.raw) return this.hold(r, c, base);
-    const text = this.format(r, c) === '@' ? typed : withoutBlanks(typed);
-    this.enter(r, c, text, readerOf(text, before, this, typedAt));
+    const text = this.format(r, c) === '@' ? typed : inPlainSigns(typed);
+    const read = readerOf(text, before, this, typedAt);
+    this.enter(r, c, text, format => textAsTyped(read(format), text, typed));
   }
   /** Days are copied day first, and some cells read them month first. */
   copiedText({ r, c }: CellRef, { text, number, format = '' }: CopiedCell): string {
@@ -208,9 +209,11 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const { formula, from = '' } = origin ?? {};
     const v = formula && (moved?.(formula) ?? shiftFormula(formula, decodeCell(from), { r, c }));
     const isText = copied.format === '@' || this.format(r, c) === '@';
-    const text = isText ? copied.text : withoutBlanks(copied.text);
+    const text = isText ? copied.text : inPlainSigns(copied.text);
     const read = (format: string): CellEdit =>
-      v ? { t: 'f', v, raw: `=${asWritten(v)}` } : pasted({ ...copied, text }, format, this.env);
+      v
+        ? { t: 'f', v, raw: `=${asWritten(v)}` }
+        : textAsTyped(pasted({ ...copied, text }, format, this.env), text, copied.text);
     const style = origin?.style ?? 0;
     // What a condition gives a cell of this workbook isn't its own.
     const own = origin && copied.format ? { ...copied, format: this.source!.format(r, c, style) } : copied;

@@ -46,6 +46,12 @@ export function parseInput(raw: string, cell: TypedInto, env: Env): CellEdit {
   return value === null ? { t: 's', v: raw, raw } : { t: 'n', v: value, raw };
 }
 
+/** What was read with plain signs, and is no number, keeps its own. */
+export const textAsTyped = (edit: CellEdit, plain: string, typed: string): CellEdit =>
+  edit.t === 's' && edit.v === plain
+    ? { ...edit, v: typed, raw: edit.raw.replace(plain, () => typed) }
+    : edit;
+
 /** A formula without its "="; empty for any other text. As on a calculator, one may begin with a sign. */
 export function formulaIn(raw: string, format: string): string {
   if (raw[0] === '=') return raw.slice(1);

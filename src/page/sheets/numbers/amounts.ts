@@ -60,7 +60,7 @@ export const withoutMoney = (text: string, money = moneyIn(text)) =>
   money ? text.replace(money.words, '') : text;
 
 /** An amount such as 2 500,00 € with signs that cells know. 912 345 678 may be somebody's phone, and +84 903 456 000 is. */
-export function withoutBlanks(text: string): string {
+function withoutBlanks(text: string): string {
   const amount = withoutMoney(text.trim());
   const [, whole, behind = ''] = WITH_BLANKS.exec(amount) ?? [];
   const groups = whole?.split(/\s/) ?? [];
@@ -69,6 +69,13 @@ export function withoutBlanks(text: string): string {
   // 12.500 may be twelve and a half.
   const isClear = groups.length > 2 || /^[.,]/.test(behind);
   return text.replace(whole, groups.join(isClear ? (behind[0] === '.' ? ',' : '.') : ''));
+}
+
+const THAI_ZERO = '๐'.charCodeAt(0);
+/** A typed text with the signs that cells know, as far as it's a number. Thais have digits of their own, too. */
+export function inPlainSigns(typed: string): string {
+  if (typed[0] === '=') return typed; // its texts stay as they are
+  return withoutBlanks(typed.replace(/[๐-๙]/g, digit => String(digit.charCodeAt(0) - THAI_ZERO)));
 }
 
 /** Where no format says so, nobody can tell a share, a section or another country's money from a text. */

@@ -616,7 +616,7 @@ test(
   },
 );
 
-test('whoever types 45.200 is told that it is taken for 45.2', skip, async t => {
+test('whoever types 45.200 is told that it is taken for 45.2, and 1.290.00 for no number', skip, async t => {
   const { page, press, paste } = await openSheet(t, {
     sheet: '<sheetData><row r="1"><c r="A1"><v>1</v></c></row></sheetData>',
   });
@@ -647,6 +647,11 @@ test('whoever types 45.200 is told that it is taken for 45.2', skip, async t => 
   await page.keyboard.type('2.375');
   await press('Enter');
   await page.getByText('2.375 is 2375 here').waitFor();
+  for (const text of ['1.290.00', '1.290..000']) {
+    await page.keyboard.type(text);
+    await press('Enter');
+    await page.getByText(`${text} isn't a number, so totals leave it out`).waitFor();
+  }
 });
 
 test('whoever types days where the month comes first hears which ones they are', skip, async t => {

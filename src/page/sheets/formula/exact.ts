@@ -6,6 +6,7 @@
 import { MONTHS } from '../../../shared/months.ts';
 import { LONGEST_TEXT } from '../../../shared/office/limits.ts';
 import { fromLanguage, type Language } from '../../../shared/office/number-signs.ts';
+import { isMistyped } from '../numbers/amounts.ts';
 import { isComparison } from '../numbers/compare.ts';
 import { asKept } from '../numbers/rounded.ts';
 import type { Operator } from './parse.ts';
@@ -38,6 +39,7 @@ export const isUnclear = (text: string): boolean => UNCLEAR.test(text);
 /** No program calculates with these, nor with a sum that lacks its "=". */
 const isNoNumber = (text: string): boolean =>
   !text ||
+  isMistyped(text) ||
   /\d\s*[+*]\s*\d/.test(text) ||
   !(isNumeric(text) || isUnclear(text) || Number.isFinite(Number(text)) || /\d:\d/.test(text));
 /** What a text gives in place of an amount. */

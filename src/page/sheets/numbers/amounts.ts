@@ -41,6 +41,13 @@ export function isGrouped(text: string, format: string, env: Env): boolean {
   return !!env.isBelowAmount || text.endsWith(end) || !hasDecimals(format);
 }
 
+/** Whether a text is an amount but for one slip between its groups, as 1.290.00 is. No program reads a number there. */
+export function isMistyped(text: string): boolean {
+  const [, sign = '', rest = ''] =
+    /^[-+(]?[1-9]\d{0,2}([.,])((?:\d*\1)+\d*)\)?$/.exec(withoutMoney(text).trim()) ?? [];
+  return !!sign && rest.split(sign).filter(({ length }) => length !== 3).length === 1;
+}
+
 /** Whether what stands between the digits of a text was taken for the signs of groups. */
 export const isReadWhole = (text: string, value: number): boolean =>
   Math.abs(value) === Number(text.replace(/\D/g, ''));

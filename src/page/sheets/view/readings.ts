@@ -1,9 +1,9 @@
-/** Tells how a number or a day was read that somebody may mean otherwise. */
+/** Tells how a number or a day was read that somebody may mean otherwise, and what wasn't read as one. */
 
 import { inLanguage } from '../../../shared/office/number-signs.ts';
 import { dateLocale, t } from '../../ui/texts.ts';
 import { hasDecimalsAbove } from '../edits/context.ts';
-import { IN_TWO_WAYS, unusualReading } from '../numbers/amounts.ts';
+import { IN_TWO_WAYS, isMistyped, unusualReading } from '../numbers/amounts.ts';
 import { dayOrder } from '../numbers/moments.ts';
 import { dateOf } from '../numbers/serial.ts';
 import { typedText } from '../numbers/typed.ts';
@@ -15,6 +15,9 @@ import type { Shown } from './shown.ts';
 export function tellTyped(view: SheetView, cell: CellRef) {
   const { editor, shown } = view;
   const edit = editor?.at(cell.r, cell.c);
+  const isChosen = shown!.looks.style(cell.r, cell.c).fmt === '@';
+  if (edit?.t === 's' && !isChosen && isMistyped(edit.raw))
+    return view.info.flash(t('fm.xr.noNumber', { typed: edit.raw.trim() }));
   if (edit?.t !== 'n') return;
   const day = unclearDay(shown!, cell);
   if (day) return view.info.flash(day);

@@ -123,6 +123,18 @@ test('what was downloaded before the colleague saved it again is not what is sen
   await button('Download').waitFor();
   await eventually(async () => assert.equal((await text.inputValue()).trim(), `version ${version}`));
 
+  // A computer that has fallen asleep takes away nothing that was pressed.
+  await page.evaluate(() => {
+    talvero.fm.remote.stat = () => new Promise(() => {});
+  });
+  await button('Download').click();
+  await button('Close preview').click();
+  await toast(page, 'Downloaded: Chung tu 00004.txt');
+  await openRow();
+  await button('Send to chat').click();
+  await page.getByRole('dialog', { name: 'Send to chat' }).waitFor();
+  await page.keyboard.press('Escape');
+
   const answerWith = (error: string) =>
     page.evaluate(error => {
       const { remote } = talvero.fm;

@@ -2,6 +2,7 @@
 
 import { API, quietly } from '../../state.ts';
 import { answered } from '../../ui/answered.ts';
+import { inTime } from '../../ui/in-time.ts';
 import { signal } from '../../ui/signal.ts';
 import type { Place, ViewerHandle } from '../../viewer/contract.ts';
 import { isTooBig } from '../../viewer/formats.ts';
@@ -138,16 +139,22 @@ export function renewPreview() {
   if (place.isShown && file && (viewer || state === 'refused')) void lookAfter(file);
 }
 
+/** A computer that is silent for longer keeps nobody from what they have pressed. */
+const PATIENCE_MS = 1_000;
+const lookFirst = (file: RemoteFile) => inTime(PATIENCE_MS, lookAfter(file)).catch(() => {});
+
 /** What comes is what the colleague has now, and so is what stands beside it. */
 export async function downloadShown() {
-  await lookAfter(preview.file!);
-  await download(preview.file!);
+  const file = preview.file!; // another one may be shown by then, or none
+  await lookFirst(file);
+  await download(file);
 }
 
 /** Whether what was downloaded is what the colleague has now; else that is shown, and offered. */
 export async function isDownloadCurrent(): Promise<boolean> {
-  await lookAfter(preview.file!);
-  return downloadOf(preview.file!)?.state === 'done';
+  const file = preview.file!;
+  await lookFirst(file);
+  return downloadOf(file)?.state === 'done';
 }
 
 /** The colleague doesn't let the user read it any more. */

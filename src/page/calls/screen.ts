@@ -109,7 +109,6 @@ function updateBar(call: Call) {
   const screen = videoMode === 'screen';
   const status = statusText(call);
   const isSmall = isInOwnChat() && element('call').matches('.with-messages');
-  // What comes once the other has answered moves nothing from under the pointer.
   render(
     element('callBar'),
     html`
@@ -120,9 +119,9 @@ function updateBar(call: Call) {
         <span class="call-view">${icon(isSmall ? 'zoom-in' : 'message-square-text', 18)}</span>
       </button>
       <span class="unseen" role="status">${!isActive && status}</span>
-      ${isActive && tool('callCamera', camera ? 'video' : 'video-off', camera ? 'call.cameraOffTitle' : 'call.cameraOnTitle', camera && 'soft')}
-      ${isActive && tool('callScreen', 'monitor-up', screen ? 'call.screenStopTitle' : 'call.screenShareTitle', screen && 'soft')}
       ${tool('callMute', muted ? 'mic-off' : 'mic', muted ? 'call.unmuteTitle' : 'call.muteTitle', muted && 'soft')}
+      ${tool('callCamera', camera ? 'video' : 'video-off', camera ? 'call.cameraOffTitle' : 'call.cameraOnTitle', camera && 'soft')}
+      ${tool('callScreen', 'monitor-up', screen ? 'call.screenStopTitle' : 'call.screenShareTitle', screen && 'soft')}
       ${tool('callHangup', 'phone-off', 'call.hangupTitle', 'solid danger')}
     `,
   );

@@ -124,14 +124,14 @@ test('a call on the page', { skip: withoutBrowser }, async t => {
     await name.focus();
     await ring();
     await prompt.waitFor();
-    for (const key of ['1', 'F9', '2', '3']) await page.keyboard.press(key);
+    for (const key of ['1', 'F9', '2', '5', '/', '1']) await page.keyboard.press(key);
     assert.match(await name.inputValue(), /1$/);
-    assert.equal(await deadline.inputValue(), '23');
+    assert.equal(await deadline.inputValue(), '25/1');
     // Whoever answers with the mouse goes on where they were, too.
     await answers.first().click();
     await dialog.waitFor();
-    await page.keyboard.type('4');
-    assert.equal(await deadline.inputValue(), '234');
+    await page.keyboard.type('2');
+    assert.equal(await deadline.inputValue(), '25/12');
 
     // Tab leads through the form, and no blank refuses the call.
     await name.fill('');

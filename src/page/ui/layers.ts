@@ -83,6 +83,8 @@ function letWriteOn(veil: HTMLElement) {
     if (veil.isConnected) openers.set(veil, target as Element);
     else place.removeEventListener('focusin', follow);
   });
+  // Whoever answers with the mouse hasn't left their text: what is half written there doesn't count yet.
+  veil.addEventListener('pointerdown', arrange);
   const goOn = (ms: number) => {
     if (!place) return false;
     place.inert = false;

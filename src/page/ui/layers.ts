@@ -72,8 +72,9 @@ export const UNREAD_MS = 600;
  */
 function letWriteOn(veil: HTMLElement) {
   const takeBack = () => {
+    if (!veil.isConnected) return; // somebody may write on below another one by now
     arrange();
-    if (veil.isConnected && !veil.inert) focusFirst(veil);
+    if (!veil.inert) focusFirst(veil);
   };
   let quiet: ReturnType<typeof setTimeout> | undefined;
   const before = openers.get(veil);

@@ -72,13 +72,26 @@ export function copiedCells(data: DataTransfer | null): CopiedCell[][] | null {
   return cells.length ? cells : null;
 }
 
+/**
+ * What was copied as lines, with tabs between the cells of a table. Browsers leave out that behind an empty first cell, and give
+ * each paragraph a line of its own.
+ */
+export function copiedLines(data: DataTransfer | null): string {
+  const text = data?.getData('text/plain').replace(/\r\n?/g, '\n') ?? '';
+  const table = tableIn(data?.getData('text/html') ?? '');
+  if (!table) return text;
+  const lines = table.map(row => row.map(cell => (cell ? bare(linesOf(cell)) : '')).join('\t'));
+  const told = new Set(text.split('\n').map(line => line.split('\t').map(bare).join('\t')));
+  return lines.every(line => told.has(line)) ? text : `${lines.join('\n')}\n`;
+}
+
+const bare = (text: string) => text.replace(/\s+/g, ' ').trim();
 const rowsIn = (text: string): string[][] => parseCsv(text, '\t').rows.map(row => row.map(({ v }) => v));
 
 /** What the cells of a table say: the copied text is nearer to it, as long as it has the same cells. */
 function textsIn(table: TableCell[][], text: string): string[][] {
   const [first, ...others] = table.flat();
   const plain = text.replace(/\n$/, '');
-  const bare = (text: string) => text.replace(/\s+/g, ' ').trim();
   // A single cell may come without quotation marks around its lines.
   if (first && !others.length && bare(plain) === bare(linesOf(first))) return [[plain]];
   const rows = rowsIn(text);

@@ -304,13 +304,17 @@ test(
     assert.deepEqual(await texts.allTextContents(), ['7Một5', '1Hai38', '42Ba6']);
     await press('End', 'Backspace');
 
-    const paste = (text: string) =>
-      page.evaluate(text => {
-        const clipboardData = new DataTransfer();
-        clipboardData.setData('text/plain', text);
-        const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
-        if (document.activeElement!.dispatchEvent(event)) document.execCommand('insertText', false, text);
-      }, text);
+    const paste = (text: string, markup = '') =>
+      page.evaluate(
+        ([text, markup]) => {
+          const clipboardData = new DataTransfer();
+          clipboardData.setData('text/plain', text!);
+          if (markup) clipboardData.setData('text/html', markup);
+          const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+          if (document.activeElement!.dispatchEvent(event)) document.execCommand('insertText', false, text);
+        },
+        [text, markup],
+      );
     await paste(' từ Word\r\n');
     assert.equal(await page.locator('.fv-dx-t').nth(1).innerText(), '1Hai3 từ Word');
     await paste(', tầng 2\vnhà B');
@@ -323,6 +327,14 @@ test(
     assert.deepEqual(await texts.allTextContents(), pasted);
     await press('Control+z', 'Control+z');
     assert.deepEqual(await texts.allTextContents(), ['7Một5', '1Hai3 từ Word, tầng 2\nnhà B', '42Ba6']);
+    // Browsers copy a table without the tab behind an empty first cell.
+    await press('Control+a');
+    const cells = [
+      ['STT', 'Tên'],
+      ['', 'bút'],
+    ].map(row => row.map(text => `<td><p>${text}</p></td>`).join(''));
+    await paste('STT\tTên\nbút\n', `<table><tr>${cells.join('</tr><tr>')}</tr></table>`);
+    assert.deepEqual(await texts.allTextContents(), ['7Một5', 'STT\tTên', '\tbút', '42Ba6']);
   },
 );
 

@@ -9,6 +9,7 @@ import { t } from '../../../ui/texts.ts';
 import { appToast } from '../../../ui/toast.ts';
 import { fromTop } from '../../../ui/zoom.ts';
 import type { Place } from '../../contract.ts';
+import { copiedLines } from '../../grid/copied-cells.ts';
 import { findLine } from '../../line-place.ts';
 import { scrollBack, scrolled } from '../../scroll-back.ts';
 import { addRows } from '../rows.ts';
@@ -133,12 +134,12 @@ export function createParaEditor(
   });
   on(page, 'paste', {
     '.fv-dx-t': (span, event) => {
-      const pasted = event.clipboardData?.getData('text/plain').replace(/\r\n?/g, '\n') ?? '';
+      const pasted = copiedLines(event.clipboardData);
       // Word ends each paragraph that is copied, also a single one. Before other text that may be meant.
       const isMeant = pasted.trimEnd().includes('\n') && caretOffset(span, 'end') !== readSpan(span).length;
       const lines = (isMeant ? pasted : pasted.replace(/\n$/, '')).split('\n').map(cleanTyped);
       const text = lines.join('\n');
-      if (text === pasted && lines.length === 1) return;
+      if (text === event.clipboardData?.getData('text/plain') && lines.length === 1) return;
       event.preventDefault();
       if (lines.length === 1 || !writeLines(span, lines)) document.execCommand('insertText', false, text);
     },

@@ -8,12 +8,12 @@ interface Key {
 
 /**
  * A displayed document lies in a frame without scripts, which has each key after a click into it. Those that scroll,
- * mark and copy stay there; the program gets the commands, and learns that Control is held. The browser runs this as
- * text, so it stands alone.
+ * mark and copy stay there; the program gets the commands, learns that Control is held, and tells whoever types how to
+ * edit. The browser runs this as text, so it stands alone.
  */
 export const isForProgram = ({ key, code, ctrlKey, metaKey, altKey }: Key): boolean =>
   key === 'Control' || // also when it's let go while Alt is held
   (!altKey && // Alt+F4 closes the window
     (/^(Escape|F\d)$/.test(key) || // F11 fills the screen
       // On a Thai keyboard only the code is the same.
-      ((ctrlKey || metaKey) && key.length === 1 && ![key, code].some(name => /^(Key)?[ac]$/i.test(name)))));
+      (/^\S$/.test(key) && !((ctrlKey || metaKey) && [key, code].some(name => /^(Key)?[ac]$/i.test(name))))));

@@ -4,8 +4,8 @@ import { canEdit } from './formats.ts';
 import type { Frame } from './frame.ts';
 
 /**
- * Cells look alike when they are only read, and whoever fills them in would look up too late: they hear how to change them.
- * So does whoever fills in a form's fields, which stay as they are. Answers how to take the hint back.
+ * What is only read looks like what can be written, and whoever types would look up too late: they hear how to change it. So
+ * does whoever fills in a form's fields, which stay as they are. Answers how to take the hint back.
  */
 export function hintAtEditing(frame: Frame): () => void {
   const { api, editHint, editElsewhere } = frame.options;
@@ -17,8 +17,11 @@ export function hintAtEditing(frame: Frame): () => void {
       event.preventDefault(); // a blank would turn the page
       frame.ctx.refuseEditing(t('fm.edit.stays'));
     }
-    const isInCells = target.matches('.xr-edit, .fv-gedit');
-    if (!isInCells || frame.editing || hint?.isConnected || !canEdit(frame.file)) return;
+    const isInText = !target.matches('.xr-edit, .fv-gedit');
+    // There, a blank turns the page, and other keys are for the whole file.
+    if (isInText && (!frame.ctx.body.contains(target) || /^(?: |F2|Delete)$/.test(event.key))) return;
+    if (!frame.view || frame.view.readOnly || frame.editing) return;
+    if (hint?.isConnected || !canEdit(frame.file)) return;
     if (api.writeBinary) hint = frame.ctx.notice('info', editHint?.() ?? t('fm.edit.pressEdit'));
     else if (editElsewhere) hint = frame.ctx.notice('info', editElsewhere.hint, 0, [editElsewhere]);
   });

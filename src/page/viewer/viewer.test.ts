@@ -347,7 +347,7 @@ test('whoever writes stays in their line when others change the file', skip, asy
   }
 });
 
-test('whoever types into a sheet that is only read hears how to change it', skip, async t => {
+test('whoever types into a file that is only read hears how to change it', skip, async t => {
   const { page, put, show } = await openViewer(t);
   const hint = page.getByText('Press Edit (the pencil above)');
   await put('a.csv', 'Giá\n250\n');
@@ -369,6 +369,19 @@ test('whoever types into a sheet that is only read hears how to change it', skip
       await page.evaluate(() => handle.setEditing(true));
       assert.equal(await hint.count(), 0);
     }
+  await put('a.txt', 'Giá');
+  await put('a.docx', await docx(p('Giá')));
+  for (const [name, place] of [
+    ['a.txt', '.fv-text'],
+    ['a.docx', '.dxr-sheets iframe'], // which hands its keys over
+  ] as const) {
+    await show(name);
+    const press = (key: string) => page.locator(place).dispatchEvent('keydown', { key });
+    for (const key of [' ', 'PageDown', 'Delete']) await press(key);
+    assert.equal(await hint.count(), 0, name);
+    await press('x');
+    assert.equal(await hint.count(), 1, name);
+  }
   // Where nothing can be written, there is no such button.
   await page.evaluate(() => Object.assign(api, { writeBinary: undefined }));
   await type('a.xlsx', ['3']);

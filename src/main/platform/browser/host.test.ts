@@ -188,7 +188,8 @@ test('a document without scripts leaves to the program what it has no use for', 
     frame.src = URL.createObjectURL(new Blob(['<p>An'], { type: 'text/html' }));
     document.body.append(frame)`);
   await page.frameLocator('iframe').locator('p').dblclick();
-  for (const key of ['Control+c', 'ArrowDown', 'F11', 'Control+f', 'Escape']) await page.keyboard.press(key);
+  for (const key of ['Control+c', 'ArrowDown', 'Space', 'F11', 'Control+f', 'Escape', 'x'])
+    await page.keyboard.press(key);
   // As the right Alt key of many keyboards does.
   for (const way of ['down', 'up'] as const)
     for (const key of ['Control', 'Alt']) await page.keyboard[way](key);
@@ -203,6 +204,8 @@ test('a document without scripts leaves to the program what it has no use for', 
       'iframe keyup Control',
       'iframe keydown Escape',
       'iframe keyup Escape',
+      'iframe keydown x',
+      'iframe keyup x',
       'iframe keydown Control',
       'iframe keyup Control',
     ]),

@@ -53,7 +53,7 @@ test('a document beside the conversation', { skip: withoutBrowser }, async t => 
     await page.keyboard.type('x'); // it changes nothing here, and says where it would
     await page.clock.runFor(60_000); // for slow readers, too
     await page.clock.resume();
-    const hint = sheet.locator('.fv-banner', { hasText: 'You can only view the sheet here' });
+    const hint = sheet.locator('.fv-banner', { hasText: 'You can only view the file here' });
     assert.equal(await hint.count(), 1);
     await hint.getByRole('button', { name: 'Show in Documents' }).click();
     await sheet.getByText('This file is outside the folders').waitFor();

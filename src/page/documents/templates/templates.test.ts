@@ -4,6 +4,7 @@ import { openScripted } from '../../../../test/kit/demo.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
 import { workbook } from '../../../../test/kit/workbook.ts';
 import { buildMinimalDocx } from '../../../shared/office/write-docx.ts';
+import { openZip } from '../../../shared/office/zip.ts';
 
 declare const talvero: any;
 
@@ -117,6 +118,35 @@ test('the keyboard is at the new document, whatever was searched for before', {
   await page.focus('#filesList');
   await page.keyboard.press('Delete');
   await page.getByRole('dialog', { name: 'Mới.docx' }).waitFor();
+});
+
+test('a sheet that was made from a template says what its formulas give', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page } = await openScripted(t, prepare);
+  const row =
+    '<row r="1"><c r="A1" t="inlineStr"><is><t>{{gia}}</t></is></c><c r="B1" s="1"><f>A1*1.1</f><v>0</v></c></row>';
+  const styles = '<cellXfs count="2"><xf/><xf numFmtId="3"/></cellXfs>';
+  const template = await workbook({ styles, sheet: `<sheetData>${row}</sheetData>` });
+  await page.evaluate(
+    bytes => {
+      talvero.fm.tplRead = async () => ({ ok: true, data: Uint8Array.from(bytes), name: 'Giá', ext: 'xlsx' });
+      talvero.fm.tplCreate = async (_root: string, _name: string, data: Uint8Array) => {
+        Object.assign(globalThis, { made: [...data] });
+        return { ok: false, error: 'denied' };
+      };
+    },
+    [...template],
+  );
+  await page.click('#railFiles');
+  await page.click('#filesMore');
+  await page.getByRole('menuitem', { name: 'Create from template' }).click();
+  await page.locator('[data-template$=".xlsx"]').first().click();
+  await page.locator('[data-variable="gia"]').fill('1250');
+  await page.getByRole('button', { name: 'Create document', exact: true }).click();
+  const made = await page.waitForFunction(() => (globalThis as any).made);
+  const zip = openZip(Uint8Array.from((await made.jsonValue()) as number[]));
+  assert.match(await zip.text(zip.entry('xl/worksheets/sheet1.xml')!), /<f>A1\*1\.1<\/f><v>1375<\/v>/);
 });
 
 test('why a document is refused stands in view, however long the form is', {

@@ -3,6 +3,8 @@ import { hasDecimalCommas } from '../../../shared/office/number-signs.ts';
 import { wholeVariable } from '../../../shared/office/placeholders.ts';
 import { openZip } from '../../../shared/office/zip.ts';
 import { currentLocale } from '../../ui/texts.ts';
+import { placesIn } from '../formula/moved.ts';
+import { Totals } from '../formula/totals.ts';
 import { inPlainSigns } from '../numbers/amounts.ts';
 import { isDateFmt } from '../numbers/codes.ts';
 import { openBook } from '../reader/book.ts';
@@ -10,8 +12,8 @@ import { sourceOf } from '../reader/cell-info.ts';
 import { cellKey, inRange } from '../reader/references.ts';
 import { lockedCellsForSheet } from '../save/package.ts';
 import { saveSheets } from '../save/save.ts';
-import { CELL } from '../types.ts';
-import type { EditsBySheet, WidthsBySheet } from './cell-edits.ts';
+import { CELL, type CellSource } from '../types.ts';
+import { CellEdits, type EditsBySheet, type WidthsBySheet } from './cell-edits.ts';
 import { readInto, type StyledCell } from './text-format.ts';
 import { type CellEdit, holdsSame, parseInput } from './typed.ts';
 import { grow } from './widths.ts';
@@ -88,14 +90,50 @@ export async function countFilled(
   template: Uint8Array,
   values: ReadonlyMap<string, string>,
 ): Promise<Uint8Array> {
+  let made = filled;
   try {
-    return await saveSheets({
-      bytes: filled,
-      results: null,
-      ...(await numbersIn(template, values, currentLocale)),
-    });
+    const numbers = await numbersIn(template, values, currentLocale);
+    made = await saveSheets({ bytes: filled, results: null, ...numbers });
+    return await withResults(made, numbers.names);
   } catch (error) {
     console.warn('[templates]', error); // its texts are better than no document
-    return filled;
+    return made;
+  }
+}
+
+/** Previews and programs that don't calculate show what a file says that its formulas give. */
+async function withResults(bytes: Uint8Array, names: readonly string[]): Promise<Uint8Array> {
+  const book = await openBook(bytes, { locale: currentLocale });
+  const sources = new Map<number, CellSource>();
+  for (const [index, { type, path }] of book.sheets.entries())
+    if (type === 'sheet' && path) sources.set(index, sourceOf(book, await book.loadSheet(index)));
+  if (![...sources.keys()].some(sheet => book.loaded(sheet)!.cells.isUnsolved)) return bytes;
+
+  const totals = new Totals(
+    bytes,
+    () => new Map(),
+    () => new Map(),
+    () => {},
+    () => true,
+    () => false,
+  );
+  try {
+    totals.update();
+    const results = await totals.all();
+    const looks = new CellEdits({
+      date1904: () => book.env.date1904,
+      locale: currentLocale,
+      source: sheet => sources.get(sheet) ?? null,
+      locked: () => [],
+      placesIn: (formula, sheet) => placesIn(formula, sheet, book),
+      results: sheet => totals.inSheet(sheet),
+      changed() {},
+    });
+    for (const sheet of sources.keys()) looks.cellsOf(sheet).resultLooks.fitWidths(totals.inSheet(sheet));
+    const styles = await looks.resultStyles();
+    const edits = new Map([...sources.keys()].map(sheet => [sheet, new Map()]));
+    return await saveSheets({ bytes, names, results, edits, styles, widths: looks.widths() });
+  } finally {
+    totals.destroy();
   }
 }

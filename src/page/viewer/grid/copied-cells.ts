@@ -74,13 +74,16 @@ export function copiedCells(data: DataTransfer | null): CopiedCell[][] | null {
 
 /**
  * What was copied as lines, with tabs between the cells of a table. Browsers leave out that behind an empty first cell, and give
- * each paragraph a line of its own.
+ * each paragraph a line of its own, which it has only where no other cell stands beside it.
  */
 export function copiedLines(data: DataTransfer | null): string {
   const text = data?.getData('text/plain').replace(/\r\n?/g, '\n') ?? '';
   const table = tableIn(data?.getData('text/html') ?? '');
   if (!table) return text;
-  const lines = table.map(row => row.map(cell => (cell ? bare(linesOf(cell)) : '')).join('\t'));
+  const lines = table.flatMap(row => {
+    const cells = row.map(cell => (cell ? linesOf(cell).split('\n').map(bare) : ['']));
+    return cells.length > 1 ? cells.map(lines => lines.join('\v')).join('\t') : cells.flat();
+  });
   const told = new Set(text.split('\n').map(line => line.split('\t').map(bare).join('\t')));
   return lines.every(line => told.has(line)) ? text : `${lines.join('\n')}\n`;
 }

@@ -327,14 +327,18 @@ test(
     assert.deepEqual(await texts.allTextContents(), pasted);
     await press('Control+z', 'Control+z');
     assert.deepEqual(await texts.allTextContents(), ['7Một5', '1Hai3 từ Word, tầng 2\nnhà B', '42Ba6']);
-    // Browsers copy a table without the tab behind an empty first cell.
+    // Browsers copy a table without the tab behind an empty first cell, and as if each paragraph in it were a row.
     await press('Control+a');
-    const cells = [
-      ['STT', 'Tên'],
-      ['', 'bút'],
-    ].map(row => row.map(text => `<td><p>${text}</p></td>`).join(''));
-    await paste('STT\tTên\nbút\n', `<table><tr>${cells.join('</tr><tr>')}</tr></table>`);
-    assert.deepEqual(await texts.allTextContents(), ['7Một5', 'STT\tTên', '\tbút', '42Ba6']);
+    const table = (...rows: string[][]) => {
+      const cells = rows.map(row => row.map(text => `<td><p>${text}</p></td>`).join(''));
+      return `<table><tr>${cells.join('</tr><tr>')}</tr></table>`;
+    };
+    await paste(
+      'STT\tTên\nbút\nxanh\nMột\nHai\n',
+      table(['STT', 'Tên'], ['', 'bút</p><p>xanh']) + table(['Một</p><p>Hai']),
+    );
+    const lines = ['STT\tTên', '\tbút\nxanh', 'Một', 'Hai'];
+    assert.deepEqual(await texts.allTextContents(), ['7Một5', ...lines, '42Ba6']);
   },
 );
 

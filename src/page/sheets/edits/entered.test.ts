@@ -299,6 +299,8 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     assert.equal(shown(r, c), expected, text);
   }
   assert.equal(cells.editValue(0, 99), 'ห้อง ๑๒');
+  cells.commit(1, 99, "'๑๒");
+  assert.equal((cells.held(1, 99) as { v: string }).v, '๑๒');
   const english = editsOf({ ...deps, locale: 'en' }).cellsOf(0);
   for (const [r, c, text, expected] of [
     [0, 0, '$1.125', 1.125],

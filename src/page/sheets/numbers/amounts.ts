@@ -81,7 +81,7 @@ function withoutBlanks(text: string): string {
 const THAI_ZERO = '๐'.charCodeAt(0);
 /** A typed text with the signs that cells know, as far as it's a number. Thais have digits of their own, too. */
 export function inPlainSigns(typed: string): string {
-  if (typed[0] === '=') return typed; // its texts stay as they are
+  if (/^[=']/.test(typed)) return typed; // texts stay as they are
   return withoutBlanks(typed.replace(/[๐-๙]/g, digit => String(digit.charCodeAt(0) - THAI_ZERO)));
 }
 

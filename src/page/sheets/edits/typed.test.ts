@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { effort } from '../../../../test/kit/process-costs.ts';
 import { formulaFault, unclearComma } from '../formula/fault.ts';
 import { asStored, asWritten } from '../formula/texts.ts';
+import { isMistyped } from '../numbers/amounts.ts';
 import { dateSerial } from '../numbers/serial.ts';
 import { typedText } from '../numbers/typed.ts';
 import { pasted } from './pasted.ts';
@@ -220,6 +221,13 @@ test('a typed text means what the cell is made for', () => {
   assert.equal(dateSerial(1900, 1, 1), 2);
   assert.equal(dateSerial(1904, 1, 1, true), 0);
   assert.equal(dateSerial(1899, 12, 31), null);
+});
+
+test('an amount with a slip between its groups is told from codes', () => {
+  for (const text of ['1.290.00', '1.290..000', '1.290.0000', '1,250,000,00', '(12.50.000)', '1.290.00 đ'])
+    assert.ok(isMistyped(text), text);
+  for (const text of ['1.290.000', '1.2.345', '2.1.100', '192.168.1.100', '192.168.10.100', '555.123.4567'])
+    assert.ok(!isMistyped(text), text);
 });
 
 test('a formula is stored with the names that other programs know', () => {

@@ -41,11 +41,14 @@ export function isGrouped(text: string, format: string, env: Env): boolean {
   return !!env.isBelowAmount || text.endsWith(end) || !hasDecimals(format);
 }
 
+/** Sections and versions, the addresses of computers, and phone numbers. */
+const PARTED = /[.,]\d[.,]|^(?!.*\.0\d)(?:(?:\d+\.){3}\d+|.*\.\d{4,})$/;
 /** Whether a text is an amount but for one slip between its groups, as 1.290.00 is. No program reads a number there. */
 export function isMistyped(text: string): boolean {
-  const [, sign = '', rest = ''] =
-    /^[-+(]?[1-9]\d{0,2}([.,])((?:\d*\1)+\d*)\)?$/.exec(withoutMoney(text).trim()) ?? [];
-  return !!sign && rest.split(sign).filter(({ length }) => length !== 3).length === 1;
+  const amount = withoutMoney(text).trim();
+  const [, sign = '', rest = ''] = /^[-+(]?[1-9]\d{0,2}([.,])((?:\d*\1)+\d*)\)?$/.exec(amount) ?? [];
+  const slips = rest.split(sign).filter(({ length }) => length !== 3);
+  return !!sign && slips.length === 1 && !PARTED.test(amount);
 }
 
 /** Whether what stands between the digits of a text was taken for the signs of groups. */

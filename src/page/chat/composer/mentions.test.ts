@@ -17,6 +17,9 @@ for (const [text, offered] of [
   ['Chào @tat', ALL],
   ['Chào @tất', ALL],
   ['Chào @An ', null],
+  ['Chào @anh t', 'Anh Thư'],
+  ['Chào @tất c', ALL],
+  ['Chào @An ơi, thư', null],
   ['Chào @@th', 'Anh Thư'],
   ['Chào @x', null],
   ['Chào An', null],
@@ -35,8 +38,9 @@ test('a name that begins like the word comes before one that only holds it', () 
   assert.deepEqual(mentionChoices('@an', [hoan, an], ALL)?.members, [an, hoan]);
 });
 
-test('a chosen name replaces only the word that is being written', () => {
+test('a chosen name replaces only what is being written of it', () => {
   assert.equal(unfinishedMention('Hỏi @an rồi @th'), '@th');
+  assert.equal(unfinishedMention('Hỏi @an rồi @anh t'), '@anh t');
 });
 
 for (const [text, ids] of [

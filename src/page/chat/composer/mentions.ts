@@ -3,12 +3,13 @@
 import { fold, marksOf, namedFirst, TITLES } from '../../../shared/fold.ts';
 import type { GroupMember } from '../../../shared/people.ts';
 
-const UNFINISHED = /@([^\s@]*)$/;
+/** Names have several words, and behind a blank nobody knows yet whether another one follows. */
+const UNFINISHED = /@((?:[^@]*[^\s@])?)$/;
 
 /** What was typed after a trailing "@", as names are compared; null when the text doesn't end in a mention. */
 function mentionQuery(text: string): string | null {
-  const [, word] = UNFINISHED.exec(text) ?? [];
-  return word === undefined ? null : fold(word);
+  const [, words] = UNFINISHED.exec(text) ?? [];
+  return words === undefined ? null : fold(words);
 }
 
 export interface MentionChoices {
@@ -32,7 +33,7 @@ export function mentionChoices(
   return choices.everyone || choices.members.length ? choices : null;
 }
 
-/** The trailing "@" word, which gives way to the whole name. */
+/** The trailing "@" with its words, which give way to the whole name. */
 export const unfinishedMention = (text: string): string => UNFINISHED.exec(text)?.[0] ?? '';
 
 /** With the name that stands for nobody else, as the list offers it. */

@@ -47,5 +47,5 @@ export async function openForwardModal(message: StoredMessage) {
   pushSentMessages(copies ?? []);
   const isFile = fileOf(message) && copies?.length === 0;
   if ((copies?.length ?? 0) < chatIds.length) appToast(t(isFile ? 'forward.fileFailed' : 'forward.failed'));
-  else tellSentTo(chatIds, message.kind === 'file');
+  else await tellSentTo(chatIds, message.kind === 'file');
 }

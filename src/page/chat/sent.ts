@@ -1,6 +1,6 @@
-import type { StoredMessage } from '../../shared/messages/kinds.ts';
+import type { DeliveryState, StoredMessage } from '../../shared/messages/kinds.ts';
 import type { TextKey } from '../../shared/texts.ts';
-import { codesOfNamesakes, hasColleagues, isEmptyGroup, onlineMembersCount } from '../people.ts';
+import { codesOfNamesakes, hasColleagues, isEmptyGroup } from '../people.ts';
 import { type ChatRecord, findChat, quietly } from '../state.ts';
 import { firstNames } from '../ui/format.ts';
 import { t } from '../ui/texts.ts';
@@ -12,13 +12,27 @@ export function pushSentMessages(messages: readonly (StoredMessage | null | unde
   for (const message of messages) if (message) addMessage(message);
 }
 
-/** For chats that the user doesn't see. Files stay here until they are fetched. */
-export function tellSentTo(chatIds: readonly string[], hasFiles = false) {
+/** Whoever is there has answered by then. */
+const ANSWER_MS = 1000;
+const LOOK_MS = 50;
+
+/** What was written last: nothing that waits comes before it. */
+const isLast = ({ preview }: ChatRecord, ...states: DeliveryState[]) =>
+  !!preview?.out && states.includes(preview.state);
+
+/**
+ * For chats that the user doesn't see. Files stay here until they are fetched. Whoever has lost the network is taken for
+ * online for a while, and only the answer tells.
+ */
+export async function tellSentTo(chatIds: readonly string[], hasFiles = false) {
+  const isUnderWay = () => chatIds.flatMap(id => findChat(id) ?? []).some(chat => isLast(chat, 'sending'));
+  for (let ms = 0; ms < ANSWER_MS && isUnderWay(); ms += LOOK_MS)
+    await new Promise(resolve => setTimeout(resolve, LOOK_MS));
   const codes = codesOfNamesakes();
   const isFetched = hasFiles && chatIds.some(id => hasColleagues(findChat(id)));
   const toldOf = (chat: ChatRecord) => {
     if (isEmptyGroup(chat)) return 'msg.nobodyElse';
-    if (chat.kind !== 'note' && !chat.online && !onlineMembersCount(chat)) return 'forward.waiting';
+    if (isLast(chat, 'sending', 'queued')) return 'forward.waiting';
     return isFetched ? 'forward.filesSent' : 'forward.sent';
   };
   const tell = (text: TextKey) => {

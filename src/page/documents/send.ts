@@ -67,7 +67,7 @@ async function send(chatIds: readonly string[], files: readonly FmFile[], chosen
   const count = await toastWhile(t('composer.preparing'), sendEach(chatIds, paths));
   if (!count) return appToast(t('fm.drag.sendFail'));
   if (count < chatIds.length * paths.length) return appToast(t('composer.filesFailed'));
-  tellSentTo(chatIds, true); // they lie behind another screen
+  void tellSentTo(chatIds, true); // they lie behind another screen
   // What is ticked next may be for somebody else.
   for (const { id } of chosen) selected.delete(id);
   selectionChanged();

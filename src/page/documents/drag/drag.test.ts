@@ -12,14 +12,15 @@ declare const tell: (name: string, payload: unknown) => void;
 declare const copied: () => void;
 declare const tellChange: (change: unknown) => void;
 
-/** Runs in the page: the back end sends nothing to Quốc Đạt, all but one file to Phương Thảo, and all to others. */
+/** Runs in the page: the back end sends nothing to Quốc Đạt, all but one file to Phương Thảo, and all to others, of whom Bảo doesn't answer. */
 function prepare() {
   const sent: unknown[][] = [];
   Object.assign(globalThis, { sent });
   talvero.fm.onChanged = (tellChange: unknown) => Object.assign(globalThis, { tellChange });
   talvero.sendFiles = async (chatId: string, paths: string[]) => {
     sent.push([chatId, paths.length]);
-    const message = { kind: 'file', text: '', out: true, state: 'sent', ts: 1, peerId: chatId };
+    const state = chatId === '8' ? 'sending' : 'delivered';
+    const message = { kind: 'file', text: '', out: true, state, ts: 1, peerId: chatId };
     const taken = chatId === '4' ? [] : chatId === '2' ? paths.slice(1) : paths;
     return taken.map(path => ({ ...message, id: path }));
   };
@@ -60,7 +61,7 @@ test('dragging documents out of the library', { skip: withoutBrowser }, async t 
           ['5', 3],
           ['8', 3],
         ],
-        'Bảo — files can be downloaded as long as this computer is on · Waiting to be delivered to: Công',
+        'Trang — files can be downloaded as long as this computer is on · Waiting to be delivered to: Phạm',
       ],
       [['outing'], [['outing', 1]], 'Nobody else is in “Outing” yet'],
     ] as const) {

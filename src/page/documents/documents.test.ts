@@ -255,6 +255,11 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
     await row('Sheet 6.csv').click({ modifiers: ['Control'] });
     await row('Sheet 7.csv').click({ modifiers: ['Control'] });
     await eventually(async () => assert.equal(await chosen.count(), 3));
+    // What can be done is for all three.
+    const actions = page.locator('.file-actions');
+    await actions.waitFor({ state: 'detached' });
+    await row('Sheet 8.csv').hover();
+    await actions.waitFor();
     // The open one doesn't look chosen when it isn't.
     await row('Sheet 5.csv').locator('.check').click();
     await page.mouse.move(0, 0);

@@ -143,7 +143,9 @@ function drawRows() {
   const { files, sections } = arranged.layout;
   const rowAt = (index: number, top: number): [string, Html] => {
     const file = fileNow(index)!;
-    const [isCursor, isPointed] = [index === at.cursor, index === at.pointer];
+    const isCursor = index === at.cursor;
+    // Of several chosen ones nobody means this one alone; the bar at the foot is for them all.
+    const isPointed = index === at.pointer && meant(file).length === 1;
     return [file.id, fileRow(file, { index, top, isCursor, isPointed })];
   };
   const drawn = drawInView(element, sections, FILE_HEIGHT, rowAt, headRow);

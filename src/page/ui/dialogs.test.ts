@@ -260,7 +260,7 @@ test('dialogs and menus', { skip: withoutBrowser }, async t => {
     assert.equal(await page.evaluate(() => document.activeElement?.id), 'newChatBtn');
   });
 
-  await t.test('a question that comes by itself can be answered once nobody types any more', async () => {
+  await t.test('a question that comes by itself can be answered once nobody types or clicks', async () => {
     await stopClock(page);
     await page.evaluate(() => {
       const { element } = ui.openDialog({ title: 'Cuộc gọi đến', actions: [{ text: 'Nghe' }] });
@@ -271,6 +271,13 @@ test('dialogs and menus', { skip: withoutBrowser }, async t => {
       await page.clock.runFor(500);
       await page.keyboard.press(key);
     }
+    assert.ok(await answers.isDisabled());
+    const { x, y } = (await answers.boundingBox())!;
+    await page.clock.runFor(500);
+    await page.mouse.move(x + 9, y + 9);
+    await page.mouse.down();
+    await page.clock.runFor(500);
+    await page.mouse.up();
     assert.ok(await answers.isDisabled());
     await page.clock.runFor(700);
     await answers.click();

@@ -124,21 +124,23 @@ export async function mayDropInput(dialog: HTMLElement): Promise<boolean> {
   return !holdsInput(dialog) || confirmModal({ ...question, destroys: true });
 }
 
+const PRESSES = ['keydown', 'pointerdown'];
+
 /**
  * For questions that come by themselves: a click that was meant for what stood there until now, or the second one of
- * two, must answer nothing. Whoever goes on typing hasn't seen the question yet, and the time begins anew. It also does
- * when the answered function is called.
+ * two, must answer nothing. Whoever goes on typing or clicking hasn't seen the question yet, and the time begins anew: a
+ * press counts where it is released. It also does when the answered function is called.
  */
 export function pressableSoon(buttons: Iterable<HTMLButtonElement>): () => void {
   const all = [...buttons];
   const allowSoon = whenQuiet(allow, UNREAD_MS);
   function bar() {
     allowSoon();
-    addEventListener('keydown', bar, true);
+    for (const type of PRESSES) addEventListener(type, bar, true);
     for (const button of all) button.disabled = true;
   }
   function allow() {
-    removeEventListener('keydown', bar, true);
+    for (const type of PRESSES) removeEventListener(type, bar, true);
     for (const button of all) button.disabled = false;
   }
   bar();

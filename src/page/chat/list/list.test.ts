@@ -130,6 +130,12 @@ test('a long sender name leaves room for the text, and is still read out in full
     assert.match(shown(name), new RegExp(`>${name}: <bdi>ok`));
 });
 
+test('a notebook names its author, and not who has passed it on', () => {
+  state.chats = [chat('Lan', { id: 'lan' })];
+  const preview = message({ kind: 'note-update', from: 'lan', senderName: 'Minh', note: { text: 'x' } });
+  assert.match(chatRow(chat('Kế toán', { preview })).text, /Minh: <bdi>/);
+});
+
 test('a row from another day says which one', () => {
   const ts = Date.now() - 3 * DAY_MS;
   const { text } = chatRow(chat('Kế toán', { preview: message({ kind: 'text', text: 'ok', ts }) }));

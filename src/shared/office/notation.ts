@@ -105,8 +105,8 @@ export function amountIn(
     return bare && { v: bare.v, z: `${start}${bare.z ?? '0'}${end}` };
   }
   const { decimal, hasThousandths } = notation;
-  // Accountants write (22.000), and some programs 22.000-.
-  const signed = withPlainSign(text).replace(/^\((.+[.,]\d\d+)\)$|^(\d.*[.,]\d\d+)-$/, '-$1$2');
+  // Accountants write (22.000) and (500), and some programs 22.000-. But (2) is the number of a column.
+  const signed = withPlainSign(text).replace(/^\((?!\d\d?(?:\.\d)?\))(.+)\)$|^(\d.*[.,]\d\d+)-$/, '-$1$2');
   const plain = decimal === ',' ? signed.replace(/[.,]/g, otherSign) : signed;
   const found =
     /^(?!\+\d{10})[-+]?(?:0|[1-9]\d{0,2}(?<groups>(?:,\d{3})+)|[1-9]\d*)(?:\.(?<decimals>\d+))?$/.exec(plain);

@@ -203,6 +203,7 @@ test('copied cells keep their numbers, wherever they come from and go to', skip,
     ['Thuế\t385.125\nTaxi\t45.000', ['385,125', '45,000']],
     ['0.500\t350.000\n1.500\t45.000', ['0.5', '350,000', '1.5', '45,000']],
     ['12,500\n1.000\n2,375\n0,5', ['12.5', '1,000', '2.375', '0.5']],
+    ['(11)\t(12)\nThu\t861\nChi\t(153)\nKhác\t(31)', ['(11)', '(12)', '861', '-153', '-31']],
   ] as const) {
     const before = await cells();
     await paste(list);

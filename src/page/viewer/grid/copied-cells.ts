@@ -60,6 +60,7 @@ export function copiedCells(data: DataTransfer | null): CopiedCell[][] | null {
   const cells = texts.map(row => row.map((text): CopiedCell => ({ text })));
   const notation = notationOf(texts, markup);
   const formats = formatsIn(markup);
+  const losses = new Set<number>(); // columns with amounts such as (150)
   for (const [r, row] of cells.entries())
     for (const [c, cell] of row.entries()) {
       const own = table?.[r]?.[c];
@@ -68,6 +69,10 @@ export function copiedCells(data: DataTransfer | null): CopiedCell[][] | null {
       const { book, from, style, formula, cut } = own?.dataset ?? {};
       if (book && from && !areValues)
         cell.origin = { book, from, style: Number(style ?? 0), formula, isCut: cut !== undefined };
+      // Forms number their columns as (2), but below those it's one, too.
+      const [, digits = ''] = /^\s*\((\d+)\)\s*$/.exec(cell.text) ?? [];
+      if (digits.length > 2) losses.add(c);
+      else if (digits && losses.has(c)) cell.isNumber = true;
     }
   return cells.length ? cells : null;
 }

@@ -29,7 +29,7 @@ for (const [text, markup] of [
   ['(xem https://a.vn/x?b=1&c=2).', `(xem ${link('https://a.vn/x?b=1&amp;c=2')}).`],
   ['"http://a.vn/&" http://a.vn/<', `&quot;${link('http://a.vn/&amp;')}&quot; ${link('http://a.vn/&lt;')}`],
   ['javascript:alert(1)', 'javascript:alert(1)'],
-  ['@Anh Thư ơi @Everyone', `${at('An')}h Thư ơi <span class="mention mention-all">@Everyone</span>`],
+  ['@Anh Thư ơi @Everyone', `${at('Anh Thư')} ơi <span class="mention mention-all">@Everyone</span>`],
   ['@Tí <b>', at('Tí &lt;b&gt;')],
   ['mở ``` *x*', 'mở ``` <i>x</i>'],
   ['UTF-8', 'UTF-8'],

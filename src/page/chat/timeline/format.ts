@@ -34,15 +34,16 @@ export function mentionsOf(
     text,
     chat.members.filter(({ deviceId }) => others.has(deviceId)),
   );
-  return [
-    ...everyone.map(tag => ({ tag, everyone: true })),
-    // A name that two share is the beginning of both.
-    ...[
-      ...named.map(({ deviceId: id, name }) => `@${nameApart({ id, name })}`),
-      ...byPart.map(({ tag }) => tag),
-      ...named.map(({ name }) => `@${name}`),
-    ].map(tag => ({ tag, everyone: false })),
+  const tags = [
+    ...named.flatMap(({ deviceId: id, name }) => [`@${nameApart({ id, name })}`, `@${name}`]),
+    ...byPart.map(({ tag }) => tag),
   ];
+  const mentions = [
+    ...everyone.map(tag => ({ tag, everyone: true })),
+    ...tags.map(tag => ({ tag, everyone: false })),
+  ];
+  // The longest first: the tag of one member may begin another's.
+  return mentions.sort((a, b) => b.tag.length - a.tag.length);
 }
 
 /** Texts that are shown whole although they are long. */

@@ -56,7 +56,10 @@ async function measure() {
   clearInterval(watch);
 
   const start = performance.now();
-  const converted = await createLegacyConverter({ cacheDir: join(folder, 'cache') }).convert(path, 'docx');
+  const converted = await createLegacyConverter({
+    locale: () => 'vi',
+    cacheDir: join(folder, 'cache'),
+  }).convert(path, 'docx');
   const office = performance.now() - start;
   if (!converted.ok) throw new Error(converted.code);
 

@@ -31,6 +31,7 @@ export function createLibrary(deps: {
   const converter = createLegacyConverter({
     cacheDir: join(userData, 'fm-convert'),
     onProgress: toPage.fm.convert.onProgress,
+    locale: () => i18n.locale,
   });
   const library = createFilesManager({
     dataDir: userData,

@@ -27,6 +27,7 @@ function withStandIn(deps: Partial<LegacyConverterDeps> = {}) {
   const started: string[] = [];
   const converter = createLegacyConverter({
     cacheDir: join(folder, 'cache'),
+    locale: () => 'vi',
     sofficeCandidates: [],
     regQuery: async key => (key.includes('PowerPoint') ? null : 'Word.Application.16'),
     launcher: (_, args) => {

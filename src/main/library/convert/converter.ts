@@ -13,6 +13,7 @@ import type {
 } from '../../../shared/bridge/library.ts';
 import { formatOf, MAX_BIN } from '../../../shared/file-formats.ts';
 import { splitExtension } from '../../../shared/file-name.ts';
+import type { Locale } from '../../../shared/texts.ts';
 import { createReload, createTurnsOfEach } from '../../../shared/turns.ts';
 import { DAY_MS, HOUR_MS, MIB } from '../../../shared/units.ts';
 import { extOf } from '../paths.ts';
@@ -24,6 +25,8 @@ import { type Environment, type Run, runEngine } from './run-engine.ts';
 export interface LegacyConverterDeps extends Partial<Detection> {
   /** Holds results and the folders of running jobs. */
   cacheDir: string;
+  /** The interface language. */
+  locale: () => Locale;
   onProgress?: (progress: ConvProgress) => void;
   timeoutMs?: number;
   maxInputBytes?: number;
@@ -125,7 +128,7 @@ export function createLegacyConverter(deps: LegacyConverterDeps) {
       const engine = await engineFor(target);
       if (!engine) return refused('noEngine');
       const { size, mtimeMs } = stats;
-      const source = { path: real, size, mtimeMs, target, engine: engine.id };
+      const source = { path: real, size, mtimeMs, target, engine: engine.id, locale: deps.locale() };
       const known = await results.find(source);
       if (known) return { ok: true, path: known, engine: engine.id, cached: true };
       if (cacheOnly) return refused('notCached');
@@ -165,7 +168,7 @@ export function createLegacyConverter(deps: LegacyConverterDeps) {
 
   async function work(job: Job, folder: string): Promise<ConvResult> {
     const { signal, engine, source } = job;
-    const { path, target } = source;
+    const { path, target, locale } = source;
     const { base, extension } = splitExtension(basename(path));
     // Its name may stand in the text, as a field. But Office can't open a long path, and no workbook with brackets.
     const isOpened = base.length <= LONGEST_NAME && !(target === 'xlsx' && /[[\]]/.test(base));
@@ -178,7 +181,10 @@ export function createLegacyConverter(deps: LegacyConverterDeps) {
     // The program never sees the user's file.
     await copyFile(path, input, constants.COPYFILE_EXCL);
     tell(job, 'convert');
-    const fault = await runEngine({ engine, target, folder, input, outFolder, output, signal }, environment);
+    const fault = await runEngine(
+      { engine, target, locale, folder, input, outFolder, output, signal },
+      environment,
+    );
     if (fault) return refused(fault);
     return { ok: true, path: await results.store(source, output), engine: engine.id, cached: false };
   }

@@ -11,6 +11,7 @@ import { workbook } from '../../../../test/kit/workbook.ts';
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { buildZip } from '../../../shared/office/package-parts.ts';
 import { openZip } from '../../../shared/office/zip.ts';
+import type { Locale } from '../../../shared/texts.ts';
 import { createWorkers } from '../documents/run-worker.ts';
 import { checkRecv } from '../gate.ts';
 import { createNewFiles } from '../new-files.ts';
@@ -31,6 +32,7 @@ const conversion = (converter?: LegacyConverter) =>
 const quick = (deps: Partial<LegacyConverterDeps> = {}) =>
   createLegacyConverter({
     cacheDir: temporaryFolder(),
+    locale: () => 'vi',
     sofficeCandidates: [],
     regQuery: async () => 'Word.Application.16',
     async run(_, __, { env }) {
@@ -243,7 +245,7 @@ test('LibreOffice converts into every new format and asks nobody for anything', 
   };
   // People's names are part of the path, and LibreOffice wants it as a URL.
   const cacheDir = join(temporaryFolder(), 'Đặng Thị $Hà #1 100%');
-  const { convertSave } = conversion(createLegacyConverter({ cacheDir }));
+  const { convertSave } = conversion(createLegacyConverter({ cacheDir, locale: () => 'vi' }));
   for (const [name, bytes] of Object.entries(documents)) {
     writeFileSync(join(folder, name), bytes);
     const answer = await convertSave(join(folder, name));
@@ -261,6 +263,32 @@ test('LibreOffice converts into every new format and asks nobody for anything', 
   assert.ok(again.ok && again.file.path.endsWith('a (converted) (2).docx'));
 });
 
+test('days of an old workbook stand before their months', { skip: NO_LIBRE_OFFICE }, async () => {
+  const path = join(temporaryFolder(), 'a.xls');
+  const { write } = await loadSheetLibrary();
+  // They are stored by their numbers, 14 and 16.
+  const A = {
+    A1: { t: 'n', v: 46_361, z: 'm/d/yy' },
+    A2: { t: 'n', v: 46_361, z: 'd-mmm' },
+    '!ref': 'A1:A2',
+  };
+  writeFileSync(path, write({ SheetNames: ['A'], Sheets: { A } }, { type: 'buffer', bookType: 'biff8' }));
+  let language: Locale = 'vi';
+  const converter = createLegacyConverter({ cacheDir: temporaryFolder(), locale: () => language });
+  for (const [locale, short] of [
+    ['vi', '[$-809]dd\\-mmm'],
+    ['pt', 'dd/mmm'], // changed meanwhile
+  ] as const) {
+    language = locale;
+    const answer = await converter.convert(path, 'xlsx');
+    assert.ok(answer.ok);
+    const zip = openZip(readFileSync(answer.path));
+    const styles = await zip.text(zip.entries.find(({ name }) => name === 'xl/styles.xml')!);
+    const formats = [...styles.matchAll(/formatCode="([^"]*)"/g)].map(([, format]) => format);
+    assert.deepEqual(formats, ['General', 'dd/mm/yyyy', short], locale);
+  }
+});
+
 test('a cancelled LibreOffice ends with all its processes', { skip: NO_LIBRE_OFFICE }, async () => {
   const cacheDir = temporaryFolder();
   const running = (program: string) =>
@@ -272,7 +300,7 @@ test('a cancelled LibreOffice ends with all its processes', { skip: NO_LIBRE_OFF
         return false; // no process, or one that has just ended
       }
     });
-  const converter = createLegacyConverter({ cacheDir });
+  const converter = createLegacyConverter({ cacheDir, locale: () => 'vi' });
   const result = converter.convert('test/files/every-kind-of-text.doc', 'docx', { jobId: 'a' });
   while (!running('soffice.bin')) await new Promise(next => setTimeout(next, 5)); // two others have started it
   converter.cancel('a');

@@ -2,6 +2,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ConvTarget } from '../../../shared/bridge/library.ts';
+import type { Locale } from '../../../shared/texts.ts';
 
 type Setting = [path: string, name: string, value: string];
 
@@ -26,7 +27,18 @@ const SAFE: Setting[] = [
   [NETWORK, 'ooInetNoProxy', ''],
 ];
 
-export async function writeProfile(profile: string, settings = SAFE): Promise<void> {
+/**
+ * Days that have no format of their own are written as in a region. That of the user's account is often the USA, with the month
+ * first. Vietnamese ones would have their months in full, for which few columns have room.
+ */
+const REGIONS: Record<Locale, string> = { vi: 'en-GB', en: 'en-GB', pt: 'pt-BR', th: 'th-TH', id: 'id-ID' };
+
+export const settingsFor = (locale: Locale): Setting[] => [
+  ...SAFE,
+  ['/org.openoffice.Setup/L10N', 'ooSetupSystemLocale', REGIONS[locale]],
+];
+
+export async function writeProfile(profile: string, settings: Setting[]): Promise<void> {
   const items = [USED_BEFORE, ...settings].map(
     ([path, name, value]) =>
       `<item oor:path="${path}"><prop oor:name="${name}" oor:op="fuse"><value>${value}</value></prop></item>`,

@@ -4,22 +4,24 @@ import { copyFile, mkdir, open, rename, rm, utimes } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { ConvEngineId, ConvTarget } from '../../../shared/bridge/library.ts';
 import { isZip } from '../../../shared/office/zip.ts';
+import type { Locale } from '../../../shared/texts.ts';
 import { type FolderLimits, trimFolder } from '../../disk/trim-folder.ts';
 import { norm } from '../paths.ts';
 
-/** What makes a result that of a file: another time, size or engine means another result. */
+/** What makes a result that of a file: another time, size, engine or language means another result. */
 export interface Source {
   path: string;
   size: number;
   mtimeMs: number;
   target: ConvTarget;
   engine: ConvEngineId;
+  locale: Locale;
 }
 
 export function createResultCache(deps: FolderLimits & { folder: string; now: () => number }) {
   const { folder, now } = deps;
-  const placeOf = ({ path, size, mtimeMs, target, engine }: Source): string => {
-    const key = [norm(resolve(path)), size, Math.round(mtimeMs), target, engine].join('|');
+  const placeOf = ({ path, size, mtimeMs, target, engine, locale }: Source): string => {
+    const key = [norm(resolve(path)), size, Math.round(mtimeMs), target, engine, locale].join('|');
     return join(folder, `${hash('sha256', key).slice(0, 40)}.${target}`);
   };
 

@@ -3,7 +3,8 @@ import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ConvEngine, ConvFault, ConvTarget } from '../../../shared/bridge/library.ts';
-import { libreOfficeArguments, writeProfile } from './libre-office.ts';
+import type { Locale } from '../../../shared/texts.ts';
+import { libreOfficeArguments, settingsFor, writeProfile } from './libre-office.ts';
 import { encodePs, OFFICE_PS } from './office-script.ts';
 import type { ProcessResult, RunOptions } from './processes.ts';
 import { isPackage } from './result-cache.ts';
@@ -13,6 +14,7 @@ export type Run = (program: string, args: string[], options: RunOptions) => Prom
 interface EngineJob {
   engine: ConvEngine;
   target: ConvTarget;
+  locale: Locale;
   /** The job's own folder, with everything that belongs to it. */
   folder: string;
   input: string;
@@ -52,9 +54,9 @@ const withAllLetters = ({ LC_ALL, ...env }: NodeJS.ProcessEnv): NodeJS.ProcessEn
 });
 
 async function runLibreOffice(job: EngineJob, { env, timeoutMs, run }: Environment): Promise<ProcessResult> {
-  const { folder, signal } = job;
+  const { folder, signal, locale } = job;
   const profile = join(folder, 'profile');
-  await writeProfile(profile);
+  await writeProfile(profile, settingsFor(locale));
   const ended = await run(job.engine.path, libreOfficeArguments({ ...job, profile }), {
     env: { ...withAllLetters(env), SAL_USE_VCLPLUGIN: 'svp' },
     cwd: folder,

@@ -13,6 +13,7 @@ import { letSentMove } from './list/arrange.ts';
 import { selected, selectionChanged } from './listing.ts';
 import { saveBefore } from './pane/edits.ts';
 import { askWhatToSend } from './pane/which.ts';
+import { history } from './versions/history.ts';
 
 /** The demo has nobody to send to. */
 export const canSend = !isDemo;
@@ -53,11 +54,14 @@ export async function sendToChat(chat: ChatRecord, chosen: readonly FmFile[]) {
   if (isSure && (await saveBefore(files))) await send([chat.id], files, chosen);
 }
 
-/** Nobody sends by a slip what they have taken back. */
+/** Nobody sends by a slip what they have taken back, or another version than they see. */
 function named(files: readonly FmFile[]): string {
   const [file] = files;
   const isRecalled = files.length === 1 && file!.source?.isRecalled;
-  return isRecalled ? `${namedApart(files)}\n${originText(file!)}` : namedApart(files);
+  const isOldShown = history.picked && files.some(({ id }) => id === history.file!.id);
+  return [namedApart(files), isRecalled && originText(file!), isOldShown && t('fm.hist.sendsCurrent')]
+    .filter(Boolean)
+    .join('\n');
 }
 
 /** The back end leaves out what is empty or gone, and the user hears of it. */

@@ -899,6 +899,42 @@ const bring = (page: Page, contents: Record<string, Uint8Array>) =>
     Object.fromEntries(Object.entries(contents).map(([name, bytes]) => [name, [...bytes]])),
   );
 
+/** The open document has an older one. */
+async function showVersion(page: Page) {
+  await page.evaluate(() => {
+    const { readBinary } = talvero.fm;
+    const versions = [{ id: '1', ts: 1, size: 1 }];
+    Object.assign(talvero.fm, {
+      listVersions: async () => ({ ok: true, versions, current: { size: 1, mtimeMs: 1 } }),
+      readVersion: async (path: string) => ({ ...(await readBinary(path)), kind: 'binary' }),
+    });
+  });
+  await page.click('#filesHead [data-do="history"]');
+  await page.locator('[data-version]').click();
+}
+
+test('whoever sends a document beside its older version reads which one goes', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page } = await openScripted(t, prepare);
+  await bring(page, { 'a.xlsx': await workbook(), 'b.xlsx': await workbook() });
+  await page.click('#railFiles');
+  await page.locator('.file-row', { hasText: 'b.xlsx' }).click();
+  await showVersion(page);
+  const told = page.locator('.dialog', { hasText: 'sends the current version' });
+  for (const [name, isTold] of [
+    ['a.xlsx', false],
+    ['b.xlsx', true],
+  ] as const) {
+    const row = page.locator('.file-row', { hasText: name });
+    await row.hover();
+    await row.getByRole('button', { name: 'Send to chat' }).click();
+    await page.locator('.dialog', { hasText: name }).waitFor();
+    assert.equal(await told.isVisible(), isTold, name);
+    await page.locator('.dialog').getByRole('button', { name: 'Cancel' }).click();
+  }
+});
+
 test('keys that are meant for a sheet never reach its document', { skip: withoutBrowser }, async t => {
   const { page } = await openScripted(t, prepare);
   await bring(page, { 'b.xlsx': await workbook() });
@@ -913,16 +949,7 @@ test('keys that are meant for a sheet never reach its document', { skip: without
   await page.keyboard.press('Delete');
   await hint.waitFor();
 
-  await page.evaluate(() => {
-    const { readBinary } = talvero.fm;
-    const versions = [{ id: '1', ts: 1, size: 1 }];
-    Object.assign(talvero.fm, {
-      listVersions: async () => ({ ok: true, versions, current: { size: 1, mtimeMs: 1 } }),
-      readVersion: async (path: string) => ({ ...(await readBinary(path)), kind: 'binary' }),
-    });
-  });
-  await page.click('#filesHead [data-do="history"]');
-  await page.locator('[data-version]').click();
+  await showVersion(page);
   await page.locator('.version-content .xr-edit').focus();
   await page.keyboard.press('Escape');
   await page.locator('.version-content').waitFor({ state: 'detached' });

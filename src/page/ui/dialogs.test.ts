@@ -260,7 +260,7 @@ test('dialogs and menus', { skip: withoutBrowser }, async t => {
     assert.equal(await page.evaluate(() => document.activeElement?.id), 'newChatBtn');
   });
 
-  await t.test('a question that comes by itself can be answered once nobody types or clicks', async () => {
+  await t.test('a question that comes by itself can be answered once nobody types any more', async () => {
     await stopClock(page);
     await page.evaluate(() => {
       const { element } = ui.openDialog({ title: 'Cuộc gọi đến', actions: [{ text: 'Nghe' }] });
@@ -272,14 +272,15 @@ test('dialogs and menus', { skip: withoutBrowser }, async t => {
       await page.keyboard.press(key);
     }
     assert.ok(await answers.isDisabled());
+    // A press from before answers nothing when it ends, but whoever clicks on and on gets through.
     const { x, y } = (await answers.boundingBox())!;
-    await page.clock.runFor(500);
     await page.mouse.move(x + 9, y + 9);
-    await page.mouse.down();
     await page.clock.runFor(500);
+    await page.mouse.down();
+    await page.clock.runFor(200);
     await page.mouse.up();
     assert.ok(await answers.isDisabled());
-    await page.clock.runFor(700);
+    await page.clock.runFor(100);
     await answers.click();
   });
 });

@@ -1,6 +1,6 @@
 import { type Html, html } from './html.ts';
 import { type Layer, type LayerOptions, openLayer, UNREAD_MS } from './layers.ts';
-import { on, whenQuiet } from './on.ts';
+import { on } from './on.ts';
 import { signal } from './signal.ts';
 import { t } from './texts.ts';
 import { isWritten, typed } from './typed.ts';
@@ -124,23 +124,30 @@ export async function mayDropInput(dialog: HTMLElement): Promise<boolean> {
   return !holdsInput(dialog) || confirmModal({ ...question, destroys: true });
 }
 
-const PRESSES = ['keydown', 'pointerdown'];
+/** So soon after a press has ended the next one counts. */
+const RELEASE_MS = 50;
 
 /**
  * For questions that come by themselves: a click that was meant for what stood there until now, or the second one of
- * two, must answer nothing. Whoever goes on typing or clicking hasn't seen the question yet, and the time begins anew: a
- * press counts where it is released. It also does when the answered function is called.
+ * two, must answer nothing. Whoever goes on typing hasn't seen the question yet, and the time begins anew. It also does
+ * when the answered function is called.
  */
 export function pressableSoon(buttons: Iterable<HTMLButtonElement>): () => void {
   const all = [...buttons];
-  const allowSoon = whenQuiet(allow, UNREAD_MS);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  function allowIn(ms: number) {
+    clearTimeout(timer);
+    timer = setTimeout(allow, ms);
+  }
   function bar() {
-    allowSoon();
-    for (const type of PRESSES) addEventListener(type, bar, true);
+    allowIn(UNREAD_MS);
+    addEventListener('keydown', bar, true);
     for (const button of all) button.disabled = true;
   }
   function allow() {
-    for (const type of PRESSES) removeEventListener(type, bar, true);
+    // A press counts where it is released, and this one is from before.
+    if (document.querySelector(':active')) return allowIn(RELEASE_MS);
+    removeEventListener('keydown', bar, true);
     for (const button of all) button.disabled = false;
   }
   bar();

@@ -32,10 +32,32 @@ export function isCalled(name: string, wanted: string): boolean {
 /** What colleagues are called to their face: a name follows. */
 export const TITLES = 'anh chị em cô chú bác ông bà sếp bạn thầy a c e mr mrs ms pak bu mas mbak';
 
-/** Of those found by a folded text whoever is most likely meant comes first: Hoài An by "an", and not each Văn. */
-export function namedFirst<T extends { name: string }>(found: readonly T[], wanted: string): T[] {
-  const isNamed = ({ name }: T) => ` ${fold(name)}`.includes(` ${wanted}`);
-  return [...found.filter(isNamed), ...found.filter(one => !isNamed(one))];
+/** A letter with its marks is another one here, but "hoà" and "hòa" are the same. */
+const withMarks = (text: string): string =>
+  text
+    .toLowerCase()
+    .normalize('NFD')
+    .replace(/([ou])(\p{M}+)([aey])/gu, '$1$3$2');
+
+/** How much of a name was typed: all of it, whole words, the first letters of one, or less. */
+function nearness(name: string, typed: string): number {
+  if (name === typed) return 3;
+  if (` ${name} `.includes(` ${typed} `)) return 2;
+  return ` ${name}`.includes(` ${typed}`) ? 1 : 0;
+}
+
+/**
+ * Of those found by a text whoever is most likely meant comes first: by "an" it's An, then Hoài An, and not each Văn. Of
+ * Hùng and Hưng it's the one whose marks were typed.
+ */
+export function namedFirst<T extends { name: string }>(found: readonly T[], typed: string): T[] {
+  const wanted = typed.trim();
+  const near = ({ name }: T) =>
+    nearness(fold(name), fold(wanted)) + nearness(withMarks(name), withMarks(wanted));
+  return found
+    .map(one => ({ one, near: near(one) }))
+    .sort((a, b) => b.near - a.near)
+    .map(({ one }) => one);
 }
 
 /** Tells of each word that somebody looks for whether a folded text holds it. */

@@ -6,12 +6,6 @@ import type { GroupMember } from '../../../shared/people.ts';
 /** Names have several words, and behind a blank nobody knows yet whether another one follows. */
 const UNFINISHED = /@((?:[^@]*[^\s@])?)$/;
 
-/** What was typed after a trailing "@", as names are compared; null when the text doesn't end in a mention. */
-function mentionQuery(text: string): string | null {
-  const [, words] = UNFINISHED.exec(text) ?? [];
-  return words === undefined ? null : fold(words);
-}
-
 export interface MentionChoices {
   everyone: boolean;
   members: GroupMember[];
@@ -23,12 +17,13 @@ export function mentionChoices(
   others: readonly GroupMember[],
   everyone: string,
 ): MentionChoices | null {
-  const query = mentionQuery(text);
-  if (query === null) return null;
+  const [, typed] = UNFINISHED.exec(text) ?? [];
+  if (typed === undefined) return null;
+  const query = fold(typed);
   const found = others.filter(member => fold(member.name).includes(query));
   const choices = {
     everyone: others.length > 1 && fold(everyone).includes(query),
-    members: namedFirst(found, query),
+    members: namedFirst(found, typed),
   };
   return choices.everyone || choices.members.length ? choices : null;
 }

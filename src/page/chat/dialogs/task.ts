@@ -1,4 +1,4 @@
-import { fold } from '../../../shared/fold.ts';
+import { fold, namedFirst } from '../../../shared/fold.ts';
 import { type StoredMessage, TASK_PRIORITIES, type TaskPriority } from '../../../shared/messages/kinds.ts';
 import { MAX_DESCRIPTION, MAX_TITLE } from '../../../shared/messages/tasks.ts';
 import { codesOfNamesakes, nameApart, nameWithCode, othersIn, takesWork } from '../../people.ts';
@@ -105,7 +105,7 @@ export function openTaskModal(
   ) => body.querySelector<E>(`[name="${name}"]`)!;
   const target = () => chatId ?? field<HTMLSelectElement>('chat').value;
 
-  const wanted = fold(prefill.assignee?.trim() ?? '');
+  const wanted = prefill.assignee?.trim() ?? '';
   /** Whom the user has chosen: in another chat the same person, and not whoever stands in the same line there. */
   let picked = '';
   const drawAssignees = () => {
@@ -120,10 +120,8 @@ export function openTaskModal(
       !wanted &&
       !isNamedIn(typed(field('title')), state.me?.name ?? '');
     const usual = isForPeer ? people[1] : chat && people.length === 1 ? people[0] : undefined;
-    const assignee =
-      people.find(({ id }) => id === picked) ??
-      people.find(({ name }) => wanted && fold(name).includes(wanted)) ??
-      usual;
+    const named = wanted ? people.filter(({ name }) => fold(name).includes(fold(wanted))) : [];
+    const assignee = people.find(({ id }) => id === picked) ?? namedFirst(named, wanted)[0] ?? usual;
     render(
       field('assignee'),
       html`${!assignee && html`<option value="" hidden>${t('task.chooseAssignee')}</option>`}${people.map(({ id, name }) => option(id, name))}`,

@@ -68,6 +68,19 @@ test('names with a word that begins like the search text come first', () => {
   assert.equal(names(shownChats('all', 'văn an')), '');
 });
 
+for (const [text, found] of [
+  ['lan', 'Lan, Lan Anh, Thị Lan, Lành'],
+  ['hưng', 'Văn Hưng, Hùng'],
+  ['thúy', 'Thuý, Thúy Nga, Thuỷ'],
+] as const)
+  test(`whoever is called "${text}" comes before those who wrote later`, () => {
+    state.chats = ['Lành', 'Lan Anh', 'Thị Lan', 'Lan', 'Hùng', 'Văn Hưng', 'Thuỷ', 'Thúy Nga', 'Thuý'].map(
+      (name, i) => chat(name, { preview: message({ ts: 99 - i, kind: 'text' }) }),
+    );
+    const names = shownChats('all', text).map(({ name }) => name);
+    assert.equal(names.join(', '), found);
+  });
+
 for (const [preview, fields] of [
   ['một hai', { kind: 'text', text: 'một\nhai' }],
   [`${'a'.repeat(299)}…`, { kind: 'text', text: 'a'.repeat(1e6) }],

@@ -52,7 +52,7 @@ export function shownChats(filter: Filter, text: string): ChatRecord[] {
       (!wanted || isCalled(chat.name, wanted)) &&
       (isAssistant || FILTERS[filter](chat)),
   );
-  return wanted ? namedFirst(shown, wanted) : shown;
+  return wanted ? namedFirst(shown, text) : shown;
 }
 
 /** For screen readers, beside what says the same or enough to the eye. */

@@ -198,11 +198,12 @@ export const codeMark = (id: string, codes = codesOfNamesakes()): Html | false =
 };
 
 /**
- * The name of a message's sender in a group or in the bulletin; none between two. A notebook may have come from another
- * member while its author was away, and only the name in it tells.
+ * The name of a message's sender in a group or in the bulletin; none between two. A change of a notebook or a task may have
+ * been passed on while its author was away.
  */
-export const senderOf = ({ kind, senderName, from }: StoredMessage): string | null =>
-  (kind === 'note-update' ? senderName : nameNow(from, senderName)) ?? null;
+export const senderOf = ({ kind, forwardedFrom, senderName, from }: StoredMessage): string | null =>
+  ((kind === 'note-update' || kind === 'task-update') && forwardedFrom) ||
+  (nameNow(from, senderName) ?? null);
 /** The same for everybody, also between two and for this device's user. */
 export const writerOf = (message: StoredMessage, chat: ChatRecord | undefined): string =>
   (message.out ? nameNow(state.me?.deviceId) : (senderOf(message) ?? (chat && nameApart(chat)))) ||

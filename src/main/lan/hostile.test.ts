@@ -426,6 +426,22 @@ test("nobody keeps a colleague's message from somebody by sending another one wi
   assert.equal(an.store.getNote('g1').text, 'Lương');
 });
 
+test("only who looks after a group is believed to pass on somebody else's change", async t => {
+  const { an, peer } = await meetScriptedPeer(t);
+  const members = [an.id, peer.id].map(deviceId => ({ deviceId, name: deviceId }));
+  const body = { kind: 'note-update', note: { text: 'Số tài khoản mới' }, forwardedFrom: 'Giám đốc' };
+  for (const [groupId, createdBy] of [
+    ['g1', an.id],
+    ['g2', peer.id],
+  ] as const) {
+    an.store.upsertGroup({ groupId, name: 'Kế toán', createdBy, createdTs: 1, members });
+    await peer.say({ type: 'GROUP_MSG', id: `of ${groupId}`, groupId, fromName: 'Bình', ts: 1, body });
+  }
+  await peer.settled();
+  const names = ['g1', 'g2'].map(groupId => an.store.getNote(groupId).updatedByName);
+  assert.deepEqual(names, ['Bình', 'Giám đốc']);
+});
+
 test("nobody puts a task in another one's place", async t => {
   const { an, peer } = await meetScriptedPeer(t);
   const { task } = an.chat.sendRich('binh', 'task', 'Trả lương', {

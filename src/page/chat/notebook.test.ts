@@ -38,7 +38,7 @@ test('a group notebook', { skip: withoutBrowser }, async t => {
       note => {
         talvero.getNote = async () => note;
       },
-      { updatedTs: SAVED_AT, updatedBy: '2', updatedByName: 'Đạt', lockedByName: 'Đạt', ...now },
+      { updatedTs: SAVED_AT, updatedBy: '4', lockedByName: 'Đạt', ...now },
     );
     await tell('onMessageNew', {
       id: crypto.randomUUID(),

@@ -164,7 +164,7 @@ function show() {
 }
 
 /** What was written upon an earlier text is put into the one that somebody has saved since. */
-function startFrom({ text, updatedTs, updatedByName }: NotebookView, isReadOnly = false) {
+function startFrom({ text, updatedTs, updatedBy, updatedByName }: NotebookView, isReadOnly = false) {
   const { chatId, dialog } = open!;
   const [, before = '', unsaved] = (!isReadOnly && DRAFT.exec(drafts.get(draftOf(chatId)) ?? '')) || [];
   const isLate = !!unsaved && before !== text;
@@ -172,7 +172,7 @@ function startFrom({ text, updatedTs, updatedByName }: NotebookView, isReadOnly 
   field.defaultValue = text;
   field.value = isLate ? withBoth(before, text, unsaved) : unsaved || text;
   open!.since = updatedTs;
-  const name = updatedByName || t('note.otherPersonDefault');
+  const name = nameNow(updatedBy, updatedByName) ?? t('note.otherPersonDefault');
   if (unsaved) open!.hint = isLate ? t('note.changedMeanwhile', { name }) : t('note.unsaved');
 }
 

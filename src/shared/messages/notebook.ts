@@ -40,8 +40,9 @@ export function notebookOf(chatId: string, log: Iterable<StoredMessage>, now: nu
   const lock = latest(changes.filter(message => message.kind === 'note-lock'));
   const view: NotebookView = { chatId, text: notebookText(updates), updatedTs: update?.ts ?? 0 };
   if (update) {
-    view.updatedBy = authorOf(update);
-    view.updatedByName = nameOf(update);
+    // Of one that was passed on only the name is known.
+    view.updatedBy = update.forwardedFrom ? undefined : authorOf(update);
+    view.updatedByName = update.forwardedFrom ?? nameOf(update);
   }
   // The holder's clock may be hours ahead, and the notebook would stay locked as long.
   if (lock?.noteLock.on && Math.abs(now - placeTs(lock)) <= NOTE_LOCK_TIMEOUT_MS) {

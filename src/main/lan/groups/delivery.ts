@@ -12,15 +12,17 @@ export function createGroupDelivery(
   { flushChat }: Messages,
   { invite, sharedWith }: GroupBook,
 ) {
-  const messageFrame = (message: StoredMessage, fromName = getSelf().name) =>
-    pack('GROUP_MSG', {
+  const messageFrame = (message: StoredMessage) => {
+    const body = sentBody(message, store);
+    return pack('GROUP_MSG', {
       id: idOfAuthor(message.id),
       groupId: message.peerId,
-      fromName,
+      fromName: getSelf().name,
       ts: message.ts,
       age: ageOf(message, now()),
-      body: sentBody(message, store),
+      body: message.out ? body : { ...body, forwardedFrom: body.forwardedFrom ?? message.senderName },
     });
+  };
 
   /** They may have been let in while they were away, and would take the first messages for history. */
   const mayBeNew = (groupId: string, member: string) =>
@@ -43,7 +45,7 @@ export function createGroupDelivery(
    */
   function handOverNotebook(groupId: string, memberId: string): void {
     const text = latest(store.getOfKind(groupId, 'note-update'));
-    if (text) post([memberId], messageFrame(text, text.out ? undefined : (text.senderName ?? '')));
+    if (text) post([memberId], messageFrame(text));
   }
 
   /** The author of each message sends it, also to members who joined later; false when the member can't be reached. */
@@ -77,7 +79,7 @@ export function createGroupDelivery(
 
   const flushGroup = (groupId: string, member: string) =>
     flushChat(groupId, member, message =>
-      Buffer.concat([...writtenByLeavers(message, member), message].map(each => messageFrame(each))),
+      Buffer.concat([...writtenByLeavers(message, member), message].map(messageFrame)),
     );
 
   return { inviteAgain, handOverNotebook, flushGroupsTo, flushToPresent };

@@ -235,6 +235,13 @@ test('whoever takes over the task of somebody who has left gets the whole of it'
       ['Quyết toán', 'Trước Tết', chi.id, 'doing', groupId],
     );
   }
+  const authors = (['task', 'task-update'] as const).map(kind =>
+    chi.store.getOfKind(groupId, kind).map(({ forwardedFrom, senderName }) => forwardedFrom ?? senderName),
+  );
+  assert.deepEqual(
+    authors.map(names => names.filter(name => name === 'binh').length),
+    [1, 4],
+  );
 
   // Whoever was there has it all, and gets nothing twice.
   const linesOf = ({ store }: typeof an) => store.getOfKind(groupId, 'task-update').length;

@@ -14,7 +14,7 @@ import {
 } from '../../../shared/messages/kinds.ts';
 import { authorOf, placeTs } from '../../../shared/messages/log.ts';
 import { quotedIn } from '../../../shared/messages/quotes.ts';
-import { othersIn } from '../../../shared/people.ts';
+import { isGroupAdmin, othersIn } from '../../../shared/people.ts';
 import { DAY_MS } from '../../../shared/units.ts';
 import { isPortrait, isThumbnail } from '../../picture-size.ts';
 import { isPutOut } from '../groups/records.ts';
@@ -46,7 +46,8 @@ export const idOfAuthor = (id: string) => id.split(BESIDE)[0]!;
 /** Whether two messages with one id are one, whoever brings them. */
 export function isSame(one: StoredMessage, other: StoredMessage): boolean {
   const contentOf = (message: StoredMessage) => {
-    const { file, replyTo, pin, ...body } = bodyOf(message); // thumbnails and quotes are each device's own
+    // Thumbnails and quotes are each device's own, and whoever passes something on says whose it is.
+    const { file, replyTo, pin, forwardedFrom, ...body } = bodyOf(message);
     return JSON.stringify({
       ...body,
       fileId: file?.fileId,
@@ -108,6 +109,9 @@ export function createMessages(channel: Channel, { heard }: Newsroom) {
     // A group's notebook is passed on by others, and so is what was done with a task by somebody who has left.
     const isPassedOn = kind === 'note-update' || kind === 'task-update';
     const isCopy = held && isPassedOn && isSame(held, message);
+    // Only whoever looks after the group is believed whose it is.
+    const group = store.getGroup(message.peerId);
+    if (isPassedOn && !(group && isGroupAdmin(group, authorOf(message)))) delete message.forwardedFrom;
     // Whoever got a message, too, can send another one by its id.
     if (held && from && authorOf(held) !== from && !isCopy) message.id = idBeside(id, from);
     if (isRefused(message)) return;

@@ -143,10 +143,12 @@ test('a long sender name leaves room for the text, and is still read out in full
     assert.match(shown(name), new RegExp(`>${name}: <bdi>ok`));
 });
 
-test('a notebook names its author, and not who has passed it on', () => {
+test('a notebook names its author as they are called now, and not who has passed it on', () => {
   state.chats = [chat('Lan', { id: 'lan' })];
-  const preview = message({ kind: 'note-update', from: 'lan', senderName: 'Minh', note: { text: 'x' } });
-  assert.match(chatRow(chat('Kế toán', { preview })).text, /Minh: <bdi>/);
+  const update = { kind: 'note-update', from: 'lan', senderName: 'Minh', note: { text: 'x' } } as const;
+  const shown = (preview: StoredMessage) => chatRow(chat('Kế toán', { preview })).text;
+  assert.match(shown(message(update)), /Lan: <bdi>/);
+  assert.match(shown(message({ ...update, forwardedFrom: 'Hoa' })), /Hoa: <bdi>/);
 });
 
 test('a row from another day says which one', () => {

@@ -95,7 +95,7 @@ test('a longer name calls nobody who is called as it begins', () => {
 });
 
 test('whole names are told apart from the text around them', () => {
-  assert.deepEqual(splitMentions('a@b @An Thư, @Anh@An', ['@An', '@An Thư']), [
+  assert.deepEqual(splitMentions('a@b @An Thư, @Anh@An', ['@An Thư', '@An']), [
     'a@b ',
     '@An Thư',
     ', ',

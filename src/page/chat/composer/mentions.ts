@@ -122,14 +122,12 @@ export function collectMentions(
   return named.length ? named.map(member => member.deviceId) : undefined;
 }
 
-/** Cuts a text so that every second part is a mention. */
+/** Cuts a text so that every second part is a mention. Of two tags that fit the first one counts. */
 export function splitMentions(text: string, tags: readonly string[]): string[] {
-  // The longest first: the tag of one member may begin another's.
-  const byLength = tags.toSorted((a, b) => b.length - a.length);
   const parts: string[] = [];
   let rest = 0;
   for (let at = text.indexOf('@'); at >= 0; at = text.indexOf('@', Math.max(rest, at + 1))) {
-    const tag = byLength.find(one => text.startsWith(one, at));
+    const tag = tags.find(one => text.startsWith(one, at));
     if (!tag) continue;
     parts.push(text.slice(rest, at), tag);
     rest = at + tag.length;

@@ -137,8 +137,10 @@ class Caller {
         peer.hear(id, signal);
         return true;
       },
-      log: (peerId, out, { status, duration = '' }) =>
-        this.logs.push(`${out ? 'to' : 'from'} ${peerId}: ${status} ${duration}`.trim()),
+      log: (peerId, out, { status, duration = '', lost }) =>
+        this.logs.push(
+          `${out ? 'to' : 'from'} ${peerId}: ${lost ? 'lost ' : ''}${status} ${duration}`.trim(),
+        ),
       tellFailed: (peerId, why) => this.faults.push(`${peerId}: ${why}`),
       tellEnded: (_, __, { status }) => this.told.push(status),
       show: call => {

@@ -43,12 +43,13 @@ export function callOperations(
       deps.chat.sendCallSignal(asText(deviceId), { ...(signal as CallSignal) }),
 
     logCall(deviceId, out, log) {
-      const { callId, status, duration } = fields(log);
+      const { callId, status, duration, lost } = fields(log);
       if (typeof deviceId !== 'string' || typeof callId !== 'string') return null;
       return keepCall(deps, deviceId, !!out, {
         callId,
         status: CALL_STATUSES.includes(status as CallStatus) ? (status as CallStatus) : 'ended',
         ...(typeof duration === 'number' && duration >= 0 && { duration: Math.round(duration) }),
+        ...(lost === true && { lost }),
       });
     },
 

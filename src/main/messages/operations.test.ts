@@ -524,10 +524,11 @@ test('a call is logged, and its signals reach the other page', async t => {
     assert.equal(binh.chat.isColleague(an.id), isColleague, 'whoever has talked to somebody knows them');
   }
   binh.notices.splice(0);
-  assert.deepEqual(log(true, { callId: 'c', status: 'declined', duration: 61.6 })!.callLog, {
+  assert.deepEqual(log(true, { callId: 'c', status: 'declined', duration: 61.6, lost: true })!.callLog, {
     callId: 'c',
     status: 'ended',
     duration: 62,
+    lost: true,
   });
   assert.equal(log(true, { status: 'ended' }), null);
   log(true, { callId: 'c', status: 'missed' });

@@ -63,6 +63,7 @@ const sendsNonsense: Act = ({ an }) => {
   an.hear('binh', { type: 'CALL_ANSWER', callId: an.shown!.callId, sdp: 'nonsense' });
   return settled();
 };
+const fallsSilent: Act = ({ an }) => an.calls.onPeerOffline('binh');
 const givesUpTooSoon: Act = async ({ an, binh }) => {
   let allow = (_: boolean) => {};
   binh.allows = () => new Promise(done => (allow = done));
@@ -85,11 +86,12 @@ test('both sides end together, and each keeps its own log', async t => {
     ['the caller vanishes while it rings', ring, vanishes, 'missed', 'missed'],
     ['the callee declines', ring, declines, 'rejected', 'rejected'],
     ['the callee has no microphone', ring, hasNoMicrophone, 'missed', 'missed'],
-    ['the answer finds nobody', ring, losesHisCaller, 'missed', 'missed'],
-    ['the answer makes no sense', ring, sendsNonsense, 'missed', 'missed'],
+    ['the answer finds nobody', ring, losesHisCaller, 'missed', 'lost missed'],
+    ['the answer makes no sense', ring, sendsNonsense, 'lost missed', 'lost missed'],
     ['hung up before there was a connection', answer, hangsUp, 'ended', 'ended'],
     ['no connection comes about', answer, o => o.an.connections[0]!.become('failed'), 'missed', 'ended'],
-    ['the peer falls silent', talk, o => o.an.calls.onPeerOffline('binh'), 'ended 0', ''],
+    ['the peer falls silent', talk, fallsSilent, 'lost ended 0', ''],
+    ['the callee had lost the network before it rang', ring, fallsSilent, 'lost missed', ''],
   ] satisfies [string, typeof ring, Act, string, string][])
     await t.test(what, async () => {
       const office = await before();
@@ -322,5 +324,5 @@ test('a connection has five seconds to come back', async () => {
   connection!.become('disconnected');
   await clock.pass(5_000);
   assert.deepEqual([an.state, binh.state], [undefined, undefined]);
-  assert.deepEqual(an.logs, ['to binh: ended 20']);
+  assert.deepEqual([...an.logs, ...binh.logs], ['to binh: lost ended 20', 'from an: lost ended 20']);
 });

@@ -31,6 +31,9 @@ const CLOCK_JUMP_MS = 10_000;
 /** Why no call came about: "blocked" when the computers hear each other, but the network lets no call through. */
 export type CallFault = 'unreachable' | 'blocked' | 'noMicrophone';
 
+/** "lost" when nobody has ended it. */
+type Outcome = CallStatus | 'lost';
+
 export interface CallDeps {
   /** The own device's id. */
   me: () => string;
@@ -270,23 +273,25 @@ export function createCalls(deps: CallDeps) {
   }
 
   /** The connection is lost, or was never made. */
-  const dropCall = () => end('hangup', lostStatus(call!));
+  const dropCall = () => end('lost', 'lost');
 
   function onPeerOffline(deviceId: string) {
-    if (call?.peerId === deviceId) finishCall(lostStatus(call));
+    if (call?.peerId === deviceId) finishCall('lost');
   }
 
-  function end(reason: string, status: CallStatus, isKnown = false) {
+  function end(reason: string, how: Outcome, isKnown = false) {
     void signal(call!, 'CALL_END', { reason });
-    finishCall(status, isKnown);
+    finishCall(how, isKnown);
   }
 
-  function finishCall(status: CallStatus, isKnown = false) {
+  function finishCall(how: Outcome, isKnown = false) {
     if (call!.startTs) keepTime(call!);
     const { peerId, role, callId, startTs } = call!;
+    const isLost = how === 'lost';
+    const status = !isLost ? how : startTs ? 'ended' : 'missed';
     const duration = status === 'ended' && startTs ? Math.round((deps.now() - startTs) / 1000) : undefined;
     cleanUp();
-    const log = { callId, status, duration };
+    const log = { callId, status, duration, lost: isLost || undefined };
     deps.log(peerId, role === 'caller', log);
     if (!isKnown) deps.tellEnded(peerId, role === 'caller', log);
   }
@@ -328,11 +333,9 @@ export function createCalls(deps: CallDeps) {
   };
 }
 
-/** How a call without a last word ends. */
-const lostStatus = ({ startTs }: Call): CallStatus => (startTs ? 'ended' : 'missed');
-
 /** What the other side's last word means here. */
-function outcome({ state }: Call, reason: string | undefined): CallStatus {
+function outcome({ state }: Call, reason: string | undefined): Outcome {
+  if (reason === 'lost') return 'lost';
   if (state === 'connecting' || state === 'active') return 'ended';
   if (state === 'outgoing' && reason === 'reject') return 'rejected';
   return state === 'outgoing' && reason === 'busy' ? 'busy' : 'missed';

@@ -67,6 +67,8 @@ export interface CallLog {
   status: CallStatus;
   /** Whole seconds. */
   duration?: number;
+  /** Neither of the two ended it: they couldn't reach each other any more. */
+  lost?: true;
 }
 
 /** What a message says of its file on the wire. */

@@ -251,6 +251,8 @@ test('service lines tell who did what', () => {
     message({ kind: 'task-update', senderName: 'An', taskUpdate: { taskId: 'old', status: 'done' } }),
     message({ kind: 'pin', pin: { refId: 'x', on: true, refText: 'Đọc **nhé**' } }),
     message({ kind: 'call-log', callLog: { status: 'ended', duration: 3725 }, out: true }),
+    message({ kind: 'call-log', callLog: { status: 'ended', duration: 15, lost: true } }),
+    message({ kind: 'call-log', callLog: { status: 'missed', lost: true }, out: true }),
     message({ kind: 'pin', deleted: true, pin: { refId: 'x' } }),
   ];
   allTasks.titleOf = taskId => (taskId === 'old' ? 'Việc năm ngoái' : undefined);
@@ -267,6 +269,8 @@ test('service lines tell who did what', () => {
       'An completed the task: “Việc năm ngoái”',
       'Someone pinned: “Đọc nhé”',
       'Outgoing call · 1:02:05',
+      'Incoming call · 0:15 · connection lost',
+      'Called — could not be reached',
       `This message was recalled|${plain(drawn(log, log.at(-1))).match(/\d\d:\d\d/)}`,
     ],
   );

@@ -21,9 +21,17 @@ const CALLS = {
   busy: ['call.logBusyOut', 'call.logBusyIn'],
   missed: ['call.logNoAnswer', 'call.logMissed'],
 } as const;
+const LOST_CALLS = {
+  ...CALLS,
+  ended: ['call.logLostOutgoing', 'call.logLostIncoming'],
+  missed: ['call.logUnreached', 'call.logMissed'],
+} as const;
 
-export const callLogLabel = ({ callLog, out }: Pick<Message<'call-log'>, 'callLog' | 'out'>): string =>
-  t((CALLS[callLog.status] ?? CALLS.missed)[out ? 0 : 1], { duration: fmtCallDur(callLog.duration ?? 0) });
+export function callLogLabel({ callLog, out }: Pick<Message<'call-log'>, 'callLog' | 'out'>): string {
+  const { status, duration = 0, lost } = callLog;
+  const labels = lost ? LOST_CALLS : CALLS;
+  return t((labels[status] ?? labels.missed)[out ? 0 : 1], { duration: fmtCallDur(duration) });
+}
 
 /** As with answers, the message speaks for itself where it is here. */
 function pinnedText({ peerId, pin: { refId, refText } }: Message<'pin'>): string {

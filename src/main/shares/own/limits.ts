@@ -19,7 +19,7 @@ export const DEFAULT_SHARE_LIMITS = {
   authFailMax: 10,
   authFailWindowMs: 60_000,
   banMs: 300_000,
-  /** Between two questions to the user about the same device. */
+  /** Between two questions to the user about the same device. Whoever waits reads it in `fmr.ownCode`. */
   approvalPromptMs: 600_000,
   /** For a device that the user has disconnected; its program would be back within a second. */
   sentOutMs: 60_000,

@@ -31,6 +31,7 @@ import { setUpList } from './list/list.ts';
 import { list, NO_FILTERS } from './listing.ts';
 import { loadMarks, loadRecent, touchRecent } from './marks.ts';
 import { setUpModes, showOwnList } from './modes.ts';
+import { opened } from './opened.ts';
 import { setUpOverview } from './overview/overview.ts';
 import { setUpSummary } from './overview/summary.ts';
 import { mayDropEdits, writeOn } from './pane/edits.ts';
@@ -42,6 +43,7 @@ import { findAbsent, followLibrary, refresh } from './scanning.ts';
 import { sendFiles } from './send.ts';
 import { closeTemplates, mayCloseTemplates } from './templates/dialog.ts';
 import { setUpTemplateHint } from './templates/hint.ts';
+import { fillIn } from './templates/templates.ts';
 import { setUpVersions } from './versions/column.ts';
 
 export function setUpDocuments() {
@@ -51,7 +53,7 @@ export function setUpDocuments() {
   setUpDragging();
   setUpList();
   setUpEmptyList();
-  setUpPane();
+  setUpPane(fillIn);
   setUpPaneHead();
   setUpTemplateHint();
   setUpVersions();
@@ -69,6 +71,7 @@ export function setUpDocuments() {
   });
   addEventListener('focus', () => isShown() && whenAtRest(findAbsent));
   shelf.show = showInDocuments;
+  shelf.fillIn = async path => (await showInDocuments(path)) && fillIn(opened.file!);
   shelf.keep = keepReceived;
   shelf.noteRead = noteRead;
   shelf.useOriginal = useOriginal;

@@ -33,6 +33,8 @@ export interface ViewerOptions {
   editHint?(): string | undefined;
   /** Where it is only read: shows the user the place where cells can be changed. */
   editElsewhere?: BannerAction & { hint: string };
+  /** Makes a document of a form that has places to fill in. */
+  fillIn?(): unknown;
   /** A new file was made beside the old one. */
   onCreated?(file: FmFile): void;
   /** The host opens the converted file itself. */

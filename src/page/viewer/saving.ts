@@ -10,7 +10,11 @@ const CHECK_EVERY_MS = 1000;
 const accepted = new Set<string>();
 
 /** Writes the edits of a view, and never over a file that changed elsewhere without asking. */
-export function createSaving(frame: Frame, load: () => Promise<void>) {
+export function createSaving(
+  frame: Frame,
+  load: () => Promise<void>,
+  tellContent: (written: Uint8Array) => unknown,
+) {
   const { banners, options } = frame;
   let saving: Promise<boolean> | null = null;
 
@@ -133,6 +137,7 @@ export function createSaving(frame: Frame, load: () => Promise<void>) {
       : options.api.writeBinary?.(path, payload, expected));
     if (!written?.ok || !isCurrent()) return written;
     frame.mtimeMs = written.mtimeMs;
+    if (typeof payload !== 'string') void tellContent(payload);
     await view.committed?.(payload);
     return written;
   }

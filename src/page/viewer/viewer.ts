@@ -9,6 +9,7 @@ import { t } from '../ui/texts.ts';
 import type { FormatHandle, ViewerHandle, ViewerOptions } from './contract.ts';
 import { createConversion, engines } from './conversion.ts';
 import { hintAtEditing } from './edit-hint.ts';
+import { hintAtFilling } from './fill-hint.ts';
 import { type BytesView, buildBytes, canEdit, canView, editAs, fetchBuilder, isTooBig } from './formats.ts';
 import { createFrame } from './frame.ts';
 import { createSaving } from './saving.ts';
@@ -22,7 +23,8 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
   const { api } = options;
   const { view, becomes, written } = formatOf(ext) ?? {};
   const { setupLegacy, beginEdit } = createConversion(frame, load);
-  const { save, whenSaved, warning, checkExternal } = createSaving(frame, load);
+  const tellContent = hintAtFilling(frame);
+  const { save, whenSaved, warning, checkExternal } = createSaving(frame, load, tellContent);
 
   async function load() {
     const ctx = frame.begin();
@@ -65,6 +67,7 @@ async function render(container: HTMLElement, options: ViewerOptions): Promise<V
       fetchBuilder(view);
       const found = await read(api.readBinary(file.path));
       if (!found) return;
+      void tellContent(found.data);
       try {
         const shown = await buildBytes(ctx, view, found.data, ext);
         show(shown);

@@ -73,6 +73,19 @@ export async function scanZip(bytes: Uint8Array): Promise<TemplateScan> {
   return { kind: template.kind, vars: labelled, truncated, misnamed: [...wrong] };
 }
 
+/** Nobody waits until a large workbook is unpacked twice. */
+const MAX_FORM = 8 * MIB;
+
+/** Whether there is something to fill in. Most documents are told by a glance. */
+export async function hasVariables(bytes: Uint8Array): Promise<boolean> {
+  const template = open(bytes);
+  const searched = template.zip.entries.filter(({ name }) => SEARCHED[template.kind].test(name));
+  if (searched.reduce((sum, { size }) => sum + size, 0) > MAX_FORM) return false;
+  for await (const [, xml] of partsOf(template))
+    if (xml.includes('{{')) return (await scanZip(bytes)).vars.length > 0;
+  return false;
+}
+
 /** Variables without a value stay in the document as they are. */
 export async function fillZip(
   bytes: Uint8Array,

@@ -34,6 +34,8 @@ export const isToCome = (message: StoredMessage): boolean =>
 export const shelf: {
   /** Comes to the document at a path of the library, if need be to a place in it. */
   show?: (path: string, place?: DocLoc | null) => unknown;
+  /** The same for a form, which is filled in there. */
+  fillIn?: (path: string) => unknown;
   /** Lets the user choose a folder, and copies the message's file there, or all of its album. */
   keep?: (messageId: string, album?: readonly string[]) => unknown;
   /**

@@ -44,19 +44,19 @@ async function openFileSheet(chat: ChatRecord, message: Message<'file'>) {
       handle?.destroy();
     },
   });
-  async function reveal() {
+  async function reveal(show = shelf.show!) {
     const listed = await quietly(API.fm.recv.locate(id));
     const reason = listed ? '' : await whyUnlisted(id);
     if (!isOpen) return;
     advise(element, reason);
     if (!listed) return;
     close();
-    await shelf.show!(listed.path);
+    await show(listed.path);
   }
   on(element, 'click', {
     '[data-do="close"]': close,
     '[data-do="open"]': () => openOutside(id),
-    '[data-do="reveal"]': reveal,
+    '[data-do="reveal"]': () => reveal(),
     '[data-do="fetch"]': () => {
       close();
       return runFileAction('accept', id);
@@ -91,7 +91,12 @@ async function openFileSheet(chat: ChatRecord, message: Message<'file'>) {
     file,
     api: received,
     onRequestOpenExternal: () => openOutside(id),
-    editElsewhere: shelf.show && { hint: t('fm.sheet.editInDocs'), label: t('fm.sheet.reveal'), run: reveal },
+    editElsewhere: shelf.show && {
+      hint: t('fm.sheet.editInDocs'),
+      label: t('fm.sheet.reveal'),
+      run: () => reveal(),
+    },
+    fillIn: shelf.fillIn && (() => reveal(shelf.fillIn)),
   });
   if (isOpen) handle = mounted;
   else mounted.destroy();

@@ -2,6 +2,7 @@
 import type { DocLoc } from '../../../shared/assistant.ts';
 import type { FmFile, FmMove } from '../../../shared/bridge/library.ts';
 import { isLocalChat } from '../../../shared/messages/chats.ts';
+import { isTemplate } from '../../../shared/templates-folder.ts';
 import { API, quietly } from '../../state.ts';
 import { html } from '../../ui/html.ts';
 import { closeNewest } from '../../ui/newest.ts';
@@ -26,8 +27,11 @@ import './pane.css';
 /** Settles when the newest document is shown. */
 let shown: Promise<unknown> = Promise.resolve();
 
+let fillIn: (file: FmFile) => unknown;
+
 /** Each region draws itself; one of the last three is seen. */
-export function setUpPane() {
+export function setUpPane(makeFrom: typeof fillIn) {
+  fillIn = makeFrom;
   render(
     document.getElementById('filesView')!,
     html`
@@ -123,7 +127,9 @@ const adapter = (): ViewerOptions['api'] => ({
 
 async function mount(file: FmFile) {
   const host = element('filesBody').querySelector<HTMLElement>('.document-host')!;
-  await mountView(host, { file, api: adapter(), editHint, ...listeners(whileOpen()) });
+  // What is filled in there would be in the next document, too.
+  const form = !isTemplate(file) && { fillIn: () => fillIn(opened.file!) };
+  await mountView(host, { file, api: adapter(), editHint, ...form, ...listeners(whileOpen()) });
 }
 
 /** Beside the versions there is no such button. */

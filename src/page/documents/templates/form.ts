@@ -39,7 +39,7 @@ const LONGEST_PART = 60;
 
 const inName = (text: string) => cut(sanitizeFileName(text.replaceAll('/', '-'), ''), LONGEST_PART);
 
-function nameFor({ name }: FmTemplate, customer = '', day = ''): string {
+function nameFor({ name }: Chosen['template'], customer = '', day = ''): string {
   const when = inName(day.replace(/\b\d\b/g, '0$&')) || inName(fmtDate(Date.now()));
   return [name, inName(customer), when].filter(Boolean).join(' ');
 }
@@ -58,11 +58,11 @@ function misnamedText(names: readonly string[]): string {
 }
 
 interface Chosen {
-  template: FmTemplate;
+  template: Pick<FmTemplate, 'name' | 'ext'>;
   bytes: Uint8Array;
   scan: TemplateScan;
-  /** The user wants another template. */
-  back: () => unknown;
+  /** The user wants another template. There is none where they had this one before them. */
+  back?: () => unknown;
 }
 
 export function openForm({ template, bytes, scan, back }: Chosen) {
@@ -83,13 +83,12 @@ export function openForm({ template, bytes, scan, back }: Chosen) {
         <span class="template-name"><input class="input" id="templateName" value="${nameFor(template)}">.${template.ext}</span></label>
       <p class="error" role="alert"></p>`,
     actions: [
-      {
-        text: t('fm.tpl.back'),
-        press: async () => (isLeaving = await mayCloseTemplates()),
-      },
+      back
+        ? { text: t('fm.tpl.back'), press: async () => (isLeaving = await mayCloseTemplates()) }
+        : { text: t('modal.cancel') },
       { text: t('fm.tpl.create'), look: 'solid', press: create },
     ],
-    closed: () => isLeaving && back(),
+    closed: () => isLeaving && back?.(),
   });
   holdDialog(dialog);
   const { body, element } = dialog;

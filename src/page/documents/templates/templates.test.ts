@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openScripted } from '../../../../test/kit/demo.ts';
+import { fileMessage } from '../../../../test/kit/file-message.ts';
 import { withoutBrowser } from '../../../../test/kit/page.ts';
 import { workbook } from '../../../../test/kit/workbook.ts';
 import { buildMinimalDocx } from '../../../shared/office/write-docx.ts';
@@ -28,6 +29,13 @@ function prepare() {
     scan: async () => ({ files, scannedAt: 1, truncated: false }),
     stat: async (path: string) => ({ ok: true, ...files.find(file => file.path === path) }),
     readBinary: async () => ({ ok: true, data: new Uint8Array(), mtimeMs: 2e12 }),
+    locate: async () => files[1],
+  });
+  Object.assign(talvero.fm.recv, {
+    stat: async () => ({ ok: true, size: 9, mtimeMs: 2e12 }),
+    readBinary: (id: string) => talvero.fm.readBinary(id),
+    locate: async () => files[1],
+    editedTs: async () => null,
   });
 }
 
@@ -66,6 +74,34 @@ test('whoever edits a template itself is led to a new document, with what they h
   assert.equal(await page.getByText('Unsaved').count(), 0);
   await dialog.getByRole('button', { name: 'Cancel' }).click();
   assert.equal(await dialog.count(), 0);
+});
+
+test('whoever gets a form is led from the chat to filling it in, until they have done so', {
+  skip: withoutBrowser,
+}, async t => {
+  const { page, tell } = await openScripted(t, prepare);
+  const row = '<row r="1"><c r="A1" t="inlineStr"><is><t>{{gia|Giá}}</t></is></c></row>';
+  await page.evaluate(
+    bytes => {
+      const readBinary = async () => ({ ok: true, data: Uint8Array.from(bytes), mtimeMs: 2e12 });
+      Object.assign(talvero.fm, { readBinary, writeBinary: async () => ({ ok: true, mtimeMs: 2e12 }) });
+    },
+    [...(await workbook({ sheet: `<sheetData>${row}</sheetData>` }))],
+  );
+  await page.click('#chatList [data-chat="4"]');
+  await tell('onMessageNew', fileMessage('form', { name: 'Báo giá.xlsx', path: '/d/form' }));
+  await page.locator('[data-id="form"] .file-main').click();
+  const hint = page.getByText('This document has places to fill in');
+  await page.locator('.sheet').getByRole('button', { name: 'Fill in…' }).click();
+  await page.getByLabel('Giá', { exact: true }).waitFor();
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  await hint.waitFor();
+  await page.click('#filesHead [data-do="edit"]');
+  await page.getByRole('button', { name: 'Done editing' }).waitFor();
+  await page.locator('.xr-edit').press('7');
+  await page.keyboard.press('Control+s');
+  await page.getByRole('button', { name: 'Save anyway' }).click();
+  await hint.waitFor({ state: 'detached' });
 });
 
 test('the name of the document says whom and which day it is for, and the form what cannot be filled in', {

@@ -1,6 +1,7 @@
 /** Making a new document from a template: first one is chosen, then its variables are filled in. */
-import type { FmTemplate } from '../../../shared/bridge/library.ts';
+import type { FmFile, FmTemplate } from '../../../shared/bridge/library.ts';
 import { categoryOf } from '../../../shared/file-formats.ts';
+import { splitExtension, unnumbered } from '../../../shared/file-name.ts';
 import { scanZip } from '../../../shared/office/template.ts';
 import { isTemplate } from '../../../shared/templates-folder.ts';
 import { API } from '../../state.ts';
@@ -14,8 +15,9 @@ import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { keepFocus, walkRows } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
 import { refusalText } from '../../viewer/refusals.ts';
-import { opened } from '../opened.ts';
+import { opened, whileOpen } from '../opened.ts';
 import { saveBefore } from '../pane/edits.ts';
 import { loadRoots } from '../roots.ts';
 import { busyWith, holdDialog, tellIn, templateFault } from './dialog.ts';
@@ -73,6 +75,22 @@ export async function openTemplates() {
     } catch (error) {
       tell(templateFault(error));
     }
+  }
+}
+
+/** Makes a document of one that somebody has sent to be filled in. */
+export async function fillIn(file: FmFile) {
+  if (!(await saveBefore([file]))) return;
+  const isOpen = whileOpen();
+  const [content] = await Promise.all([answered(API.fm.readBinary(file.path)), loadRoots()]);
+  if (!isOpen()) return;
+  if (!content.ok) return appToast(refusalText(content));
+  try {
+    const scan = await scanZip(content.data);
+    const name = splitExtension(unnumbered(file.name)).base;
+    if (isOpen()) openForm({ template: { name, ext: file.ext }, bytes: content.data, scan });
+  } catch (error) {
+    appToast(templateFault(error));
   }
 }
 

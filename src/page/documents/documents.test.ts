@@ -392,7 +392,13 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
       talvero.sendFiles = async (_: string, paths: string[]) => paths.map(() => null);
     });
     await page.locator('.file-row').first().click(); // opens it beside the ticked ones
-    await page.locator('#filesHead [data-do="send"]', { hasText: 'Send this document' }).waitFor();
+    const other = page.locator('#filesHead [data-do="send"]', { hasText: 'Send this document' });
+    await other.waitFor();
+    await page.click('#filesHead [data-do="edit"]');
+    await page.getByRole('button', { name: 'Done editing' }).waitFor();
+    assert.ok(await other.isVisible(), 'a sign alone would seem to send what is ticked');
+    await page.getByRole('button', { name: 'Done editing' }).click();
+    await page.locator('#filesHead [data-do="edit"]').waitFor();
     // In a narrow window there are only signs, and the main one sends those that are ticked.
     assert.equal(await page.locator('#filesHead .solid').count(), 0);
     await page.click('#filesSend.solid');

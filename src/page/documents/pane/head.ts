@@ -174,7 +174,7 @@ function actions(file: FmFile): Html[] {
     isAsShown &&
       canSend &&
       // Those that are ticked have a button of their own, which is the main one then.
-      aside(
+      (isChoosing ? action : aside)(
         'send',
         'send-horizontal',
         t(isChoosing ? 'fm.action.sendThis' : 'fm.action.sendToChat'),

@@ -39,11 +39,17 @@ const withMarks = (text: string): string =>
     .normalize('NFD')
     .replace(/([ou])(\p{M}+)([aey])/gu, '$1$3$2');
 
-/** How much of a name was typed: all of it, whole words, the first letters of one, or less. */
+/** How much of a name was typed, with or without the middle ones: all of it, whole words, their first letters, or less. */
 function nearness(name: string, typed: string): number {
   if (name === typed) return 3;
-  if (` ${name} `.includes(` ${typed} `)) return 2;
-  return ` ${name}`.includes(` ${typed}`) ? 1 : 0;
+  const holds = (end: string) => {
+    let at = 0;
+    return typed.split(/\s+/).every(word => {
+      at = ` ${name} `.indexOf(` ${word}${end}`, at) + 1;
+      return at > 0;
+    });
+  };
+  return holds(' ') ? 2 : Number(holds(''));
 }
 
 /**

@@ -70,13 +70,16 @@ test('names with a word that begins like the search text come first', () => {
 
 for (const [text, found] of [
   ['lan', 'Lan, Lan Anh, Thị Lan, Lành'],
-  ['hưng', 'Văn Hưng, Hùng'],
+  ['hưng', 'Văn Hưng, Lê Tuấn Hưng, Hùng, Lê Văn Hùng'],
+  ['lê hưng', 'Lê Tuấn Hưng, Lê Văn Hùng'],
   ['thúy', 'Thuý, Thúy Nga, Thuỷ'],
 ] as const)
   test(`whoever is called "${text}" comes before those who wrote later`, () => {
-    state.chats = ['Lành', 'Lan Anh', 'Thị Lan', 'Lan', 'Hùng', 'Văn Hưng', 'Thuỷ', 'Thúy Nga', 'Thuý'].map(
-      (name, i) => chat(name, { preview: message({ ts: 99 - i, kind: 'text' }) }),
-    );
+    const all =
+      'Lành, Lan Anh, Thị Lan, Lan, Hùng, Văn Hưng, Lê Văn Hùng, Lê Tuấn Hưng, Thuỷ, Thúy Nga, Thuý';
+    state.chats = all
+      .split(', ')
+      .map((name, i) => chat(name, { preview: message({ ts: 99 - i, kind: 'text' }) }));
     const names = shownChats('all', text).map(({ name }) => name);
     assert.equal(names.join(', '), found);
   });

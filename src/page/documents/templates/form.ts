@@ -39,9 +39,9 @@ const LONGEST_PART = 60;
 
 const inName = (text: string) => cut(sanitizeFileName(text.replaceAll('/', '-'), ''), LONGEST_PART);
 
-function nameFor({ name }: Chosen['template'], customer = '', day = ''): string {
-  const when = inName(day.replace(/\b\d\b/g, '0$&')) || inName(fmtDate(Date.now()));
-  return [name, inName(customer), when].filter(Boolean).join(' ');
+function nameFor({ template, by = '' }: Chosen, customer = '', day = ''): string {
+  const mark = inName(by) || inName(day.replace(/\b\d\b/g, '0$&')) || inName(fmtDate(Date.now()));
+  return [template.name, inName(customer), mark].filter(Boolean).join(' ');
 }
 
 const SHOWN_MISNAMED = 5;
@@ -63,9 +63,12 @@ interface Chosen {
   scan: TemplateScan;
   /** The user wants another template. There is none where they had this one before them. */
   back?: () => unknown;
+  /** Whoever fills it in, for the new name, where that would have two days. */
+  by?: string;
 }
 
-export function openForm({ template, bytes, scan, back }: Chosen) {
+export function openForm(chosen: Chosen) {
+  const { template, bytes, scan, back } = chosen;
   const fields = scan.vars.map(field => ({ ...field, label: labelFor(field) }));
   const roots = library.roots.filter(({ enabled }) => enabled);
   let isLeaving = false;
@@ -80,7 +83,7 @@ export function openForm({ template, bytes, scan, back }: Chosen) {
       ${scan.misnamed.length > 0 && html`<p class="dialog-text">${misnamedText(scan.misnamed)}</p>`}
       ${destination(roots)}
       <label class="field">${t('fm.tpl.fileName')}
-        <span class="template-name"><input class="input" id="templateName" value="${nameFor(template)}">.${template.ext}</span></label>
+        <span class="template-name"><input class="input" id="templateName" value="${nameFor(chosen)}">.${template.ext}</span></label>
       <p class="error" role="alert"></p>`,
     actions: [
       back
@@ -105,7 +108,7 @@ export function openForm({ template, bytes, scan, back }: Chosen) {
     '[data-variable]': () => {
       // Whoever has written a name of their own keeps it.
       if (name.value === proposed)
-        name.value = proposed = nameFor(template, written(customer?.key), written('ngay'));
+        name.value = proposed = nameFor(chosen, written(customer?.key), written('ngay'));
     },
   });
   const tell = (text: string) => tellIn(dialog, text);

@@ -11,16 +11,17 @@ declare const talvero: any;
 
 /** Runs in the page: a template, and a document that was made of it. */
 function prepare() {
-  const files = ['/d/Talvero/Document templates', '/d'].map((dir, i) => {
+  const places = { '/d/Talvero/Document templates': 'Báo giá.xlsx', '/d': 'Báo giá 02-01-2027.xlsx' };
+  const files = Object.entries(places).map(([dir, name], i) => {
     const facts = {
-      name: 'Báo giá.xlsx',
+      name,
       ext: 'xlsx',
       cat: 'sheet',
       rootId: 'r',
       size: 0,
       mtimeMs: 2e12 - i,
     };
-    return { id: `${i}`, path: `${dir}/Báo giá.xlsx`, dir, ...facts };
+    return { id: `${i}`, path: `${dir}/${name}`, dir, ...facts };
   });
   Object.assign(talvero.fm, {
     getRoots: async () => [{ id: 'r', path: '/d', label: 'd', builtin: false, enabled: true }],
@@ -94,6 +95,8 @@ test('whoever gets a form is led from the chat to filling it in, until they have
   const hint = page.getByText('This document has places to fill in');
   await page.locator('.sheet').getByRole('button', { name: 'Fill in…' }).click();
   await page.getByLabel('Giá', { exact: true }).waitFor();
+  const me = await page.evaluate(async () => (await talvero.getMe()).name);
+  assert.equal(await page.locator('#templateName').inputValue(), `Báo giá 02-01-2027 ${me}`);
   await page.getByRole('button', { name: 'Cancel' }).click();
   await hint.waitFor();
   await page.click('#filesHead [data-do="edit"]');

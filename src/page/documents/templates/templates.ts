@@ -4,7 +4,7 @@ import { categoryOf } from '../../../shared/file-formats.ts';
 import { splitExtension, unnumbered } from '../../../shared/file-name.ts';
 import { scanZip } from '../../../shared/office/template.ts';
 import { isTemplate } from '../../../shared/templates-folder.ts';
-import { API } from '../../state.ts';
+import { API, state } from '../../state.ts';
 import { answered } from '../../ui/answered.ts';
 import { openDialog } from '../../ui/dialogs.ts';
 import { fileBadge } from '../../ui/file-badge.ts';
@@ -78,6 +78,8 @@ export async function openTemplates() {
   }
 }
 
+const ENDS_WITH_DAY = /\d[-._]\d{1,2}[-._]\d{2,4}$/;
+
 /** Makes a document of one that somebody has sent to be filled in. */
 export async function fillIn(file: FmFile) {
   if (!(await saveBefore([file]))) return;
@@ -88,7 +90,8 @@ export async function fillIn(file: FmFile) {
   try {
     const scan = await scanZip(content.data);
     const name = splitExtension(unnumbered(file.name)).base;
-    if (isOpen()) openForm({ template: { name, ext: file.ext }, bytes: content.data, scan });
+    const by = ENDS_WITH_DAY.test(name) ? state.me?.name : undefined;
+    if (isOpen()) openForm({ template: { name, ext: file.ext }, bytes: content.data, scan, by });
   } catch (error) {
     appToast(templateFault(error));
   }

@@ -2,6 +2,7 @@
 import type { DocAiKind } from '../../../shared/bridge/content.ts';
 import { isReadable } from '../../../shared/file-formats.ts';
 import type { Locale } from '../../../shared/texts.ts';
+import { saveBefore } from '../../documents/pane/edits.ts';
 import { type Panels, panelsChanged } from '../../documents/panels.ts';
 import { aiSettings } from '../../shell/ai-readiness.ts';
 import { listen } from '../../shell/events.ts';
@@ -69,14 +70,21 @@ function close() {
 /** Not while it answers: that is ended by its own button. */
 const leave = () => docAi.run.is !== 'running' && close();
 
+/** The AI reads what lies on the disk. */
+async function ask(kind: DocAiKind) {
+  const { file, run } = docAi;
+  if (file && run.is !== 'running' && (await saveBefore([file])) && docAi.file?.id === file.id)
+    await start(kind);
+}
+
 let listening: HTMLElement | null = null;
 function listenOnce(panel: HTMLElement) {
   if (panel === listening) return;
   listening = panel;
   panel.tabIndex = -1;
   on(panel, 'click', {
-    '[data-kind]': ({ dataset }) => start(dataset.kind as DocAiKind),
-    '[data-do="retry"]': () => 'kind' in docAi.run && start(docAi.run.kind),
+    '[data-kind]': ({ dataset }) => ask(dataset.kind as DocAiKind),
+    '[data-do="retry"]': () => 'kind' in docAi.run && ask(docAi.run.kind),
     '[data-do="stop"]': stop,
     '[data-do="close"]': close,
     '[data-do="settings"]': () => aiSettings.open?.(),

@@ -193,7 +193,7 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     await page.click('#filesHead [data-do="edit"]');
   });
 
-  await t.test('what other programs and colleagues get is saved first', async () => {
+  await t.test('what other programs, colleagues and the AI get is saved first', async () => {
     const openElsewhere = async () => {
       await page.click('#filesHead [data-do="more"]');
       await page.locator('.menu-item').first().click();
@@ -221,6 +221,16 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     await page.locator('.dialog button').first().click();
     await page.waitForTimeout(100);
     assert.equal(await page.locator('.dialog').count(), 0);
+
+    await page.evaluate(() => {
+      talvero.fm.ai.run = async () => ({ ok: true, text: `Sum of ${disk.text}` });
+    });
+    await field.fill('summed price');
+    await page.click('#filesHead [data-do="assistant"]');
+    await page.click('[data-kind="summary"]');
+    await finish('write');
+    await page.locator('#docAiText', { hasText: 'Sum of summed price' }).waitFor();
+    await page.click('#filesHead [data-do="assistant"]');
   });
 
   await t.test(

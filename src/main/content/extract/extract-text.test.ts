@@ -165,6 +165,7 @@ test('what can’t be read has its reason', async () => {
     ['encrypted', 'odt', await zip(['content.xml', '\x07'], ['META-INF/manifest.xml', locked])],
     ['empty', 'docx', await docx(p(' '))],
     ['empty', 'pdf', pdf('')],
+    ['empty', 'pdf', pdf('www.scans.example', 'www.scans.example')],
     ['tooBig', 'docx', await swollen(81 * 2 ** 20)],
     ['tooBig', 'odt', await swollen(67 * 2 ** 20, 3)],
   ] as const)

@@ -1,6 +1,6 @@
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { Unreadable } from './result.ts';
+import { type DocSegment, Unreadable } from './result.ts';
 import type { TextCollector } from './text-collector.ts';
 
 /** Loaded when the first document needs it. It looks for its worker where this puts it, and then needs no thread. */
@@ -10,6 +10,13 @@ async function loadPdfLibrary() {
   Object.assign(globalThis, { pdfjsWorker });
   return import('pdfjs-dist/legacy/build/pdf.mjs');
 }
+
+const LONGEST_STAMP = 100;
+/** Scanned pages, on each of which stands the name of who has scanned or published them. */
+const isOnlyStamped = ([first, ...others]: readonly DocSegment[]): boolean =>
+  others.length > 0 &&
+  first!.text.length <= LONGEST_STAMP &&
+  others.every(({ text }) => text === first!.text);
 
 export async function readPdf(bytes: Buffer, text: TextCollector, maxPages: number): Promise<void> {
   const { getDocument, VerbosityLevel } = await loadPdfLibrary();
@@ -38,4 +45,5 @@ export async function readPdf(bytes: Buffer, text: TextCollector, maxPages: numb
     page.cleanup();
   }
   if (document.numPages > maxPages) text.truncated = true;
+  if (isOnlyStamped(text.segs)) text.segs.length = 0;
 }

@@ -140,6 +140,7 @@ export async function startBackEnd({
     store,
     names,
     index: () => content.index,
+    issues: () => jira.list.issues(),
   });
   const content = createContent({ dataDir: folder, application, library, assistant, toPage, i18n });
   const onOrigins = library.originsChanged;

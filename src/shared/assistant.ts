@@ -27,8 +27,8 @@ export interface AiSource {
   doc?: { fileId: string; path: string; name: string; loc: DocLoc | null };
 }
 
-/** Why an answer knows nothing of the documents, or of anything: the AI could not search. */
-export type AiHint = 'docsOff' | 'docsWithheld' | 'docsNotFound' | 'noSearch';
+/** Why an answer knows nothing of the documents, of the user's own tasks, or of anything: the AI could not search. */
+export type AiHint = 'docsOff' | 'docsWithheld' | 'docsNotFound' | 'ownWithheld' | 'noSearch';
 
 /** A task or event that the AI has read out of a text. Only the user makes a real one of it. */
 export interface WorkItem {

@@ -5,6 +5,20 @@ const LONGEST_TITLE = 200;
 const LONGEST_NAME = 80;
 export const MOST_ITEMS = 8;
 
+const SAID = { least: 8, most: 2_000 };
+
+/** Times, days, and words of work in all five languages, which may stand inside longer ones. */
+const TIMES = /\d{1,2}\s*[:h]\s*\d{0,2}|\d{1,2}\s*(?:h|giờ|am|pm)\b|\d{1,2}\/\d{1,2}/i;
+const WORDS =
+  /họp|hẹn|deadline|hạn|nộp|nhắc|lịch|giao\s*việc|mai|mốt|chiều|sáng|tối|tuần\s*sau|meeting|appointment|schedule|reminder|remind|due|tomorrow|tonight|task|submit|เมื่อ|ประชุม|นัด|rapat|tugas|reunião|tarefa/i;
+
+/** Spares the AI the small talk. */
+export function looksLikeWork(text: string): boolean {
+  const said = text.trim().normalize('NFC');
+  const isFit = said.length >= SAID.least && said.length <= SAID.most;
+  return isFit && (TIMES.test(said) || WORDS.test(said));
+}
+
 /**
  * The tasks and events in a model's answer, whatever it wrote around them. Other things are left out. Null when it has told
  * nothing of the kind, not even that there are none.

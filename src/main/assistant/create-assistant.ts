@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { ToPage } from '../../shared/bridge/index.ts';
+import type { JiraIssue } from '../../shared/jira.ts';
 import type { DocIndex } from '../content/index/doc-index.ts';
 import type { Names } from '../messages/names.ts';
 import type { Platform } from '../platform/types.ts';
@@ -31,6 +32,8 @@ export function createAssistant(deps: {
   getSelf: () => { deviceId: string };
   /** Of the text inside documents. It is asked only once everything has started. */
   index: () => Pick<DocIndex, 'status' | 'search' | 'kick'>;
+  /** The user's in Jira, asked as late. */
+  issues: () => readonly JiraIssue[];
   t: Translate;
   toPage: Pick<ToPage, 'ai' | 'onMessageNew' | 'onAiChatsChanged'>;
   now: () => number;

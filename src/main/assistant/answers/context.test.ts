@@ -62,10 +62,11 @@ async function contextOf(
         getById: () => undefined,
       },
       ai: {
-        getMode: () => 'builtin',
+        leavesOffice: () => false,
         embed: async () => (isBlind ? { ok: false, error: 'ai.err.http' } : { ok: true, vectors: [[1]] }),
       },
       self: 'me',
+      issues: [],
       names: { chatName: () => '', peerName: (_, claimed = '') => claimed },
       docs: {
         enabled: true,

@@ -1,6 +1,7 @@
 /** What the model gets to see of the user's messages and documents for one question, and what the answer may cite. */
 import type { AiHint, AiSource, SummedUpPart } from '../../../shared/assistant.ts';
 import type { DocSearchHit, DocSearchResult } from '../../../shared/bridge/content.ts';
+import type { JiraIssue } from '../../../shared/jira.ts';
 import { placeTs } from '../../../shared/messages/log.ts';
 import { DAY_MS } from '../../../shared/units.ts';
 import type { Names } from '../../messages/names.ts';
@@ -13,6 +14,7 @@ import {
   matchingMessages,
   messageLine,
   messageSource,
+  newestOfWork,
   TOP_K,
   tellingMessages,
   withRecent,
@@ -38,10 +40,12 @@ interface AssistantDeps {
     Store,
     'getPeers' | 'getGroups' | 'recentTexts' | 'texts' | 'getEvents' | 'getTasks' | 'getById'
   > & { embeddings: Pick<Embeddings, 'load' | 'search'> };
-  ai: Pick<Ai, 'embed' | 'getMode'>;
+  ai: Pick<Ai, 'embed' | 'leavesOffice'>;
   /** This device's id, by which others name the user. */
   self: string;
   names: Names;
+  /** The user's in Jira. */
+  issues: readonly JiraIssue[];
   docs: {
     /** The index of documents is on. */
     enabled: boolean;
@@ -76,7 +80,7 @@ export async function buildAssistantContext(
     now = Date.now(),
   }: { prevQuestion?: string; signal?: AbortSignal; now?: number } = {},
 ): Promise<AssistantContext | null> {
-  const { store, ai, self, names, docs } = deps;
+  const { store, ai, self, names, issues, docs } = deps;
   const asked = read(question, store, now);
   const { filter, scope, asksForNews, asksForDocs, isAboutDocs } = asked;
   // Nobody can tell a new topic from one that goes on, so a short question is looked for in both ways.
@@ -99,11 +103,20 @@ export async function buildAssistantContext(
     isMixed && !asksForNews && filter.from === undefined ? messages.slice(0, DOC_MAX_MIXED) : messages;
   const docHits = isMixed ? passages.slice(0, DOC_MAX_MIXED) : passages;
   const docsInPrompt = docHits.length > 0 && docs.sendContent;
-  const isHere = ai.getMode() === 'builtin';
+  const leavesOffice = ai.leavesOffice();
   const asksForAny = asksForPlans(question);
   const tells = (title: string) => alone.tells(title) || further.tells(title);
-  const plans = plansOf(store, filter, { tells, asksForAny, self, now, isHere });
-  const hits = [...said, ...plans];
+  const { plans, more, isWithheld } = plansOf(store, filter, {
+    tells,
+    asksForAny,
+    self,
+    now,
+    issues,
+    leavesOffice,
+  });
+  // "9:00 on Thursday, everybody" is a meeting that no calendar knows.
+  const others = asksForAny && !asksForNews ? newestOfWork(store, filter.chatIds, now - WEEK_MS) : [];
+  const hits = [...said, ...plans, ...others.filter(message => !said.includes(message))];
   const lines = [
     ...hits.map((hit, i) => messageLine(hit, i + 1, names)),
     ...(docsInPrompt
@@ -113,6 +126,7 @@ export async function buildAssistantContext(
       : []),
   ];
   function hint(): AiHint | undefined {
+    if (isWithheld) return 'ownWithheld';
     if (alone!.isBlind && !hits.length && !docHits.length) return 'noSearch';
     if (!asksForDocs) return;
     if (!docs.enabled) return !hits.length || isAboutDocs ? 'docsOff' : undefined;
@@ -120,7 +134,13 @@ export async function buildAssistantContext(
     return hits.length ? undefined : 'docsNotFound';
   }
   return {
-    userContent: userContent(question, lines, scopeOf(lines.length ? scope : filter), part, docs.enabled),
+    userContent: userContent(
+      question,
+      lines,
+      scopeOf(lines.length ? scope : filter),
+      { part, more },
+      docs.enabled,
+    ),
     sources: [
       ...hits.map(hit => messageSource(hit, names)),
       ...docHits.map(docSourceRef), // the user may open them also when the model may not read them
@@ -216,13 +236,14 @@ function userContent(
   question: string,
   lines: string[],
   scope: string,
-  part: SummedUpPart | undefined,
+  { part, more }: { part: SummedUpPart | undefined; more: number },
   withDocs: boolean,
 ): string {
   if (lines.length) {
     const limits = [
       scope && `The question was limited to: ${scope}.`,
       part && `Of its ${part.total} messages you get the newest ${part.used}.`,
+      more && `There are ${more} more events and tasks, which you don't get: say so.`,
     ].filter(Boolean);
     const limited = limits.length ? `(${limits.join(' ')})\n\n` : '';
     return `${limited}Context:\n${lines.join('\n\n')}\n\nQuestion: ${question}`;

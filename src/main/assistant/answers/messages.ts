@@ -4,6 +4,7 @@ import { keptAt } from '../../../shared/maps.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { placeTs } from '../../../shared/messages/log.ts';
 import { inBackground } from '../../../shared/rests.ts';
+import { looksLikeWork } from '../../../shared/work-items.ts';
 import { withMarksOf } from '../../content/search/question.ts';
 import { ENOUGH, type Held, Ranking } from '../../content/search/ranking.ts';
 import { numbersOf } from '../../content/search/words.ts';
@@ -130,6 +131,18 @@ export function withRecent(
   const all = new Set([...found, ...store.recentTexts(isWanted, BROWSED)]);
   return { messages: [...all].slice(0, BROWSED) };
 }
+
+/** What may tell of meetings and deadlines, in the chats that are asked about. */
+export const newestOfWork = (
+  store: Pick<Store, 'recentTexts'>,
+  chatIds: string[] | undefined,
+  since: number,
+): StoredMessage[] =>
+  store.recentTexts(
+    message =>
+      placeTs(message) >= since && matchesFilter(message, { chatIds }) && looksLikeWork(message.text),
+    BROWSED,
+  );
 
 const TIME = { day: '2-digit', month: '2-digit', hour: '2-digit', minute: '2-digit' } as const;
 

@@ -1,7 +1,11 @@
-/** The next events and the open tasks: what is to be done and who wants it, though nobody has said so in words. */
+/**
+ * The next events, the open tasks and the user's issues: what is to be done and who wants it, though nobody has said so in
+ * words.
+ */
 import { momentInWords } from '../../../shared/assistant.ts';
 import { isText } from '../../../shared/fields.ts';
-import { isLocalChat } from '../../../shared/messages/chats.ts';
+import type { JiraIssue } from '../../../shared/jira.ts';
+import { isLocalChat, SELF_CHAT_ID } from '../../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { isOpenTask } from '../../../shared/messages/tasks.ts';
 import type { EventView, TaskView } from '../../../shared/messages/views.ts';
@@ -9,7 +13,7 @@ import type { Store } from '../../store/store.ts';
 import { type AssistantFilter, matchesFilter, phraseOf } from './filter.ts';
 
 export interface Plan {
-  /** The event or task as it was shared. */
+  /** The event or task as it was shared; an issue looks like a task of the user's own. */
   message: StoredMessage;
   kind: 'event' | 'task';
   title: string;
@@ -17,16 +21,28 @@ export interface Plan {
   told: string;
 }
 
-const MOST = 8;
+const MOST = 20;
 
 /** "Họp" is a meeting; "hợp đồng" is none. */
 const ABOUT_PLANS =
   / (hop(?! (?:dong|tac|le|ly|phap|kim))|lich|hen|sap toi|han chot|han nop|(?:den|toi) han|giao viec|su kien|viec gi|viec nao|(?:can|phai) lam|cong viec|nhiem vu|deadlines?|meetings?|appointments?|events?|schedule|upcoming|tasks?|to do|todos?|assigned|rapat|tenggat|tugas|jadwal|acara|janji|reuniao|reunioes|prazos?|tarefas?|agenda|compromissos?) |ประชุม|กำหนดส่ง|มอบหมาย|งานที่|นัดหมาย|ปฏิทิน/;
 export const asksForPlans = (question: string): boolean => ABOUT_PLANS.test(phraseOf(question));
 
+/** An issue stands in no chat, and is found among the user's own tasks. */
+const issueAsMessage = ({ key, updated }: JiraIssue): StoredMessage =>
+  ({
+    id: `jira:${key}`,
+    peerId: SELF_CHAT_ID,
+    out: true,
+    ts: updated,
+    kind: 'task',
+    text: '',
+  }) as StoredMessage;
+
 /**
  * Those whose titles tell something, and all others if the question asks for any. People and time only say which come
- * first: "mai" is tomorrow, too.
+ * first: "mai" is tomorrow, too. `more` tells how many are left
+ * out, `isWithheld` that some are only the user's own and stay in the office.
  */
 export function plansOf(
   store: Pick<Store, 'getEvents' | 'getTasks' | 'getById'>,
@@ -36,41 +52,68 @@ export function plansOf(
     asksForAny,
     self,
     now,
-    isHere,
+    issues,
+    leavesOffice,
   }: {
     tells: (title: string) => boolean;
     asksForAny: boolean;
     self: string;
     now: number;
-    /** The AI runs on this computer. */
-    isHere: boolean;
+    /** The user's in Jira. */
+    issues: readonly JiraIssue[];
+    /** The AI stands outside the office. */
+    leavesOffice: boolean;
   },
-): Plan[] {
-  function best<P extends EventView | TaskView>(
+): { plans: Plan[]; more: number; isWithheld: boolean } {
+  let isWithheld = false;
+  let more = 0;
+  function best<P extends { title: string; message: StoredMessage | undefined }>(
     plans: P[],
     read: (
       plan: P,
       message: StoredMessage,
     ) => Pick<Plan, 'kind' | 'told'> & { isMeant: boolean; isMine?: boolean },
   ): Plan[] {
-    return plans
+    const found = plans
       .flatMap(plan => {
-        const message = store.getById(plan.msgId);
+        const { message } = plan;
         const isTelling = tells(plan.title);
-        const mayLeave = message && (isHere || !isLocalChat(message.peerId));
-        if (!mayLeave || !(isTelling || asksForAny)) return [];
+        if (!message || !(isTelling || asksForAny)) return [];
+        if (leavesOffice && isLocalChat(message.peerId)) {
+          isWithheld = true;
+          return [];
+        }
         const { isMeant, isMine, ...known } = read(plan, message);
         const rank = 4 * Number(isMeant) + 2 * Number(isTelling) + Number(!!isMine);
         return { message, title: plan.title, ...known, rank };
       })
-      .sort((a, b) => b.rank - a.rank)
-      .slice(0, MOST);
+      .sort((a, b) => b.rank - a.rank);
+    more += Math.max(found.length - MOST, 0);
+    return found.slice(0, MOST);
   }
 
   const today = new Date(now).setHours(0, 0, 0, 0); // who comes late asks where it is
-  const events = store.getEvents().filter(({ at }) => at >= today);
-  const tasks = store.getTasks().filter(isOpenTask);
-  return [
+  const withMessage = <P extends EventView | TaskView>(plan: P) => ({
+    ...plan,
+    message: store.getById(plan.msgId),
+  });
+  const events = store
+    .getEvents()
+    .filter(({ at }) => at >= today)
+    .map(withMessage);
+  const tasks = [
+    ...store.getTasks().filter(isOpenTask).map(withMessage),
+    ...issues
+      .filter(({ statusCat }) => statusCat !== 'done')
+      .map(issue => ({
+        title: `${issue.key} ${issue.summary}`,
+        deadline: issue.due,
+        assignee: self,
+        assigneeName: undefined,
+        message: issueAsMessage(issue),
+      })),
+  ];
+  const plans = [
     ...best(events, ({ title, at, place }, message) => ({
       kind: 'event',
       told: `Event on ${momentInWords(new Date(at))}: ${title}${isText(place) ? ` (${place})` : ''}`,
@@ -88,4 +131,5 @@ export function plansOf(
       };
     }),
   ];
+  return { plans, more, isWithheld };
 }

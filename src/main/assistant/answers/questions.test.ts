@@ -4,6 +4,7 @@ import { type AiServerCall, openAiServer, vectorOf } from '../../../../test/kit/
 import { eventually } from '../../../../test/kit/eventually.ts';
 import { openStore } from '../../../../test/kit/store.ts';
 import type { DocSearchHit } from '../../../shared/bridge/content.ts';
+import type { JiraIssue } from '../../../shared/jira.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { createNames } from '../../messages/names.ts';
 import { createAi } from '../client.ts';
@@ -74,6 +75,7 @@ async function openAssistant(t: TestContext, answer?: (call: AiServerCall) => st
     whileSearched() {},
   };
   const events: string[] = [];
+  const issues: JiraIssue[] = [];
   const questions = createQuestions({
     store,
     ai,
@@ -87,6 +89,7 @@ async function openAssistant(t: TestContext, answer?: (call: AiServerCall) => st
     }),
     getSelf: () => ({ deviceId: 'an' }),
     names: createNames({ store, t: key => key }),
+    issues: () => issues,
     wakeEmbedder: embedder.tick,
     t: key => key,
     toPage: {
@@ -104,7 +107,7 @@ async function openAssistant(t: TestContext, answer?: (call: AiServerCall) => st
   const { id } = store.createAiChat('x', 0);
   const ask = (question: string, retry?: boolean, consent?: string) =>
     questions.ask('s1', question, id, retry, consent);
-  return { store, add, embedAll, flags, server, questions, docs, events, id, ask };
+  return { store, add, issues, embedAll, flags, server, questions, docs, events, id, ask };
 }
 /** What the model was told last. */
 const prompt = ({ server }: { server: { chats(): any[] } }) => server.chats().at(-1).messages.at(-1).content;
@@ -214,7 +217,7 @@ test('all of a day is summed up, in its order, or it is told how much', async t 
   assert.deepEqual(answer.ok && answer.assistantMsg.aiPart, { used: 80, total: 102, from: NOW + 20 });
 });
 
-test('what is to be done is known, and what is private stays here', async t => {
+test('what is to be done is known, and what is private stays in the office', async t => {
   const assistant = await openAssistant(t);
   const { add, embedAll, server, store } = assistant;
   const event = (title: string, hours: number) => ({ eventId: title, title, at: NOW + hours * HOUR });
@@ -224,7 +227,7 @@ test('what is to be done is known, and what is private stays here', async t => {
     { kind: 'event', event: event('Họp cũ', -24) },
     { kind: 'task', task: task('Nộp hồ sơ thầu', { assignee: 'an', deadline: NOW + HOUR }) },
     { kind: 'task', task: task('Sửa máy in', { assignee: 'chi', assigneeName: 'Lê Quỳnh Chi' }) },
-    { kind: 'event', peerId: 'self', event: event('Khám bệnh', 2) },
+    { kind: 'event', peerId: 'self', event: event('Khám bệnh', 26) },
     { peerId: 'note:1', text: 'Lương của tôi là hai mươi triệu' },
   );
   const [meeting, note] = [added[0]!, added.at(-1)!];
@@ -236,18 +239,28 @@ test('what is to be done is known, and what is private stays here', async t => {
     { peerId: assistant.id, text: 'Khám bệnh lúc 11 giờ [1].', aiSources: [own] },
   );
   await embedAll();
-  const answer = await assistant.ask('Sắp tới có cuộc họp hay hạn chót nào không?');
+  assistant.issues.push({ key: 'KT-1', summary: 'Đối chiếu công nợ', updated: NOW } as JiraIssue);
+  const question = 'Sắp tới có cuộc họp hay hạn chót nào không?';
+  const answer = await assistant.ask(question);
   assert.ok(answer.ok);
   const { msgId, snippet, plan } = answer.assistantMsg.aiSources![0]!;
   assert.deepEqual([msgId, snippet, plan], [meeting.id, 'Họp giao ban', 'event']);
   const told = prompt(assistant);
   assert.match(
     told,
-    /Event on Monday.* 09:30.*: Họp giao ban\n.*Open task for me, due Sunday.*: Nộp hồ sơ thầu\n.*for Lê Quỳnh Chi: Sửa máy in\n/s,
+    /Event on Monday.* 09:30.*: Họp giao ban\n.*Open task for me, due Sunday.*: Nộp hồ sơ thầu\n.*for Lê Quỳnh Chi: Sửa máy in\n.*Báo cáo thuế nộp trước thứ sáu\n/s,
   );
+  for (const own of [/Event on .*: Khám bệnh\n/, /Open task for me: KT-1 Đối chiếu công nợ\n/])
+    assert.match(told, own);
+  const { length } = server.calls;
+  assistant.flags.setFlag('ai.mode', 'cloud');
+  assistant.flags.setFlag('ai.cloudUrl', server.url);
+  const outside = await assistant.ask(question);
+  assert.equal(outside.ok && outside.assistantMsg.aiHint, 'ownWithheld');
   await assistant.ask('Lương của tôi là bao nhiêu triệu?');
   await assistant.ask('Tóm tắt tin nhắn hôm nay');
-  assert.doesNotMatch(JSON.stringify(server.calls), /Họp cũ|Khám bệnh|hai mươi triệu/);
+  assert.doesNotMatch(JSON.stringify(server.calls), /Họp cũ|hai mươi triệu/);
+  assert.doesNotMatch(JSON.stringify(server.calls.slice(length)), /Khám bệnh|công nợ/);
 });
 
 test('a plan is found by its title, and people only tell which come first', async t => {
@@ -262,13 +275,13 @@ test('a plan is found by its title, and people only tell which come first', asyn
     { kind: 'event', ...event('Đào tạo phần mềm', -1, 'Phòng máy') },
     { kind: 'event', ...event('Ký hợp đồng', 30) },
     { kind: 'task', ...task('Gia hạn tên miền', 'chi', 'Lê Quỳnh Chi') },
-    ...Array.from({ length: 9 }, (_, i) => ({ kind: 'task' as const, ...task(`Việc ${i}`, 'an', 'An') })),
+    ...Array.from({ length: 21 }, (_, i) => ({ kind: 'task' as const, ...task(`Việc ${i}`, 'an', 'An') })),
   );
   for (const [question, told, untold] of [
     ['Đào tạo ở đâu vậy?', /Event on Sunday.* 08:30.*: Đào tạo phần mềm \(Phòng máy\)\n/, /Ký|Việc/],
     ['Ai gia hạn tên miền?', /Open task for Lê Quỳnh Chi: Gia hạn/, /Ký|Việc/],
     ['Chi có lịch họp gì không?', /Event on Monday.*: Ký hợp đồng\n/, /Việc 0/],
-    ['Chi còn việc gì?', /Open task for Lê Quỳnh Chi: Gia hạn/, /Việc 0/],
+    ['Chi còn việc gì?', /There are 2 more .*Open task for Lê Quỳnh Chi: Gia hạn/s, /Việc 0/],
   ] as const) {
     await assistant.ask(question);
     assert.match(prompt(assistant), told, question);

@@ -3,6 +3,7 @@ import { LONGEST_QUESTION } from '../../../shared/assistant.ts';
 import type { AiTurn, AssistantAnswer } from '../../../shared/bridge/assistant.ts';
 import type { ToPage } from '../../../shared/bridge/index.ts';
 import { cut } from '../../../shared/cut.ts';
+import type { JiraIssue } from '../../../shared/jira.ts';
 import { AI_ASSISTANT_PEER, isAiPeer, isLocalChat } from '../../../shared/messages/chats.ts';
 import type { Message } from '../../../shared/messages/kinds.ts';
 import type { DocIndex } from '../../content/index/doc-index.ts';
@@ -32,6 +33,8 @@ export function createQuestions(deps: {
   consent: DocConsentRule;
   index: () => Pick<DocIndex, 'status' | 'search'>;
   names: Names;
+  /** The user's in Jira. */
+  issues: () => readonly JiraIssue[];
   getSelf: () => { deviceId: string };
   wakeEmbedder: () => void;
   t: Translate;
@@ -89,6 +92,7 @@ export function createQuestions(deps: {
         ai,
         self: deps.getSelf().deviceId,
         names: deps.names,
+        issues: deps.issues(),
         docs: {
           enabled: deps.index().status().enabled,
           sendContent: maySend(),
@@ -110,9 +114,9 @@ export function createQuestions(deps: {
       return { ok: true, userMsg: asked, assistantMsg };
     }
 
-    const isHere = ai.getMode() === 'builtin';
     const sayable = earlier.filter(
-      message => (maySend() || !tellsOfDocuments(message)) && (isHere || !tellsOfOwnNotes(message)),
+      message =>
+        (maySend() || !tellsOfDocuments(message)) && (!ai.leavesOffice() || !tellsOfOwnPlans(message)),
     );
     const said = await ai.chat({
       system: assistantSystem(new Date(deps.now()), docsInPrompt),
@@ -186,8 +190,8 @@ const isSaid = (message: { kind: string; deleted?: boolean; text: string }): mes
 const tellsOfDocuments = ({ aiSources, aiHint }: Text): boolean =>
   aiHint !== 'docsWithheld' && !!aiSources?.some(({ doc }) => doc);
 
-/** The same of what stays on this device; only the AI built in knows it. */
-const tellsOfOwnNotes = ({ aiSources }: Text): boolean =>
+/** The same of what is only the user's own, and stays in the office. */
+const tellsOfOwnPlans = ({ aiSources }: Text): boolean =>
   !!aiSources?.some(({ peerId }) => isLocalChat(peerId));
 
 /** Many models refuse a conversation whose sides don't take turns, so a question that never got its answer is left out. */

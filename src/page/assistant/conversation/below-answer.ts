@@ -59,6 +59,7 @@ const HINTS = {
   docsOff: 'ai.hint.docsOff',
   docsNotFound: 'ai.hint.docsNotFound',
   docsWithheld: 'ai.hint.docsWithheld',
+  ownWithheld: 'ai.hint.ownWithheld',
   noSearch: 'ai.hint.noSearch',
 } as const;
 

@@ -2,7 +2,7 @@
 import { momentInWords, type WorkItem } from '../../../shared/assistant.ts';
 import { keep } from '../../../shared/maps.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
-import { parseWorkItems } from '../../../shared/work-items.ts';
+import { looksLikeWork, parseWorkItems } from '../../../shared/work-items.ts';
 import { messageAppended } from '../../chat/assistance.ts';
 import { thenWrite } from '../../chat/composer/writing.ts';
 import { openEventModal } from '../../chat/dialogs/event.ts';
@@ -18,19 +18,6 @@ import { t } from '../../ui/texts.ts';
 import { belowMessage, keepBelow, messageAt } from '../below-message.ts';
 
 const MOST_KEPT = 2_000;
-const LENGTHS = { least: 8, most: 2_000 };
-
-/** Times, days, and words of work in all five languages, which may stand inside longer ones. */
-const TIMES = /\d{1,2}\s*[:h]\s*\d{0,2}|\d{1,2}\s*(?:h|giờ|am|pm)\b|\d{1,2}\/\d{1,2}/i;
-const WORDS =
-  /họp|hẹn|deadline|hạn|nộp|nhắc|lịch|giao\s*việc|mai|mốt|chiều|sáng|tối|tuần\s*sau|meeting|appointment|schedule|reminder|remind|due|tomorrow|tonight|task|submit|เมื่อ|ประชุม|นัด|rapat|tugas|reunião|tarefa/i;
-
-/** Spares the AI the small talk. */
-export function looksLikeWork(text: string): boolean {
-  const said = text.trim().normalize('NFC');
-  const isFit = said.length >= LENGTHS.least && said.length <= LENGTHS.most;
-  return isFit && (TIMES.test(said) || WORDS.test(said));
-}
 
 const system = () => `Extract at most one task or calendar event from a chat message.
 Now it is ${momentInWords(new Date())}.

@@ -196,4 +196,18 @@ test('notes', { skip: withoutBrowser }, async t => {
     for (const text of [/^Mua pin/, /^Họp công trường\sThép về thứ hai/])
       await page.locator('#messages .msg-text', { hasText: text }).waitFor();
   });
+
+  await t.test('are opened by their name, though a newer one tells of it', async () => {
+    await page.click('#railSaved');
+    await page.click('#newChatBtn');
+    await page.keyboard.type('Việc tuần');
+    await page.keyboard.press('Enter');
+    await page.locator('#chatInfo', { hasText: 'Việc tuần' }).waitFor();
+    await page.fill('#msgInput', 'Xem lại Họp công trường');
+    await page.press('#msgInput', 'Control+Enter');
+    await page.fill('#searchInput', 'họp');
+    await rows.getByText('Xem lại Họp công trường').waitFor();
+    await page.press('#searchInput', 'Enter');
+    await page.locator('#chatInfo', { hasText: 'Họp công trường' }).waitFor();
+  });
 });

@@ -1,6 +1,6 @@
 /** Personal notes: chats that never leave this device, with a list of their own in the second column. */
 
-import { fold, isCalled, isPlain } from '../../shared/fold.ts';
+import { fold, isCalled, isPlain, namedFirst } from '../../shared/fold.ts';
 import { isNoteChat } from '../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../shared/messages/kinds.ts';
 import { soughtBy } from '../../shared/messages/search.ts';
@@ -104,9 +104,10 @@ function foundText(noteId: string): string {
 
 function foundNotes(): ChatRecord[] {
   const wanted = fold(query);
-  return state.chats
+  const found = state.chats
     .filter(({ kind, id, name }) => kind === 'note' && (isCalled(name, wanted) || foundText(id)))
     .sort(byUpdate);
+  return wanted ? namedFirst(found, query) : found;
 }
 
 function draw() {

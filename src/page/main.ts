@@ -23,7 +23,7 @@ import { initReal } from './start.ts';
 import { setUpFailures } from './state.ts';
 import { setUpTasks } from './tasks/tasks.ts';
 import { setUpToday } from './today/today.ts';
-import { setUpDoubleClicks } from './ui/double-clicks.ts';
+import { keepLineEnds, setUpDoubleClicks } from './ui/double-clicks.ts';
 import { setUpDoubleEnter } from './ui/double-enter.ts';
 import { setUpFullFields } from './ui/full-fields.ts';
 import { setUpMenus } from './ui/menu.ts';
@@ -40,6 +40,7 @@ setUpTheme();
 drawFrame();
 setUpCommandKeys(); // before all that hears a key
 setUpDoubleClicks();
+keepLineEnds();
 setUpDoubleEnter();
 setUpMenus();
 setUpResizers();

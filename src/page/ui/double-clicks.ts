@@ -76,6 +76,15 @@ export function setUpDoubleClicks() {
   addEventListener('dblclick', event => first && ignore(event), true);
 }
 
+/** Three clicks choose a line. The browser takes its end along, and what is typed then would go on with the next one. */
+export function keepLineEnds() {
+  addEventListener('mouseup', ({ detail }) => {
+    const selection = getSelection()!;
+    if (detail === 3 && selection.toString().endsWith('\n'))
+      selection.modify('extend', 'backward', 'character');
+  });
+}
+
 export function ignore(event: Event) {
   event.preventDefault();
   event.stopImmediatePropagation();

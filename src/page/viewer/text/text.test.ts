@@ -229,6 +229,22 @@ test("a long text takes every key as the browser's own field does", skip, async 
   assert.equal(await save(), 'hết');
 });
 
+test('three clicks choose a line, which keeps its end', skip, async t => {
+  const viewer = await openViewer(t);
+  const { page, read } = viewer;
+  for (const [name, end] of [
+    ['a.txt', '\n'],
+    ['cũ.txt', '\r'],
+  ] as const) {
+    await edit(viewer, name, ['một', 'hai', 'ba'].join(end));
+    await page.getByRole('textbox', { name }).click({ position: { x: 30, y: 10 }, clickCount: 3 });
+    await page.keyboard.type('bốn');
+    await page.keyboard.press('Control+s');
+    await saved(page);
+    assert.equal(await read(name), ['bốn', 'hai', 'ba'].join(end));
+  }
+});
+
 test('a text of an old program keeps its own line ends', skip, async t => {
   const viewer = await openViewer(t);
   const { page, read } = viewer;

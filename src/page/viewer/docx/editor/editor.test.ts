@@ -659,6 +659,9 @@ test('a click beside a line puts the caret there, and a selection may end beside
     await page.mouse.click(x + 300, line(1));
     await page.keyboard.type('y');
     assert.equal(await text.textContent(), `${first}!\nxy\n${third}`);
+    await page.mouse.click(x + 14, line(1), { clickCount: 3 });
+    await page.keyboard.type('z');
+    assert.equal(await text.textContent(), `${first}!\nz\n${third}`);
   }
 });
 

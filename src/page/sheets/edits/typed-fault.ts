@@ -2,14 +2,13 @@
 import { type Token, tokenTypes } from '@borgar/fx/xlsx';
 import { LONGEST_TEXT } from '../../../shared/office/limits.ts';
 import { hasDecimalCommas } from '../../../shared/office/number-signs.ts';
-import { type FormulaFault, formulaFault, readsItself, righted, unclearComma } from '../formula/fault.ts';
+import { type FormulaFault, formulaFault, readsItself, unclearComma } from '../formula/fault.ts';
 import { tokensOf } from '../formula/parse.ts';
-import { asStored } from '../formula/texts.ts';
-import { isGrouped } from '../numbers/amounts.ts';
+import { isGrouped, withoutGroups } from '../numbers/amounts.ts';
 import { dayOrder } from '../numbers/moments.ts';
 import { type Env, readTyped } from '../numbers/typed.ts';
 import type { CellRef } from '../types.ts';
-import { type CellEdit, formulaIn, type TypedInto } from './typed.ts';
+import { type CellEdit, formulaIn, storedFormula, type TypedInto } from './typed.ts';
 
 export function typedFault(
   raw: string,
@@ -18,11 +17,11 @@ export function typedFault(
 ): FormulaFault | 'groups' | 'self' | null {
   const formula = formulaIn(raw, format);
   if (!formula) return raw.length > LONGEST_TEXT ? 'long' : null;
-  const stored = asStored(formula, table);
+  const stored = storedFormula(formula, table, env);
   if (hasGroups(tokensOf(stored), env)) return 'groups';
   return (
-    formulaFault(righted(stored)) ??
-    unclearComma(formula, hasDecimalCommas(env)) ??
+    formulaFault(stored) ??
+    unclearComma(withoutGroups(formula, env), hasDecimalCommas(env)) ??
     (cell && readsItself(stored, cell) ? 'self' : null)
   );
 }

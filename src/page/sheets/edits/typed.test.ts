@@ -243,20 +243,16 @@ test('a formula is stored with the names that other programs know', () => {
 
 test('what other programs would not take is refused while it is typed', () => {
   for (const [raw, fault] of [
-    ['=500.000+200.000', 'groups'],
-    ['=12.500.000*2', 'groups'],
-    ['=IF(D4>7.000.000;1;0)', 'groups'],
+    ['=1250.000*2', 'groups'],
+    ['=D7*1.055+150.000', 'groups'],
     ['=D4*0,105', null],
     ['=SUM(C4:C8)', 'self'],
     ['=SUM($C:$C)/C9', 'self'],
     ["=SUM(C4:C7)+'Hai'!C8+ROW(C8)", null],
     ['=SUM(C$4:INDEX(C:C,ROW()-1))', null], // all above, also after a row was inserted there
     ['Phòng C8', null],
-    ['+E4*1.250', 'groups'],
-    ['+1.500.000+500.000', 'groups'],
     ['-1,500,000*2', 'decimal'],
     ['+84.912.345.678', null],
-    ['=45.455 + 454.545', 'groups'],
     ['=45.455-E4', null],
     ['=E4*1.055+0.500', null],
     ['=TEXT(E4,"#,##0.000")', null],
@@ -269,7 +265,27 @@ test('what other programs would not take is refused while it is typed', () => {
   ] as const)
     assert.equal(typedFault(raw, { format: 'General', cell: { r: 7, c: 2 } }, env), fault, raw);
   const english = (raw: string) => typedFault(raw, { format: 'General' }, { ...env, locale: 'en' });
-  assert.deepEqual(['=500.000+200.000', '=1.125+2.375'].map(english), ['groups', null]);
+  assert.deepEqual(['=500.000+200.000', '=1.125+2.375', '=500,000*2'].map(english), ['groups', null, null]);
+});
+
+test('an amount in a formula may have groups, as in a cell', () => {
+  for (const [raw, v, locale = 'vi'] of [
+    ['=D7*2,5+150.000', 'D7*2.5+150000'],
+    ['=1.250.000,5*2', '1250000.5*2'],
+    ['=IF(D4>7.000.000;1;0)', 'IF(D4>7000000,1,0)'],
+    ['=TEXT(1.500.000;"#.000")&"1.500"', 'TEXT(1500000,"#.000")&"1.500"'],
+    ['+1.500.000+500.000', '+1500000+500000'],
+    ['=45.455 + 454.545', '45455 + 454545'],
+    ['=D4*1.055', 'D4*1.055'], // so files write it
+    ['=D7*2.5+1,150,000.5', 'D7*2.5+1150000.5', 'en'],
+    ['=D7*2,5+0,105', 'D7*2.5+0.105', 'en'],
+  ] as const) {
+    const own = { ...env, locale };
+    assert.equal(typedFault(raw, { format: 'General' }, own), null, raw);
+    const edit = parseInput(raw, { t: 'z', format: 'General' }, own);
+    assert.equal(edit.t === 'f' && edit.v, v);
+    assert.deepEqual(parseInput(edit.raw, { t: 'z', format: 'General' }, own), edit, 'edited again');
+  }
 });
 
 test('a formula has commas before decimals where semicolons part its values', () => {

@@ -1,10 +1,11 @@
 /** What a typed text means in a cell, and the text that typing begins with. */
 import { isFunction, isRange, tokenTypes } from '@borgar/fx/xlsx';
+import { hasDecimalCommas } from '../../../shared/office/number-signs.ts';
 import { formulaFault, righted } from '../formula/fault.ts';
 import { tokensOf } from '../formula/parse.ts';
 import { asStored, asWritten } from '../formula/texts.ts';
 import { toText } from '../formula/values.ts';
-import { withoutMoney } from '../numbers/amounts.ts';
+import { withoutGroups, withoutMoney } from '../numbers/amounts.ts';
 import { type Env, readTyped, typedText } from '../numbers/typed.ts';
 import type { CellSource, FontRecord } from '../types.ts';
 
@@ -36,15 +37,18 @@ export function parseInput(raw: string, cell: TypedInto, env: Env): CellEdit {
   if (raw[0] === "'") return { t: 's', v: raw.slice(1), raw };
   const formula = formulaIn(raw, cell.format);
   if (formula) {
-    const stored = asStored(formula, cell.table);
-    const v = righted(stored);
-    return { t: 'f', v, raw: v === stored ? raw : `=${asWritten(v)}` };
+    const v = storedFormula(formula, cell.table, env);
+    return { t: 'f', v, raw: v === asStored(formula, cell.table) ? raw : `=${asWritten(v)}` };
   }
   const text = raw.trim();
   if (cell.t === 'b' && /^(?:true|false)$/i.test(text)) return { t: 'b', v: text.length === 4, raw };
   const value = cell.format === '@' ? null : readTyped(text, cell.format, env);
   return value === null ? { t: 's', v: raw, raw } : { t: 'n', v: value, raw };
 }
+
+/** As files have it. What can mean only one thing is put right. */
+export const storedFormula = (formula: string, table: string | undefined, env: Env): string =>
+  righted(asStored(withoutGroups(formula, env), table), hasDecimalCommas(env));
 
 /** What was read with plain signs, and is no number, keeps its own. */
 export const textAsTyped = (edit: CellEdit, plain: string, typed: string): CellEdit =>

@@ -46,14 +46,18 @@ export function formulaFault(formula: string): FormulaFault | null {
   }
 }
 
-/** What can mean only one thing is put right: the brackets that are missing at the end, and 1,5 outside of functions. */
-export function righted(formula: string): string {
+/**
+ * What can mean only one thing is put right: the brackets that are missing at the end, and outside of functions 1,5, and 500,000
+ * where a point stands before decimals.
+ */
+export function righted(formula: string, hasDecimalCommas: boolean): string {
   const tokens = tokensOf(formula);
   const signs = tokens.map((token, i) => {
     const next = tokens[i + 1];
     const isComma = faultOf(token, tokens.slice(0, i), next) === 'decimal';
-    const mayBeAmount = next?.value.length === 3 && tokens[i - 1]?.value !== '0'; // such as 500,000
-    return isComma && !mayBeAmount ? '.' : token.value;
+    if (!isComma) return token.value;
+    const mayBeAmount = /^\d{3}(?!\d)/.test(next!.value) && tokens[i - 1]!.value !== '0'; // such as 500,000
+    return !mayBeAmount ? '.' : hasDecimalCommas ? ',' : '';
   });
   const whole = signs.join('') + ')'.repeat(Math.max(0, openIn(tokens, '(', ')')));
   return formulaFault(whole) ? formula : whole;

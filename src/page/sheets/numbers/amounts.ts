@@ -41,6 +41,21 @@ export function isGrouped(text: string, format: string, env: Env): boolean {
   return !!env.isBelowAmount || text.endsWith(end) || !hasDecimals(format);
 }
 
+/** Outside of what stands between quotation marks or brackets. */
+const WITH_POINTS =
+  /"[^"]*"|'[^']*'|\[[^\]]*\]|(?<![\p{L}\p{N}_.,])([1-9]\d{0,2}(?:\.\d{3})+)(?![\p{L}\p{N}_.])/gu;
+/**
+ * A formula whose amounts surely have groups, without them. Files have points before decimals, and so may one that is changed: 1.055
+ * stays, but nobody ends one and a half by a zero, or adds only thousandths.
+ */
+export function withoutGroups(formula: string, env: Env): string {
+  const amounts = [...formula.matchAll(WITH_POINTS)].flatMap(([, amount]) => amount ?? []);
+  const isSure =
+    amounts.every(amount => /0$|\..*\./.test(amount)) || /^[-+\s]*$/.test(formula.replace(WITH_POINTS, ''));
+  if (!isSure || !hasDecimalCommas(env)) return formula;
+  return formula.replace(WITH_POINTS, (all, amount) => amount?.replaceAll('.', '') ?? all);
+}
+
 /** Sections and versions, the addresses of computers, and phone numbers. */
 const PARTED = /[.,]\d[.,]|^(?!.*\.0\d)(?:(?:\d+\.){3}\d+|.*\.\d{4,})$/;
 /** Whether a text is an amount but for one slip between its groups, as 1.290.00 is. No program reads a number there. */

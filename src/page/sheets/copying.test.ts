@@ -50,7 +50,7 @@ test('a pasted text stays, and a formula that was mended is blamed no longer', s
   const blame = page.getByText('not 500.000');
   await paste('=A1+500.000');
   await blame.waitFor();
-  await press('Backspace', 'Backspace', 'Backspace', 'Backspace', 'Enter');
+  await press('F2', 'Backspace', 'Backspace', 'Backspace', 'Backspace', 'Enter');
   assert.equal(await blame.count(), 0);
   await page.locator('.xr-x', { hasText: '880,500' }).waitFor();
 });
@@ -569,6 +569,7 @@ test('formulas of all sheets follow what is cut', skip, async t => {
   await page.keyboard.type('=SUM(hai!A1,Ba!A1');
   await press('Enter');
   await page.getByText('no sheet with this name').waitFor();
+  await press('ArrowUp', 'F2');
   for (let i = 0; i < 6; i++) await press('Backspace');
   await press('Enter', 'ArrowUp');
   assert.match(await active(), /=SUM\(hai!A1\)$/);

@@ -9,13 +9,14 @@ import { growByAll, growTables, tableEnds } from './edits/table-rows.ts';
 import type { CellEdit } from './edits/typed.ts';
 import type { CellPlace } from './formula/calculator.ts';
 import { type Place as CellsPlace, placesIn } from './formula/moved.ts';
+import { lacksSheet } from './formula/names.ts';
 import { Totals } from './formula/totals.ts';
 import { CIRCULAR } from './formula/values.ts';
 import { openBook } from './reader/book.ts';
 import { sourceOf } from './reader/cell-info.ts';
 import { XrError } from './reader/limits.ts';
-import { cellAt, refOf } from './reader/references.ts';
-import { refusedCell, saveSheets } from './save/save.ts';
+import { cellAt } from './reader/references.ts';
+import { saveSheets } from './save/save.ts';
 import type { Book, CellSource, Sheet } from './types.ts';
 import type { CellEditor } from './view/cell-editor.ts';
 import { SheetView, type ViewState } from './view/sheet-view.ts';
@@ -149,8 +150,13 @@ class Workbook implements FormatHandle {
     source: sheet => this.current.sources.get(sheet) ?? null,
     locked: sheet => this.locks.of(sheet),
     placesIn: (formula, sheet) => placesIn(formula, sheet, this.current.book),
+    lacksSheet: formula => lacksSheet(formula, this.current.book),
     results: sheet => this.current.changed(sheet),
     changed: () => this.ctx.setDirty(this.edits.isDirty()),
+    corrected: () => {
+      this.ctx.forgetFailure();
+      this.current.view.info.flash('');
+    },
     edited: (sheet, key, edit) => this.current.edited(sheet, key, edit),
   });
   private current: Reading;
@@ -210,11 +216,6 @@ class Workbook implements FormatHandle {
 
   async payload() {
     const { book, view, totals } = this.current;
-    const refusal = view.box.refusal();
-    if (refusal) {
-      view.box.whenClosed = this.ctx.forgetFailure;
-      throw refusedCell(refOf(view.box.cell!.r, view.box.cell!.c), refusal);
-    }
     view.info.flash(t('fm.edit.saving'));
     try {
       const results = await totals.all();

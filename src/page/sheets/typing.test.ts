@@ -9,7 +9,7 @@ const skip = { skip: withoutBrowser };
 
 test('cells are edited by keyboard and input method, and only they are written', skip, async t => {
   const sheet = await openSheet(t, { sheet: ROWS });
-  const { page, press, paste, active, cells, part } = sheet;
+  const { page, press, active, cells, part } = sheet;
   await page.locator('.xr-c', { hasText: 'Tên' }).click();
   assert.equal(await active(), 'A1: Tên');
   await press('x', 'F2', 'Delete');
@@ -47,16 +47,13 @@ test('cells are edited by keyboard and input method, and only they are written',
   await page.evaluate(() => document.activeElement!.dispatchEvent(new FocusEvent('blur'))); // another window is used
   await press('Enter');
   await page.getByText("can't be read").waitFor();
-  assert.equal(await active(), 'C2: =SUM(1×2)');
-  // Who hasn't seen it types the next entries, and makes no other formula of it.
-  await page.keyboard.type('6/1');
-  await press('ArrowRight', 'Backspace', 'Tab', '5', 'Enter');
-  await paste('500');
-  await page.locator('.xr-c', { hasText: 'Ngày vào' }).click();
+  // Who hasn't seen it goes on in the next cells.
+  await press('5', 'Enter');
+  await page.locator('.xr-c', { hasText: '=SUM(1×2)' }).click();
   await page.getByText("can't be read").waitFor();
-  assert.equal(await active(), 'C2: =SUM(1×2)');
-  await press('F2', 'End', 'ArrowLeft', 'ArrowLeft', 'Backspace');
-  assert.equal(await page.getByText("can't be read").count(), 0, 'it would hide cells that one picks');
+  await press('ArrowDown');
+  assert.equal(await active(), 'C3: 5');
+  await press('Control+z', 'ArrowUp', 'F2', 'End', 'ArrowLeft', 'ArrowLeft', 'Backspace');
   await page.keyboard.type(',');
   await press('Control+s');
   await page.getByRole('button', { name: 'Save anyway' }).waitFor();
@@ -80,7 +77,7 @@ test('cells are edited by keyboard and input method, and only they are written',
   await page.evaluate(() => document.querySelector('#viewer')!.prepend(document.createElement('input')));
   await page.locator('#viewer > input').fill('tìm');
   await page.locator('.xr-c').first().click();
-  await press('Control+z', 'F2', 'Control+z', 'Escape');
+  await press('Control+z', 'Control+z', 'F2', 'Control+z', 'Escape');
   assert.equal(await page.locator('#viewer > input').inputValue(), 'tìm');
   await page.evaluate(() => document.querySelector('#viewer > input')!.remove());
   const xml = await part('xl/worksheets/sheet1.xml');
@@ -226,7 +223,7 @@ test("what is typed on a cell's name goes into no cell", skip, async t => {
 test('what a cell refuses keeps the workbook from being saved', skip, async t => {
   const { page, press, active, cells, part } = await openSheet(t, {
     sheet:
-      '<sheetData><row r="1"><c r="A1"><v>50</v></c></row><row r="2"><c r="A2"><v>250</v></c></row></sheetData>',
+      '<sheetData><row r="1"><c r="A1"><v>50</v></c></row><row r="2"><c r="A2"><v>250</v></c></row><row r="3"><c r="A3"><f>SUM(A1:A2)</f><v>300</v></c></row></sheetData>',
   });
   const banner = page.locator('.fv-root', { hasText: 'A2: ' });
   await page.evaluate(() => handle.setEditing(true));
@@ -243,14 +240,17 @@ test('what a cell refuses keeps the workbook from being saved', skip, async t =>
     await banner.filter({ hasText: reason }).waitFor();
     assert.equal(await active(), `A2: ${text}`);
     assert.match(await part('xl/worksheets/sheet1.xml'), /<v>250</);
-    await press('Escape');
+    await eventually(async () =>
+      assert.deepEqual(await cells(), ['50', text, '#VALUE!'], 'no total leaves it out'),
+    );
+    await press('Enter', 'ArrowUp', 'Delete');
     assert.equal(await banner.count(), 0);
   }
   await page.keyboard.type('=SUM(A1:A1)');
   await press('Control+s');
   await saved(page);
   assert.match(await part('xl/worksheets/sheet1.xml'), /SUM\(A1:A1\)/);
-  assert.deepEqual(await cells(), ['50', '50']);
+  assert.deepEqual(await cells(), ['50', '50', '100']);
 });
 
 test('whoever closes a circle of formulas hears of it, and why there is no total', skip, async t => {
@@ -440,12 +440,8 @@ test('cells that are clicked on while a formula is typed become part of it', ski
   await page.keyboard.type(',');
   await page.locator('.xr-h', { hasText: 'C' }).click();
   assert.equal(await active(), 'A4: =B2*SUM(A1:B3,C:C');
-  // Where no cell can stand it stays open, and says why.
-  await page.keyboard.type('/2"');
-  await cell('11').click();
-  await page.getByText('without its partner').waitFor();
-  await page.getByRole('tab', { name: 'Một' }).click();
-  await press('Backspace');
+  // Where no cell can stand, it has ended.
+  await page.keyboard.type('/2');
   await cell('11').click();
   assert.equal(await active(), 'A1: 11');
   await press('Control+ArrowDown');
@@ -670,7 +666,7 @@ test('whoever types days where the month comes first hears which ones they are',
   await page.keyboard.type('13/01/2027');
   await press('Enter');
   await page.getByText('Here the month comes first, as in 12/31').waitFor();
-  await press('Escape');
+  await press('ArrowUp');
   await page.keyboard.type('01/13/2027');
   await press('Enter', 'ArrowUp', 'ArrowUp');
   await info.getByText('12/01/27 is 1 December').waitFor();
@@ -679,7 +675,7 @@ test('whoever types days where the month comes first hears which ones they are',
   await page.keyboard.type('13/01/2027');
   await press('Enter');
   await page.getByText('Here the month comes first').waitFor();
-  await press('Escape');
+  await press('ArrowUp');
   await page.keyboard.type('02/01/2027');
   await press('Enter');
   await info.getByText('02/01/27 is 1 February').waitFor();

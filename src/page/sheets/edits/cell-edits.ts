@@ -27,10 +27,14 @@ export interface Deps {
   locked(sheet: number): readonly Range[] | null;
   /** What a formula of a sheet reads. Only asked where sources know what fits. */
   placesIn?(formula: string, sheet: number): Place[];
+  /** Whether a formula speaks of a sheet that isn't there. */
+  lacksSheet?(formula: string): boolean;
   /** What cells of a sheet hold in place of what was read. */
   results?(sheet: number): Changed;
   /** Other edits are pending than before. */
   changed(): void;
+  /** What was wrong in a cell is so no longer. */
+  corrected?(): void;
   /** A cell is to hold this; nothing when its edit was taken back. */
   edited?(sheet: number, key: number, edit: CellEdit | undefined): void;
 }

@@ -538,9 +538,14 @@ test('a plain cell goes on with what stands above or beside it', async () => {
   const { cells, shown } = await plainSheet();
   for (const c of [101, 102]) cells.commit(0, c, '1/5/2027', '', { r: 0, c: 101 });
   assert.deepEqual([shown(0, 101), shown(0, 102)], ['1/5/2027', '05/01/2027'], 'one day fills both');
+  const faultOf = (text: string) => {
+    cells.commit(1, 101, text);
+    const edit = cells.held(1, 101);
+    return edit.t === 's' ? edit.fault : edit.t;
+  };
   assert.deepEqual(
-    ['15/1/2027', '15.1.2027', '15.5', '15/33'].map(text => cells.faultOf(1, 101, text)),
-    ['dayFirst', 'dayFirst', null, null],
+    ['15/1/2027', '15.1.2027', '15.5', '15/33'].map(faultOf),
+    ['dayFirst', 'dayFirst', 'n', undefined],
     'below days with the month first, but a number is none',
   );
   cells.commit(0, 1, '=5+1');

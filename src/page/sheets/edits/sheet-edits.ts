@@ -18,7 +18,7 @@ import { asCopied, pasted } from './pasted.ts';
 import { showingResult } from './result-format.ts';
 import { ResultLooks } from './result-looks.ts';
 import type { Read, StyledCell } from './text-format.ts';
-import { type CellEdit, holdsSame, storedEdit, textAsTyped } from './typed.ts';
+import { type CellEdit, holdsSame, storedEdit, type TypedFault, textAsTyped } from './typed.ts';
 import { isAgainstOrder, typedFault } from './typed-fault.ts';
 import { grow, withWidth } from './widths.ts';
 
@@ -108,13 +108,14 @@ export class SheetEdits implements EditableCells<CellEdit> {
     return this.held(r, c).raw;
   }
 
-  /** Why a typed text can't stay as it is in a cell. */
-  faultOf(r: number, c: number, raw: string) {
+  /** What is wrong with a text that is typed into a cell. */
+  private faultOf(r: number, c: number, raw: string): TypedFault | null {
     const format = this.format(r, c);
     const table = this.source?.tableAt?.(r, c);
     const own = this.deps.isIterated?.() ? undefined : { r, c };
     const fault = typedFault(raw, { format, table, cell: own }, this.env);
     if (fault) return fault;
+    if (/^[=+]/.test(raw) && this.deps.lacksSheet?.(raw)) return 'noSheet';
     const cell = this.styled(r, c);
     const list = cell && listAbove(this, cell);
     return isAgainstOrder(raw.trim(), list?.format ?? format, this.env) ? 'dayFirst' : null;
@@ -165,6 +166,8 @@ export class SheetEdits implements EditableCells<CellEdit> {
     // Who has begun a formula and looks elsewhere for its cells hasn't replaced anything yet.
     if (typed === '=' && this.held(r, c).t !== 'clear') return;
     if (typed && typed === base.raw) return this.hold(r, c, base);
+    const fault = typed && this.faultOf(r, c, typed);
+    if (fault) return this.hold(r, c, { t: 's', v: typed, raw: typed, fault });
     const text = this.format(r, c) === '@' ? typed : inPlainSigns(typed);
     const read = readerOf(text, before, this, typedAt);
     this.enter(r, c, text, format => textAsTyped(read(format), text, typed));
@@ -233,6 +236,8 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const key = cellKey(r, c);
     const base = this.base(r, c);
     const style = base.style ?? this.source?.style?.(r, c);
+    const before = this.pending.get(key);
+    if (before?.t === 's' && before.fault) this.deps.corrected?.();
     if (holdsSame(edit, base) && (edit.style ?? style) === style) this.pending.delete(key);
     else {
       const font = edit.t === 's' && this.source!.typedFont?.(r, c, edit.style);

@@ -2,19 +2,19 @@
 import { type Token, tokenTypes } from '@borgar/fx/xlsx';
 import { LONGEST_TEXT } from '../../../shared/office/limits.ts';
 import { hasDecimalCommas } from '../../../shared/office/number-signs.ts';
-import { type FormulaFault, formulaFault, readsItself, unclearComma } from '../formula/fault.ts';
+import { formulaFault, readsItself, unclearComma } from '../formula/fault.ts';
 import { tokensOf } from '../formula/parse.ts';
 import { isGrouped, withoutGroups } from '../numbers/amounts.ts';
 import { dayOrder } from '../numbers/moments.ts';
 import { type Env, readTyped } from '../numbers/typed.ts';
 import type { CellRef } from '../types.ts';
-import { type CellEdit, formulaIn, storedFormula, type TypedInto } from './typed.ts';
+import { type CellEdit, formulaIn, storedFormula, type TypedFault, type TypedInto } from './typed.ts';
 
 export function typedFault(
   raw: string,
   { format, table, cell }: Omit<TypedInto, 't'> & { cell?: CellRef },
   env: Env,
-): FormulaFault | 'groups' | 'self' | null {
+): TypedFault | null {
   const formula = formulaIn(raw, format);
   if (!formula) return raw.length > LONGEST_TEXT ? 'long' : null;
   const stored = storedFormula(formula, table, env);
@@ -46,8 +46,9 @@ export const isAgainstOrder = (text: string, format: string, env: Env): boolean 
   readTyped(text, 'General', env) === null && // 15.5 is a number there, too
   readTyped(text, format, env) !== null;
 
-/** Why other programs would take a workbook with this cell for damaged. */
-export function editFault(edit: CellEdit): FormulaFault | null {
+/** Why no workbook is written with this cell: other programs might take it for damaged, or totals would leave it out. */
+export function editFault(edit: CellEdit): TypedFault | null {
   if (edit.t === 'f') return formulaFault(edit.v);
-  return edit.t === 's' && edit.v.length > LONGEST_TEXT ? 'long' : null;
+  if (edit.t !== 's') return null;
+  return edit.fault ?? (edit.v.length > LONGEST_TEXT ? 'long' : null);
 }

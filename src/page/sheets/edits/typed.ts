@@ -1,7 +1,7 @@
 /** What a typed text means in a cell, and the text that typing begins with. */
 import { isFunction, isRange, tokenTypes } from '@borgar/fx/xlsx';
 import { hasDecimalCommas } from '../../../shared/office/number-signs.ts';
-import { formulaFault, righted } from '../formula/fault.ts';
+import { type FormulaFault, formulaFault, righted } from '../formula/fault.ts';
 import { tokensOf } from '../formula/parse.ts';
 import { asStored, asWritten } from '../formula/texts.ts';
 import { toText } from '../formula/values.ts';
@@ -16,12 +16,15 @@ import type { CellSource, FontRecord } from '../types.ts';
 export type CellEdit = { raw: string; style?: number; width?: number } & (
   | { t: 'n'; v: number }
   | { t: 'b'; v: boolean }
-  | { t: 's'; v: string; font?: FontRecord }
+  /** Where something is wrong with what was typed, it stays so until it's corrected, and no file is written with it. */
+  | { t: 's'; v: string; font?: FontRecord; fault?: TypedFault }
   /** Without "=". */
   | { t: 'f'; v: string }
   /** The empty text of a file is nothing to see, either, but no formula can count with it. */
   | { t: 'clear'; isText?: boolean }
 );
+
+export type TypedFault = FormulaFault | 'groups' | 'self' | 'noSheet' | 'dayFirst';
 
 /** What a typed text depends on. */
 export interface TypedInto {

@@ -18,9 +18,11 @@ export const UNSURE = new CellError(NO_RESULT_YET);
 export const CIRCULAR = new CellError(NO_RESULT_YET);
 export const isUnknown = (value: Scalar | undefined): boolean =>
   value instanceof CellError && value.text === NO_RESULT_YET;
-/** What a cell holds since it was edited. What a formula gives isn't known yet. */
-export const heldAfter = (edit: CellEdit): Scalar =>
-  edit.t === 'f' ? UNKNOWN : edit.t === 'clear' ? null : edit.v;
+/** What a cell holds since it was edited. What a formula gives isn't known yet, and no total leaves out a faulty one. */
+export function heldAfter(edit: CellEdit): Scalar {
+  if (edit.t === 's' && edit.fault) return new CellError('#VALUE!');
+  return edit.t === 'f' ? UNKNOWN : edit.t === 'clear' ? null : edit.v;
+}
 
 export const isBlank = (value: Scalar): value is null | '' => value === null || value === '';
 

@@ -137,7 +137,7 @@ async function patchOne(
     if (edit.t === 'result') continue;
     const isLocked = locked.some(range => inRange(range, r, c));
     const fault = isLocked ? 'locked' : editFault(edit);
-    if (fault) throw new SaveFault(fault, refOf(r, c));
+    if (fault) throw new SaveFault(fault, (sheets.length > 1 ? `${sheet.name}!` : '') + refOf(r, c));
   }
   const bytes = asUtf8(await zip.bytes(entry, UNPACKED.main));
   changes.set(entry.name, await patchSheet(bytes, edits.get(index)!, widths.get(index) ?? new Map(), tick));

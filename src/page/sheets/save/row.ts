@@ -2,7 +2,7 @@ import { Splicer } from '../../../shared/office/splicer.ts';
 import { xmlEsc } from '../../../shared/office/text.ts';
 import { elems, parseNodes, textOf, type XmlNode } from '../../../shared/office/xml-nodes.ts';
 import { attrMap } from '../../../shared/office/xml-scanner.ts';
-import type { FormulaFault } from '../formula/fault.ts';
+import type { TypedFault } from '../edits/typed.ts';
 import { columnOf, refOf } from '../reader/references.ts';
 import { type CellChange, cellContent, isContent } from './cell-xml.ts';
 import { filled, localName, withAttributes } from './tags.ts';
@@ -10,7 +10,7 @@ import { filled, localName, withAttributes } from './tags.ts';
 /** What a save can't do. The message names the cell. */
 export class SaveFault extends Error {
   constructor(
-    readonly code: 'array formula' | 'shared formula' | 'locked' | FormulaFault,
+    readonly code: 'array formula' | 'shared formula' | 'locked' | TypedFault,
     readonly ref: string,
   ) {
     super(`${code} ${ref}`);

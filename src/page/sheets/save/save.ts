@@ -11,12 +11,8 @@ export async function saveSheets(order: Omit<SaveOrder, 'formats'>): Promise<Uin
   const answer = await askWorker<SaveAnswer>('save-worker.js', whole, [bytes.buffer]);
   if ('bytes' in answer) return answer.bytes;
   const { message, fault } = answer;
-  throw fault ? refusedCell(fault.ref, reasonOf(fault.code)) : new Error(message);
+  throw Object.assign(new Error(message), fault && { fvMessage: `${fault.ref}: ${reasonOf(fault.code)}` });
 }
-
-/** Says which cell keeps a workbook from being saved. */
-export const refusedCell = (ref: string, reason: string): Error =>
-  Object.assign(new Error('cell refused'), { fvMessage: `${ref}: ${reason}` });
 
 const reasonOf = (code: NonNullable<Extract<SaveAnswer, { message: string }>['fault']>['code']): string =>
   code === 'locked' || code === 'array formula' || code === 'shared formula'

@@ -2,9 +2,8 @@ import { toText } from '../formula/values.ts';
 import { fmtColor } from '../numbers/codes.ts';
 import { formatNumber, formatText } from '../numbers/format.ts';
 import { heldAt } from '../reader/cell-info.ts';
-import { cellKey } from '../reader/references.ts';
 import type { CellStyle, ConditionalLook, TextRun } from '../types.ts';
-import type { Shown } from './shown.ts';
+import { type Shown, seenAt } from './shown.ts';
 
 export interface CellText {
   text: string;
@@ -20,13 +19,14 @@ const NOTHING: CellText = { text: '', kind: 'other', value: null, runs: null, co
 
 /** What a cell shows, before it's known whether that fits. */
 export function cellText(
-  { book, sheet, changed }: Shown,
+  shown: Shown,
   { r, c, at }: { r: number; c: number; at: number },
   style: CellStyle,
   condition: ConditionalLook | null,
 ): CellText {
+  const { book, sheet } = shown;
   if (condition?.bar?.showValue === false || condition?.icon?.showValue === false) return NOTHING;
-  const { t, v, runs } = heldAt(sheet.cells, at, style, changed().get(cellKey(r, c)));
+  const { t, v, runs } = heldAt(sheet.cells, at, style, seenAt(shown, r, c));
   const format = condition?.numFmt ?? style.fmt;
   if (typeof v === 'number') {
     const text = v === 0 && !sheet.view.zeros ? '' : formatNumber(v, format, book.env);

@@ -3,9 +3,9 @@ import { copiedDay } from '../numbers/moments.ts';
 import { isFiltered } from '../reader/attached.ts';
 import { cellInfo } from '../reader/cell-info.ts';
 import { makeCtl } from '../reader/pace.ts';
-import { cellCount, cellKey } from '../reader/references.ts';
+import { cellCount } from '../reader/references.ts';
 import type { CellInfo, Range } from '../types.ts';
-import { type Shown, wholeCell } from './shown.ts';
+import { type Shown, seenAt, wholeCell } from './shown.ts';
 
 export const MOST_COPIED = 2_000_000;
 /** So many cells are copied before anybody notices. */
@@ -30,10 +30,11 @@ export function copiedCount(shown: Shown, range: Range): number {
 type Type = keyof typeof COPIED_ROW;
 
 /** As it is shown, but an account has all its digits, even if its cell has no room for them, and a day stands before its month. */
-function copiedAt({ book, sheet, changed, looks }: Shown, r: number, c: number): CellInfo {
+function copiedAt(shown: Shown, r: number, c: number): CellInfo {
+  const { book, sheet, looks } = shown;
   const own = looks.style(r, c);
   const fmt = looks.conditional?.formatAt(r, c);
-  const info = cellInfo(book, sheet, r, c, changed().get(cellKey(r, c)), fmt ? { ...own, fmt } : own);
+  const info = cellInfo(book, sheet, r, c, seenAt(shown, r, c), fmt ? { ...own, fmt } : own);
   const { v, style } = info;
   if (typeof v !== 'number') return info;
   const isPlain = Number.isSafeInteger(v) && style.fmt === 'General';

@@ -71,8 +71,11 @@ export class InfoBar {
     const { sheet } = shown;
     const key = cellKey(r, c);
     if (this.flashed) return { sign: 'info', text: this.flashed, title: this.flashed };
-    if (hasNoResult(shown, r, c)) {
-      const text = t(shown.changed().get(key) === CIRCULAR ? 'fm.xr.circular' : 'fm.xr.noResult');
+    const edit = shown.edits.at(r, c);
+    const fault = edit?.t === 's' && edit.fault;
+    if (fault || hasNoResult(shown, r, c)) {
+      const isCircular = shown.changed().get(key) === CIRCULAR;
+      const text = t(fault ? `fm.xr.fault.${fault}` : isCircular ? 'fm.xr.circular' : 'fm.xr.noResult');
       return { sign: 'info', text, title: text };
     }
     const link = sheet.links.get(key);

@@ -30,7 +30,6 @@ export class Keys {
   private onEditKey(event: KeyboardEvent) {
     const { view } = this;
     const { key, altKey, ctrlKey } = event;
-    if (view.box.isAstray(event)) return event.preventDefault(); // a blank would scroll
     if (key === 'F4' && !altKey && !ctrlKey) return view.picks.fix();
     const picked = view.picks.step(event, view.shown!, view.selection.active);
     if (picked) {

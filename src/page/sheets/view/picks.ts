@@ -50,7 +50,6 @@ export class Picks {
   /** Whether the name of a cell may stand at the caret. */
   isPossible(): boolean {
     const { text, field } = this.box;
-    if (this.box.isRefused) return false;
     if (this.isReplaceable()) return true;
     // A dash alone is often all that somebody wants to write.
     if (!text || !/^(?:[=+]|-\w)/.test(text)) return false;

@@ -98,9 +98,9 @@ export class Pointer {
     const isCorner = hit.r === undefined && hit.c === undefined;
     const isPick = !isCorner && view.picks.isPossible();
     const { shown } = view;
-    const mayLeave = isPick || view.box.leave(); // a formula that isn't complete stays open
+    if (!isPick) view.box.commit();
     view.focus();
-    if (!mayLeave || view.shown !== shown) return; // it has ended on a sheet of its own
+    if (view.shown !== shown) return; // it has ended on a sheet of its own
     const { sheet, plan } = shown;
     const far = !isPick && (event.ctrlKey || event.metaKey);
     const link = isCell(hit) && far && sheet.links.get(cellKey(hit.r, hit.c))?.location;

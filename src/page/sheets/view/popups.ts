@@ -1,7 +1,6 @@
 import { shorten } from '../../../shared/cut.ts';
 import { html } from '../../ui/html.ts';
 import { render } from '../../ui/render.ts';
-import { t } from '../../ui/texts.ts';
 import { cellKey } from '../reader/references.ts';
 import type { CellRef } from '../types.ts';
 import { listOf } from './places.ts';
@@ -10,9 +9,9 @@ import { validationAt } from './shown.ts';
 
 const MOST_LETTERS = 4000;
 
-/** What opens over the cells: the comment of one, the values that it may hold, or why it can't hold what was typed. */
+/** What opens over the cells: the comment of one, or the values that it may hold. */
 export class Popups {
-  private open: 'list' | 'fault' | number | null = null;
+  private open: 'list' | number | null = null;
   constructor(private readonly view: SheetView) {}
 
   /** Answers whether something was open. */
@@ -29,7 +28,7 @@ export class Popups {
 
   /** The comment of a cell; null when the pointer is over none. */
   hover(cell: CellRef | null) {
-    if (typeof this.open === 'string') return;
+    if (this.open === 'list') return;
     const comment = cell && this.view.shown!.sheet.comments.get(cellKey(cell.r, cell.c));
     if (!comment) return this.close();
     const key = cellKey(cell.r, cell.c);
@@ -45,19 +44,6 @@ export class Popups {
       }${shorten(text, MOST_LETTERS)}</div>`,
     );
     this.keepInView((height, room) => room - height);
-  }
-
-  /** Says below a cell why it can't hold what was typed; empty ends that. */
-  blame(cell: CellRef, fault: string) {
-    if (!fault) return void (this.open === 'fault' && this.close());
-    this.open = 'fault';
-    const { x, y, height } = this.view.paper.boxOf(cell);
-    const left = Math.max(0, Math.min(this.view.frame.vp.clientWidth - 270, x));
-    render(
-      this.view.frame.over,
-      html`<div class="xr-pop" role="alert" style="inset-inline-start:${left}px;top:${y + height + 4}px"><b>${fault}</b>${t('fm.xr.correct')}</div>`,
-    );
-    this.keepInView(height => y - height - 4);
   }
 
   /** The list only tells; nothing is chosen from it. */

@@ -15,6 +15,7 @@ import type { Shown } from './shown.ts';
 export function tellTyped(view: SheetView, cell: CellRef) {
   const { editor, shown } = view;
   const edit = editor?.at(cell.r, cell.c);
+  if (edit?.t === 's' && edit.fault) return view.info.flash(t(`fm.xr.fault.${edit.fault}`));
   const isChosen = shown!.looks.style(cell.r, cell.c).fmt === '@';
   if (edit?.t === 's' && !isChosen && isMistyped(edit.raw))
     return view.info.flash(t('fm.xr.noNumber', { typed: edit.raw.trim() }));

@@ -9,7 +9,6 @@ import { chartPicture } from '../../viewer/chart-picture.ts';
 import { Changes } from '../../viewer/grid/changes.ts';
 import { EditBox } from '../../viewer/grid/edit-box.ts';
 import type { SheetEdits } from '../edits/sheet-edits.ts';
-import { lacksSheet } from '../formula/names.ts';
 import { COLS, inRange, ROWS } from '../reader/references.ts';
 import type { Book, CellRef, Range, Sheet } from '../types.ts';
 import type { CellEditor } from './cell-editor.ts';
@@ -94,12 +93,6 @@ export class SheetView {
       paste: cells => this.manyCells.paste(cells),
       comeBack: () => this.tabs.comeBack(),
       ended: r => this.cellsChanged(r, r),
-      faultOf: ({ r, c }, text) => {
-        const isAstray = /^[=+]/.test(text) && lacksSheet(text, book);
-        const fault = this.editor?.faultOf(r, c, text) ?? (isAstray && 'noSheet');
-        return fault ? t(`fm.xr.fault.${fault}`) : null;
-      },
-      blame: (cell, fault) => this.popups.blame(cell, fault),
       flash: text => this.info.flash(text),
       refusal: t('fm.xr.readOnlyCell'),
     });
@@ -354,7 +347,8 @@ export class SheetView {
 
   setZoom(percent: number) {
     const zoom = Math.max(25, Math.min(400, Math.round(percent))) / 100;
-    if (!this.shown || zoom === this.shown.plan.zoom || !this.box.leave()) return;
+    if (!this.shown || zoom === this.shown.plan.zoom) return;
+    this.box.commit();
     const { shown } = this;
     const { x, y } = this.paper.scrolled;
     const grown = zoom / shown.plan.zoom;

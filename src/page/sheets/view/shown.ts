@@ -1,6 +1,6 @@
 import type { SheetEdits } from '../edits/sheet-edits.ts';
 import type { Changed } from '../formula/sheet-values.ts';
-import { isBlank, isUnknown } from '../formula/values.ts';
+import { CellError, isBlank, isUnknown, type Scalar } from '../formula/values.ts';
 import { cellKey, inRange } from '../reader/references.ts';
 import {
   type Book,
@@ -34,6 +34,13 @@ export interface Shown {
 export function isEmpty({ sheet: { cells }, changed }: Shown, r: number, c: number, at = cells.find(r, c)) {
   const now = changed().get(cellKey(r, c));
   return now === undefined ? at < 0 || cells.type(at) === CELL.empty : isBlank(now);
+}
+
+/** What is seen in place of what was read. A faulty formula is as it was typed, though others count it as an error. */
+export function seenAt({ changed, edits }: Shown, r: number, c: number): Scalar | undefined {
+  const now = changed().get(cellKey(r, c));
+  const edit = now instanceof CellError ? edits.at(r, c) : undefined;
+  return edit?.t === 's' ? edit.v : now;
 }
 
 /** Whether the cell's formula is left to other programs. */

@@ -29,7 +29,7 @@ export class Tabs {
     on(view.frame.tabs, 'click', {
       '[data-sheet]': tab => {
         const index = Number(tab.dataset.sheet);
-        if (!this.mayPickIn(index) && !view.box.leave()) return view.focus();
+        if (!this.mayPickIn(index)) view.box.commit();
         // A sheet in view stays as it is; one that couldn't be read is tried again.
         if (index !== this.current || !view.shown) void this.select(index);
         view.focus(); // the next keys are meant for the cells

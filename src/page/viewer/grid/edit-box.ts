@@ -25,10 +25,6 @@ interface Host {
   comeBack?(): void;
   /** An edit of this row has ended. */
   ended(r: number): void;
-  /** Why a text can't stay as it is in a cell. */
-  faultOf?(cell: CellRef, text: string): string | null;
-  /** Says at its cell why a text can't stay so; empty ends that. */
-  blame?(cell: CellRef, fault: string): void;
   /** Says why something isn't done. */
   flash?(text: string): void;
   refusal?: string;
@@ -59,10 +55,6 @@ interface Draft {
  */
 export class EditBox {
   private edit: Edit | null = null;
-  /** Whether letters were typed behind a refused text, meant for other cells. */
-  private isTypedOn = false;
-  /** Called once, when the edit ends that is open now. */
-  whenClosed?: (() => void) | undefined;
   constructor(
     readonly field: HTMLTextAreaElement,
     private readonly host: Host,
@@ -78,7 +70,7 @@ export class EditBox {
     });
     field.addEventListener('compositionstart', () => this.beginTyping());
     field.addEventListener('mousedown', () => this.correct());
-    field.addEventListener('blur', () => isLeft(field) && this.leave());
+    field.addEventListener('blur', () => isLeft(field) && this.commit());
     field.addEventListener('paste', event => this.onPaste(event));
     // Of the menu key: between edits, the browser would offer to load the page anew.
     field.addEventListener('contextmenu', event => this.edit || event.preventDefault());
@@ -172,12 +164,11 @@ export class EditBox {
   private onPaste(event: ClipboardEvent) {
     const cells = copiedCells(event.clipboardData);
     if (!this.host.cells() || !cells) return;
-    if (this.isRefused) return event.preventDefault();
     const [one, ...others] = cells.flat();
     if (!this.edit) {
       event.preventDefault();
       if (!one?.isTyped) this.host.paste(cells);
-      else if (this.start(one.text)) this.leave();
+      else if (this.start(one.text)) this.commit();
     } else if (one && !others.length) {
       const text = this.host.cells()!.copiedText?.(this.edit, one) ?? one.text;
       if (text === event.clipboardData!.getData('text/plain')) return;
@@ -210,18 +201,10 @@ export class EditBox {
     this.host.typing(text);
   }
 
-  /**
-   * Hands over what is typed so far, for a save. The typing of a text goes on; a number or a formula is whole by then, and
-   * stays open where it's refused, ready to be typed anew.
-   */
+  /** Hands over what is typed so far, for a save. The typing of a text goes on; a number or a formula is whole by then. */
   settle() {
     if (!this.edit || !this.isTyping()) return;
-    if (/^=|^[-+(]?\d/.test(this.field.value) || this.refusal()) {
-      if (this.leave()) return;
-      this.reopen();
-      this.field.select();
-      return;
-    }
+    if (/^=|^[-+(]?\d/.test(this.field.value)) return this.commit();
     this.host.comeBack?.();
     this.hand(this.edit, this.field.value);
     this.edit.known = this.field.value;
@@ -233,37 +216,6 @@ export class EditBox {
     this.host.change([edit, ...others], commit);
   }
 
-  /** Ends the edit unless its text can't stay so; says why then. It may fill all chosen cells. */
-  leave(isForAll = false): boolean {
-    this.host.comeBack?.();
-    const fault = this.refusal();
-    if (fault) {
-      this.host.blame?.(this.edit!, fault);
-      this.isTypedOn &&= this.isRefused;
-      this.field.readOnly = true;
-    } else this.commit(isForAll ? this.host.others() : []);
-    return !fault;
-  }
-  /** Why what is being typed can't stay so; empty where it can. */
-  refusal(): string {
-    const { edit, field, host } = this;
-    return (edit && this.isTyping() && host.faultOf?.(edit, field.value)) || '';
-  }
-  /**
-   * Whether a text was refused that nobody has gone back to. Who types without looking means the next cells, and
-   * would make another number of it.
-   */
-  get isRefused(): boolean {
-    return !!this.edit && this.field.readOnly;
-  }
-  /** Whether a key was meant for another cell than the one that is still open; says again why it is. */
-  isAstray({ key, ctrlKey, metaKey }: KeyboardEvent): boolean {
-    if (!this.isRefused || ctrlKey || metaKey || /^(?:Enter|Tab|Escape|F\d+)$/.test(key)) return false;
-    // Input methods take back letters so, too.
-    if (key === 'Backspace' && !this.isTypedOn) this.reopen();
-    else if (key.length === 1) this.isTypedOn = true;
-    return this.isRefused && !this.leave();
-  }
   /** Ends the edit. A value that was merely looked at is no edit. */
   commit(others: CellRef[] = []) {
     this.host.comeBack?.();
@@ -271,19 +223,12 @@ export class EditBox {
     if (!edit) return;
     const text = this.isTyping() || others.length ? field.value : null;
     this.close();
-    if (text !== null) {
-      this.hand(edit, text, others);
-      const fault = host.faultOf?.(edit, text);
-      if (fault) host.flash?.(fault);
-    }
+    if (text !== null) this.hand(edit, text, others);
     host.ended(edit.r);
   }
   private close() {
-    if (this.edit) this.host.blame?.(this.edit, '');
     this.edit = null;
     this.field.value = '';
-    this.whenClosed?.();
-    this.whenClosed = undefined;
   }
 
   /**
@@ -297,14 +242,7 @@ export class EditBox {
   }
   /** Somebody goes back into what is being typed. */
   private correct() {
-    if (!this.edit) return;
-    this.edit.isNew = false;
-    this.reopen();
-  }
-  /** A refused text can be typed into again. What was said against it would hide the cells that it may need. */
-  private reopen() {
-    this.field.readOnly = false;
-    this.host.blame?.(this.edit!, '');
+    if (this.edit) this.edit.isNew = false;
   }
   /**
    * Who types a list goes on with the arrows. In a value that is being changed they move the caret, and so do left and
@@ -337,7 +275,8 @@ export class EditBox {
       return null;
     }
     const isForAll = key === 'Enter' && (event.ctrlKey || event.metaKey);
-    if (!this.leave(isForAll) || isForAll) return null;
+    this.commit(isForAll ? this.host.others() : []);
+    if (isForAll) return null;
     const step = shiftKey ? -1 : 1;
     return arrow ?? (key === 'Tab' ? { dr: 0, dc: step } : { dr: step, dc: 0 });
   }

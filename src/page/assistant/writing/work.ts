@@ -39,9 +39,12 @@ export function setUpWork(timeline: HTMLElement) {
     '[data-work]': thenWrite(button => {
       const { peerId, id } = messageAt(button)!;
       const item = seen.get(id);
-      seen.set(id, null);
-      refreshBubble(peerId, id);
-      if (item && button.dataset.work === 'create') openForm(item);
+      const settle = () => {
+        if (seen.has(id)) seen.set(id, null); // it may have another text by now
+        refreshBubble(peerId, id);
+      };
+      if (item && button.dataset.work === 'create') openForm(item, settle);
+      else settle();
     }),
   });
 }
@@ -66,11 +69,12 @@ async function readMessage({ id, peerId, kind, text, deleted }: StoredMessage) {
   refreshBubble(peerId, id);
 }
 
-function openForm(item: WorkItem) {
+/** Who cancels the form may want it later. */
+function openForm(item: WorkItem, created: () => void) {
   const { type, title, assignee } = item;
   const at = timeOf(item);
-  if (type === 'event') openEventModal({ title, at });
-  else openTaskModal({ title, at, assignee: assignee ?? undefined });
+  if (type === 'event') openEventModal({ title, at, created });
+  else openTaskModal({ title, at, assignee: assignee ?? undefined }, undefined, created);
 }
 
 function workHtml({ type, title }: WorkItem): Html {

@@ -56,10 +56,10 @@ test('a server that has translated something can be reached, whatever was before
   asked.length = 0;
 });
 
-test('bold words lose their stars, and passwords keep them', async () => {
+test('headings and bold words lose their marks, and passwords keep them', async () => {
   const translation = nothingYet();
-  await write(translation, toTranslate('**Wi-Fi:** Ab**1**c'), nobody);
-  assert.equal(translation.text, 'Wi-Fi: Ab**1**c');
+  await write(translation, toTranslate('## Kho\n**Wi-Fi:** Ab**1**c # 5'), nobody);
+  assert.equal(translation.text, 'Kho\nWi-Fi: Ab**1**c # 5');
   asked.length = 0;
 });
 

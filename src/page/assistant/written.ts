@@ -1,7 +1,7 @@
 /** A text that AI makes, while it is on its way and afterwards. */
 import type { SummedUpPart } from '../../shared/assistant.ts';
 import type { AiChatRequest } from '../../shared/bridge/assistant.ts';
-import { withoutBold } from '../chat/timeline/format.ts';
+import { withoutMarks } from '../chat/timeline/format.ts';
 import { aiHasAnswered } from '../shell/ai-readiness.ts';
 import { API, quietly } from '../state.ts';
 import { fmtCount, fmtDateTime } from '../ui/format.ts';
@@ -39,7 +39,7 @@ export async function write(
     let part = '';
     const take = (piece: string) => {
       part += piece;
-      written.text = before + withoutBold(part);
+      written.text = before + withoutMarks(part);
       more();
     };
     const answer = (await quietly(
@@ -51,7 +51,7 @@ export async function write(
     written.stop = undefined;
     aiHasAnswered(answer);
     if (!answer.ok) return void Object.assign(written, notWritten(answer.error));
-    written.text = before + withoutBold(answer.text.trim());
+    written.text = before + withoutMarks(answer.text.trim());
     written.isCut ||= answer.isCut;
     more();
   }

@@ -259,6 +259,9 @@ export const withoutBold = (line: string): string =>
     isAroundWords(text, line, at, at + mark.length) ? text : mark,
   );
 
+/** The same for what a model has written, which sets headings, too. */
+export const withoutMarks = (text: string): string => withoutBold(text.replace(/^#{2,6} +/gm, ''));
+
 const LINK_HERE = new RegExp(LINK, 'iy');
 
 function linkAt(line: string, at: number): Mark | undefined {

@@ -3,7 +3,7 @@ import type { DocConsent } from '../../../shared/assistant.ts';
 import type { DocAiEvent, DocAiKind, DocAiResult } from '../../../shared/bridge/content.ts';
 import type { FmFile } from '../../../shared/bridge/library.ts';
 import { isLocale, type Locale } from '../../../shared/texts.ts';
-import { withoutBold } from '../../chat/timeline/format.ts';
+import { withoutMarks } from '../../chat/timeline/format.ts';
 import { aiHasAnswered } from '../../shell/ai-readiness.ts';
 import { API, quietly } from '../../state.ts';
 import { signal } from '../../ui/signal.ts';
@@ -60,7 +60,7 @@ export async function start(kind: DocAiKind, consent?: DocConsent) {
   if (answer?.ok) aiHasAnswered(answer); // a failure may lie in the document
   if (!isShown(own)) return;
   if (answer?.ok)
-    return show({ ...asked, is: 'done', text: withoutBold(answer.text || own.text), result: answer });
+    return show({ ...asked, is: 'done', text: withoutMarks(answer.text || own.text), result: answer });
   const error = answer?.error ?? 'ai.err.network';
   if (error === 'needDocConsent') return askFirst(kind, file);
   if (error !== 'ai.err.cancelled') show({ ...asked, is: 'failed', error });

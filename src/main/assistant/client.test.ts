@@ -82,6 +82,18 @@ test('a key that the system cannot protect is not kept, and the user hears of it
   }
 });
 
+test('the address of a server is completed where it only answers under its version', async t => {
+  const { url } = await openAiServer(t);
+  const address = url.replace('/v1', '');
+  for (const [localUrl, isFound, kept] of [
+    [address, true, url],
+    [`${address}/ai`, false, `${address}/ai`],
+  ] as const) {
+    const { ai } = openAi({ mode: 'local', localUrl });
+    assert.deepEqual([(await ai.ping()).ok, ai.getConfig().localUrl], [isFound, kept]);
+  }
+});
+
 test('a key goes only to the server that it was typed in for', async t => {
   const [first, second] = [await openAiServer(t), await openAiServer(t)];
   const { ai } = openAi({ mode: 'cloud', cloudUrl: first.url, cloudKeyEnc: '<old>' });

@@ -69,9 +69,8 @@ export function createAi(deps: AiConfigDeps & { builtin: Pick<BuiltinAi, 'ready'
     return answer.ok && !answer.text.trim() ? failed('badResponse') : answer;
   }
 
-  async function askServer(options: AiChatOptions): Promise<AiText> {
+  async function askServer(options: AiChatOptions, to = endpoint()): Promise<AiText> {
     const { system, messages, json, ...call } = options;
-    const to = endpoint();
     if ('error' in to) return to;
     const request = {
       messages: [...(system ? [{ role: 'system', content: system }] : []), ...messages],
@@ -134,14 +133,30 @@ export function createAi(deps: AiConfigDeps & { builtin: Pick<BuiltinAi, 'ready'
     },
 
     async ping() {
-      const answer = await chat({
-        messages: [{ role: 'user', content: 'ping' }],
-        timeoutMs: config.getMode() === 'cloud' ? CLOUD_PING_TIMEOUT : undefined,
-      });
-      return answer.ok ? { ok: true } : answer;
+      const mode = config.getMode();
+      const question = {
+        messages: [{ role: 'user' as const, content: 'ping' }],
+        timeoutMs: mode === 'cloud' ? CLOUD_PING_TIMEOUT : undefined,
+      };
+      const to = endpoint();
+      const answer = await chat(question);
+      if (answer.ok) return { ok: true };
+      // Many type in the address without the version, under which most servers answer.
+      if (isBuiltin() || 'error' in to || !WITHOUT_PATH.test(to.url) || !NOTHING_THERE.has(answer.error))
+        return answer;
+      const url = joinUrl(to.url, 'v1');
+      const isThere = (await askServer(question, { ...to, url })).ok;
+      const now = endpoint();
+      if (!isThere || 'error' in now || now.url !== to.url) return answer;
+      await config.setConfig({ [mode === 'cloud' ? 'cloudUrl' : 'localUrl']: url });
+      return { ok: true };
     },
   };
 }
+
+const WITHOUT_PATH = /^\w+:\/\/[^/]+\/*$/;
+/** What a server says, or seems to, at an address that it doesn't know. */
+const NOTHING_THERE = new Set(['ai.err.badResponse', 'ai.err.http', 'ai.err.model']);
 
 /** Servers may answer in any order. */
 function vectorsOf({ data }: Fields): AiVectors {

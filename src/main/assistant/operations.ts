@@ -79,7 +79,11 @@ export function assistantOperations(
         parts.readAgain();
         return config;
       },
-      test: ai.ping,
+      async test() {
+        const answer = await ai.ping();
+        if (answer.ok) parts.readAgain();
+        return answer;
+      },
       chat: options => ai.chat(readChat(options)),
       async chatStream(streamId, options) {
         const id = asText(streamId);

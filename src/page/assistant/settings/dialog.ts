@@ -140,7 +140,14 @@ async function tryConnection() {
   tell({ text: t('settings.aiTesting') });
   const result = (await quietly(API.ai.test())) ?? { ok: false, error: 'ai.err.network' };
   if (own === tests) aiHasAnswered(result);
-  if (result.ok) return tell({ text: t('settings.aiTestOk'), look: 'ok' });
+  if (result.ok) {
+    const config = await quietly(API.ai.getConfig()); // the address may have been completed
+    if (config && shown && own === tests) {
+      takeAiConfig(config);
+      Object.assign(shown, { config, cloudUrl: config.cloudUrl });
+    }
+    return tell({ text: t('settings.aiTestOk'), look: 'ok' });
+  }
   tell({ text: t('settings.aiTestFail', { err: textOf(result.error) }), look: 'error' });
 }
 

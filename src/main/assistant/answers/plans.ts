@@ -33,7 +33,9 @@ const issueAsMessage = ({ key, updated }: JiraIssue): StoredMessage =>
   ({
     id: `jira:${key}`,
     peerId: SELF_CHAT_ID,
-    out: true,
+    out: false,
+    from: 'jira',
+    senderName: 'Jira',
     ts: updated,
     kind: 'task',
     text: '',

@@ -250,7 +250,7 @@ test('what is to be done is known, and what is private stays in the office', asy
     told,
     /Event on Monday.* 09:30.*: Họp giao ban\n.*Open task for me, due Sunday.*: Nộp hồ sơ thầu\n.*for Lê Quỳnh Chi: Sửa máy in\n.*Báo cáo thuế nộp trước thứ sáu\n/s,
   );
-  for (const own of [/Event on .*: Khám bệnh\n/, /Open task for me: KT-1 Đối chiếu công nợ\n/])
+  for (const own of [/Event on .*: Khám bệnh\n/, /, Jira, .*\) Open task for me: KT-1 Đối chiếu công nợ\n/])
     assert.match(told, own);
   const { length } = server.calls;
   assistant.flags.setFlag('ai.mode', 'cloud');

@@ -76,11 +76,12 @@ export function setUpDoubleClicks() {
   addEventListener('dblclick', event => first && ignore(event), true);
 }
 
-/** Three clicks choose a line. The browser takes its end along, and what is typed then would go on with the next one. */
+/** Three clicks or more choose a line. The browser takes its end along, and what is typed then would go on with the next one. */
 export function keepLineEnds() {
   addEventListener('mouseup', ({ detail }) => {
     const selection = getSelection()!;
-    if (detail === 3 && selection.toString().endsWith('\n'))
+    // Whoever went on to the lines above would get the end of another one.
+    if (detail > 2 && selection.direction === 'forward' && selection.toString().endsWith('\n'))
       selection.modify('extend', 'backward', 'character');
   });
 }

@@ -232,12 +232,12 @@ test("a long text takes every key as the browser's own field does", skip, async 
 test('three clicks choose a line, which keeps its end', skip, async t => {
   const viewer = await openViewer(t);
   const { page, read } = viewer;
-  for (const [name, end] of [
-    ['a.txt', '\n'],
-    ['cũ.txt', '\r'],
+  for (const [name, end, clickCount] of [
+    ['a.txt', '\n', 4],
+    ['cũ.txt', '\r', 3],
   ] as const) {
     await edit(viewer, name, ['một', 'hai', 'ba'].join(end));
-    await page.getByRole('textbox', { name }).click({ position: { x: 30, y: 10 }, clickCount: 3 });
+    await page.getByRole('textbox', { name }).click({ position: { x: 30, y: 10 }, clickCount });
     await page.keyboard.type('bốn');
     await page.keyboard.press('Control+s');
     await saved(page);

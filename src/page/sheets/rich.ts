@@ -207,6 +207,12 @@ class Workbook implements FormatHandle {
     const { book, view } = this.current;
     if (book.sheets[n - 1]?.state === 'visible') void view.tabs.select(n - 1);
   }
+  private goToCell(ref: string) {
+    const { view } = this.current;
+    view.box.commit();
+    view.focus();
+    void view.tabs.followLink(ref);
+  }
   settle() {
     this.current.view.box.settle();
   }
@@ -226,7 +232,7 @@ class Workbook implements FormatHandle {
       // Whatever is typed from here on waits for the next save.
       await this.current.prepareChanged(results?.keys() ?? []);
       const styles = await this.edits.resultStyles();
-      return await saveSheets({ ...order, styles, widths: this.edits.widths() });
+      return await saveSheets({ ...order, styles, widths: this.edits.widths() }, ref => this.goToCell(ref));
     } finally {
       view.info.flash('');
     }

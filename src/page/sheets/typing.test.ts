@@ -253,6 +253,27 @@ test('what a cell refuses keeps the workbook from being saved', skip, async t =>
   assert.deepEqual(await cells(), ['50', '50', '100']);
 });
 
+test('a faulty formula stays one where it is filled in, and a save leads to it', skip, async t => {
+  const { page, press, active, cells } = await openSheet(t, {
+    sheet: '<sheetData><row r="1"><c r="A1"><v>50</v></c></row></sheetData>',
+    parts: twoSheets('<sheetData/>'),
+  });
+  await page.evaluate(() => handle.setEditing(true));
+  await press('Control+Home', 'ArrowRight', 'Shift+ArrowDown');
+  await page.keyboard.type('=A1*');
+  await press('Control+Enter');
+  assert.deepEqual(await cells(), ['50', '=A1*', '=A2*']);
+  await press('Delete', 'Control+z', 'ArrowUp', 'Delete');
+  await page.getByRole('tab', { name: 'Hai' }).click();
+  await press('Control+s');
+  await page.getByRole('button', { name: 'Save anyway' }).click();
+  await page.locator('.fv-root', { hasText: "Một!B2: This formula can't be read" }).waitFor();
+  await page.getByRole('button', { name: 'Go to cell' }).click();
+  await eventually(async () => assert.equal(await active(), 'B2: =A2*'));
+  await press('F2', '2', 'Control+s');
+  await saved(page);
+});
+
 test('whoever closes a circle of formulas hears of it, and why there is no total', skip, async t => {
   const { page, press, cells, active } = await openSheet(t, {
     sheet:

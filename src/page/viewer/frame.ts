@@ -126,8 +126,8 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
     errText: (failure: unknown) => failureText(failure, frame.file),
     forgetFailure: () => failure?.remove(),
     /** Only the newest one is of interest. */
-    tellFailure(reason: unknown) {
-      failure = banners.notice('error', frame.errText(reason));
+    tellFailure(reason: any) {
+      failure = banners.notice('error', frame.errText(reason), 0, reason?.actions);
     },
     /** Whether anything would be lost, also what was typed a moment ago. */
     hasEdits: () => !!view && !view.readOnly && (dirty || !!view.isDirty?.()),

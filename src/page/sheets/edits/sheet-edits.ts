@@ -197,7 +197,8 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const edit = this.at(r, c);
     const isStored = !edit && !!this.source?.formula(r, c) && !this.source.arrayRange(r, c);
     const held = isStored ? this.base(r, c) : edit;
-    const formula = held?.t === 'f' ? held.v : undefined;
+    const isFaulty = held?.t === 's' && held.fault && /^=/.test(held.raw);
+    const formula = held?.t === 'f' ? held.v : isFaulty ? held.raw : undefined;
     const style = this.styleAt(r, c);
     return formula || style || isCut || isNumber
       ? { book: this.workbook.id, from: refOf(r, c), style, formula, isCut }
@@ -211,6 +212,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const origin = copied.origin && this.knows(copied.origin) ? copied.origin : undefined;
     const { formula, from = '' } = origin ?? {};
     const v = formula && (moved?.(formula) ?? shiftFormula(formula, decodeCell(from), { r, c }));
+    if (v?.startsWith('=')) return this.commit(r, c, v); // a faulty one, as it was typed
     const isText = copied.format === '@' || this.format(r, c) === '@';
     const text = isText ? copied.text : inPlainSigns(copied.text);
     const read = (format: string): CellEdit =>

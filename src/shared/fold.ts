@@ -5,9 +5,14 @@ import { keptAt } from './maps.ts';
 export const withWholeAm = (text: string): string =>
   text.replace(/\u0e4d([\u0e48-\u0e4b]?)\u0e32/g, '$1\u0e33');
 
+const THAI_ZERO = '๐'.charCodeAt(0);
+/** Thais have digits of their own, too, and write one number with either. */
+export const withUsualDigits = (text: string): string =>
+  text.replace(/[๐-๙]/g, digit => String(digit.charCodeAt(0) - THAI_ZERO));
+
 /** Letters without their marks, so that "thao" finds "Thảo", also while the word is still being typed. */
 export const fold = (text: string): string =>
-  withWholeAm(text)
+  withUsualDigits(withWholeAm(text))
     .toLowerCase()
     .normalize('NFD')
     .replace(/[\u0300-\u036f]+/g, '')

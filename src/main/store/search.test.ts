@@ -124,6 +124,14 @@ test('a number is found, whichever signs part its digits', t => {
   add({ id: 'held', ts: 4, text: 'Cty\u00a0An Phú: 48\u202f250\u00a0000 đ, 0912\u2011445\u2011667' });
   for (const words of ['48250000', '48 250 000', '48\u00a0250\u00a0000', '0912445667', 'cty an phú'])
     assert.equal(ids(store.searchMessages(words)), 'held', words);
+  // Thais write either digits.
+  add(
+    { id: 'thai', ts: 9, text: 'คำสั่งที่ ๕/๒๕๗๐ งบ ๑,๒๕๐' },
+    { id: 'usual', ts: 8, text: 'คำสั่งที่ 5/2570 งบ 1250' },
+  );
+  for (const words of ['5/2570', '๕/๒๕๗๐', '1250', '๑๒๕๐', 'งบ 5/2570'])
+    assert.equal(ids(store.searchMessages(words)), 'thai usual', words);
+  assert.equal(ids(store.searchMessages('งบ 7')), '', 'of 2570');
 });
 
 test('words are found apart, each as a whole, behind what has them together', t => {

@@ -1,5 +1,5 @@
 import { cut } from '../cut.ts';
-import { withWholeAm } from '../fold.ts';
+import { withUsualDigits, withWholeAm } from '../fold.ts';
 
 /** A tone on the first or the second of two vowels. Where the second has another mark as well, the tone is always there. */
 const TWO_VOWELS =
@@ -8,6 +8,9 @@ const TWO_VOWELS =
 /** Thai "ำ" after its tone, and all that looks alike. */
 const AM = /([\u0e48-\u0e4b]?)\u0e33/g;
 const AM_WRITTEN = '(?:$1\u0e33|\u0e4d$1\u0e32|$1\u0e4d\u0e32)';
+
+const THAI_DIGITS = '๐๑๒๓๔๕๖๗๘๙';
+const eitherWay = (digit: string) => `[${digit}${THAI_DIGITS[Number(digit)]}]`;
 
 /** In an escaped number: "1.250" is what others write as "1,250" or "1250". */
 const THOUSANDS = /(?<=(?<![\d.,])\d\d?)(?:\\\.|,)?(?=\d{3}(?![\d.,]))/g;
@@ -25,7 +28,7 @@ const wordsIn = (query: string) => query.trim().split(/\s+/, MOST_WORDS).filter(
 function patternOf(query: string): RegExp | null {
   const words = cut(query.trim(), MOST_SIGNS);
   if (!words) return null;
-  const escaped = words
+  const escaped = withUsualDigits(words)
     .replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')
     .replace(LONG_NUMBER, inGroups)
     .replace(THOUSANDS, '[.,]?')
@@ -37,14 +40,15 @@ function patternOf(query: string): RegExp | null {
     return tone ? `(?:${first}${tone}${second}|${first}${second}${tone})` : all;
   });
   // A pattern looks without making a lower-case copy of every text.
-  return new RegExp(withWholeAm(bothWays.normalize('NFC')).replace(AM, AM_WRITTEN), 'iu');
+  const whole = withWholeAm(bothWays.normalize('NFC'));
+  return new RegExp(whole.replace(AM, AM_WRITTEN).replace(/\d/g, eitherWay), 'iu');
 }
 
 /** One for each word, for lists that are searched while somebody types. */
 export const wordPatterns = (query: string): RegExp[] => wordsIn(query).map(word => patternOf(word)!);
 
 const INSIDE_WORD = String.raw`(?<=[\p{Script=Latin}\p{M}])[\p{Script=Latin}\p{M}]`;
-const INSIDE_NUMBER = String.raw`(?<=\d[.,]?)[.,]?\d`;
+const INSIDE_NUMBER = String.raw`(?<=[\d๐-๙][.,]?)[.,]?[\d๐-๙]`;
 const SHORT = 2;
 
 /** Apart from its neighbours "anh" isn't meant by "thanh", "An" not by "anh", and "7" not by "2027". */

@@ -1,3 +1,5 @@
+import { withUsualDigits } from '../../../shared/fold.ts';
+
 const MARKS = /[\u0300-\u036f]/g;
 /** What each sign becomes, by its code; 0 as long as nobody has asked. */
 const folded = new Uint16Array(0x10000);
@@ -7,7 +9,7 @@ function fold(code: number): number {
   const sign = String.fromCharCode(code);
   if (sign === 'đ' || sign === 'Đ') return 100; // "d"
   const isHalf = code >= 0xd800 && code < 0xe000;
-  const plain = isHalf ? sign : sign.normalize('NFD').replace(MARKS, '').toLowerCase();
+  const plain = isHalf ? sign : withUsualDigits(sign).normalize('NFD').replace(MARKS, '').toLowerCase();
   if (plain.length === 1) return plain.charCodeAt(0);
   const lower = sign.toLowerCase();
   return lower.length === 1 ? lower.charCodeAt(0) : code;

@@ -39,6 +39,7 @@ test('a snippet shows where most of the words stand together', () => {
     [`cọc ${filler}Tiền cọc ba tháng ${filler}`, 'tien coc thang', '… ', ['Tiền', 'cọc', 'tháng']],
     [filler, 'none', 'lorem', []],
     ['Thu của Yamato, doanh thu', 'thu yam', 'Thu', ['Thu', 'Yam', 'thu']],
+    ['คำสั่งที่ ๕/๒๕๗๐ ลว.', '2570', 'คำ', ['๒๕๗๐']],
     ['Số 017/2026', '2026 01', 'Số', ['01', '2026']],
     ['Thứ ba, 13 tháng 1: thu 21 triệu, lỗ 1', 'thu quý 1', 'Thứ', ['1', 'thu', '1']],
     ['Lao động, nhân viên, hợp đồng thuê nhà', 'hợp đồng nhà', 'Lao', ['hợp', 'đồng', 'nhà']],

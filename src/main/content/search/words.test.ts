@@ -12,6 +12,7 @@ test('what is written in several ways has the same words', () => {
     ['quý III', 'Q3', 'quy 3'],
     ['invoices', 'Invoice'],
     ['420m2', '420 m²', '420 mét vuông'],
+    ['งบ ๑,๒๕๐ ปี๒๕๗๐', 'งบ 1250 ปี 2570'],
     ['Điện thoại anh Hậu', 'sđt anh Hậu', 'di động anh Hậu'],
   ])
     for (const other of others) assert.deepEqual(wordsIn(other), wordsIn(text!), other);

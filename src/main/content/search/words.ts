@@ -7,7 +7,7 @@ import { inBackground } from '../../../shared/rests.ts';
 import { foldText } from './fold.ts';
 
 /** The numbers are stored, so each change of what is a word takes another version; then they are made anew. */
-export const WORDS_VERSION = 5;
+export const WORDS_VERSION = 6;
 /**
  * From which one on the texts of documents are as they are seen. Before, old Vietnamese fonts gave gibberish, and sheets said 1/8 for
  * the eighth of January.

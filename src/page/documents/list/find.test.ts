@@ -72,7 +72,10 @@ test('finds words in any order, without their marks, wherever they stand', async
 });
 
 test('finds a number as it stands on paper, with the slash that no name of a file can have', async () => {
-  const named = ['Quyết định 12 QĐ-HĐQT.docx', 'Công văn 12-QĐ-HĐQT.pdf', 'Biên bản 04-10-2024 (2).pdf'];
+  const named = [
+    ...['Quyết định 12 QĐ-HĐQT.docx', 'Công văn 12-QĐ-HĐQT.pdf', 'Biên bản 04-10-2024 (2).pdf'],
+    ...['คำสั่งที่ ๕-๒๕๗๐.docx', 'คำสั่งที่ 5-2570.pdf'], // Thais write either digits
+  ];
   const entries = named.map((name, at) => entry(`/d/${name}`, at));
   for (const [query, expected] of [
     ['12/QĐ-HĐQT', [0, 1]],
@@ -81,6 +84,8 @@ test('finds a number as it stands on paper, with the slash that no name of a fil
     ['10/04/2024', []],
     ['2024/(2', [2]],
     ['1/2', []],
+    ['5/2570', [3, 4]],
+    ['ที่ ๕/๒๕๗๐', [3, 4]],
   ] as const) {
     const { shown } = await find(entries, { ...listing, query }, held);
     assert.deepEqual(

@@ -1,5 +1,6 @@
 /** Amounts and shares as one types them into a cell. */
 
+import { withUsualDigits } from '../../../shared/fold.ts';
 import { hasDecimalCommas, signsIn } from '../../../shared/office/number-signs.ts';
 import { splitFmt, withoutLiterals } from './codes.ts';
 import { formatNumber } from './format.ts';
@@ -96,11 +97,10 @@ function withoutBlanks(text: string): string {
   return text.replace(whole, groups.join(isClear ? (behind[0] === '.' ? ',' : '.') : ''));
 }
 
-const THAI_ZERO = '๐'.charCodeAt(0);
-/** A typed text with the signs that cells know, as far as it's a number. Thais have digits of their own, too. */
+/** A typed text with the signs that cells know, as far as it's a number. */
 export function inPlainSigns(typed: string): string {
   if (/^[=']/.test(typed)) return typed; // texts stay as they are
-  return withoutBlanks(typed.replace(/[๐-๙]/g, digit => String(digit.charCodeAt(0) - THAI_ZERO)));
+  return withoutBlanks(withUsualDigits(typed));
 }
 
 /** Where no format says so, nobody can tell a share, a section or another country's money from a text. */

@@ -4,7 +4,9 @@ import { withoutBrowser } from '../../../test/kit/browser.ts';
 import { chatRecord } from '../../../test/kit/chat-record.ts';
 import { openDemo } from '../../../test/kit/demo.ts';
 import { eventually } from '../../../test/kit/eventually.ts';
+import { jiraIssue } from '../../../test/kit/jira-server.ts';
 import '../../../test/kit/page-texts.ts';
+import { DAY_MS } from '../../shared/units.ts';
 import { recallValue, remember } from '../ui/storage.ts';
 
 remember(
@@ -140,6 +142,25 @@ test('the keyboard comes back to the day that it left, and goes on beside a dele
   }
   await page.press('[data-do="remove-plan"]', 'Enter');
   await page.locator('#calPlanForm [name="title"]:focus').waitFor();
+});
+
+test('a day on which only Jira waits isn’t said to be free', async () => {
+  const { applyIssues } = await import('../tasks/jira/issues.ts');
+  const { calSideHtml } = await import('./side.ts');
+  changeView({ calSelected: { y: 2026, m: 10, d: 17 } });
+  const due = new Date(2026, 9, 17, 18).getTime();
+  for (const [issues, told] of [
+    [
+      [jiraIssue({ due }), jiraIssue({ due, statusCat: 'done' }), jiraIssue()],
+      /Tasks0\/0\s+1 task due in Jira/,
+    ],
+    [[jiraIssue({ due: due + DAY_MS })], /Tasks0\/0\s+No tasks due/],
+  ] as const) {
+    applyIssues({ issues: [...issues], total: issues.length });
+    const [side, month] = [calSideHtml(), calMonthBodyHtml()].map(({ text }) => text.replace(/<[^>]*>/g, ''));
+    assert.match(side!, told);
+    assert.match(month!, /1 task\s/);
+  }
 });
 
 test('in Vietnam, the month and the week name the holidays', { skip: withoutBrowser }, async t => {

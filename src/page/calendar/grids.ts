@@ -3,7 +3,7 @@ import { isFeast } from '../../shared/calendar/day-notes.ts';
 import { type Html, html } from '../ui/html.ts';
 import { type IconName, icon } from '../ui/icons.ts';
 import { t } from '../ui/texts.ts';
-import { calBirthdayPeople, calTasksOn, lunarFacts } from './day-items.ts';
+import { calBirthdayPeople, calDueCount, lunarFacts } from './day-items.ts';
 import { calDateKey, type Day, dayOf, isSameDay, weekdayOf, weekOf, weeksOfMonth } from './days.ts';
 import { calChipHtml } from './event-rows.ts';
 import { dayLabel, WEEKDAYS, weekdayName } from './labels.ts';
@@ -72,7 +72,7 @@ function lunarDay(day: Day): Html | null {
 /** Birthdays, tasks and notes of a day in one line: the first in words, the others as numbers. */
 function marksOf(day: Day): Html[] {
   const people = calBirthdayPeople(day).map(({ name }) => name);
-  const tasks = calTasksOn(day).length;
+  const tasks = calDueCount(day);
   const notes = planOn(day).length;
   const marks: [IconName, number, string, string][] = [
     ['cake', people.length, people[0] ?? '', people.join(', ')],
@@ -91,7 +91,7 @@ export const calWeekBodyHtml = (): Html => grid('week', week(weekOf(view.calSele
 
 function weekColumn(day: Day): Html {
   const people = calBirthdayPeople(day).map(({ name }) => name);
-  const tasks = calTasksOn(day).length;
+  const tasks = calDueCount(day);
   const sign = (name: IconName, title: string, text: unknown = '') =>
     html`<span class="cal-mark" title="${title}">${icon(name, 14)}${text}</span>`;
   return cell(

@@ -3,6 +3,7 @@
 import { list } from '../../shared/fields.ts';
 import { answerEvent } from '../chat/event-answers.ts';
 import { openChat, openChatAtMessage } from '../chat/open.ts';
+import { openOwnTasks } from '../tasks/visit.ts';
 import { on } from '../ui/on.ts';
 import { walkRows } from '../ui/rows.ts';
 import { keepWritten, recallValue } from '../ui/storage.ts';
@@ -25,6 +26,7 @@ const DEEDS: Record<string, (button: HTMLElement) => unknown> = {
   details: () => showDetails(!areDetailsOpen()),
   uncover: uncoverDays,
   create: () => calOpenCreate(),
+  jira: () => openOwnTasks('jira'),
   'remove-event': button => removeEvent(button.closest<HTMLElement>('[data-event]')!.dataset.event!),
   'edit-plan': button => editPlan(planAt(button)),
   'remove-plan': button => removePlan(planAt(button)),

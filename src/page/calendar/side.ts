@@ -13,7 +13,7 @@ import { type Html, html } from '../ui/html.ts';
 import { icon, iconButton } from '../ui/icons.ts';
 import { t, textOf } from '../ui/texts.ts';
 import { calActivityForDay } from './activity.ts';
-import { type BirthdayPerson, calBirthdayPeople, calTasksOn, lunarFacts } from './day-items.ts';
+import { type BirthdayPerson, calBirthdayPeople, calIssuesDue, calTasksOn, lunarFacts } from './day-items.ts';
 import { eventPlace, leftOutText } from './event-rows.ts';
 import { calColorOf, dateLabel, lunarLabel } from './labels.ts';
 import { CAL_PLAN_TYPES, MAX_PLAN_TITLE, type PlanItem, planOn } from './plan.ts';
@@ -38,6 +38,7 @@ export function calSideHtml(): Html {
     ${section(t('cal.tasksTitle'), tasks.map(taskRow), t('cal.noTasks'), {
       done: tasks.filter(({ status }) => status === 'done').length,
       title: t('cal.tasksRatio'),
+      elsewhere: issuesLink(calIssuesDue(day)),
     })}
     ${section(t('cal.planTitle'), plan.map(planRow), t('cal.planEmpty'), {
       done: plan.filter(({ done }) => done).length,
@@ -47,18 +48,19 @@ export function calSideHtml(): Html {
   `;
 }
 
-/** Rows below a heading, with how many of them are done, or the words for none. */
+/** Rows below a heading, with how many of them are done and what there is elsewhere, or the words for none. */
 function section(
   heading: string,
   rows: Html[],
   none: string,
-  { done, title, above }: { done?: number; title?: string; above?: Html } = {},
+  about: { done?: number; title?: string; above?: Html; elsewhere?: Html | false } = {},
 ): Html {
+  const { done, title, above, elsewhere } = about;
   return html`
     <section>
       <h3 class="section-label">${heading}${done !== undefined && html`<span title="${title}">${done}/${rows.length}</span>`}</h3>
       ${above}
-      ${rows.length ? rows : html`<p class="meta">${none}</p>`}
+      ${rows.length || elsewhere ? rows : html`<p class="meta">${none}</p>`}${elsewhere}
     </section>`;
 }
 
@@ -111,6 +113,10 @@ function taskRow(task: TaskView): Html {
     </span>
   </button>`;
 }
+
+/** Issues of Jira are listed among the tasks only, but nobody should believe that there are none. */
+const issuesLink = (n: number): Html | false =>
+  n > 0 && html`<button class="cal-link" data-do="jira">${t('cal.jiraDue', { n })}</button>`;
 
 /** A line to write in; what else can be said about it comes with the first letter. */
 function planForm(): Html {

@@ -731,10 +731,13 @@ test('the documents screen', { skip: withoutBrowser }, async t => {
       ['search', 'due'],
       ...[asked(), asked(), asked('once')],
     ]);
+    await page.locator('.doc-ai-body', { hasText: 'nothing is created yet' }).waitFor();
+    await form.locator('.dialog-actions button').last().click();
+    await page.locator('.doc-ai-items', { hasText: 'Created in “Personal calendar”' }).waitFor();
+    assert.doesNotMatch(await page.locator('.doc-ai-body').innerText(), /nothing is created yet/);
   });
 
   await t.test('hundreds go to the bin in steps, and whoever presses again means no others', async () => {
-    await page.locator('.dialog-actions button').first().click();
     await page.click('#filesInContent');
     await page.fill('#filesSearch', '');
     await page.click('#filesChooseNone');

@@ -66,7 +66,7 @@ function isNamedIn(title: string, name: string): boolean {
 export function openTaskModal(
   prefill: TaskPrefill = {},
   chatId: string | null | undefined = state.activeId,
-  created?: (task: StoredMessage) => void,
+  created?: (task: StoredMessage, chatId: string) => void,
 ) {
   const choices = state.chats.filter(takesWork);
   if (!chatId && !choices.length) return appToast(t('taskhub.noChatToCreate'));
@@ -151,7 +151,7 @@ export function openTaskModal(
       priority: field('priority').value as TaskPriority,
     });
     if (!(await showSent(asked))) return false;
-    created?.((await asked)!);
+    created?.((await asked)!, target());
     return true;
   }
 }

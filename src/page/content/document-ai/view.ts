@@ -1,13 +1,14 @@
 import type { WorkItem } from '../../../shared/assistant.ts';
 import type { DocAiKind } from '../../../shared/bridge/content.ts';
 import { LOCALES } from '../../../shared/texts.ts';
+import { chatNameOf } from '../../people.ts';
 import { aiCloudBadge, aiSettings } from '../../shell/ai-readiness.ts';
 import { fmtCount } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { type IconName, icon, iconButton } from '../../ui/icons.ts';
 import { t, textOr } from '../../ui/texts.ts';
 import { docAi, type Run } from './run.ts';
-import { whenLabel } from './work-items.ts';
+import { madeIn, whenLabel } from './work-items.ts';
 
 const ICONS: Record<DocAiKind, IconName> = {
   summary: 'file-text',
@@ -93,18 +94,22 @@ function notes({ text, result }: Extract<Run, { is: 'done' }>): Html {
 
 function workItems(items: WorkItem[]): Html {
   if (!items.length) return html`<p class="dialog-text">${t('fm.ai.tasks.none')}</p>`;
-  return html`<p class="meta">${t('fm.ai.tasks.hint')}</p><ul class="doc-ai-items" tabindex="0">${items.map(workItem)}</ul>`;
+  const isNew = !items.some(item => madeIn.has(item));
+  return html`${isNew && html`<p class="meta">${t('fm.ai.tasks.hint')}</p>`}<ul class="doc-ai-items" tabindex="0">${items.map(workItem)}</ul>`;
 }
 
 function workItem(item: WorkItem, i: number): Html {
   const { type, title, assignee } = item;
   const isEvent = type === 'event';
+  const chatId = madeIn.get(item);
   const facts = [whenLabel(item) || t('fm.ai.tasks.noTime')];
   if (assignee) facts.push(t('fm.ai.tasks.assignee', { name: assignee }));
   return html`
     <li>
-      ${icon(isEvent ? 'calendar' : 'list-todo', 18)}
-      <span class="file-facts"><span>${title}</span><span class="meta">${facts.join(' · ')}</span></span>
-      <button class="button small soft" data-item="${i}">${t(isEvent ? 'fm.ai.tasks.mkEvent' : 'fm.ai.tasks.mkTask')}</button>
+      ${icon(chatId ? 'check' : isEvent ? 'calendar' : 'list-todo', 18)}
+      <span class="file-facts"><span>${title}</span><span class="meta">${facts.join(' · ')}</span>${
+        chatId && html`<b class="meta">${t('fm.ai.tasks.made', { name: chatNameOf(chatId) })}</b>`
+      }</span>
+      <button class="button small ${!chatId && 'soft'}" data-item="${i}">${t(isEvent ? 'fm.ai.tasks.mkEvent' : 'fm.ai.tasks.mkTask')}</button>
     </li>`;
 }

@@ -6,6 +6,7 @@ import { takesWork } from '../../people.ts';
 import { activeChat } from '../../state.ts';
 import { fmtDate, fmtTime } from '../../ui/format.ts';
 import { readMoment } from '../../ui/moment.ts';
+import { runChanged } from './run.ts';
 
 /** Where a document names only the day: a meeting is in the morning, work is due in the evening. */
 export const timeOf = ({ at, type }: WorkItem): number | undefined =>
@@ -20,14 +21,21 @@ export function whenLabel(item: WorkItem): string {
   return item.at!.length > DAY ? `${fmtDate(time)} ${fmtTime(time)}` : fmtDate(time);
 }
 
+/** The conversation that has the task or event already. */
+export const madeIn = new WeakMap<WorkItem, string>();
+
 /** Opens the form with what the document says; nothing is made until the user confirms it. */
 export function openWorkItem(item: WorkItem) {
   const { type, title, assignee } = item;
   const at = timeOf(item);
-  if (type === 'event') return openEventModal({ title, at, pickChat: true });
+  const created = (_: unknown, chatId: string) => {
+    madeIn.set(item, chatId);
+    runChanged();
+  };
+  if (type === 'event') return openEventModal({ title, at, pickChat: true, created });
   const task = { title, at, assignee: assignee ?? undefined };
   const chat = activeChat();
   // The conversation isn't seen from here, so the form shows which one it is.
-  if (chat && takesWork(chat)) openTaskModal({ ...task, chatId: chat.id }, null);
-  else openTaskModal(task, SELF_CHAT_ID);
+  if (chat && takesWork(chat)) openTaskModal({ ...task, chatId: chat.id }, null, created);
+  else openTaskModal(task, SELF_CHAT_ID, created);
 }

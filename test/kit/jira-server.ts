@@ -122,12 +122,19 @@ export async function startJira(t: TestContext): Promise<JiraServer> {
       list(lists).push(made);
       return made;
     };
-    const found = () => ({ issues: [...issues.values()], total: issues.size });
+    const found = (jql = '') => {
+      // Those that are done have their resolution, as in Jira's own workflows.
+      const isOpen = ({ fields }: Raw) => fields.status !== STATUSES[2];
+      const listed = [...issues.values()].filter(
+        jql.includes('resolution = Unresolved') ? isOpen : () => true,
+      );
+      return { issues: listed, total: listed.length };
+    };
     switch (`${method} ${issue ? `issue/${part}` : path}`) {
       case 'GET /rest/api/2/myself':
         return ME;
       case 'GET /rest/api/2/search':
-        return query.get('jql')!.includes('text ~') ? { issues: [], total: 0 } : found();
+        return query.get('jql')!.includes('text ~') ? { issues: [], total: 0 } : found(query.get('jql')!);
       case 'GET /rest/api/2/project':
         return [project];
       case 'GET /rest/api/2/project/KT':

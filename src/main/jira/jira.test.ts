@@ -145,7 +145,7 @@ test('the user reads and changes issues, and every list follows', async t => {
   const { jira, login, list, server } = await connected(t);
   await jira.jiraConnect(login);
   const issues = await jira.jiraIssues();
-  assert.deepEqual(issues.ok && issues.issues.map(({ key }) => key), ['KT-1', 'KT-2', 'KT-3', 'KT-9']);
+  assert.deepEqual(issues.ok && issues.issues.map(({ key }) => key), ['KT-1', 'KT-2', 'KT-9']);
 
   const summary = '  Đối chiếu \n công nợ ';
   assert.deepEqual(await jira.jiraUpdateIssue('KT-1', { summary, dueDate: null, status: 'x' }), { ok: true });
@@ -154,7 +154,7 @@ test('the user reads and changes issues, and every list follows', async t => {
   });
   await jira.jiraTransition('KT-1', '13');
   await jira.jiraAssign('KT-1', 'none');
-  await eventually(() => assert.equal(list.issues()[0]?.statusCat, 'done'));
+  await eventually(() => assert.equal(list.issues()[0]?.key, 'KT-2'));
   await jira.jiraComment('KT-1', ' Xong rồi ');
   await jira.jiraAddWorklog('KT-1', 3_600, Date.now(), '  ');
   const detail = await jira.jiraDetail('KT-1');
@@ -289,7 +289,7 @@ test('a sprint shows each piece of work once, with its points', async t => {
   assert.deepEqual([columns.length, pointsField, total], [3, 'customfield_10002', 4]);
   const overview = await jira.jiraProjectOverview('KT');
   assert.ok(overview.ok);
-  assert.deepEqual([overview.overview.mine, overview.overview.boards[0]?.sprints[0]?.name], [4, 'Đợt 21']);
+  assert.deepEqual([overview.overview.mine, overview.overview.boards[0]?.sprints[0]?.name], [3, 'Đợt 21']);
 });
 
 test('Jira is read with care, and asked without its own signs', () => {

@@ -28,7 +28,7 @@ import { choiceButton, switchButton } from './buttons.ts';
 import { drawDetail, isWriting, setUpDetail } from './detail.ts';
 import { toggleDone } from './edits.ts';
 import { changeHub, hub, hubChanged, SORTS, type Sort } from './hub.ts';
-import { jiraKeyOf } from './hub-task.ts';
+import { isJiraTask, jiraKeyOf } from './hub-task.ts';
 import { jiraBarHtml } from './jira/bar.ts';
 import { openConnection } from './jira/connect.ts';
 import { reloadJiraDetail } from './jira/details.ts';
@@ -256,7 +256,7 @@ function drawResults() {
   render(
     element('taskResultsHead'),
     html`<h2 class="ellipsis">${[t(`taskhub.${hub.filter}`), place].filter(Boolean).join(' · ')}</h2>
-      <span class="meta">${t('taskhub.items', { n: fmtCount(shown.tasks.length) })}</span>`,
+      <span class="meta">${[t('taskhub.items', { n: fmtCount(shown.tasks.length) }), aboutJira()].filter(Boolean).join(' · ')}</span>`,
   );
   if (isEmpty) render(element('taskNone'), hub.source === 'jira' && !isJiraOn() ? noJira() : noTasks());
   if (isChoosing()) render(element('taskBulkBar'), bulkBarHtml());
@@ -266,6 +266,13 @@ function drawResults() {
   if (hub.isSought) seek();
   for (const id of ['taskList', 'taskBoard'])
     element(id).setAttribute('aria-activedescendant', `task-${taskAtCursor()}`);
+}
+
+/** What the user may miss among the rows, or beside them. */
+function aboutJira(): string {
+  if (shown.tasks.some(isJiraTask)) return isChoosing() ? t('taskhub.jiraSingly') : '';
+  const isMissed = hub.filter === 'done' && hub.source !== 'chat' && !hub.chat;
+  return isMissed && isJiraOn() ? t('taskhub.jiraDone') : '';
 }
 
 let seen = { view: '', query: '' };

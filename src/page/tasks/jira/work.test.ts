@@ -142,6 +142,9 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
     await tell('onJiraUpdated', { issues: [], total: 0 });
     await row('HCN-102').waitFor({ state: 'detached' });
     await sheet('HCN-102').getByRole('button', { name: 'In Progress' }).waitFor();
+    await page.click('[data-filter="done"]');
+    await page.locator('#taskResultsHead', { hasText: "Finished Jira tasks aren't listed here" }).waitFor();
+    await page.click('#tasksColumn [data-filter="all"]');
   });
 
   await t.test('whom Jira has refused for a minute, such as without its directory, tries again', async () => {
@@ -158,9 +161,15 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
     }
   });
 
-  await t.test('its key in a chat leads to it', async () => {
+  await t.test('who chooses several reads that those of Jira stay out', async () => {
     await page.click('#jiraRefresh');
     await row('HCN-103').waitFor();
+    await page.click('#taskBulk');
+    await page.locator('#taskResultsHead', { hasText: 'Jira tasks are changed one at a time' }).waitFor();
+    await page.click('#taskBulkEnd');
+  });
+
+  await t.test('its key in a chat leads to it', async () => {
     await tell('onOpenChat', '3');
     const said = { id: 'k', peerId: '3', out: false, ts: Date.now(), kind: 'text', state: 'read' } as const;
     await tell('onMessageNew', { ...said, text: 'HCN-106, and HCN-4' });

@@ -2,7 +2,7 @@ import type { EditableCells } from '../../viewer/grid/changes.ts';
 import type { CellOrigin, CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import type { Changed } from '../formula/sheet-values.ts';
 import { asWritten, shiftFormula } from '../formula/texts.ts';
-import { inPlainSigns } from '../numbers/amounts.ts';
+import { hasThousandthsIn, inPlainSigns } from '../numbers/amounts.ts';
 import { isDateFmt } from '../numbers/codes.ts';
 import { MONEY_FMTS } from '../numbers/format-ids.ts';
 import { dayOrder } from '../numbers/moments.ts';
@@ -109,11 +109,12 @@ export class SheetEdits implements EditableCells<CellEdit> {
   }
 
   /** What is wrong with a text that is typed into a cell. */
-  private faultOf(r: number, c: number, raw: string): TypedFault | null {
+  private faultOf(r: number, c: number, raw: string, before: string): TypedFault | null {
     const format = this.format(r, c);
     const table = this.source?.tableAt?.(r, c);
     const own = this.deps.isIterated?.() ? undefined : { r, c };
-    const fault = typedFault(raw, { format, table, cell: own }, this.env);
+    const env = { ...this.env, hasThousandths: hasThousandthsIn(before) };
+    const fault = typedFault(raw, { format, table, cell: own }, env);
     if (fault) return fault;
     if (/^[=+]/.test(raw) && this.deps.lacksSheet?.(raw)) return 'noSheet';
     const cell = this.styled(r, c);
@@ -166,7 +167,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
     // Who has begun a formula and looks elsewhere for its cells hasn't replaced anything yet.
     if (typed === '=' && this.held(r, c).t !== 'clear') return;
     if (typed && typed === base.raw) return this.hold(r, c, base);
-    const fault = typed && this.faultOf(r, c, typed);
+    const fault = typed && this.faultOf(r, c, typed, before);
     if (fault) return this.hold(r, c, { t: 's', v: typed, raw: typed, fault });
     const text = this.format(r, c) === '@' ? typed : inPlainSigns(typed);
     const read = readerOf(text, before, this, typedAt);

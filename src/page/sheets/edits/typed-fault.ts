@@ -27,11 +27,12 @@ export function typedFault(
 }
 
 /** Files have points before decimals, but nobody ends one and a half by a zero, or adds only thousandths. */
-function hasGroups(tokens: Token[], env: Env): boolean {
+function hasGroups(tokens: Token[], { hasThousandths, ...env }: Env): boolean {
   const grouped = tokens.filter(
     ({ type, value }) => type === tokenTypes.NUMBER && isGrouped(value, 'General', env),
   );
-  const isSumOfThem = tokens.every(token => grouped.includes(token) || /^[-+\s]+$/.test(token.value));
+  const isSumOfThem =
+    !hasThousandths && tokens.every(token => grouped.includes(token) || /^[-+\s]+$/.test(token.value));
   // 7.000.000 falls into "7." and "000.000".
   const hasMillions = tokens.some(
     ({ value }, i) => /^\d+\.$/.test(value) && /^\d{3}\.\d{3}$/.test(tokens[i + 1]?.value ?? ''),

@@ -47,15 +47,19 @@ const WITH_POINTS =
   /"[^"]*"|'[^']*'|\[[^\]]*\]|(?<![\p{L}\p{N}_.,])([1-9]\d{0,2}(?:\.\d{3})+)(?![\p{L}\p{N}_.])/gu;
 /**
  * A formula whose amounts surely have groups, without them. Files have points before decimals, and so may one that is changed: 1.055
- * stays, but nobody ends one and a half by a zero, or adds only thousandths.
+ * stays, but nobody ends one and a half by a zero, or adds only thousandths, be it to thousands.
  */
 export function withoutGroups(formula: string, env: Env): string {
   const amounts = [...formula.matchAll(WITH_POINTS)].flatMap(([, amount]) => amount ?? []);
-  const isSure =
-    amounts.every(amount => /0$|\..*\./.test(amount)) || /^[-+\s]*$/.test(formula.replace(WITH_POINTS, ''));
+  const isSum = !env.hasThousandths && /^(?:[-+\s]|\d{4,})*$/.test(formula.replace(WITH_POINTS, ''));
+  const isSure = isSum || amounts.every(amount => /0$|\..*\./.test(amount));
   if (!isSure || !hasDecimalCommas(env)) return formula;
   return formula.replace(WITH_POINTS, (all, amount) => amount?.replaceAll('.', '') ?? all);
 }
+
+/** Whoever goes on with =12.125+3.375 leaves those as they are. */
+export const hasThousandthsIn = (formula: string): boolean =>
+  /^=.*(?<![\d.])\d{1,3}\.\d{3}(?![\d.])/s.test(formula);
 
 /** Sections and versions, the addresses of computers, and phone numbers. */
 const PARTED = /[.,]\d[.,]|^(?!.*\.0\d)(?:(?:\d+\.){3}\d+|.*\.\d{4,})$/;

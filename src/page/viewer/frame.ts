@@ -2,6 +2,7 @@ import type { FmFile } from '../../shared/bridge/library.ts';
 import { type Html, html } from '../ui/html.ts';
 import { on } from '../ui/on.ts';
 import { append, render } from '../ui/render.ts';
+import { ringAround } from '../ui/ring.ts';
 import { t } from '../ui/texts.ts';
 import { createBanners } from './banners.ts';
 import { type CardKind, errorCard, failureText, fileCard } from './cards.ts';
@@ -128,6 +129,7 @@ export function createFrame(container: HTMLElement, options: ViewerOptions) {
     /** Only the newest one is of interest. */
     tellFailure(reason: any) {
       failure = banners.notice('error', frame.errText(reason), 0, reason?.actions);
+      ringAround(failure, 'inset'); // it may have stood there before, and whoever sends the file sees nothing else happen
     },
     /** Whether anything would be lost, also what was typed a moment ago. */
     hasEdits: () => !!view && !view.readOnly && (dirty || !!view.isDirty?.()),

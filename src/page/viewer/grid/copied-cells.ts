@@ -41,6 +41,10 @@ export function setCopy(data: DataTransfer, copy: Partial<Record<keyof typeof CO
 const READS_OUTSIDE =
   /^[-+=].*(?:[\]/\\](?:[^']|''){0,300}'!|\][^\s"'()[\]*/&<>=,;^+-]*!|\|[^|]*!|\b(?:WEBSERVICE|HYPERLINK|IMAGE|RTD|CALL|REGISTER\.ID)\s*\()/is;
 
+const LOSS = /^\s*\([\d.,]*\d{3}\)\s*$/;
+/** But for years, which stand above amounts. */
+const AMOUNT = /^\s*(?!20\d\d\s*$)\(?\d[\d.,]*\)?\s*$/;
+
 /**
  * Copied cells, row by row; null for none. Spreadsheet programs put a line end behind each row, and mostly add a table that
  * also tells the numbers. Lines from anywhere else are rows, too.
@@ -60,7 +64,9 @@ export function copiedCells(data: DataTransfer | null): CopiedCell[][] | null {
   const cells = texts.map(row => row.map((text): CopiedCell => ({ text })));
   const notation = notationOf(texts, markup);
   const formats = formatsIn(markup);
-  const losses = new Set<number>(); // columns with amounts such as (150)
+  const losses = new Set(texts.flatMap(row => row.flatMap((text, c) => (LOSS.test(text) ? c : []))));
+  /** Columns whose amounts have begun. */
+  const begun = new Set<number>();
   for (const [r, row] of cells.entries())
     for (const [c, cell] of row.entries()) {
       const own = table?.[r]?.[c];
@@ -69,10 +75,10 @@ export function copiedCells(data: DataTransfer | null): CopiedCell[][] | null {
       const { book, from, style, formula, cut } = own?.dataset ?? {};
       if (book && from && !areValues)
         cell.origin = { book, from, style: Number(style ?? 0), formula, isCut: cut !== undefined };
-      // Forms number their columns as (2), but below those it's one, too.
-      const [, digits = ''] = /^\s*\((\d+)\)\s*$/.exec(cell.text) ?? [];
-      if (digits.length > 2) losses.add(c);
-      else if (digits && losses.has(c)) cell.isNumber = true;
+      // Forms number their columns as (2), but among amounts such as (150) it's one, too.
+      const isItem = /^\s*\(\d\d?\)\s*$/.test(cell.text);
+      if (isItem && losses.has(c) && begun.has(c)) cell.isNumber = true;
+      else if (!isItem && AMOUNT.test(cell.text)) begun.add(c);
     }
   return cells.length ? cells : null;
 }

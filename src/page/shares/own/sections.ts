@@ -47,6 +47,7 @@ export const sharingSections = (config: ShareConfigView): Html => html`
 
 const folders = (shares: SharedFolder[]): Html => html`
   ${shares.length ? shares.map(folderRow) : html`<p class="dialog-text">${t('share.folder.empty')}</p>`}
+  <p class="meta">${t('share.acl.allFolders')}</p>
   <div class="sharing-buttons">
     <button class="button small" data-do="add">${icon('folder-plus', 16)}${t('share.folder.add')}</button>
     <button class="button small" data-do="addTemplates">${icon('library', 16)}${t('share.folder.addTemplates')}</button>
@@ -81,7 +82,7 @@ function access(acl: ShareAccess): Html {
   const { mode } = acl;
   return html`
     ${segments('mode', MODES, mode, known => t(`share.acl.${known}`), t('share.acl.title'))}
-    <p class="meta">${t(`share.acl.hint.${mode}`)}</p>
+    <p class="meta">${t(`share.acl.hint.${mode}`)} ${t('share.acl.allFolders')}</p>
     ${mode !== 'known' && picks(mode, acl[mode])}
     ${isForNobody(acl) && html`<p class="notice warn">${icon('triangle-alert', 16)}${t('share.acl.nobody')}</p>`}`;
 }

@@ -145,6 +145,11 @@ test('the settings on a desktop that has everything', { skip: withoutBrowser }, 
       assert.deepEqual(acl.devices, ['2', '4']);
     });
     await warning.waitFor({ state: 'hidden' });
+    const inForce = sharing.getByText('Only “By group” counts now');
+    await sharing.getByRole('button', { name: 'By group' }).click();
+    await inForce.waitFor();
+    await sharing.getByRole('button', { name: 'By device' }).click();
+    await inForce.waitFor({ state: 'hidden' });
 
     // Somebody asks while the user types, and clicks where the button is to be.
     await page.evaluate(() => {

@@ -78,13 +78,21 @@ const MODES = ['known', 'devices', 'groups'] as const;
 
 export const isForNobody = (acl: ShareAccess): boolean => acl.mode !== 'known' && !acl[acl.mode].length;
 
+/** The ticks of each choice are kept, so whoever looks into another one may take them all for chosen. */
+const hasOtherTicks = ({ mode, devices, groups }: ShareAccess): boolean =>
+  (mode !== 'devices' && devices.length > 0) || (mode !== 'groups' && groups.length > 0);
+
 function access(acl: ShareAccess): Html {
   const { mode } = acl;
+  const warnings = [
+    isForNobody(acl) && t('share.acl.nobody'),
+    hasOtherTicks(acl) && t('share.acl.onlyThis', { mode: t(`share.acl.${mode}`) }),
+  ].filter(Boolean);
   return html`
     ${segments('mode', MODES, mode, known => t(`share.acl.${known}`), t('share.acl.title'))}
     <p class="meta">${t(`share.acl.hint.${mode}`)} ${t('share.acl.allFolders')}</p>
     ${mode !== 'known' && picks(mode, acl[mode])}
-    ${isForNobody(acl) && html`<p class="notice warn">${icon('triangle-alert', 16)}${t('share.acl.nobody')}</p>`}`;
+    ${warnings.length > 0 && html`<p class="notice warn">${icon('triangle-alert', 16)}${warnings.join(' ')}</p>`}`;
 }
 
 /** Who was chosen and isn't there any more can still be left out. */

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { effort } from '../../../../test/kit/process-costs.ts';
 import { formulaFault, unclearComma } from '../formula/fault.ts';
 import { asStored, asWritten } from '../formula/texts.ts';
-import { isMistyped } from '../numbers/amounts.ts';
+import { isMistyped, thousandthsIn } from '../numbers/amounts.ts';
 import { dateSerial } from '../numbers/serial.ts';
 import { typedText } from '../numbers/typed.ts';
 import { pasted } from './pasted.ts';
@@ -286,6 +286,11 @@ test('an amount in a formula may have groups, as in a cell', () => {
     assert.equal(edit.t === 'f' && edit.v, v);
     assert.deepEqual(parseInput(edit.raw, { t: 'z', format: 'General' }, own), edit, 'edited again');
   }
+});
+
+test('a point that may part thousands in a formula is found', () => {
+  const found = ['=D4+45.455', '=E4*1.05-2.375', '=1250.000*D4', '=45455'].map(thousandthsIn);
+  assert.deepEqual(found, ['45.455', '2.375', undefined, undefined]);
 });
 
 test('a formula has commas before decimals where semicolons part its values', () => {

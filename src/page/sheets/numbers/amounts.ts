@@ -57,9 +57,11 @@ export function withoutGroups(formula: string, env: Env): string {
   return formula.replace(WITH_POINTS, (all, amount) => amount?.replaceAll('.', '') ?? all);
 }
 
+/** The first number of a formula whose point may part thousands elsewhere. */
+export const thousandthsIn = (formula: string): string | undefined =>
+  /^=.*?(?<![\d.])(\d{1,3}\.\d{3})(?![\d.])/s.exec(formula)?.[1];
 /** Whoever goes on with =12.125+3.375 leaves those as they are. */
-export const hasThousandthsIn = (formula: string): boolean =>
-  /^=.*(?<![\d.])\d{1,3}\.\d{3}(?![\d.])/s.test(formula);
+export const hasThousandthsIn = (formula: string): boolean => thousandthsIn(formula) !== undefined;
 
 /** Sections and versions, the addresses of computers, and phone numbers. */
 const PARTED = /[.,]\d[.,]|^(?!.*\.0\d)(?:(?:\d+\.){3}\d+|.*\.\d{4,})$/;

@@ -127,13 +127,14 @@ function inboxRow(chat: ChatRecord): Html {
     </button>`;
 }
 
-function tasks({ tasks, jira, now }: Overview): Html {
+function tasks({ tasks, jira, jiraError, now }: Overview): Html {
   const n = tasks.length;
   const rows = tasks.slice(0, MOST_ROWS).map(task => taskItemHtml(task, now));
   const body = html`
-    ${jira.length && !n ? '' : rowsOr(t('today.tasksEmpty'), rows)}
+    ${(jira.length || jiraError) && !n ? '' : rowsOr(t('today.tasksEmpty'), rows)}
     ${n > MOST_ROWS && html`<button class="today-link" data-shows="tasks">${t('today.viewAll', { n: fmtCount(n) })}</button>`}
-    ${jira.length > 0 && jiraLink(jira, now)}`;
+    ${jira.length > 0 && jiraLink(jira, now)}
+    ${jiraError && html`<button class="today-link" data-shows="jira">Jira · ${t(`jira.err.${jiraError}`)}</button>`}`;
   return todaySection('list-todo', t('today.tasks'), body, n, { shows: 'tasks', text: t('today.openTasks') });
 }
 

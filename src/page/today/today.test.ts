@@ -105,7 +105,7 @@ test('an event is over half an hour after its beginning; the first tasks lead to
 });
 
 test('who has nothing to do here but in Jira hears so', async () => {
-  const { applyIssues } = await import('../tasks/jira/issues.ts');
+  const { applyIssues, ownIssues } = await import('../tasks/jira/issues.ts');
   const issue = (key: string, due?: number, statusCat = 'new') => ({ key, summary: key, due, statusCat });
   const words = () => cardsHtml(overviewAt(at(0, 9))).text.replace(/<[^>]*>/g, '');
   applyIssues({
@@ -119,6 +119,11 @@ test('who has nothing to do here but in Jira hears so', async () => {
   assert.doesNotMatch(words(), /No pending tasks/);
   applyIssues({ issues: [], total: 0 } as never);
   assert.match(words(), /No pending tasks/);
+  ownIssues.forget();
+  await ownIssues.read(async () => ({ ok: false, error: 'unauthorized' }));
+  assert.match(words(), /Jira · Wrong credentials/);
+  assert.doesNotMatch(words(), /No pending tasks/);
+  ownIssues.forget();
   state.me = me;
 });
 

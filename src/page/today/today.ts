@@ -8,6 +8,7 @@ import { openChat, openChatAtMessage } from '../chat/open.ts';
 import { addScreen } from '../shell/modes.ts';
 import { findChat, state, stateChanged } from '../state.ts';
 import { tasksRead } from '../tasks/all-tasks.ts';
+import { jiraChanged } from '../tasks/jira/jira.ts';
 import { openOwnTasks } from '../tasks/visit.ts';
 import { html } from '../ui/html.ts';
 import { everyFrame, on } from '../ui/on.ts';
@@ -40,7 +41,9 @@ export function setUpToday() {
   });
   addScreen('today', { show: renderToday, hide: () => clearTimeout(midnight) });
   const isAimedAt = watchAim(view, renderToday);
-  stateChanged.on(everyFrame(() => isAimedAt() || renderToday()));
+  const redraw = everyFrame(() => isAimedAt() || renderToday());
+  stateChanged.on(redraw);
+  jiraChanged.on(redraw); // it may not answer
   // Both lists are being asked for already, and this waits for the same answers.
   void Promise.all([tasksRead(), refreshEvents()]).then(() => {
     isRead = true;

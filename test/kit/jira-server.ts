@@ -73,7 +73,11 @@ export async function startJira(t: TestContext): Promise<JiraServer> {
         priority: { name: 'Highest' },
         description: 'Theo bảng của phòng Kinh doanh.',
         customfield_10002: 5,
-        timetracking: { originalEstimateSeconds: 28_800, timeSpentSeconds: 3_600 },
+        timetracking: {
+          originalEstimateSeconds: 28_800,
+          remainingEstimateSeconds: 25_200,
+          timeSpentSeconds: 3_600,
+        },
         subtasks: [
           { key: 'KT-3', fields: { summary: 'Lấy sao kê', status: STATUSES[2] } },
           { key: 'KT-4', fields: { summary: 'Gọi khách hàng', status: STATUSES[0] } },

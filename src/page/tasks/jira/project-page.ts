@@ -122,7 +122,7 @@ const boardHtml = ({ board, sprints }: { board: JiraBoard; sprints: readonly Jir
 /** Jira's sprints run until somebody ends them. */
 function timeLeft(end: number): string {
   const n = daysUntil(end, Date.now());
-  return n ? t('jira.sprintDaysLeft', { n }) : t('taskhub.overdue');
+  return n ? t('jira.sprintDaysLeft', { n }) : t('jira.sprintHealth.overdue');
 }
 
 function peopleHtml(people: ProjectOverview['byAssignee']): Html {

@@ -58,11 +58,16 @@ test('a call on the page', { skip: withoutBrowser }, async t => {
     // The user was about to click on what stood there, or to send it.
     assert.deepEqual(await page.evaluate(() => (globalThis as any).atFirst), [true, true, 'msgInput']);
     await answers.first().and(page.locator(':enabled')).waitFor();
-    for (const key of ['Enter', 'Escape']) await page.keyboard.press(key);
-    // Whoever looks at the paper beside them goes on typing.
-    await page.keyboard.type(' chị Hoa');
-    await page.keyboard.press('Enter');
-    await page.locator('#messages', { hasText: 'Chào chị Hoa' }).waitFor();
+    // Whoever looks at the paper beside them goes on typing, also if they wanted to close what came.
+    for (const [more, sent] of [
+      ['', /^Chào\d/],
+      ['Em gửi báo giá', /^Em gửi báo giá\d/], // and the time
+    ] as const) {
+      await page.keyboard.type(more);
+      await page.keyboard.press('Enter');
+      await page.locator('#messages .msg-text', { hasText: sent }).waitFor();
+      await page.keyboard.press('Escape');
+    }
     await page.keyboard.type('Em');
     assert.ok(await prompt.isVisible());
     await answers.first().and(page.locator(':enabled')).waitFor();
@@ -103,7 +108,6 @@ test('a call on the page', { skip: withoutBrowser }, async t => {
       await page.keyboard.type(before);
       await ring();
       await prompt.waitFor();
-      await dialog.waitFor({ state: 'hidden' });
       // Whoever looks at the paper beside them goes on typing here, too.
       await page.keyboard.type(meanwhile);
       assert.equal(await field.inputValue(), before + meanwhile);

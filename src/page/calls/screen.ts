@@ -55,7 +55,7 @@ export function setUpCallScreen(presses: CallPresses) {
     '#callHangup': presses.hangup,
   });
   stateChanged.on(placeStage);
-  new MutationObserver(placeBar).observe(element('app'), { attributeFilter: ['inert'] });
+  new MutationObserver(placeBar).observe(element('overlays'), { childList: true });
 }
 
 let shown: Call | null = null;
@@ -84,10 +84,12 @@ export function reachHangup() {
   if (!at.matches(':read-write') || !(at.value ?? at.textContent).trim()) element('callHangup')?.focus();
 }
 
+const isCovered = () => !!document.querySelector('#overlays > .veil');
+
 /** Whoever looks at a document, a photo or a dialog can still mute and hang up: the bar lies above those. */
 function placeBar() {
-  const isCovered = element('app').inert && !element('call').hidden;
-  const [bar, place] = [element('callBar'), element(isCovered ? 'overlays' : 'call')];
+  const isAbove = isCovered() && !element('call').hidden;
+  const [bar, place] = [element('callBar'), element(isAbove ? 'overlays' : 'call')];
   if (bar.parentElement !== place) place.moveBefore(bar, place.firstChild); // with the focus
   if (shown) updateBar(shown);
 }
@@ -113,7 +115,7 @@ function updateBar(call: Call) {
     element('callBar'),
     html`
       <span class="call-sign ${!isActive && 'waiting'}">${icon('phone', 18)}</span>
-      <button id="callPeer" title="${t(isSmall ? 'call.enlargeTitle' : 'call.openChatTitle')}" ${element('app').inert && 'disabled'}>
+      <button id="callPeer" title="${t(isSmall ? 'call.enlargeTitle' : 'call.openChatTitle')}" ${isCovered() && 'disabled'}>
         <b class="ellipsis">${nameNow(call.peerId)}</b><span class="meta">${status}</span>
         ${remoteVideoLive && html`<span class="call-picture">${icon('video', 18)}${t('call.seePicture')}</span>`}
         <span class="call-view">${icon(isSmall ? 'zoom-in' : 'message-square-text', 18)}</span>

@@ -1,5 +1,5 @@
 import { type Html, html } from './html.ts';
-import { type Layer, type LayerOptions, openLayer, UNREAD_MS } from './layers.ts';
+import { type Layer, type LayerOptions, openLayer } from './layers.ts';
 import { on } from './on.ts';
 import { signal } from './signal.ts';
 import { t } from './texts.ts';
@@ -124,6 +124,8 @@ export async function mayDropInput(dialog: HTMLElement): Promise<boolean> {
   return !holdsInput(dialog) || confirmModal({ ...question, destroys: true });
 }
 
+/** Until then, nobody has read what came by itself. */
+const UNREAD_MS = 600;
 /** So soon after a press has ended the next one counts. */
 const RELEASE_MS = 50;
 

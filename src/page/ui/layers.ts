@@ -31,25 +31,32 @@ export interface Layer {
 /** What had the focus when a layer was opened, and gets it back. */
 export const openers = new WeakMap<Element, Element | null>();
 
-const open: { veil: HTMLElement; urgency: number; keys: (event: KeyboardEvent) => void }[] = [];
+interface Opened {
+  veil: HTMLElement;
+  urgency: number;
+  keys: (event: KeyboardEvent) => void;
+  /** Where somebody writes on below it: every key there is theirs. */
+  text: HTMLElement | null;
+}
+const open: Opened[] = [];
 
 /**
- * A button that has done its work may be gone, and the focus with it; it's in the bar of a call, which stands above all
- * layers; or somebody writes on below what came by itself. The keys are still for the topmost one.
+ * A button that has done its work may be gone, and the focus with it; or it's in the bar of a call, which stands above all
+ * layers. The keys are still for the topmost one.
  */
 function strayKeys(event: KeyboardEvent) {
   const top = open.at(-1);
   const { target } = event;
   const isElsewhere = target instanceof Element && target.isConnected && !target.closest('.menu');
-  if (isElsewhere && !top?.veil.contains(target)) top?.keys(event);
+  if (isElsewhere && !top?.veil.contains(target) && !top?.text?.contains(target)) top?.keys(event);
 }
 
 /** Only the topmost layer is seen and reached; the one below comes back, as it was, when that closes. */
 function arrange() {
   open.sort((a, b) => a.urgency - b.urgency);
   const top = open.at(-1);
-  for (const { veil } of open) veil.inert = veil !== top?.veil;
-  document.getElementById('app')!.inert = !!top;
+  for (const place of [document.getElementById('app')!, ...open.map(({ veil }) => veil)])
+    place.inert = !!top && place !== top.veil && place !== top.text;
 }
 
 /**
@@ -59,57 +66,42 @@ function arrange() {
 export const isLeft = (field: HTMLElement): boolean =>
   field !== document.activeElement && !field.closest('[inert]');
 
-/** The window, and what lies over it. */
-const PLACES = '#app, #overlays > *';
-/** As long as somebody with two fingers looks for a key. */
-const PAUSE_MS = 2000;
-/** Until then, nobody has read what came by itself: what they press is for what stood there. */
-export const UNREAD_MS = 600;
+/** Where somebody writes, or chooses by letters. */
+const TEXT = ':read-write, select';
 
 /**
- * Whoever is typing when a layer comes by itself goes on in their text, where the letters are seen. Answers whether a key
- * was for that. The layer gets the keys again once it's quiet.
+ * The window, or what lies over it, if somebody was writing there when a layer came by itself. Whoever looks at the keys or
+ * at the paper beside them goes on there for as long as they like, and loses neither a letter nor an Enter.
  */
-function letWriteOn(veil: HTMLElement) {
-  const takeBack = () => {
-    if (!veil.isConnected) return; // somebody may write on below another one by now
-    arrange();
-    if (!veil.inert) focusFirst(veil);
-  };
-  let quiet: ReturnType<typeof setTimeout> | undefined;
-  const before = openers.get(veil);
-  const place = before?.matches(':read-write') ? before.closest<HTMLElement>(PLACES) : null;
-  // The text may go on in another field, such as the next paragraph.
-  place?.addEventListener('focusin', function follow({ target }) {
-    if (veil.isConnected) openers.set(veil, target as Element);
-    else place.removeEventListener('focusin', follow);
-  });
-  // Whoever answers with the mouse hasn't left their text: what is half written there doesn't count yet.
-  veil.addEventListener('pointerdown', arrange);
-  const goOn = (ms: number) => {
-    if (!place) return false;
-    place.inert = false;
-    clearTimeout(quiet);
-    quiet = setTimeout(takeBack, ms);
-    return true;
-  };
-  const isForText = (event: KeyboardEvent): boolean => {
-    const { key } = event;
-    const target = event.target as HTMLElement;
-    const field = openers.get(veil) as HTMLElement;
-    const isThere = !!place?.contains(target);
-    if (!place || !(isThere || field.isConnected)) return false;
-    // From a message Tab leads to the answers, in a form to its next field.
-    const isLeaving = isThere && key === 'Tab' && place.id === 'app';
-    if (isLeaving) takeBack();
-    // Nobody writes on a button, but the space bar presses it.
-    const isOwn = isThere ? !isLeaving : isWritten(event) && !(key === ' ' && target.closest('button'));
-    if (!isOwn) return false;
-    goOn(PAUSE_MS);
-    if (!isThere) field.focus({ preventScroll: true }); // in time for the letter
-    return true;
-  };
-  return { goOn, isForText };
+function textBelow(veil: HTMLElement): HTMLElement | null {
+  const field = openers.get(veil);
+  return field?.matches(TEXT) ? field.closest<HTMLElement>('#app, #overlays > *') : null;
+}
+
+/** To what came over the text. Whatever is half written there stays so. */
+function leaveText(top: Opened) {
+  top.text = null;
+  arrange();
+  focusFirst(top.veil);
+}
+
+/** Escape leads there from everywhere, and undoes nothing in the text. Many texts have a use of their own for Tab. */
+function leaveByEscape(event: KeyboardEvent) {
+  const top = open.at(-1);
+  if (event.key !== 'Escape' || event.isComposing || !top?.text?.contains(event.target as Element)) return;
+  event.stopPropagation();
+  leaveText(top);
+}
+
+function followText({ target }: FocusEvent) {
+  const top = open.at(-1);
+  const element = target as Element;
+  if (!top?.text?.contains(element)) return;
+  if (element.matches(TEXT)) openers.set(top.veil, element); // such as the next paragraph
+  if (top.text.id !== 'app' || !element.matches('button')) return;
+  // Behind a message Tab finds the answers. In a form they come after its own buttons.
+  leaveText(top);
+  top.veil.querySelector('button')?.focus();
 }
 
 /** Lays content over the window, keeps the focus inside it and gives the focus back at the end. */
@@ -122,20 +114,25 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
   render(veil, content);
   openers.set(veil, document.activeElement);
 
-  const own = { veil, urgency: options.urgency ?? 0, keys };
+  const own: Opened = { veil, urgency: options.urgency ?? 0, keys, text: null };
   function close() {
     const at = open.indexOf(own);
     if (at < 0) return;
     open.splice(at, 1);
     const hadFocus = document.activeElement === document.body || veil.contains(document.activeElement);
+    const back = openers.get(veil)!;
     veil.remove();
+    for (const above of open.filter(({ text }) => text === veil)) {
+      openers.set(above.veil, back);
+      above.text = textBelow(above.veil);
+    }
     arrange();
-    const back = openers.get(veil);
     if (hadFocus && back instanceof HTMLElement) back.focus({ preventScroll: true });
+    const top = open.at(-1);
+    if (top && document.activeElement === document.body) focusFirst(top.veil); // which came meanwhile
     options.closed?.();
   }
 
-  const writing = options.urgency || options.unasked ? letWriteOn(veil) : undefined;
   const leave = async () => {
     if (options.mayLeave && !(await options.mayLeave())) return;
     // Where each change counts at once, the last one does, too.
@@ -144,25 +141,37 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
   };
   function keys(event: KeyboardEvent) {
     // The content had its own use for it, or it's for what came over this layer.
-    if (event.defaultPrevented || open.at(-1) !== own || writing?.isForText(event)) return;
+    if (event.defaultPrevented || open.at(-1) !== own) return;
+    // Nobody writes on a button, but the space bar presses it.
+    const isForText = isWritten(event) && !(event.key === ' ' && (event.target as Element).closest('button'));
+    if (isForText && (options.urgency || options.unasked)) {
+      own.text = textBelow(veil);
+      arrange();
+      if (own.text) (openers.get(veil) as HTMLElement).focus({ preventScroll: true }); // in time for the letter
+    }
     if (event.key === 'Tab') keepInside(event);
     if (event.key !== 'Escape' || event.isComposing) return;
     event.stopPropagation();
     if (options.escape !== false && !closeNewest(veil)) void leave();
   }
   veil.addEventListener('keydown', keys);
-  document.addEventListener('keydown', strayKeys); // stays one, however often it is added
+  // Each stays one, however often it is added.
+  document.addEventListener('keydown', strayKeys);
+  document.addEventListener('keydown', leaveByEscape, true);
+  document.addEventListener('focusin', followText);
   // The press must have begun outside too: selecting a text may end there.
   veil.addEventListener('mousedown', event => {
-    if (event.target !== veil) return;
-    event.preventDefault(); // one beside them, too, and in the field where it was
-    if (options.clickOutside) void leave();
+    const { target } = event;
+    // One beside them, too, and in the field where it was. Whoever answers with the mouse goes on writing there.
+    if (target === veil || (own.text && (target as Element).closest('button'))) event.preventDefault();
+    if (target === veil && options.clickOutside) void leave();
   });
 
   document.getElementById('overlays')!.append(veil);
+  if (options.urgency) own.text = textBelow(veil);
   open.push(own);
   arrange();
-  if (!veil.inert && !(options.urgency && writing?.goOn(UNREAD_MS))) focusFirst(veil);
+  if (!veil.inert && !own.text) focusFirst(veil);
   return { element: veil, close, leave };
 }
 

@@ -66,10 +66,7 @@ function askNext() {
   });
   const readAgain = pressableSoon(element.querySelectorAll<HTMLButtonElement>('.danger, .solid'));
   // It lay below an incoming call until somebody pressed a button there.
-  new MutationObserver(() => {
-    element.querySelector<HTMLElement>('[autofocus]')!.focus();
-    readAgain();
-  }).observe(element, { attributeFilter: ['inert'] });
+  new MutationObserver(readAgain).observe(element, { attributeFilter: ['inert'] });
 }
 
 /** A device that was neither let in nor refused is still listed as waiting in the dialog. */

@@ -64,6 +64,21 @@ test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork 
     await binh.keyboard.press('Enter');
     await ended(both, 'Cuộc gọi đi ·', 'Cuộc gọi đến ·');
 
+    // Whoever was filling in a form comes back there: a blank would end the call.
+    await binh.click('#taskBtn');
+    const priority = binh.locator('select[name="priority"]');
+    await priority.focus();
+    await an.fill('#msgInput', '');
+    await an.press('#callBtn', 'Enter');
+    await binh.locator('#callAccept:enabled').waitFor();
+    for (const key of ['Escape', 'Tab', 'Tab', 'Enter']) await binh.keyboard.press(key);
+    await until(binh, { state: 'active' });
+    assert.ok(await priority.evaluate(one => one === document.activeElement));
+    await binh.keyboard.press('Escape');
+    await an.keyboard.press('Enter');
+    await ended(both, 'Cuộc gọi đi ·', 'Cuộc gọi đến ·');
+
+    await an.keyboard.type('Alô');
     await an.press('#callBtn', 'Enter');
     await binh.locator('#incomingCall').waitFor();
     await an.keyboard.press('Space');
@@ -114,7 +129,7 @@ test('two colleagues call each other', { skip: withoutBrowser || withoutNetwork 
     for (const page of both) await until(page, { state: 'active' });
     await an.click('#callHangup');
     await ended(both, ' ·', ' ·');
-    await eventually(async () => assert.equal(await binh.locator('#messages .service-line').count(), 7));
+    await eventually(async () => assert.equal(await binh.locator('#messages .service-line').count(), 8));
   });
 
   await t.test('and show pictures from camera and screen, on, off and on again', async () => {

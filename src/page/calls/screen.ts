@@ -1,7 +1,7 @@
 /** The running call on the page: the bar with its buttons, the stage with the pictures, and the sound. */
 
 import type { TextKey } from '../../shared/texts.ts';
-import { focusComposer } from '../chat/composer/writing.ts';
+import { composerText, field, focusComposer } from '../chat/composer/writing.ts';
 import { nameNow } from '../people.ts';
 import { state, stateChanged } from '../state.ts';
 import { fmtCallDur } from '../ui/format.ts';
@@ -78,10 +78,12 @@ export function drawCall(call: Call | null) {
   play('localVideo', call?.videoStream);
 }
 
-/** Not from a text that is half written: its next blank would end the call. */
+/**
+ * Only from the empty field for messages, where whatever is typed goes on from the button, too. Everybody else stays where
+ * they were: their next blank would end the call.
+ */
 export function reachHangup() {
-  const at = document.activeElement as HTMLInputElement;
-  if (!at.matches(':read-write') || !(at.value ?? at.textContent).trim()) element('callHangup')?.focus();
+  if (document.activeElement === field() && !composerText().trim()) element('callHangup')?.focus();
 }
 
 const isCovered = () => !!document.querySelector('#overlays > .veil');

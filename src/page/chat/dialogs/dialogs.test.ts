@@ -151,10 +151,10 @@ test('tasks and events that are made elsewhere choose their chat', { skip: witho
 
   await page.evaluate(() => {
     const common = { color: 0, online: false, unread: 0, messages: null, preview: null };
-    const members = [
-      { deviceId: 'chi', name: 'Chi' },
-      { deviceId: 'binh', name: 'Bình' },
-    ];
+    const members = ['Chi Mai', 'Chi', 'Bình', 'An'].map(name => ({
+      deviceId: name.replace('ì', 'i').toLowerCase(),
+      name,
+    }));
     ui.state.chats.push(
       { ...common, id: 'binh', kind: 'person', name: 'Bình' },
       { ...common, id: 'group', name: 'Kế toán', kind: 'group', members },
@@ -174,7 +174,7 @@ test('tasks and events that are made elsewhere choose their chat', { skip: witho
   await page.fill('[name="deadline"]', '');
   await page.getByText('mọi người ở đó sẽ thấy').waitFor({ state: 'attached' });
   await page.selectOption('[name="chat"]', 'group');
-  assert.deepEqual(await options('assignee'), ['Tôi', 'Chi', 'Bình']);
+  assert.deepEqual(await options('assignee'), ['Tôi', 'An', 'Bình', 'Chi', 'Chi Mai']);
   assert.equal(await page.inputValue('[name="assignee"]'), 'chi');
   await page.selectOption('[name="chat"]', 'binh');
   assert.equal(await page.inputValue('[name="assignee"]'), '', 'the one who was meant is not here');

@@ -30,7 +30,7 @@ export const TASK_DUE: Asked = { kind: 'moment', usual: '18:00', isAhead: true }
 const option = (value: string, text: string, chosen = false): Html =>
   html`<option value="${value}" ${chosen && html`selected`}>${text}</option>`;
 
-/** Who can be given a task of a chat: first the user, then the others in it. */
+/** Who can be given a task of a chat: first the user, then the others in it. By their letters, "Ana" isn't Ana Clara. */
 export function assigneesOf(chat: ChatRecord | undefined): { id: string; name: string }[] {
   const { me } = state;
   const self = me
@@ -38,10 +38,11 @@ export function assigneesOf(chat: ChatRecord | undefined): { id: string; name: s
     : { id: 'me', name: t('task.meDefault') };
   if (chat?.kind === 'group') {
     const codes = codesOfNamesakes();
-    return [
-      self,
-      ...othersIn(chat).map(({ deviceId: id, name }) => ({ id, name: nameWithCode({ id, name }, codes) })),
-    ];
+    const others = othersIn(chat).map(({ deviceId: id, name }) => ({
+      id,
+      name: nameWithCode({ id, name }, codes),
+    }));
+    return [self, ...others.sort((a, b) => a.name.localeCompare(b.name, 'vi'))];
   }
   return chat?.kind === 'person' ? [self, { id: chat.id, name: nameApart(chat) }] : [self];
 }

@@ -19,7 +19,7 @@ import { downloadsChanged } from './downloads.ts';
 import { folder, folderChanged, foldersHere, readMore, searchFolder } from './folder.ts';
 import { goUp, goUpTo, labelOf, openPeer, openShare, place, placeChanged, refresh } from './place.ts';
 import { previewChanged, renewPreview } from './preview.ts';
-import { button, refusedState } from './refusals.ts';
+import { button, refusalText, refusedState } from './refusals.ts';
 import { drawRows, moveCursor, setUpRows } from './rows.ts';
 import { drawTray } from './tray.ts';
 
@@ -177,7 +177,7 @@ const openFolder = ({ label, kind }: RemoteShare): Html => html`
   ${folder.visible.length > 0 && html`<p class="meta remote-kinds">${onlyDocuments()}</p>`}`;
 
 function statusText(): Html | string {
-  const { entries, visible, query, isLoading, refusal, next, truncated, hidden } = folder;
+  const { entries, visible, query, isLoading, refusal, next, truncated, hidden, doubt } = folder;
   if (refusal) return '';
   if (isLoading) return html`<span class="spinner"></span>${t('fmr.loading')}`;
   const n = fmtCount(visible.length);
@@ -188,6 +188,7 @@ function statusText(): Html | string {
     next && t('fmr.status.more'),
     truncated && t('fmr.status.truncated'),
     hidden > 0 && t('fmr.status.hidden', { n: hidden }),
+    doubt && t('fmr.maybeOld', { why: refusalText(doubt, labelOf(place.peer!)) }),
   ]
     .filter(Boolean)
     .join(' · ');

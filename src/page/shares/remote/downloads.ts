@@ -51,7 +51,7 @@ const broughtBy = ({ source, total, mtimeMs }: Download): RemoteFile =>
 const brings = (job: Download, file: RemoteFile) => versionOf(broughtBy(job)) === versionOf(file);
 
 /** The last download of a file. One that failed takes nothing from whoever has it already. */
-export function downloadOf(file: RemoteFile): RemoteJob | undefined {
+export function downloadOf(file: RemoteFile): Download | undefined {
   const jobs = startedOf(file).filter(job => brings(job, file));
   return jobs.findLast(job => isRunning(job) || job.state === 'done') ?? jobs.at(-1);
 }

@@ -4,23 +4,31 @@ import { foldedOnce, foldName, wordsSought } from '../../../shared/fold.ts';
 import { API } from '../../state.ts';
 import { answered } from '../../ui/answered.ts';
 import { signal } from '../../ui/signal.ts';
-import { createRetries, type Refusal } from './refusals.ts';
+import { createRetries, hasEnded, type Refusal } from './refusals.ts';
 
 const MOST_ENTRIES = 10_000;
 
-export const folder = {
+const nothing = () => ({
   entries: [] as RemoteEntry[],
   /** Those that fit what is searched for. */
   visible: [] as RemoteEntry[],
-  query: '',
   /** The cursor of the following page. */
   next: null as string | null,
-  isLoading: false,
-  refusal: null as Refusal | null,
   /** Left out by this computer, since no file of the office is called so. */
   hidden: 0,
   /** There are more than are ever listed. */
   truncated: false,
+  /** Why nobody knows whether this is still so. */
+  doubt: null as Refusal | null,
+});
+
+export const folder = {
+  ...nothing(),
+  query: '',
+  isLoading: false,
+  refusal: null as Refusal | null,
+  /** The last of the visible ones that the user has before them. */
+  lastInView: 0,
 };
 /** Their names are looked at, but not what they hold. */
 export const foldersHere = (): number => folder.entries.filter(({ kind }) => kind === 'dir').length;
@@ -52,7 +60,7 @@ export async function readFolder(next = where) {
 
 /** Meanwhile the page goes on saying what it waits for. */
 async function loadAll() {
-  Object.assign(folder, { entries: [], visible: [], next: null, hidden: 0, truncated: false });
+  Object.assign(folder, nothing());
   await load(true);
 }
 
@@ -65,7 +73,7 @@ export function closeFolder() {
   pauseFolder();
   where = null;
   isRead = false;
-  Object.assign(folder, { entries: [], visible: [], query: '', next: null, refusal: null });
+  Object.assign(folder, nothing(), { query: '', refusal: null });
 }
 
 /** Nobody looks any more. */
@@ -74,10 +82,30 @@ export function pauseFolder() {
   retries.stop();
   folder.isLoading = false;
 }
-/** What came until the pause stays; a folder that hadn't answered by then, or was refused, is asked again. */
-export async function resumeFolder() {
-  if (!isRead || folder.refusal) await readFolder();
-  else if (folder.query) await readMore();
+
+/**
+ * To be called whenever the user turns to it again: the colleague may have changed it since. What is listed stays until all
+ * of it has come anew, as far as the user has scrolled.
+ */
+export async function renewFolder() {
+  if (folder.isLoading) return;
+  if (!isRead || folder.refusal) return readFolder();
+  const needed = folder.entries.indexOf(folder.visible[folder.lastInView]!) + 1;
+  const now = nothing();
+  do {
+    const answer = await ask(now.next);
+    if (!answer) return;
+    if (!answer.ok) {
+      if (hasEnded(answer)) refuse(answer);
+      else folder.doubt = answer; // while they are away, what was there is still worth reading
+      return folderChanged({ isOther: false });
+    }
+    take(answer, now);
+  } while (now.next !== null && now.entries.length < needed);
+  const visible = now.entries.filter(fits(folder.query)); // somebody may have typed meanwhile
+  Object.assign(folder, now, { visible });
+  folderChanged({ isOther: false, came: now.entries });
+  if (folder.query) await readMore();
 }
 
 /** Looks through the whole folder, also through what hasn't come yet. */
@@ -94,24 +122,32 @@ function fits(query: string): (entry: RemoteEntry) => boolean {
   return entry => words.every(isWordIn => isWordIn(nameOf(entry)));
 }
 
-async function load(isOther: boolean) {
+/** Null when something else was asked for meanwhile. */
+async function ask(cursor: string | null, isOther = false) {
   const mine = ++turn;
-  const cursor = folder.next;
   folder.isLoading = true;
   folderChanged({ isOther });
   const { peerId, shareId, path } = where!;
   const answer = await answered(API.fm.remote.list(peerId, shareId, path, cursor));
-  if (mine !== turn) return;
-  isRead = true;
+  if (mine !== turn) return null;
   folder.isLoading = false;
-  folder.refusal = answer.ok ? null : answer;
-  if (answer.ok) take(answer);
-  else {
-    folder.next = null;
-    retries.after(answer);
-  }
+  return answer;
+}
+
+async function load(isOther: boolean) {
+  const answer = await ask(folder.next, isOther);
+  if (!answer) return;
+  isRead = true;
+  folder.refusal = null;
+  if (answer.ok) take(answer, folder);
+  else refuse(answer);
   folderChanged({ isOther: false, came: answer.ok ? answer.entries : [] });
   if (folder.query) await readMore();
+}
+
+function refuse(refusal: Refusal) {
+  Object.assign(folder, { refusal, next: null });
+  retries.after(refusal);
 }
 
 interface Page {
@@ -120,11 +156,11 @@ interface Page {
   next?: string;
   truncated?: boolean;
 }
-function take({ entries, hidden, next, truncated }: Page) {
-  const taken = entries.slice(0, MOST_ENTRIES - folder.entries.length);
-  folder.entries.push(...taken);
-  folder.visible.push(...taken.filter(fits(folder.query)));
-  folder.hidden += hidden;
-  folder.next = (folder.entries.length < MOST_ENTRIES && next) || null;
-  folder.truncated ||= !!truncated || taken.length < entries.length;
+function take({ entries, hidden, next, truncated }: Page, list: ReturnType<typeof nothing>) {
+  const taken = entries.slice(0, MOST_ENTRIES - list.entries.length);
+  list.entries.push(...taken);
+  list.visible.push(...taken.filter(fits(folder.query)));
+  list.hidden += hidden;
+  list.next = (list.entries.length < MOST_ENTRIES && next) || null;
+  list.truncated ||= !!truncated || taken.length < entries.length;
 }

@@ -1,5 +1,4 @@
 /** The right pane: a colleague's file, with what can be done about it. */
-import type { RemoteJob } from '../../../shared/bridge/shares.ts';
 import { categoryOf } from '../../../shared/file-formats.ts';
 import { action } from '../../documents/pane/head.ts';
 import { canSend } from '../../documents/send.ts';
@@ -12,17 +11,16 @@ import { on } from '../../ui/on.ts';
 import { element, render } from '../../ui/render.ts';
 import { passFocusOn } from '../../ui/rows.ts';
 import { t } from '../../ui/texts.ts';
-import { appToast } from '../../ui/toast.ts';
-import { cancelDownload, downloadOf, downloadsChanged, isRunning, type RemoteFile } from './downloads.ts';
-import { nameOf } from './place.ts';
 import {
-  closePreview,
-  downloadShown,
-  isDownloadCurrent,
-  openAgain,
-  preview,
-  previewChanged,
-} from './preview.ts';
+  cancelDownload,
+  type Download,
+  downloadOf,
+  downloadsChanged,
+  isRunning,
+  type RemoteFile,
+} from './downloads.ts';
+import { nameOf } from './place.ts';
+import { closePreview, downloadShown, openAgain, preview, previewChanged } from './preview.ts';
 import { button, ofFile, refusalText, refusedState } from './refusals.ts';
 import { reveal, send } from './tray.ts';
 
@@ -34,15 +32,12 @@ export function setUpPane(view: HTMLElement) {
       <p class="bar remote-note" id="remoteNote" hidden></p>
       <div id="remoteBody"><div id="remoteState"></div><div class="document-host"></div></div>`,
   );
-  const onJob = (act: (job: RemoteJob) => unknown) => () => act(downloadOf(preview.file!)!);
+  const onJob = (act: (job: Download) => unknown) => () => act(downloadOf(preview.file!)!);
   on(view, 'click', {
     '[data-do="download"]': () => downloadShown(),
     '[data-do="cancel"]': onJob(({ jobId }) => cancelDownload(jobId)),
     '[data-do="reveal"]': onJob(reveal),
-    '[data-do="send"]': onJob(async job => {
-      if (await isDownloadCurrent()) await send(job);
-      else appToast(t('fmr.job.outdated'));
-    }),
+    '[data-do="send"]': onJob(send),
     '[data-do="close"]': closePreview,
     '[data-do="retry"]': openAgain,
   });

@@ -68,14 +68,28 @@ test('what was downloaded before the colleague saved it again is not what is sen
 }, async t => {
   const { page } = await openScripted(t, () => {
     const { remote } = talvero.fm;
-    const { preview } = remote;
+    const { preview, list } = remote;
+    const { setTimeout } = globalThis;
     let version = 0;
+    // Colleagues' computers are twenty times as fast.
+    Object.assign(globalThis, {
+      setTimeout: (run: () => void, ms = 0) => setTimeout(run, ms > 500 ? ms : ms / 20),
+    });
     Object.assign(globalThis, { saveAgain: () => version++ });
     remote.preview = async (...file: string[]) => {
       const copy = await preview(...file);
       return { ...copy, mtimeMs: copy.mtimeMs + 5_000 * version };
     };
     remote.stat = remote.preview;
+    remote.list = async (...folder: string[]) => {
+      const page = await list(...folder);
+      const entries = page.entries.map((entry: any) => ({
+        ...entry,
+        mtimeMs: entry.mtimeMs + 5_000 * version,
+      }));
+      const others = version % 2 ? [{ name: 'A.txt', kind: 'file', ext: 'txt', size: 1, mtimeMs: 1 }] : [];
+      return { ...page, entries: [...others, ...entries] };
+    };
     remote.readText = async () => ({ ok: true, text: `version ${version}${'\n'.repeat(500)}`, mtimeMs: 1 });
   });
   await page.click('#railFiles');
@@ -123,6 +137,31 @@ test('what was downloaded before the colleague saved it again is not what is sen
   await button('Download').waitFor();
   await eventually(async () => assert.equal((await text.inputValue()).trim(), `version ${version}`));
 
+  // Nor is it sent from the list, which is as the colleague has it now as soon as the user is back.
+  await button('Close preview').click();
+  const list = page.locator('#remoteList');
+  const tag = list.locator('.chip.ok');
+  const sendButton = page.locator('#remoteDownloads').getByRole('button', { name: 'Send to chat' });
+  for (const turnTo of [() => sendButton.click(), comeBack, lookIntoChat]) {
+    await list.locator('[data-name="Chung tu 00004.txt"] .icon-button').click();
+    await tag.waitFor({ timeout: 20_000 });
+    await sendButton.waitFor();
+    await page.evaluate(() => (globalThis as any).saveAgain());
+    version++;
+    await turnTo();
+    for (const old of [tag, sendButton]) await old.waitFor({ state: 'detached' });
+  }
+  await openRow();
+  for (let i = 0; i < 2; i++) {
+    await eventually(async () => assert.equal((await text.inputValue()).trim(), `version ${version}`));
+    await list.getByText('A.txt').waitFor({ state: version % 2 ? 'visible' : 'detached' });
+    await list.locator('.cursor', { hasText: 'Chung tu 00004' }).waitFor();
+    await page.evaluate(() => (globalThis as any).saveAgain());
+    version++;
+    await comeBack();
+  }
+  await eventually(async () => assert.equal((await text.inputValue()).trim(), `version ${version}`));
+
   // A computer that has fallen asleep takes away nothing that was pressed.
   await page.evaluate(() => {
     talvero.fm.remote.stat = () => new Promise(() => {});
@@ -142,7 +181,11 @@ test('what was downloaded before the colleague saved it again is not what is sen
     }, error);
   await answerWith('offline');
   await comeBack();
-  await page.getByText('This may not be the latest version. That computer is offline.').waitFor();
+  for (const told of ['#remoteNote', '.remote-status'])
+    await page
+      .locator(told, { hasText: 'This may not be the latest version. That computer is offline.' })
+      .waitFor();
+  await row('Chung tu 00004').waitFor();
   assert.equal((await text.inputValue()).trim(), `version ${version}`);
 
   // Its folder has another name there, or is shared no longer: that isn't as if nothing had ever been shared.

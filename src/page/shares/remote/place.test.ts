@@ -50,7 +50,7 @@ Object.assign(document, {
   querySelector: () => null,
   querySelectorAll: () => [],
 });
-const { folder, searchFolder } = await import('./folder.ts');
+const { folder, readMore, searchFolder } = await import('./folder.ts');
 const place = await import('./place.ts');
 const { download, downloadOf, downloads, followDownloads, noteVersion } = await import('./downloads.ts');
 const { library } = await import('../../documents/library.ts');
@@ -142,8 +142,28 @@ test('a colleague who has yet to decide is asked again, one who has refused is n
   place.lookAgain();
   assert.equal(errorNow(), 'pending');
   await next('shares').answer(shares('at last'));
-  place.lookAgain();
-  assert.ok(!isAsked('shares'));
+  assert.equal(errorNow(), undefined);
+});
+
+test('what a colleague shares is as it is now for whoever comes back to it', async () => {
+  const labels = () => place.place.shares.map(({ label }) => label);
+  place.openPeer(peer('An'));
+  await next('shares').answer(shares('Budget'));
+  const leaveAndEnter = () => {
+    place.leave();
+    place.enter();
+  };
+  const openAndGoUp = () => {
+    place.openShare(share);
+    place.goUp();
+  };
+  for (const [i, comeBack] of [leaveAndEnter, openAndGoUp, place.lookAgain].entries()) {
+    const before = labels();
+    comeBack();
+    assert.deepEqual(labels(), before, 'until the answer is there');
+    await next('shares').answer(shares('Budget', `New ${i}`));
+    assert.deepEqual(labels(), ['Budget', `New ${i}`]);
+  }
 });
 
 test('a search reads the whole folder', async () => {
@@ -200,9 +220,34 @@ test('a folder that had not answered when the user left is read when they come b
   assert.equal(folder.entries.length, 0);
   place.enter();
   await next('list').answer(page(0, 3));
+  assert.equal(folder.entries.length, 3);
+});
+
+test('a folder is renewed for whoever comes back, as far as they have read it', async () => {
+  place.openPeer(peer('An'));
+  place.openShare(share);
+  await next('list').answer(page(0, 200, '200'));
+  void readMore();
+  await next('list').answer(page(200, 200, '400'));
+  void readMore();
+  await next('list').answer(page(400, 200, '600'));
+  folder.lastInView = 250;
   place.leave();
   place.enter();
-  assert.deepEqual([folder.entries.length, isAsked('list')], [3, false]);
+  place.lookAgain(); // the window comes to the front with it
+  await next('list').answer(page(1, 200, '200'));
+  assert.deepEqual([folder.entries.length, folder.entries[0]!.name], [600, 'Tệp 0.txt']);
+  await next('list').answer(page(201, 200, '400'));
+  assert.deepEqual([folder.entries.length, folder.entries[0]!.name], [400, 'Tệp 1.txt']);
+  assert.deepEqual([folder.next, isAsked('list')], ['400', false]);
+
+  // What was there is worth reading while its computer is away, but not once it is shared no longer.
+  place.lookAgain();
+  await next('list').answer(refused('offline'));
+  assert.deepEqual([folder.entries.length, folder.refusal, folder.doubt?.error], [400, null, 'offline']);
+  place.lookAgain();
+  await next('list').answer(refused('denied'));
+  assert.equal(folder.refusal!.error, 'denied');
 });
 
 test('there is an end to what is listed, and to how deep folders go', async () => {

@@ -8,7 +8,7 @@ import { whenQuiet } from '../../ui/on.ts';
 import { signal } from '../../ui/signal.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
-import { closeFolder, folder, pauseFolder, readFolder, resumeFolder } from './folder.ts';
+import { closeFolder, pauseFolder, readFolder, renewFolder } from './folder.ts';
 import { createRetries, type Refusal } from './refusals.ts';
 
 const DEEPEST = 16;
@@ -53,9 +53,7 @@ function goTo(next: Partial<typeof place>) {
 
 export function enter() {
   place.isShown = true;
-  if (!place.peer) void loadPeers();
-  else if (place.share) void resumeFolder();
-  else if (!place.shares.length) retryShares();
+  lookAgain();
   waitForPeers();
   placeChanged();
 }
@@ -104,8 +102,7 @@ function goShares() {
   goTo({ share: null });
   closeFolder();
   shareLeft();
-  if (place.shares.length) placeChanged();
-  else void loadShares();
+  void loadShares();
 }
 
 /** The automatic retries begin anew. */
@@ -113,11 +110,12 @@ export function retryShares() {
   retries.begin();
   void loadShares();
 }
-/** The user is back. Some colleagues decide after lunch, when nobody has asked them for long. */
+/** The user is back. Meanwhile colleagues share other folders, save their documents, and let others in after lunch. */
 export function lookAgain() {
   if (!place.isShown) return;
-  if (place.refusal?.error === 'pending') retryShares();
-  else if (folder.refusal?.error === 'pending') void readFolder();
+  if (!place.peer) void loadPeers();
+  else if (place.share) void renewFolder();
+  else retryShares();
 }
 
 /** Meanwhile the page goes on saying what it waits for. */

@@ -7,10 +7,18 @@ import { signal } from '../../ui/signal.ts';
 import type { Place, ViewerHandle } from '../../viewer/contract.ts';
 import { isTooBig } from '../../viewer/formats.ts';
 import { FileViewer } from '../../viewer/viewer.ts';
-import { download, downloadOf, noteVersion, type RemoteFile, versionOf } from './downloads.ts';
+import {
+  type Download,
+  download,
+  downloads,
+  downloadsChanged,
+  noteVersion,
+  type RemoteFile,
+  versionOf,
+} from './downloads.ts';
 import { folder, folderChanged } from './folder.ts';
 import { pathTo, place } from './place.ts';
-import { createRetries, type Refusal } from './refusals.ts';
+import { createRetries, hasEnded, type Refusal } from './refusals.ts';
 
 export const preview = {
   file: null as RemoteFile | null,
@@ -141,24 +149,26 @@ export function renewPreview() {
 
 /** A computer that is silent for longer keeps nobody from what they have pressed. */
 const PATIENCE_MS = 1_000;
-const lookFirst = (file: RemoteFile) => inTime(PATIENCE_MS, lookAfter(file)).catch(() => {});
+const unlessSilent = <T>(asked: Promise<T>) => inTime(PATIENCE_MS, asked).catch(() => null);
 
 /** What comes is what the colleague has now, and so is what stands beside it. */
 export async function downloadShown() {
   const file = preview.file!; // another one may be shown by then, or none
-  await lookFirst(file);
+  await unlessSilent(lookAfter(file));
   await download(file);
 }
 
 /** Whether what was downloaded is what the colleague has now; else that is shown, and offered. */
-export async function isDownloadCurrent(): Promise<boolean> {
-  const file = preview.file!;
-  await lookFirst(file);
-  return downloadOf(file)?.state === 'done';
+export async function isCurrent(job: Download): Promise<boolean> {
+  const { source } = job;
+  const now = source && (await unlessSilent(API.fm.remote.stat(source.peerId, source.shareId, source.path)));
+  if (now?.ok) listAnew({ ...source!, size: now.size, mtimeMs: now.mtimeMs });
+  const { isOutdated } = downloads.get(job.jobId) ?? job;
+  if (!isOutdated) return true;
+  downloadsChanged();
+  renewPreview();
+  return false;
 }
-
-/** The colleague doesn't let the user read it any more. */
-const ENDED = ['denied', 'pending', 'notFound'];
 
 /**
  * The colleague may have saved it since, or share it no longer, or again. While they are away, what was there is still
@@ -175,7 +185,7 @@ async function lookAfter({ peerId, shareId, path }: RemoteFile) {
     listAnew(preview.file!);
     return openAgain();
   }
-  if (!now.ok && (isRefused || ENDED.includes(now.error))) {
+  if (!now.ok && (isRefused || hasEnded(now))) {
     drop();
     retries.begin();
     return refuse(now);

@@ -57,6 +57,9 @@ export function createRetries(ask: () => unknown) {
   };
 }
 
+/** The colleague doesn't let the user read it any more. */
+export const hasEnded = ({ error }: Refusal): boolean => ['denied', 'pending', 'notFound'].includes(error);
+
 /** This device's, which the colleague compares with the one in their question. */
 let ownCode = '';
 export async function readOwnCode() {

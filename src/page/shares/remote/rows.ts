@@ -24,6 +24,8 @@ const HEIGHT = 46;
 const AHEAD = 900;
 
 let cursor = -1;
+/** Its name, since others may have come above it when the folder is listed anew. */
+let chosen: string | undefined;
 const list = () => document.getElementById('remoteList');
 
 folderChanged.on(({ isOther, came }) => {
@@ -32,8 +34,17 @@ folderChanged.on(({ isOther, came }) => {
     cursor = -1;
     list()?.scrollTo(0, 0);
   }
-  cursor = Math.min(cursor, folder.visible.length - 1);
+  const { visible } = folder;
+  if (cursor >= 0 && visible[cursor]?.name !== chosen) {
+    const at = visible.findIndex(({ name }) => name === chosen);
+    choose(at < 0 ? Math.min(cursor, visible.length - 1) : at);
+  }
 });
+
+function choose(index: number) {
+  cursor = index;
+  chosen = folder.visible[index]?.name;
+}
 
 export function setUpRows(column: HTMLElement) {
   column.addEventListener('scroll', ({ target }) => target === list() && drawRows(), {
@@ -77,7 +88,7 @@ const fileOf = ({ name, ext, size = 0, mtimeMs }: RemoteEntry): RemoteFile => ({
 function open(index: number) {
   const entry = folder.visible[index];
   if (!entry) return;
-  cursor = index;
+  choose(index);
   drawRows();
   if (entry.kind === 'dir') enterFolder(entry.name);
   else if (entry.big) appToast(t('fmr.err.tooBig'));
@@ -97,7 +108,7 @@ function onKey({ key, altKey }: KeyboardEvent): boolean {
 
 /** From the search field the first row is meant. */
 export function moveCursor(step: number) {
-  cursor = Math.min(folder.visible.length - 1, Math.max(0, cursor + step));
+  choose(Math.min(folder.visible.length - 1, Math.max(0, cursor + step)));
   scrollTo(list()!, cursor * HEIGHT, (cursor + 1) * HEIGHT);
   drawRows();
 }
@@ -118,7 +129,9 @@ export function drawRows() {
     () => (count ? null : html`<div class="remote-none" data-key="head 0">${none()}</div>`),
   );
   element.setAttribute('aria-activedescendant', rows.has(`remote-${cursor}`) ? `remote-${cursor}` : '');
-  if (clientHeight && scrollTop + clientHeight > count * HEIGHT - AHEAD) void readMore();
+  if (!clientHeight) return;
+  folder.lastInView = Math.min(count, Math.ceil((scrollTop + clientHeight) / HEIGHT)) - 1;
+  if (scrollTop + clientHeight > count * HEIGHT - AHEAD) void readMore();
 }
 
 /** Says why nothing is listed; the keys still lead back from here. */

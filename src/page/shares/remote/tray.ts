@@ -10,6 +10,7 @@ import { type IconName, icon, iconButton } from '../../ui/icons.ts';
 import { on } from '../../ui/on.ts';
 import { render } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
 import {
   cancelDownload,
   type Download,
@@ -21,13 +22,14 @@ import {
   isRunning,
 } from './downloads.ts';
 import { nameOf } from './place.ts';
+import { isCurrent } from './preview.ts';
 import { ofFile, refusalText } from './refusals.ts';
 
 /** The newest are listed. */
 const LISTED = 40;
 
 export function setUpTray(column: HTMLElement) {
-  const onJob = (act: (job: RemoteJob) => unknown) => (button: HTMLElement) =>
+  const onJob = (act: (job: Download) => unknown) => (button: HTMLElement) =>
     act(downloads.get(button.closest<HTMLElement>('[data-job]')!.dataset.job!)!);
   on(column, 'click', {
     '[data-do="clear"]': forgetEnded,
@@ -40,7 +42,10 @@ export function setUpTray(column: HTMLElement) {
 }
 
 export const reveal = ({ file }: RemoteJob) => file && done(API.fm.reveal(file.path));
-export const send = ({ file }: RemoteJob) => file && sendFiles([file]);
+export async function send(job: Download) {
+  if (await isCurrent(job)) await sendFiles([job.file!]);
+  else appToast(t('fmr.job.outdated'));
+}
 
 export function drawTray() {
   const tray = document.getElementById('remoteDownloads');

@@ -79,6 +79,19 @@ test('a call on the page', { skip: withoutBrowser }, async t => {
     assert.equal(await page.inputValue('#msgInput'), 'Em!');
   });
 
+  await t.test('leaves whoever searches for a chat the keys that choose one', async () => {
+    await page.fill('#searchInput', 'Hoa');
+    await page.locator('#chatList [data-chat="4"]').waitFor();
+    await ring();
+    await answers.first().and(page.locator(':enabled')).waitFor();
+    await page.keyboard.press('ArrowDown');
+    await page.keyboard.press('Enter');
+    await page.locator('#msgInput:focus').waitFor();
+    assert.ok(await prompt.isVisible());
+    await tell('onCallSignal', { type: 'CALL_END', callId: 'c', from: '4', reason: 'hangup' });
+    await prompt.waitFor({ state: 'hidden' });
+  });
+
   await t.test('that ends while its chat is not seen is told of', async () => {
     for (const [screen, told] of [
       ['chat', 0],
@@ -172,5 +185,28 @@ test('a call on the page', { skip: withoutBrowser }, async t => {
     });
     assert.equal(isOpenToClicks, false);
     await allow.and(page.locator(':enabled')).waitFor();
+    await page.locator('#shareReqOverlay .button').first().click();
+    await allow.waitFor({ state: 'detached' });
+  });
+
+  await t.test('gives the keys to what has come below it, and then back to the text', async () => {
+    await page.focus('#msgInput');
+    await ring();
+    await answers.first().and(page.locator(':enabled')).waitFor();
+    await page.locator('#taskBtn').evaluate((button: HTMLElement) => button.click()); // as a shortcut would
+    await tell('onCallSignal', { type: 'CALL_END', callId: 'c', from: '4', reason: 'hangup' });
+    await page.locator('[role="dialog"] [name="title"]:focus').waitFor();
+    await page.keyboard.press('Escape');
+
+    await page.locator('#msgInput:focus').waitFor();
+    await ring();
+    await answers.first().and(page.locator(':enabled')).waitFor();
+    await page.keyboard.press('Escape');
+    await page.evaluate(() => (globalThis as any).ask({ deviceId: '9', name: 'Chi', fpShort: '' }));
+    await page.locator('#shareReqOverlay').waitFor({ state: 'attached' });
+    await tell('onCallSignal', { type: 'CALL_END', callId: 'c', from: '4', reason: 'hangup' });
+    await page.locator('#shareReqOverlay :focus').waitFor();
+    await page.keyboard.press('Escape');
+    await page.locator('#msgInput:focus').waitFor();
   });
 });

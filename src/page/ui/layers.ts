@@ -85,8 +85,11 @@ function leaveText(top: Opened) {
   focusFirst(top.veil);
 }
 
+let lastKey = '';
+
 /** Escape leads there from everywhere, and undoes nothing in the text. Many texts have a use of their own for Tab. */
 function leaveByEscape(event: KeyboardEvent) {
+  lastKey = event.key;
   const top = open.at(-1);
   if (event.key !== 'Escape' || event.isComposing || !top?.text?.contains(event.target as Element)) return;
   event.stopPropagation();
@@ -98,7 +101,8 @@ function followText({ target }: FocusEvent) {
   const element = target as Element;
   if (!top?.text?.contains(element)) return;
   if (element.matches(TEXT)) openers.set(top.veil, element); // such as the next paragraph
-  if (top.text.id !== 'app' || !element.matches('button')) return;
+  // Other keys lead to what was searched for, and the next Enter is for that.
+  if (lastKey !== 'Tab' || top.text.id !== 'app' || !element.matches('button')) return;
   // Behind a message Tab finds the answers. In a form they come after its own buttons.
   leaveText(top);
   top.veil.querySelector('button')?.focus();
@@ -122,14 +126,15 @@ export function openLayer(content: Html, options: LayerOptions): Layer {
     const hadFocus = document.activeElement === document.body || veil.contains(document.activeElement);
     const back = openers.get(veil)!;
     veil.remove();
-    for (const above of open.filter(({ text }) => text === veil)) {
-      openers.set(above.veil, back);
-      above.text = textBelow(above.veil);
+    for (const other of open) {
+      if (other.text !== veil && !veil.contains(openers.get(other.veil)!)) continue;
+      openers.set(other.veil, back);
+      if (other.text) other.text = textBelow(other.veil);
     }
     arrange();
     if (hadFocus && back instanceof HTMLElement) back.focus({ preventScroll: true });
     const top = open.at(-1);
-    if (top && document.activeElement === document.body) focusFirst(top.veil); // which came meanwhile
+    if (top && document.activeElement!.matches('body, [inert] *')) focusFirst(top.veil); // which came meanwhile
     options.closed?.();
   }
 

@@ -5,11 +5,11 @@ import { test } from 'node:test';
 import { temporaryFolder } from '../../../test/kit/temporary-folder.ts';
 import { createFactoryReset } from './factory-reset.ts';
 
-test('a factory reset forgets the device and its messages, and nothing else', () => {
+test('a factory reset forgets the device, its messages and its shares, and nothing else', () => {
   const folder = temporaryFolder();
-  for (const name of ['identity.json', 'jira.json', 'data.json.damaged-1'])
-    writeFileSync(join(folder, name), '{}');
-  mkdirSync(join(folder, 'thumbs/previews'), { recursive: true });
+  const files = ['identity.json', 'jira.json', 'data.json.damaged-1', 'share.json', 'share-log.1.jsonl'];
+  for (const name of files) writeFileSync(join(folder, name), '{}');
+  for (const name of ['thumbs/previews', 'share-tmp/an']) mkdirSync(join(folder, name), { recursive: true });
   mkdirSync(join(folder, 'embeddings.json')); // can't be deleted as a file
   let left: string[] = [];
   createFactoryReset({

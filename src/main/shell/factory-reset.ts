@@ -3,18 +3,26 @@ import { join } from 'node:path';
 import type { Platform } from '../platform/types.ts';
 import type { Store } from '../store/store.ts';
 
-/** With everything named after them: a damaged store that was set aside holds messages, too. */
-const FORGOTTEN = ['data.json', 'identity.json', 'embeddings.json'];
+/**
+ * With everything named after them: a damaged store that was set aside holds messages, too, and beside the shared
+ * folders lie the log of their visits and what colleagues' folders have shown.
+ */
+const FORGOTTEN = ['data.json', 'identity.json', 'embeddings.json', 'share'];
+/** The messages' small pictures, and looked-at files of colleagues. */
+const FOLDERS = ['thumbs', 'share-tmp'];
 
-/** Forgets this device and its messages, then starts again as a new one. Downloads, models and shares stay. */
+/**
+ * Forgets this device, its messages and whom it let into which folders, then starts again as a new one. Documents,
+ * downloads, models and the connection to Jira stay.
+ */
 export const createFactoryReset =
   (deps: { folder: string; store: Pick<Store, 'flush'>; platform: Pick<Platform, 'relaunch'> }) => () => {
     deps.store.flush(); // or its timer would write the file again
     for (const name of readdirSync(deps.folder)) {
-      const isPictures = name === 'thumbs'; // those of the messages, made small
-      if (!isPictures && !FORGOTTEN.some(forgotten => name.startsWith(forgotten))) continue;
+      const isFolder = FOLDERS.includes(name);
+      if (!isFolder && !FORGOTTEN.some(forgotten => name.startsWith(forgotten))) continue;
       try {
-        rmSync(join(deps.folder, name), { force: true, recursive: isPictures });
+        rmSync(join(deps.folder, name), { force: true, recursive: isFolder });
       } catch (error) {
         console.error('[reset]', (error as Error).message);
       }

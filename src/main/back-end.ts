@@ -239,7 +239,7 @@ export async function startBackEnd({
   const quitting = createQuitting({ platform, window, toPage });
   const tray = createTrayIcon({ platform, window, icon, t });
   const appUpdater = createAppUpdater({ platform, toPage });
-  const factoryReset = createFactoryReset({ folder, store, platform });
+  const factoryReset = createFactoryReset({ folder, store, chat, platform });
   // Each takes only the parts that its type names.
   const parts = {
     ...shared,

@@ -13,7 +13,7 @@ const NEW_GROUP = 'Nhóm mới';
 
 /** What this device's user does with groups. Whoever calls has made sure that they may. */
 export function createGroupChanges(
-  { store, getSelf, getPeer, now, pack, post }: Channel,
+  { store, getSelf, getPeer, now, pack, post, send }: Channel,
   { write }: Messages,
   { others, asMember, save, invite, change }: GroupBook,
   { handOverNotebook, flushToPresent }: GroupDelivery,
@@ -54,6 +54,19 @@ export function createGroupChanges(
       tell({ topic: 'left', id: groupId }, others(group), () =>
         save({ ...group, left: true, hasQuit: true }),
       );
+    },
+
+    /**
+     * To be called before this device forgets its groups; settles when whoever is there has the news. The user stays
+     * in them: the forgotten data may go on at another computer.
+     */
+    async handOverGroups(): Promise<void> {
+      const sent = store.getGroups().flatMap(known => {
+        const group = known.left ? known : handOver(known);
+        // Once more than the change itself, for which nobody can wait.
+        return group === known ? [] : others(group).map(id => send(id, () => invite(group, id)));
+      });
+      await Promise.all(sent);
     },
 
     addMembers(groupId: string, memberIds: string[]) {

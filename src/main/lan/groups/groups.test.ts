@@ -732,6 +732,19 @@ test('a creator who leaves hands the group over to somebody who is there, and wh
   assert.equal((await binh.nextMessage()).text, 'Chào');
 });
 
+test('whoever forgets a group that only they look after has handed it over before', async t => {
+  const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
+  const { groupId } = an.chat.createGroup('Kế toán', [binh.id, chi.id]);
+  await until(() => [binh, chi].every(({ store }) => store.getGroup(groupId)));
+  await an.chat.handOverGroups();
+  await an.stop();
+  const [heir, other] = an.store.getGroup(groupId)?.admins?.[0] === binh.id ? [binh, chi] : [chi, binh];
+  await until(() => isGroupAdmin(heir.store.getGroup(groupId)!, heir.id));
+  heir.chat.renameGroup(groupId, 'Thuế');
+  await until(() => other.store.getGroup(groupId)?.name === 'Thuế');
+  assert.equal(other.store.getGroup(groupId)?.members.length, 3, 'their data may go on at another computer');
+});
+
 test('whoever first changes a group that was left without an administrator becomes one', async t => {
   const { an, binh, chi } = await openOffice(t, 'an', 'binh', 'chi');
   const members = [binh, chi].map(({ id: deviceId, identity: { name } }) => ({ deviceId, name }));

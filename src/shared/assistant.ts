@@ -27,6 +27,15 @@ export interface AiSource {
   doc?: { fileId: string; path: string; name: string; loc: DocLoc | null };
 }
 
+/** A summary of a day rests on dozens of messages; so many are shown also when the answer cites none. */
+const MOST_SOURCES = 8;
+
+/** An answer names its sources by their numbers. */
+export function sourcesShown(sources: AiSource[] = [], answer: string): AiSource[] {
+  const cited = sources.filter((_, i) => answer.includes(`[${i + 1}]`));
+  return sources.length > MOST_SOURCES && cited.length ? cited : sources.slice(0, MOST_SOURCES);
+}
+
 /** Why an answer knows nothing of the documents, of the user's own tasks, or of anything: the AI could not search. */
 export type AiHint = 'docsOff' | 'docsWithheld' | 'docsNotFound' | 'ownWithheld' | 'noSearch';
 

@@ -2,14 +2,24 @@
 import type { AiHint, AiSource, SummedUpPart } from '../../../shared/assistant.ts';
 import type { DocSearchHit, DocSearchResult } from '../../../shared/bridge/content.ts';
 import type { JiraIssue } from '../../../shared/jira.ts';
+import { isLocalChat } from '../../../shared/messages/chats.ts';
 import { placeTs } from '../../../shared/messages/log.ts';
 import { DAY_MS } from '../../../shared/units.ts';
+import { codesIn } from '../../content/search/question.ts';
 import type { Names } from '../../messages/names.ts';
 import type { Embeddings } from '../../store/embeddings.ts';
 import type { Store } from '../../store/store.ts';
 import type { Ai } from '../client.ts';
-import { type AssistantFilter, hasFilter, looksLikeBrowse, parseQuery, parseTimeRange } from './filter.ts';
 import {
+  type AssistantFilter,
+  hasFilter,
+  looksLikeBrowse,
+  matchesFilter,
+  parseQuery,
+  parseTimeRange,
+} from './filter.ts';
+import {
+  BROWSED,
   hasCodeOf,
   matchingMessages,
   messageLine,
@@ -19,6 +29,7 @@ import {
   tellingMessages,
   withRecent,
 } from './messages.ts';
+import { matchNames } from './names.ts';
 import {
   DOC_MAX,
   docContextLines,
@@ -26,6 +37,7 @@ import {
   looksLikeDocQuestion,
   quoted,
   selectDocHits,
+  snippetOf,
 } from './passages.ts';
 import { asksForPlans, plansOf } from './plans.ts';
 
@@ -75,37 +87,51 @@ export async function buildAssistantContext(
   deps: AssistantDeps,
   question: string,
   {
-    prevQuestion = '',
+    before = { question: '', sources: [] },
     signal,
     now = Date.now(),
-  }: { prevQuestion?: string; signal?: AbortSignal; now?: number } = {},
+  }: {
+    /** In the same conversation, with what its answer rests on. */
+    before?: { question: string; sources: AiSource[] };
+    signal?: AbortSignal;
+    now?: number;
+  } = {},
 ): Promise<AssistantContext | null> {
   const { store, ai, self, names, issues, docs } = deps;
   const asked = read(question, store, now);
-  const { filter, scope, asksForNews, asksForDocs, isAboutDocs } = asked;
-  // Nobody can tell a new topic from one that goes on, so a short question is looked for in both ways.
-  const whole = withTopicOf(prevQuestion, question);
+  const { filter, scope, hasSubject, asksForNews, asksForDocs, isAboutDocs } = asked;
+  // Whoever says whom or what a question is about begins anew. Any other short one may go on with the one before it, so it
+  // is looked for in both ways. "And who replaces her?" finds nothing, and has what told of her.
+  const whole = hasSubject || asksForNews ? question : withTopicOf(before.question, question);
+  const goesOn = whole !== question;
   const alone = await find(deps, question, asked, now, signal);
-  const further = whole === question ? alone : await find(deps, whole, asked, now, signal);
+  const further = goesOn ? await find(deps, whole, asked, now, signal) : alone;
   if (!alone || !further) return null;
+  const kept = await findAgain(deps, goesOn && !alone.isSure ? before.sources : [], filter);
+  if (signal?.aborted) return null;
 
-  const matching = inTurns(alone.messages, further.messages, ({ id }) => id).slice(0, TOP_K);
-  const passages = inTurns(alone.passages, further.passages, hit => `${hit.fileId} ${hit.text}`).slice(
-    0,
-    DOC_MAX,
-  );
-  const { messages, total = 0 } = withRecent(store, matching, { asksForNews, filter, names });
+  const matching = goesOn
+    ? inTurns(alone.messages, further.messages, ({ id }) => id).slice(0, TOP_K)
+    : alone.messages;
+  const { messages, total = 0 } = withRecent(store, [...new Set([...matching, ...kept.messages])], {
+    asksForNews,
+    filter,
+    names,
+  });
+  const passages = [further.passages, kept.passages]
+    .reduce((all, more) => inTurns(all, more, hit => `${hit.fileId} ${hit.text}`), alone.passages)
+    .slice(0, DOC_MAX);
   const part =
     total > messages.length ? { used: messages.length, total, from: placeTs(messages[0]!) } : undefined;
   const isMixed = messages.length > 0 && passages.length > 0;
-  // What happened at some time, or will, is mostly told in messages.
-  const said =
-    isMixed && !asksForNews && filter.from === undefined ? messages.slice(0, DOC_MAX_MIXED) : messages;
+  // What happened at some time, or will, is mostly told in messages, and a name must not be cut off.
+  const isTold = asksForNews || filter.from !== undefined || hasSubject;
+  const said = isMixed && !isTold ? messages.slice(0, DOC_MAX_MIXED) : messages;
   const docHits = isMixed ? passages.slice(0, DOC_MAX_MIXED) : passages;
   const docsInPrompt = docHits.length > 0 && docs.sendContent;
   const leavesOffice = ai.leavesOffice();
   const asksForAny = asksForPlans(question);
-  const tells = (title: string) => alone.tells(title) || further.tells(title);
+  const tells = (title: string) => [alone, further, kept].some(found => found.tells(title));
   const { plans, more, isWithheld } = plansOf(store, filter, {
     tells,
     asksForAny,
@@ -161,7 +187,15 @@ function read(question: string, store: Pick<Store, 'getPeers' | 'getGroups'>, no
   const scope = asksForNews
     ? filter
     : { ...withWeekBefore(filter, now), chatIds: undefined, names: undefined };
-  return { filter, scope, asksForNews, isAboutDocs, asksForDocs: !asksForNews || isAboutDocs };
+  return {
+    filter,
+    scope,
+    /** The question says whom or what it is about. */
+    hasSubject: !!filter.chatIds || !!matchNames(question) || codesIn(question).length > 0,
+    asksForNews,
+    isAboutDocs,
+    asksForDocs: !asksForNews || isAboutDocs,
+  };
 }
 
 /** A short question may go on with the topic of the one before it. */
@@ -187,14 +221,40 @@ async function find(
   const alike = vector?.length
     ? matchingMessages(store.embeddings, vector, filter).filter(hasCodeOf(text))
     : [];
-  const telling = await tellingMessages(store, parseTimeRange(text, now)?.topic ?? text, scope, names);
+  const hasName = matchNames(text, filter.names);
+  const topic = parseTimeRange(text, now)?.topic ?? text;
+  const telling = await tellingMessages(store, topic, { filter: scope, names, hasName });
   const passages = docs.enabled && asksForDocs ? await passagesFor(docs, text) : [];
   if (signal?.aborted) return null;
   return {
     // Many AI servers write texts but make no vectors. Messages are found by their words alone then.
     isBlind: !vector?.length,
-    messages: inTurns(telling.messages, alike, ({ id }) => id),
+    /** Something says the same words. There is always some text that is a little alike. */
+    isSure: telling.messages.length + passages.length > 0,
+    messages: telling.hasName
+      ? [...new Set([...telling.messages, ...alike])].slice(0, BROWSED)
+      : inTurns(telling.messages, alike, ({ id }) => id).slice(0, TOP_K),
     tells: telling.tells,
+    passages,
+  };
+}
+
+/** What an earlier answer rests on, as it is now. */
+async function findAgain({ store, ai, docs }: AssistantDeps, sources: AiSource[], filter: AssistantFilter) {
+  const titles = new Set(sources.flatMap(({ plan, snippet }) => (plan ? snippet : [])));
+  const passages: DocSearchHit[] = [];
+  for (const { doc, snippet } of sources) {
+    if (!doc || !docs.enabled || passages.length === DOC_MAX_MIXED) continue;
+    const found = await passagesFor(docs, snippet);
+    passages.push(...found.filter(({ fileId }) => fileId === doc.fileId).slice(0, 1));
+  }
+  return {
+    messages: sources.flatMap(({ msgId, plan }) => {
+      const message = plan ? undefined : store.getById(msgId);
+      const isOpen = message && !message.deleted && !(ai.leavesOffice() && isLocalChat(message.peerId));
+      return isOpen && matchesFilter(message, filter) ? message : [];
+    }),
+    tells: (title: string) => titles.has(snippetOf(title)),
     passages,
   };
 }

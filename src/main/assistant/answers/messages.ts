@@ -25,7 +25,7 @@ const MIN_CORPUS_FOR_Z = 12;
 const Z_CLEAR = 2.3;
 const Z_KEEP = 1.5;
 const FEW = 3;
-const BROWSED = 8;
+export const BROWSED = 8;
 const MESSAGE_CHARS = 500;
 /** Of the best by their letters, to see whether their marks are the question's, too. */
 const LOOKED_AT = 50;
@@ -64,16 +64,20 @@ export function hasCodeOf(question: string): (message: StoredMessage) => boolean
 }
 
 /**
- * Those that say most of what is asked for: no model knows names and codes, and many servers only write. `tells` answers
- * whether a title would be among them.
+ * Those that say most of what is asked for, or a name in it: no model knows names and codes, and many servers only write.
+ * `tells` answers whether a title would be among them.
  */
 export async function tellingMessages(
   store: Pick<Store, 'texts'>,
   question: string,
-  filter: AssistantFilter,
-  names: Names,
-): Promise<{ messages: StoredMessage[]; tells: (title: string) => boolean }> {
+  {
+    filter,
+    names,
+    hasName,
+  }: { filter: AssistantFilter; names: Names; hasName: ((text: string) => boolean) | null },
+): Promise<{ messages: StoredMessage[]; hasName: boolean; tells: (title: string) => boolean }> {
   const ranking = new Ranking(question);
+  const named = new Set<StoredMessage>();
   const authors = new Map<string, Held>();
   /** Who has said it belongs to what was said, though nobody writes the own name. */
   function look({ out, peerId, from = peerId, senderName }: StoredMessage, text: string): Held {
@@ -87,7 +91,9 @@ export async function tellingMessages(
       yield;
       if (!matchesFilter(message, filter)) continue;
       const words = look(message, startOf(message.text));
-      if (ranking.add(words) && ranking.hasCode(words)) held.set(message, words);
+      if (!ranking.add(words) || !ranking.hasCode(words)) continue;
+      held.set(message, words);
+      if (hasName?.(startOf(message.text))) named.add(message);
     }
   }
   await inBackground(read());
@@ -96,7 +102,7 @@ export async function tellingMessages(
   function rank(messages: Iterable<StoredMessage>, most: number): StoredMessage[] {
     const scored = Array.from(messages, message => ({ message, score: ranking.score(held.get(message)!) }));
     const telling = scored
-      .filter(({ score }) => isEnough(score))
+      .filter(({ message, score }) => named.has(message) || isEnough(score))
       .sort((a, b) => b.score - a.score || b.message.ts - a.message.ts);
     return distinct(telling.map(({ message }) => message)).slice(0, most);
   }
@@ -104,10 +110,11 @@ export async function tellingMessages(
   const asWritten = withMarksOf(question);
   for (const message of best) held.set(message, look(message, asWritten(startOf(message.text))));
   return {
-    messages: rank(best, TOP_K),
+    messages: rank(best, hasName ? BROWSED : TOP_K),
+    hasName: named.size > 0,
     tells(title) {
       const words = ranking.read(numbersOf(asWritten(title)));
-      return ranking.hasCode(words) && isEnough(ranking.score(words));
+      return ranking.hasCode(words) && (hasName?.(title) || isEnough(ranking.score(words)));
     },
   };
 }

@@ -1,5 +1,6 @@
 /** Whom a question names, though many given names are everyday words, too. */
 import { fold, marksOf, TITLES } from '../../../shared/fold.ts';
+import { subjectOf } from '../../content/search/question.ts';
 
 /** A colleague or a group. */
 export interface Entity {
@@ -16,8 +17,8 @@ const marked: Spelling = word => fold(word) + marksOf(word);
 const isPlain = (text: string) => fold(text) === text.toLowerCase();
 
 /** Behind these stands a name, or anything else: "của Mai", "from Mai". */
-const LEADING = `của cho với hỏi nhờ gặp mời từ và cùng nhóm rồi nãy did has is ask from with and dari kata dan de do da
-  com e`;
+const LEADING = `của cho với hỏi nhờ gặp mời từ và cùng nhóm rồi nãy did has is ask from with and while when dari kata
+  dan de do da com e`;
 /** What a name goes on with. Behind "minh" in "minh long" or "minh bạch" stands something else. */
 const DOING = `nói nhắn gửi báo bảo hỏi kêu dặn viết hẹn giao nhờ cần muốn làm có còn đã đang vừa mới sẽ chưa họp nghỉ đi
   về ở là và với say said send sent tell told write wrote ask asked want and bilang kirim tanya minta dan disse mandou
@@ -35,7 +36,10 @@ const listed = new Map(
 );
 
 /** Words with capitals that follow each other are one name: "Sao Mai" is a company, and nobody called Mai. */
-const LONG_NAME = /\p{Lu}[\p{L}\p{M}]*(?: \p{Lu}[\p{L}\p{M}]*)+/gu;
+const NAME = /(?<!\p{L})\p{Lu}[\p{L}\p{M}]*(?: (?:& )?\p{Lu}[\p{L}\p{M}]*)*/gu;
+/** Who writes everything in capitals tells none. */
+const namesIn = (question: string): RegExpMatchArray[] =>
+  /\p{Ll}/u.test(question) ? [...question.normalize().matchAll(NAME)] : [];
 
 /** A question's words with a space around each, those that may be somebody's name, and names of several words. */
 function spellOut(question: string, spell: Spelling) {
@@ -43,22 +47,20 @@ function spellOut(question: string, spell: Spelling) {
   const written = question.normalize('NFC').match(/[\p{L}\p{M}\p{N}]+|[^\s\p{L}\p{M}\p{N}]/gu) ?? [];
   const words = written.map(spell);
   const isWord = (i: number) => /^[\p{L}\p{N}]/u.test(words[i] ?? '');
-  // Who writes everything in capitals tells none.
-  const hasNames = /\p{Ll}/u.test(question);
+  const capitals = namesIn(question);
 
   const isEveryday = (i: number) => everyday.has(`${words[i]} ${words[i + 1]}`.replace(/\d+/, '1'));
   /** Given names are parts of companies and of everyday words. A person's stands alone, which two signs tell. */
   function isAlone(i: number): boolean {
     const isFirst = !isWord(i - 1);
     const signs = [
-      hasNames && !isFirst && /^\p{Lu}/u.test(written[i]!),
+      capitals.length && !isFirst && /^\p{Lu}/u.test(written[i]!),
       isFirst || leading.has(words[i - 1]!),
       !isWord(i + 1) || doing.has(words[i + 1]!),
     ];
     return called.has(words[i - 1]!) || signs.filter(Boolean).length > 1;
   }
-  const long = hasNames ? (question.normalize().match(LONG_NAME) ?? []) : [];
-  const longNames = long.map(name => {
+  const longNames = capitals.map(([name]) => {
     const own = wordsOf(name).map(spell);
     return own.slice(own.findIndex(word => !called.has(word) && !leading.has(word)));
   });
@@ -99,4 +101,24 @@ export function matchEntities(question: string, entities: Entity[]): Entity[] {
       return own.length === 1 || (isOnly && name.at(-1)!.length >= 3);
     })
     .map(({ entity }) => entity);
+}
+
+/**
+ * Finds the names of customers, places and goods that a question holds as they are typed: whatever else it says, and in
+ * which language, they tell what it is about. `known`: colleagues and groups, who are found in another way. Null when
+ * there are none.
+ */
+export function matchNames(question: string, known: string[] = []): ((text: string) => boolean) | null {
+  const ownWords = new Set(known.flatMap(wordsOf));
+  const asked = subjectOf(question);
+  const names = namesIn(asked).flatMap(({ 0: name, index }) => {
+    const isWord = !name.includes(' ');
+    const beginsSentence = /(?:^|[.?!\n])\s*$/.test(asked.slice(0, index));
+    const isNone =
+      name.length < 2 || (isWord && beginsSentence) || wordsOf(name).every(word => ownWords.has(word));
+    // "Minh Long" is "minh long" as well, but "Mai" isn't "mai".
+    const flags = isWord ? 'u' : 'iu';
+    return isNone ? [] : new RegExp(`(?<![\\p{L}\\p{N}])${name}(?![\\p{L}\\p{M}\\p{N}])`, flags);
+  });
+  return names.length ? text => names.some(name => name.test(text.normalize())) : null;
 }

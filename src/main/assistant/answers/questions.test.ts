@@ -183,6 +183,28 @@ test('a new topic is found, whatever was asked before', async t => {
   assert.match(prompt(assistant), /\[2\] [^\n]*Nghỉ phép: 12 ngày\n\n\[3\] [^\n]*Cọc ba tháng/);
 });
 
+test('names say what a question is about, and one that finds nothing goes on with the last', async t => {
+  const assistant = await openAssistant(t);
+  assistant.add(
+    ...['Gọi lại cho Brown & Sons', 'Brown & Sons hỏi mẫu', 'Hẹn brown & sons thứ Năm'].map(text => ({
+      text,
+    })),
+    { ts: NOW - HOUR, peerId: 'chi', text: 'Khách Brown & Sons cần 40 bao, giá 4,90 USD/kg CIF Felixstowe' },
+    { ts: NOW, text: 'Thứ Sáu tôi nghỉ, việc gấp hỏi anh Lộc' },
+  );
+  for (const [question, told, untold] of [
+    ['What price did we agree for Brown & Sons?', /4,90 USD/, /Lộc/],
+    ['When is Bình off?', /hỏi anh Lộc/, /4,90 USD/],
+    ['And who replaces him?', /hỏi anh Lộc/, /4,90 USD/],
+    ['Who must be told about it?', /hỏi anh Lộc/, /4,90 USD/],
+    ['What did Müller GmbH order?', /Question/, /Lộc|4,90 USD/],
+  ] as const) {
+    await assistant.ask(question);
+    assert.match(prompt(assistant), told, question);
+    assert.doesNotMatch(prompt(assistant), untold, question);
+  }
+});
+
 test('a code is found in what was said, also where the AI only writes', async t => {
   const assistant = await openAssistant(t);
   assistant.add(...[16, 17, 18].map(n => ({ ts: NOW - n, text: `HĐ-2024/0${n} khách ký ngày ${n}` })), {

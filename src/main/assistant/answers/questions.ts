@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { LONGEST_QUESTION } from '../../../shared/assistant.ts';
+import { LONGEST_QUESTION, sourcesShown } from '../../../shared/assistant.ts';
 import type { AiTurn, AssistantAnswer } from '../../../shared/bridge/assistant.ts';
 import type { ToPage } from '../../../shared/bridge/index.ts';
 import { cut } from '../../../shared/cut.ts';
@@ -100,7 +100,7 @@ export function createQuestions(deps: {
         },
       },
       question,
-      { prevQuestion: earlier.findLast(({ out }) => out)?.text, signal, now: deps.now() },
+      { before: lastOf(earlier), signal, now: deps.now() },
     );
     if (!context || isOver()) return refuse('ai.err.cancelled');
 
@@ -185,6 +185,13 @@ export function createQuestions(deps: {
 
 const isSaid = (message: { kind: string; deleted?: boolean; text: string }): message is Text =>
   message.kind === 'text' && !message.deleted && !!message.text;
+
+/** The last question, and what its answer rests on. */
+function lastOf(earlier: Text[]) {
+  const question = earlier.findLast(({ out }) => out)?.text ?? '';
+  const answer = earlier.at(-1);
+  return { question, sources: answer && !answer.out ? sourcesShown(answer.aiSources, answer.text) : [] };
+}
 
 /** An answer that another AI gave when it was allowed to read them. */
 const tellsOfDocuments = ({ aiSources, aiHint }: Text): boolean =>

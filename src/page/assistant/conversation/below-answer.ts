@@ -1,5 +1,5 @@
 /** What stands under an answer: where it comes from, what it doesn't know, and a task made of it. */
-import type { AiSource } from '../../../shared/assistant.ts';
+import { type AiSource, sourcesShown } from '../../../shared/assistant.ts';
 import { isAiPeer } from '../../../shared/messages/chats.ts';
 import type { StoredMessage } from '../../../shared/messages/kinds.ts';
 import { locLabel } from '../../content/locations.ts';
@@ -10,9 +10,6 @@ import { icon } from '../../ui/icons.ts';
 import { t } from '../../ui/texts.ts';
 import { newestOnly } from '../written.ts';
 import './below-answer.css';
-
-/** A summary of a day rests on dozens of messages; so many are shown also when the answer cites none. */
-const MOST_SOURCES = 8;
 
 export function belowAnswer({
   peerId,
@@ -31,11 +28,8 @@ export function belowAnswer({
     ${text && aiActionsHtml()}`;
 }
 
-/** The answer names them by their numbers. */
 function aiSourcesBlockHtml(sources: AiSource[], answer: string): Html {
-  const all = sources.map((source, i) => ({ source, i }));
-  const cited = all.filter(({ i }) => answer.includes(`[${i + 1}]`));
-  const shown = all.length > MOST_SOURCES && cited.length ? cited : all.slice(0, MOST_SOURCES);
+  const shown = sourcesShown(sources, answer).map(source => ({ source, i: sources.indexOf(source) }));
   return html`
     <div class="answer-part">
       <div class="answer-head">${icon('link', 14)}${t('ai.sourcesLabel')}</div>

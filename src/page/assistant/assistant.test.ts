@@ -15,6 +15,7 @@ for (const [answer, title] of [
   ['\n[1] Meeting is at 9h. Bring the report.', 'Meeting is at 9h.'],
   ['- **Duyệt phiếu chi** trước 17:00 [12]\n- Gọi cho An', 'Duyệt phiếu chi trước 17:00'],
   ['Huy và Đạt giao cho bạn:\n\n- Ký phiếu PC-117 [1]\n- Gọi cho An', 'Ký phiếu PC-117'],
+  ['Bạn có hai việc:\n1. **Gọi cho An** [2]\n2. Nộp báo cáo', 'Gọi cho An'],
   ['Version 2.5 is ready', 'Version 2.5 is ready'],
   [LONG, `${LONG.slice(0, 77).trimEnd()}…`],
   [`${'x'.repeat(76)}👍👍👍`, `${'x'.repeat(76)}…`],

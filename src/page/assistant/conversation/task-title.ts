@@ -8,7 +8,9 @@ const LONGEST = 80;
  */
 export function taskTitleFromAnswer(answer: string): string {
   const lines = answer.replace(/ ?\[\d+\]|\*\*|`/g, '').split(/[\r\n]+/);
-  const said = lines.map(each => each.replace(/^\s*(?:[-*•#]+\s+)?/, '').trim()).filter(each => each);
+  const said = lines
+    .map(each => each.replace(/^\s*(?:(?:[-*•#]+|\d{1,2}[.)])\s+)?/, '').trim())
+    .filter(each => each);
   const line = said.find(each => !each.endsWith(':')) ?? said[0] ?? '';
   const [sentence = ''] = line.split(/(?<=[.!?。])\s/);
   return sentence.length > LONGEST ? `${cut(sentence, LONGEST - 3).trimEnd()}…` : sentence;

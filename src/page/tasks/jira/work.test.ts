@@ -198,6 +198,21 @@ test('issues of Jira are worked on among the tasks', { skip: withoutBrowser }, a
     await sheet('HCN-101').waitFor();
   });
 
+  await t.test('so does an answer that cites it, whatever is listed', async () => {
+    await page.click('[data-filter="done"]');
+    const said = { id: 'a', out: false, ts: Date.now(), kind: 'text', state: 'read', text: '[1]' } as const;
+    const source = { msgId: 'jira:HCN-103', peerId: 'self', snippet: 'HCN-103', plan: 'task' } as const;
+    await page.evaluate(() => {
+      talvero.listAiChats = async () => [{ id: 'ai:1', name: 'Plans', ts: 1 }];
+    });
+    await page.click('#railAssistant');
+    await page.locator('#chatList [data-chat="ai:1"][aria-current="true"]').waitFor();
+    await tell('onMessageNew', { ...said, peerId: 'ai:1', aiSources: [source] });
+    await page.click('.answer-source');
+    await row('HCN-103').waitFor();
+    await sheet('HCN-103').waitFor();
+  });
+
   await t.test('a card that is dropped on another column takes the step that leads there', async () => {
     await page.click('[data-page="sprint"]');
     const lane = (name: string) => page.getByRole('group', { name, exact: true });

@@ -82,6 +82,7 @@ test('what was downloaded before the colleague saved it again is not what is sen
     };
     remote.stat = remote.preview;
     remote.list = async (...folder: string[]) => {
+      Object.assign(globalThis, { listed: version });
       const page = await list(...folder);
       const entries = page.entries.map((entry: any) => ({
         ...entry,
@@ -160,6 +161,18 @@ test('what was downloaded before the colleague saved it again is not what is sen
     version++;
     await comeBack();
   }
+  await eventually(async () => assert.equal((await text.inputValue()).trim(), `version ${version}`));
+
+  // Whoever comes back with a click on a document gets that one, whatever has come above it since.
+  const isListedAnew = () => page.evaluate(version => (globalThis as any).listed === version, version);
+  await row('Chung tu 00004').hover();
+  await page.mouse.down();
+  await page.evaluate(() => (globalThis as any).saveAgain());
+  version++;
+  await comeBack();
+  assert.equal(await isListedAnew(), false);
+  await page.mouse.up();
+  await eventually(async () => assert.ok(await isListedAnew()));
   await eventually(async () => assert.equal((await text.inputValue()).trim(), `version ${version}`));
 
   // A computer that has fallen asleep takes away nothing that was pressed.

@@ -1,5 +1,6 @@
 /** Colleagues' cabinets, in the Documents screen. Colleagues are asked for nothing while nobody looks. */
 import type { Panels } from '../../documents/panels.ts';
+import { watchAim } from '../../ui/rows.ts';
 import { openSharing } from '../own/dialog.ts';
 import { setUpColumn } from './column.ts';
 import { followDownloads } from './downloads.ts';
@@ -21,7 +22,10 @@ function setUp(column: HTMLElement, view: HTMLElement) {
   followPreviews();
   void followDownloads();
   void readOwnCode();
-  for (const renew of [lookAgain, renewPreview]) addEventListener('focus', renew);
+  // A click that brings the window to the front is for the row that stands there.
+  const isAimedAt = watchAim(column, lookAgain);
+  addEventListener('focus', () => isAimedAt() || lookAgain());
+  addEventListener('focus', renewPreview);
 }
 
 /** Whoever changes by the keyboard to these documents, or back to the own ones, stays on the tabs. Each list has its own. */

@@ -23,9 +23,9 @@ test('the settings on a desktop that has everything', { skip: withoutBrowser }, 
       const { share } = talvero.fm;
       const { readLog } = share;
       const visit = { dir: 'served', deviceId: '6', name: 'Vũ Lan', op: 'SHARES' };
-      const results = ['ok', 'pending', 'pending', 'pending'];
+      const results = ['ok', 'denied', 'denied', 'pending', 'pending', 'pending'];
       share.readLog = async (options: object) => [
-        ...results.map((result, i) => ({ ...visit, result, ts: Date.now() - i, count: 1 + i })),
+        ...results.map((result, i) => ({ ...visit, result, ts: Date.now() - i, count: Math.max(1, i - 1) })),
         ...(await readLog(options)),
       ];
       talvero.pickDownloadDir = async () => (await talvero.fm.share.get()).shares[0].path;
@@ -176,10 +176,11 @@ test('the settings on a desktop that has everything', { skip: withoutBrowser }, 
     await sharing.locator('[data-device="8"]', { hasText: 'Allowed' }).waitFor();
     // A colleague's computer fetches a file to show it, too.
     await sharing.getByText('viewed or downloaded a file').first().waitFor();
-    // Whoever waits for a decision has seen nothing, and asks again and again.
+    // Whoever waits for a decision, or was refused, has seen nothing, and asks again and again.
     const visits = sharing.locator('.access .ellipsis', { hasText: 'Vũ Lan' });
     assert.deepEqual(await visits.allTextContents(), [
       'Vũ Lan listed shared folders',
+      'Vũ Lan asked for access',
       'Vũ Lan asked for access',
     ]);
     assert.equal(await sharing.locator('.access', { hasText: 'Pending' }).count(), 0, 'it may be decided');

@@ -80,10 +80,16 @@ export function accessRows(): Map<string, Html> {
   return rows;
 }
 
-/** Whoever waits for a decision asks every few seconds. The first time tells enough. */
+const hasAsked = ({ result }: ShareLogEntry): boolean => result === 'pending' || result === 'denied';
+
+/**
+ * Whoever waits for a decision asks every few seconds, and whoever was refused whenever they come back to that page. The
+ * first time tells enough.
+ */
 const isAskedAgain = (entry: ShareLogEntry, earlier?: ShareLogEntry): boolean =>
-  entry.result === 'pending' &&
-  (['result', 'dir', 'deviceId', 'op'] as const).every(field => entry[field] === earlier?.[field]);
+  !!entry.deviceId &&
+  hasAsked(entry) &&
+  (['result', 'dir', 'deviceId', 'op', 'path'] as const).every(field => entry[field] === earlier?.[field]);
 
 /** Several accesses fall into one minute. */
 function toTheSecond(ts: number): string {
@@ -96,8 +102,7 @@ function accessRow(entry: ShareLogEntry, code?: string): Html {
   const { ts, dir, deviceId, name, ip, op, result, share, path, bytes, count = 1 } = entry;
   const who = name || (deviceId ? deviceName(deviceId) : ip) || t('share.log.unknown');
   const isOk = !result || result === 'ok';
-  const hasAsked = result === 'pending' || result === 'denied';
-  const deed = op === '?' ? 'AUTH' : hasAsked ? 'ASK' : op;
+  const deed = op === '?' ? 'AUTH' : hasAsked(entry) ? 'ASK' : op;
   const times = count > 1 && result !== 'pending' ? ` ×${count}` : '';
   const served = dir === 'served';
   // Of a colleague's folders only their computer knows what they are called.

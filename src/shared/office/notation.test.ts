@@ -14,8 +14,14 @@ test('what can be read in one way only tells how a copied list is written', () =
     // Sections have points everywhere, and some amounts have only two decimals.
     ['1.1\t385.125\n1.2\t1,125', undefined, undefined],
     ['12.34\t385.125', undefined, undefined],
-    // A round amount speaks for its own column, and so does half a kilo.
-    ['1,125\t385.125\n2,375\t45.000', undefined, ','],
+    // Where both signs stand before three digits, the rounder amounts have groups.
+    ['1,125\t385.125\n2,375\t45.000', ',', ','],
+    ['3.125\t900,000\n410.500\t48,000', '.', '.'],
+    ['410,500\t48.000', ',', ','],
+    ['3.125\n410.5', '.'],
+    ['12,5\t385.125\n12.34\t45.000', undefined, ','],
+    ['92.500 ₫\n385.000đ\n420,000', undefined],
+    // With one sign, a round amount speaks for its own column, and so does half a kilo.
     ['0.500\t45.000\n1.500\t67.125', '.', ','],
     ['12,500\t12,500\n0,5\t3,250', ',', '.'],
     ['12.5\t2.375\n0.75\t1.125', '.', '.'],
@@ -27,8 +33,4 @@ test('what can be read in one way only tells how a copied list is written', () =
       list,
     );
   }
-  assert.deepEqual(
-    notationOf([['0.500', '45.000']], '').map(({ hasThousandths }) => hasThousandths),
-    [true, false],
-  );
 });

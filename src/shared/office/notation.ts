@@ -5,8 +5,6 @@ import { DAY_MS } from '../units.ts';
 export interface Notation {
   /** What stands before decimals, as far as it's known. */
   decimal?: string | undefined;
-  /** Whether three digits behind that are decimals, too. */
-  hasThousandths?: boolean;
   /** Whether 1 February is 1/2, as far as it's known. */
   isDayFirst?: boolean | undefined;
 }
@@ -24,58 +22,60 @@ const WITH_MONEY = /^([-+]?)((?:\p{Sc}|R\$|Rp\.?)\s?)?(\d[\d.,]*)(\s?(?:\p{Sc}|Ä
 /** Of each column. */
 export function notationOf(rows: string[][], markup: string): Notation[] {
   const plain = rows.map(row => row.map(text => withPlainSign(text.trim()).replace(WITH_MONEY, '$1$3')));
-  const all = plain.flat();
-  const shared = { isDayFirst: isDayFirst(all, markup), decimal: decimalOf(all) };
-  const [, decimal] = DECIMAL.exec(markup) ?? [];
-  const point = signIn(all, HALF);
+  const isDayFirst = isDayFirstIn(plain.flat(), markup);
   const columns = new Map<number, string[]>();
   for (const row of plain) for (const [c, text] of row.entries()) addTo(columns, c, text);
-  return [...columns.values()].map(column =>
-    decimal
-      ? { ...shared, decimal, hasThousandths: true }
-      : { ...shared, ...notationIn(column, point, shared.decimal) },
+  const numbers = [...columns.values()].map((texts, c) =>
+    c === 0 && columns.size > 1 && texts.every(text => SECTION.test(text)) ? [] : texts.flatMap(numberIn),
   );
+  const [, said] = DECIMAL.exec(markup) ?? [];
+  const decimal = said ?? decimalOf(numbers);
+  const all = numbers.flat();
+  const written = all.join(' ');
+  // Who writes only points may mean half a kilo by 0.500, and thousands by 45.000 in the next column.
+  const isMixed = !said && (toldIn(all).length > 1 || !written.includes('.') || !written.includes(','));
+  return numbers.map(own => ({ isDayFirst, decimal: (isMixed && decimalOf([own])) || decimal }));
 }
 
 /** What stands between groups where this one stands before decimals, and the other way round. */
 export const otherSign = (sign: string): string => (sign === ',' ? '.' : ',');
 
-/** Undefined also where they don't agree. */
-function decimalOf(texts: string[]): string | undefined {
-  const [sure, likely, unsure] = [new Set<string>(), new Set<string>(), new Set<string>()];
-  for (const text of texts) {
-    const [, number = ''] = /^[-+(]?\p{Sc}?([\d.,]+)\D{0,5}$/u.exec(text.trim()) ?? [];
-    // 1.250.000 and 1.250,5, then 12,5 and 12.34; but 1.1 may be a section.
-    const [, group] = /^\d{1,3}([.,])\d{3}(?:\1\d{3}|(?!\1)[.,]\d+$)/.exec(number) ?? [];
-    const [, point] = /^\d+(,|\.(?!\d$))\d+$/.exec(number) ?? [];
-    if (group) sure.add(otherSign(group));
-    else if (point) (/^[1-9]\d{0,2}[.,]\d{3}$/.test(number) ? unsure : likely).add(point);
-  }
-  const [told, ...others] = sure.size ? sure : likely;
-  // Beside 0,5 and 1.000, 2,375 has decimals, too.
-  const isUnsure = !sure.size && unsure.has(told!) && !unsure.has(otherSign(told!));
-  return others.length || isUnsure ? undefined : told;
-}
+/** The first column may number its rows as 1.1, which says nothing of amounts. */
+const SECTION = /^(?:[1-9]\d?(?:\.\d\d?)*\.?|\D*)$/;
+const numberIn = (text: string): string[] => /^[-+(]?\p{Sc}?(\d[\d.,]*)\D{0,5}$/u.exec(text)?.slice(1) ?? [];
 
-function signIn(texts: string[], pattern: RegExp): string | undefined {
-  const [sign, ...others] = new Set(texts.flatMap(text => pattern.exec(text.trim())?.[1] ?? []));
-  return others.length ? undefined : sign;
-}
-/** It can't stand before thousands. */
-const HALF = /^0([.,])\d+$/;
+const signsIn = (numbers: string[], pattern: RegExp): string[] => [
+  ...new Set(numbers.flatMap(number => pattern.exec(number)?.[1] ?? [])),
+];
+/** 1.250.000 and 1.250,5 */
+const WITH_GROUPS = /^\d{1,3}([.,])\d{3}(?:\1\d{3}|(?!\1)[.,]\d+$)/;
+/** 12,5 and 0,500 */
+const WITH_DECIMALS = /^(?![1-9]\d{0,2}[.,]\d{3}$)\d+([.,])\d+$/;
+const ROUND = /^[1-9]\d{0,2}([.,])\d\d0$/;
 
-/** Beside 350.000, 385.125 are thousands, too; beside 0.5 they are none, also in the next column. */
-function notationIn(column: string[], pointOfAll?: string, told?: string): Notation {
-  const group = signIn(column, /^[-+(]?[1-9]\d{0,2}([.,])\d\d0\D{0,5}$/);
-  const point = group ? signIn(column, HALF) : pointOfAll;
-  return {
-    hasThousandths: !!point || (!!told && told !== group),
-    decimal: told ?? point ?? (group && otherSign(group)),
-  };
+/** What stands before decimals in numbers that can be read in one way only. */
+function toldIn(numbers: string[]): string[] {
+  const groups = signsIn(numbers, WITH_GROUPS);
+  return groups.length ? groups.map(otherSign) : signsIn(numbers, WITH_DECIMALS);
+}
+/** What does so in a whole list: where nothing tells it, the rounder numbers have groups. Undefined also where they don't agree. */
+function decimalOf(columns: string[][]): string | undefined {
+  const numbers = columns.flat();
+  const [told, ...others] = toldIn(numbers);
+  if (told) return others.length ? undefined : told;
+  // Among prices such as 45.500 and 420,000 each has groups.
+  if (columns.some(column => signsIn(column, ROUND).length > 1)) return;
+  const [points, commas] = ['.', ','].map(sign => zerosBehind(sign, numbers));
+  return points === commas ? undefined : points! > commas! ? ',' : '.';
+}
+/** On average. */
+function zerosBehind(sign: string, numbers: string[]): number {
+  const found = numbers.filter(number => number.includes(sign));
+  return found.reduce((sum, number) => sum + /0*$/.exec(number)![0].length, 0) / (found.length || 1);
 }
 
 /** The one that fits all days. */
-function isDayFirst(texts: string[], markup: string): boolean | undefined {
+function isDayFirstIn(texts: string[], markup: string): boolean | undefined {
   // 01-25-0007 is the number of a document.
   const days = texts.map(text => /^(\d\d?)([/.-])(\d\d?)\2(?:\d\d|[12]\d{3})(?![\d-])/.exec(text) ?? []);
   const [first, second] = [1, 3].map(place => days.some(day => Number(day[place]) > 12));
@@ -104,7 +104,7 @@ export function amountIn(
     const [start, end] = [before, after].map(money => money && `"${money}"`);
     return bare && { v: bare.v, z: `${start}${bare.z ?? '0'}${end}` };
   }
-  const { decimal, hasThousandths } = notation;
+  const { decimal } = notation;
   // Accountants write (22.000) and (500), and some programs 22.000-. But (2) is the number of a column.
   const signed = withPlainSign(text).replace(/^\((?!\d\d?(?:\.\d)?\))(.+)\)$|^(\d.*[.,]\d\d+)-$/, '-$1$2');
   const plain = decimal === ',' ? signed.replace(/[.,]/g, otherSign) : signed;
@@ -114,7 +114,7 @@ export function amountIn(
   const { groups, decimals = '' } = found.groups!;
   const v = Number(plain.replaceAll(',', ''));
   if (!groups && !decimals) return { v, z: plain.length > MOST_SHOWN ? '0' : undefined };
-  if (!decimal || (!groups && decimals.length === 3 && !hasThousandths)) return;
+  if (!decimal) return;
   return { v, z: `${groups ? '#,##0' : '0'}${decimals && `.${'0'.repeat(decimals.length)}`}` };
 }
 

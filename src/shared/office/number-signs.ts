@@ -27,6 +27,6 @@ export function asWrittenHere(text: string, value: number, language: Language): 
   const [digits = ''] = /\d[\d.,]*/.exec(text) ?? [];
   const size = Math.abs(value) * (text.includes('%') ? 100 : 1);
   const [group] = signsIn(language);
-  const { v = Number.NaN } = amountIn(digits, { decimal: group, hasThousandths: true }) ?? {};
+  const { v = Number.NaN } = amountIn(digits, { decimal: group }) ?? {};
   return Math.abs(v - size) < 1 ? text.replace(/(?<=\d)[.,](?=\d)/g, otherSign) : text;
 }

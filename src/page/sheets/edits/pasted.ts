@@ -2,7 +2,7 @@ import type { CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import { isDateFmt, isTimeFmt } from '../numbers/codes.ts';
 import { AMOUNT, copiedFmt, wholeFmt } from '../numbers/format-ids.ts';
 import { dayOrder } from '../numbers/moments.ts';
-import { moneyOf, signIn } from '../numbers/money.ts';
+import { moneyIn, moneyOf, signIn } from '../numbers/money.ts';
 import { type Env, readTyped, typedText } from '../numbers/typed.ts';
 import { withFormat } from '../reader/styles.ts';
 import { hasRoom, type StyledCell, shownFmt } from './text-format.ts';
@@ -59,7 +59,7 @@ const ITEM = /^\(\d\d?(?:\.\d)?\)$/;
 
 /** 9.000 and 2/1 mean what they meant where they come from, whatever the language of the window. */
 function readCopied(copied: CopiedCell, format: string, env: Env): number | null {
-  const { decimal, hasThousandths, isNumber } = copied;
+  const { decimal, isNumber } = copied;
   const text = copied.text.trim();
   if (isDateFmt(format)) {
     const isDayFirst = dayOrder(copied.format ?? '') ?? copied.isDayFirst;
@@ -67,5 +67,6 @@ function readCopied(copied: CopiedCell, format: string, env: Env): number | null
   }
   if (format === 'General' && !isNumber && ITEM.test(text)) return null;
   const looks = isNumber && format === 'General' ? '#,##0' : format;
-  return readTyped(text, looks, { ...env, decimal, hasThousandths });
+  // In any list, $1,300 is more than a dollar.
+  return readTyped(text, looks, { ...env, decimal, hasThousandths: !!decimal && !moneyIn(text) });
 }

@@ -217,6 +217,12 @@ test('copied cells keep their numbers, wherever they come from and go to', skip,
     await press('Control+z');
   }
 
+  // A single cell may tell its number without a table.
+  const lone = `<span data-sheets-value='{"1":3,"3":3.0625}'>3,063</span>`;
+  await paste('3,063', lone);
+  assert.ok(await isThere('3.0625'));
+  await press('Control+z');
+
   // The sheet grows with what is put in.
   await press('Control+Home', 'ArrowRight', 'ArrowRight', 'ArrowRight');
   await paste(Array.from({ length: 300 }, (_, i) => `${i}\r\n`).join(''));

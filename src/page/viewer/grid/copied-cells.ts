@@ -165,10 +165,11 @@ const TABLE = '\0';
  * only lay out a page.
  */
 function tableIn(markup: string): TableCell[][] | null {
-  if (!/<table/i.test(markup)) return null;
+  if (!/<table|data-sheets-value/i.test(markup)) return null;
   const { body } = new DOMParser().parseFromString(markup, 'text/html');
   for (const unseen of body.querySelectorAll('style, [style*="display:none"]')) unseen.remove();
   const tables = [...body.querySelectorAll('table')];
+  if (!tables.length) return loneNumber(body);
   if (body.querySelector('table table')) return null;
   for (const table of tables) {
     const place = document.createElement('p');
@@ -182,11 +183,22 @@ function tableIn(markup: string): TableCell[][] | null {
   const lines = linesOf(body).split('\n').filter(Boolean);
   return lines.flatMap(line => (line === TABLE ? cellsOf(tables.shift()!) : [[cellOf(line)]]));
 }
-function cellOf(line: string): TableCell {
+function cellOf(line: string): HTMLTableCellElement {
   const cell = document.createElement('td');
   cell.textContent = line;
   return cell;
 }
+/** Some programs copy a single cell without a table. */
+function loneNumber(body: HTMLElement): TableCell[][] | null {
+  const [found, ...others] = body.querySelectorAll<HTMLElement>('[data-sheets-value]');
+  if (!found || others.length || !sheetsNumber(found)) return null;
+  const cell = cellOf(found.textContent);
+  cell.dataset.sheetsValue = found.dataset.sheetsValue;
+  return [[cell]];
+}
+/** Of a number it says {"1":3,"3":3.125}. */
+const sheetsNumber = ({ dataset }: HTMLElement): string | undefined =>
+  /^\{"1":3,"3":([^,}]+)/.exec(dataset.sheetsValue ?? '')?.[1];
 function cellsOf(table: HTMLTableElement): TableCell[][] {
   const rows = [...table.rows].map((): TableCell[] => []);
   for (const [r, { cells }] of [...table.rows].entries())
@@ -211,7 +223,7 @@ function linesOf(cell: HTMLElement): string {
 
 function numberIn(cell: HTMLTableCellElement): Partial<CopiedCell> {
   const text = cell.textContent.trim();
-  const value = cell.getAttribute('sdval') ?? cell.getAttribute('x:num');
+  const value = cell.getAttribute('sdval') ?? cell.getAttribute('x:num') ?? sheetsNumber(cell) ?? null;
   const format = cell.getAttribute('sdnum')?.split(';').slice(2).join(';') || undefined;
   if (format === '@' || cell.hasAttribute('x:str')) return { format: '@' };
   if (value === null) return cell.align === 'right' && /\d/.test(text) ? { isNumber: true } : {};

@@ -664,6 +664,12 @@ test('whoever types 45.200 is told that it is taken for 45.2, and 1.290.00 for n
   await page.keyboard.type('2.375');
   await press('Enter');
   await page.getByText('2.375 is 2375 here').waitFor();
+  await press('ArrowRight');
+  for (const text of ['13,5', '3,125']) {
+    await page.keyboard.type(text);
+    await press('Enter');
+  }
+  await page.getByText('3,125 is 3125 here. For decimals, write 3.125').waitFor();
   for (const text of ['1.290.00', '1.290..000']) {
     await page.keyboard.type(text);
     await press('Enter');

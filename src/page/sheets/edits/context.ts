@@ -1,5 +1,5 @@
 /** What a cell and those above it tell of a text that is typed there. */
-import { hasThousandthsIn, IN_TWO_WAYS, unusualReading } from '../numbers/amounts.ts';
+import { hasThousandthsIn, IN_TWO_WAYS, isReadWhole, unusualReading } from '../numbers/amounts.ts';
 import { isDateFmt, isTimeFmt } from '../numbers/codes.ts';
 import { dayOrder } from '../numbers/moments.ts';
 import { isOtherMoney, namesOtherMoney } from '../numbers/money.ts';
@@ -54,14 +54,19 @@ function decimalIn(text: string, before: string, held: CellEdit, format: string)
 
 const MOST_ABOVE = 100;
 
-/** Whether this window's sign for decimals stands before such in what was typed into a cell; undefined where that doesn't tell. */
-function hasDecimals(cells: SheetEdits, { r, c }: CellRef): boolean | undefined {
+/** A number that was typed into a cell with a point or a comma. */
+function typedWithSign(cells: SheetEdits, { r, c }: CellRef) {
   const edit = cells.typedAt(r, c);
-  if (edit?.t !== 'n' || !edit.v) return;
-  if (!/^[-+(]?[\d.,]*[.,]\d+\D*$/.test(edit.raw) || isDateFmt(cells.format(r, c))) return;
-  const unusual = unusualReading(edit.raw, edit.v, cells.env);
+  if (edit?.t !== 'n' || !edit.v || isDateFmt(cells.format(r, c))) return;
+  const [, sign] = /^[-+(]?[\d.,]*([.,])\d+\D*$/.exec(edit.raw) ?? [];
+  return sign ? { ...edit, sign } : undefined;
+}
+/** Whether this window's sign for decimals stands before such in what was typed into a cell; undefined where that doesn't tell. */
+function hasDecimals(cells: SheetEdits, cell: CellRef): boolean | undefined {
+  const typed = typedWithSign(cells, cell);
+  const unusual = typed && unusualReading(typed.raw, typed.v, cells.env);
   // 12.5 is half a kilo more than 12 in every window.
-  return unusual === 'decimals' ? undefined : !unusual;
+  return !typed || unusual === 'decimals' ? undefined : !unusual;
 }
 /** Nobody writes one list in two ways: below 1.000, the comma of 12,500 stands before decimals. */
 export function hasDecimalsAbove(cells: SheetEdits, { r, c }: CellRef): boolean | undefined {
@@ -70,6 +75,17 @@ export function hasDecimalsAbove(cells: SheetEdits, { r, c }: CellRef): boolean 
     if (found !== undefined) return found;
   }
   return;
+}
+
+/** Whether a cell's 3,125 became thousands, though the comma of a 13,5 above it was taken for that of decimals. */
+export function isUnlikeAbove(cells: SheetEdits, { r, c }: CellRef): boolean {
+  const own = typedWithSign(cells, { r, c });
+  if (!own || !IN_TWO_WAYS.test(own.raw.trim()) || !isReadWhole(own.raw, own.v)) return false;
+  for (let up = r - 1; up >= Math.max(0, r - MOST_ABOVE); up--) {
+    const typed = typedWithSign(cells, { r: up, c });
+    if (typed?.sign === own.sign && !isReadWhole(typed.raw, typed.v)) return true;
+  }
+  return false;
 }
 
 /** On a scale, numbers have thousandths. */

@@ -10,7 +10,7 @@ import { afterMove, type Place, shifted } from '../formula/moved.ts';
 import { cellCount, isSame, refOf } from '../reader/references.ts';
 import type { CellRef, Range } from '../types.ts';
 import { copiedRange, isLeftOut } from './copying.ts';
-import { tellReading, tellTyped } from './readings.ts';
+import { tellPasted, tellTyped } from './readings.ts';
 import { extendTo, selectOne } from './selection.ts';
 import type { SheetView } from './sheet-view.ts';
 import { isFirst, wholeCell } from './shown.ts';
@@ -189,11 +189,7 @@ export class ManyCells {
       view.info.flash(t('fm.xr.stayed'));
     else if (places.some(({ r, c, cell }) => cell.format !== '@' && /^'[-+=]/.test(editor.editValue(r, c))))
       view.info.flash(t('fm.xr.pastedFormulas'));
-    else
-      places.some(({ r, c, cell }) => {
-        const edit = cell.number === undefined ? editor.at(r, c) : undefined;
-        return edit?.t === 'n' && tellReading(view, cell.text.trim(), edit.v);
-      });
+    else places.some(({ cell, ...place }) => cell.number === undefined && tellPasted(view, place, cell.text));
   }
   private namesOf(places: CellPlace[]): string {
     const { book, tabs } = this.view;

@@ -2,7 +2,7 @@
 
 import { inLanguage } from '../../../shared/office/number-signs.ts';
 import { dateLocale, t } from '../../ui/texts.ts';
-import { hasDecimalsAbove } from '../edits/context.ts';
+import { hasDecimalsAbove, isUnlikeAbove } from '../edits/context.ts';
 import { IN_TWO_WAYS, isMistyped, thousandthsIn, unusualReading } from '../numbers/amounts.ts';
 import { dayOrder } from '../numbers/moments.ts';
 import { dateOf } from '../numbers/serial.ts';
@@ -25,19 +25,27 @@ export function tellTyped(view: SheetView, cell: CellRef) {
   const day = unclearDay(shown!, cell);
   if (day) return view.info.flash(day);
   const typed = edit.raw.trim();
-  if (mayMeanThousands(typed, edit.v, shown!.looks.style(cell.r, cell.c).fmt))
-    tellReading(view, typed, edit.v, 'decimals');
+  if (mayMeanThousands(view, cell, typed, edit.v)) tellReading(view, typed, edit.v, 'decimals');
   // Once for each list, but of 2.375 hardly anybody means thousands.
   else if (hasDecimalsAbove(editor!, cell) === undefined || /[1-9]$/.test(typed))
-    tellReading(view, typed, edit.v);
+    tellReading(view, typed, edit.v, isUnlikeAbove(editor!, cell) ? 'thousands' : undefined);
 }
 
 /** Whether 45.200 was taken for 45.2. */
-const mayMeanThousands = (text: string, value: number, format: string): boolean =>
-  Math.abs(value) < 1000 && !format.includes('.000') && /^[-+]?[1-9]\d{0,2}[.,]\d\d0$/.test(text);
+const mayMeanThousands = ({ shown }: SheetView, { r, c }: CellRef, text: string, value: number): boolean =>
+  Math.abs(value) < 1000 &&
+  /^[-+]?[1-9]\d{0,2}[.,]\d\d0$/.test(text) &&
+  !shown!.looks.style(r, c).fmt.includes('.000');
+
+/** A list is written in one way, so one of its numbers tells how all were read. False where nobody would mean another one. */
+export function tellPasted(view: SheetView, cell: CellRef, copied: string): boolean {
+  const [text, edit] = [copied.trim(), view.editor!.at(cell.r, cell.c)];
+  if (edit?.t !== 'n') return false;
+  return tellReading(view, text, edit.v, mayMeanThousands(view, cell, text, edit.v) ? 'decimals' : undefined);
+}
 
 /** False where nobody would mean another one. */
-export function tellReading(
+function tellReading(
   { editor, info }: SheetView,
   typed: string,
   read: number,

@@ -39,7 +39,7 @@ import {
   selectDocHits,
   snippetOf,
 } from './passages.ts';
-import { asksForPlans, plansOf } from './plans.ts';
+import { asksForPlans, LINES_BESIDE_DOCS, plansOf } from './plans.ts';
 
 /** Of each kind, when both messages and documents tell something. */
 const DOC_MAX_MIXED = 3;
@@ -139,10 +139,12 @@ export async function buildAssistantContext(
     now,
     issues,
     leavesOffice,
+    besideDocs: docsInPrompt,
   });
   // "9:00 on Thursday, everybody" is a meeting that no calendar knows.
   const others = asksForAny && !asksForNews ? newestOfWork(store, filter.chatIds, now - WEEK_MS) : [];
-  const hits = [...said, ...plans, ...others.filter(message => !said.includes(message))];
+  const room = docsInPrompt ? LINES_BESIDE_DOCS - plans.length : others.length;
+  const hits = [...said, ...plans, ...others.filter(message => !said.includes(message)).slice(0, room)];
   const lines = [
     ...hits.map((hit, i) => messageLine(hit, i + 1, names)),
     ...(docsInPrompt

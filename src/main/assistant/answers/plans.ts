@@ -21,7 +21,13 @@ export interface Plan {
   told: string;
 }
 
-const MOST = 20;
+/**
+ * Of a longer prompt the built-in model sees only the end. Where it also reads documents, so many lines are left for what is
+ * to be done.
+ */
+export const LINES_BESIDE_DOCS = 16;
+const MOST_EVENTS = 8;
+const MOST_TASKS = 16;
 
 /** "Họp" is a meeting; "hợp đồng" is none. */
 const ABOUT_PLANS =
@@ -43,8 +49,8 @@ const issueAsMessage = ({ key, updated }: JiraIssue): StoredMessage =>
 
 /**
  * Those whose titles tell something, and all others if the question asks for any. People and time only say which come
- * first: "mai" is tomorrow, too. `more` tells how many are left
- * out, `isWithheld` that some are only the user's own and stay in the office.
+ * first: "mai" is tomorrow, too. `more` tells how many are left out, `isWithheld` that some are only the user's own and stay
+ * in the office.
  */
 export function plansOf(
   store: Pick<Store, 'getEvents' | 'getTasks' | 'getById'>,
@@ -56,6 +62,7 @@ export function plansOf(
     now,
     issues,
     leavesOffice,
+    besideDocs,
   }: {
     tells: (title: string) => boolean;
     asksForAny: boolean;
@@ -65,12 +72,15 @@ export function plansOf(
     issues: readonly JiraIssue[];
     /** The AI stands outside the office. */
     leavesOffice: boolean;
+    /** The AI reads passages of documents, too. */
+    besideDocs: boolean;
   },
 ): { plans: Plan[]; more: number; isWithheld: boolean } {
   let isWithheld = false;
   let more = 0;
   function best<P extends { title: string; message: StoredMessage | undefined }>(
     plans: P[],
+    most: number,
     read: (
       plan: P,
       message: StoredMessage,
@@ -90,8 +100,8 @@ export function plansOf(
         return { message, title: plan.title, ...known, rank };
       })
       .sort((a, b) => b.rank - a.rank);
-    more += Math.max(found.length - MOST, 0);
-    return found.slice(0, MOST);
+    more += Math.max(found.length - most, 0);
+    return found.slice(0, most);
   }
 
   const today = new Date(now).setHours(0, 0, 0, 0); // who comes late asks where it is
@@ -115,13 +125,14 @@ export function plansOf(
         message: issueAsMessage(issue),
       })),
   ];
+  const mostTasks = besideDocs ? LINES_BESIDE_DOCS - MOST_EVENTS : MOST_TASKS;
   const plans = [
-    ...best(events, ({ title, at, place }, message) => ({
+    ...best(events, MOST_EVENTS, ({ title, at, place }, message) => ({
       kind: 'event',
       told: `Event on ${momentInWords(new Date(at))}: ${title}${isText(place) ? ` (${place})` : ''}`,
       isMeant: matchesFilter(message, { chatIds: filter.chatIds }),
     })),
-    ...best(tasks, ({ title, deadline, assignee = '', assigneeName }, message) => {
+    ...best(tasks, mostTasks, ({ title, deadline, assignee = '', assigneeName }, message) => {
       const isMine = assignee === self;
       const whose = isMine ? ' for me' : assigneeName ? ` for ${assigneeName}` : '';
       const due = deadline ? `, due ${momentInWords(new Date(deadline))}` : '';

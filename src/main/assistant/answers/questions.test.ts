@@ -303,12 +303,21 @@ test('a plan is found by its title, and people only tell which come first', asyn
     ['Đào tạo ở đâu vậy?', /Event on Sunday.* 08:30.*: Đào tạo phần mềm \(Phòng máy\)\n/, /Ký|Việc/],
     ['Ai gia hạn tên miền?', /Open task for Lê Quỳnh Chi: Gia hạn/, /Ký|Việc/],
     ['Chi có lịch họp gì không?', /Event on Monday.*: Ký hợp đồng\n/, /Việc 0/],
-    ['Chi còn việc gì?', /There are 2 more .*Open task for Lê Quỳnh Chi: Gia hạn/s, /Việc 0/],
+    ['Chi còn việc gì?', /There are 6 more .*Open task for Lê Quỳnh Chi: Gia hạn/s, /Việc 0/],
   ] as const) {
     await assistant.ask(question);
     assert.match(prompt(assistant), told, question);
     assert.doesNotMatch(prompt(assistant), untold, question);
   }
+  // The built-in model would see only the end of more.
+  assistant.docs.enabled = true;
+  assistant.docs.results = [hit({ cos: 0.61 })];
+  assistant.add(
+    ...Array.from({ length: 12 }, (_, i) => ({ ts: NOW - i, text: `Mai họp lúc ${i} giờ ở kho` })),
+  );
+  await assistant.ask('Chi còn việc gì?');
+  assert.match(prompt(assistant), /There are 14 more /);
+  assert.ok(prompt(assistant).match(/^\[\d+\]/gm)!.length <= 20);
 });
 
 test('what others wrote stays data', async t => {

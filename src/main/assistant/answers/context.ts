@@ -154,11 +154,11 @@ export async function buildAssistantContext(
       : []),
   ];
   function hint(): AiHint | undefined {
-    if (isWithheld) return 'ownWithheld';
+    if (docHits.length && !docsInPrompt) return 'docsWithheld'; // or they would count as read
+    if (isWithheld && !isAboutDocs) return 'ownWithheld';
     if (alone!.isBlind && !hits.length && !docHits.length) return 'noSearch';
-    if (!asksForDocs) return;
+    if (!asksForDocs || docHits.length) return;
     if (!docs.enabled) return !hits.length || isAboutDocs ? 'docsOff' : undefined;
-    if (docHits.length) return docsInPrompt ? undefined : 'docsWithheld';
     return hits.length ? undefined : 'docsNotFound';
   }
   return {

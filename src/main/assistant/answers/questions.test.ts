@@ -361,6 +361,8 @@ test('document text leaves the office only when the user agrees', async t => {
   );
   assert.equal(server.chats().length, 2);
 
+  const own = { taskId: 'own', title: 'Hợp đồng thuê kho: hỏi tiền phạt' };
+  assistant.add({ kind: 'task', peerId: 'self', task: own });
   const withheld = await ask(question, true, 'sources');
   assert(withheld.ok);
   assert.equal(withheld.userMsg.id, asked.userMsg?.id);

@@ -33,14 +33,15 @@ for (const [what, answer, items] of [
         '2026-03-05T09:30:00Z',
         '2026-03-05',
         '2026-03-05 14:00',
+        '2026-03-05T00:00',
         'tomorrow',
         '2026-13-45',
         '2026-02-30',
         7,
       ].map((at, i) => ({ type: 'task', title: `${i}`, at, assignee: i ? ' ' : ' Lan ' })),
     ),
-    ['2026-03-05T09:30', '2026-03-05', '2026-03-05T14:00', null, null, null, null].map((at, i) =>
-      item(`${i}`, { at, assignee: i ? null : 'Lan' }),
+    ['2026-03-05T09:30', '2026-03-05', '2026-03-05T14:00', '2026-03-05', null, null, null, null].map(
+      (at, i) => item(`${i}`, { at, assignee: i ? null : 'Lan' }),
     ),
   ],
   [

@@ -71,11 +71,11 @@ function workItem(candidate: unknown): WorkItem | null {
     : null;
 }
 
-/** A day that exists, with its time if there is one. */
+/** A day that exists, with its time if there is one. Models that know only the day write midnight, when no work is due. */
 function momentIn(text: string): string | null {
   const [, day, time] = /^\s*(\d{4}-\d\d-\d\d)(?:[T ](\d\d:\d\d))?/.exec(text) ?? [];
   // The 30th of February would become a day of March.
   const date = new Date(`${day}T${time ?? '00:00'}`);
   if (date.getDate() !== Number(day?.slice(-2))) return null;
-  return time ? `${day}T${time}` : day!;
+  return time && time !== '00:00' ? `${day}T${time}` : day!;
 }

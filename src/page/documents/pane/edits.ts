@@ -5,6 +5,7 @@ import { decideModal } from '../../ui/dialogs.ts';
 import { inTime } from '../../ui/in-time.ts';
 import { element } from '../../ui/render.ts';
 import { t } from '../../ui/texts.ts';
+import { appToast } from '../../ui/toast.ts';
 import { opened, openedChanged, openedEdited } from '../opened.ts';
 
 export function watchEdits() {
@@ -86,7 +87,13 @@ export const saveFile = async () => void (await opened.viewer?.save());
 export async function saveBefore(files: readonly FmFile[]): Promise<boolean> {
   if (!hasEdits() || !files.some(({ id }) => id === opened.file?.id)) return true;
   const own = ++newestWish;
-  const isSaved = await opened.viewer?.save();
+  let isWaiting = true;
+  const saving = opened.viewer?.save().finally(() => {
+    isWaiting = false;
+  });
+  // The save may ask something, far from what was pressed, where nothing happens before the answer.
+  void opened.viewer?.whenSaved().then(() => isWaiting && appToast(t('fm.edit.saveFirst')));
+  const isSaved = await saving;
   return !!isSaved && own === newestWish && !hasEdits() && opened.file?.ext !== 'doc';
 }
 

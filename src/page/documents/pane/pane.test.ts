@@ -230,6 +230,20 @@ test('what comes late changes nothing that is newer', { skip: withoutBrowser }, 
     await page.click('[data-kind="summary"]');
     await finish('write');
     await page.locator('#docAiText', { hasText: 'Sum of summed price' }).waitFor();
+
+    await page.evaluate(() => {
+      const { writeText } = talvero.fm;
+      talvero.fm.writeText = async () => {
+        talvero.fm.writeText = writeText;
+        return { ok: false, error: 'conflict' };
+      };
+    });
+    await field.fill('doubtful price');
+    await page.click('[data-kind="summary"]');
+    await page.getByText('This goes on once the changes are saved').waitFor();
+    await page.getByRole('button', { name: 'Overwrite' }).click();
+    await finish('write');
+    await page.locator('#docAiText', { hasText: 'Sum of doubtful price' }).waitFor();
     await page.click('#filesHead [data-do="assistant"]');
   });
 

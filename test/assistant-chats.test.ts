@@ -52,6 +52,12 @@ test('the assistant', { skip: withoutBrowser || withoutNetwork }, async t => {
     await eventually(async () => assert.equal(await page.inputValue('[name="title"]'), 'AnPhu-T7.'));
     await page.press('[name="title"]', 'Enter');
     await page.locator('#railTasks .badge').waitFor();
+
+    await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+    await row(page, 'Đừng cho khách').locator('.bubble').click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'Sao chép' }).click();
+    await page.getByText('Đã sao chép').waitFor();
+    assert.equal(await page.evaluate(() => navigator.clipboard.readText()), 'AnPhu-T7. Đừng cho khách.');
   });
 
   await t.test('can be stopped, and asked again', async () => {

@@ -36,6 +36,10 @@ export function sourcesShown(sources: AiSource[] = [], answer: string): AiSource
   return sources.length > MOST_SOURCES && cited.length ? cited : sources.slice(0, MOST_SOURCES);
 }
 
+/** The numbers mean nothing anywhere else. */
+export const withoutSources = (answer: string): string =>
+  answer.replace(/^(?:\[\d+\] ?)+| ?\[\d+\](?:,? ?\[\d+\])*/gm, '');
+
 /** Why an answer knows nothing of the documents, of the user's own tasks, or of anything: the AI could not search. */
 export type AiHint = 'docsOff' | 'docsWithheld' | 'docsNotFound' | 'ownWithheld' | 'noSearch';
 

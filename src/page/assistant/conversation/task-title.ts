@@ -1,3 +1,4 @@
+import { withoutSources } from '../../../shared/assistant.ts';
 import { cut } from '../../../shared/cut.ts';
 
 const LONGEST = 80;
@@ -7,7 +8,9 @@ const LONGEST = 80;
  * leads to the first of them.
  */
 export function taskTitleFromAnswer(answer: string): string {
-  const lines = answer.replace(/ ?\[\d+\]|\*\*|`/g, '').split(/[\r\n]+/);
+  const lines = withoutSources(answer)
+    .replace(/\*\*|`/g, '')
+    .split(/[\r\n]+/);
   const said = lines
     .map(each => each.replace(/^\s*(?:(?:[-*•#]+|\d{1,2}[.)])\s+)?/, '').trim())
     .filter(each => each);

@@ -1,5 +1,6 @@
 /** The menu of a message in the timeline. */
-import { isLocalChat } from '../../../shared/messages/chats.ts';
+import { withoutSources } from '../../../shared/assistant.ts';
+import { isAiPeer, isLocalChat } from '../../../shared/messages/chats.ts';
 import { fileOf, type StoredFile, type StoredMessage, traitsOf } from '../../../shared/messages/kinds.ts';
 import { isOpenTask } from '../../../shared/messages/tasks.ts';
 import { hasColleagues, nameApart, nameNow } from '../../people.ts';
@@ -33,6 +34,7 @@ import { doPin } from '../pins.ts';
 import { calledOffText } from '../preview.ts';
 import { openReactionPicker } from '../reactions.ts';
 import { taskStateOf } from '../task-changes.ts';
+import { withoutMarks } from '../timeline/format.ts';
 import { refreshAfterChange } from '../timeline/timeline.ts';
 import { MESSAGE_MENU, type MessageEntry, shownEntries } from './rules.ts';
 
@@ -65,10 +67,15 @@ export function setUpMessageMenu() {
       if (!isCopy || event.altKey || event.shiftKey || String(getSelection())) return;
       const chat = activeChat();
       const message = chat && messageById(chat, row.dataset.id);
-      if (message && !message.deleted && MESSAGE_MENU.copy({ message, chat })) void copyText(message.text);
+      if (message && !message.deleted && MESSAGE_MENU.copy({ message, chat }))
+        void copyText(textToCopy(message));
     },
   });
 }
+
+/** What a colleague has written is copied as it is: its stars make words bold again in the next message. */
+const textToCopy = ({ peerId, out, text }: StoredMessage): string =>
+  isAiPeer(peerId) && !out ? withoutMarks(withoutSources(text)) : text;
 
 /** Somebody wants an account number rather than everything around it. */
 function selectedIn(row: HTMLElement): string {
@@ -100,7 +107,7 @@ export function openMessageMenu(
       ? { icon: 'pin-off', text: t('ctx.unpin'), run: () => doPin(message.id, false) }
       : { icon: 'pin', text: t('ctx.pin'), run: () => doPin(message.id, true) },
     remind: { icon: 'bell', text: t('ctx.remind'), run: () => openRemindModal(message) },
-    copy: { icon: 'copy', text: t('ctx.copy'), run: () => copyText(selected || message.text) },
+    copy: { icon: 'copy', text: t('ctx.copy'), run: () => copyText(selected || textToCopy(message)) },
     translate: {
       icon: 'languages',
       text: t('ctx.translate', { lang: t('lang.inText') }),

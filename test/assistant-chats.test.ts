@@ -12,8 +12,10 @@ test('the assistant', { skip: withoutBrowser || withoutNetwork }, async t => {
   const computer = await (await openNetwork(t)).addComputer();
   let isSlow = false;
   const work = JSON.stringify({ type: 'event', title: 'Họp phòng', at: '2027-01-04T09:00', assignee: null });
-  const answer = ({ body }: AiServerCall) => {
+  let isReady = Promise.resolve();
+  const answer = async ({ body }: AiServerCall) => {
     if (isSlow) return new Promise<string>(() => {});
+    await isReady;
     return body.response_format ? work : '**AnPhu-T7** [1]. Đừng cho khách.';
   };
   const server = await openAiServer(t, answer, computer);
@@ -136,5 +138,15 @@ test('the assistant', { skip: withoutBrowser || withoutNetwork }, async t => {
     await page.click('#composeAiBtn');
     await page.getByRole('menuitem', { name: 'Sửa chính tả' }).click();
     await eventually(async () => assert.match(await page.inputValue('#msgInput'), /^\*\*AnPhu/));
+
+    let release = () => {};
+    isReady = new Promise(ready => {
+      release = ready;
+    });
+    await page.click('#composeAiBtn');
+    await page.getByRole('menuitem', { name: 'trang trọng' }).click();
+    await page.click('#railAssistant');
+    release();
+    await page.getByText('tin AI viết cho “Kỹ thuật” không được đưa vào').waitFor();
   });
 });

@@ -2,7 +2,7 @@
 import { keysOf } from '../../../shared/keys.ts';
 import { assistance } from '../../chat/assistance.ts';
 import { composerText, field, insertAtEnd, writingChanged } from '../../chat/composer/writing.ts';
-import { hasColleagues } from '../../people.ts';
+import { chatNameOf, hasColleagues } from '../../people.ts';
 import { aiCloudBadge, aiHasAnswered, aiNeeded, aiUsable } from '../../shell/ai-readiness.ts';
 import { API, activeChat, type ChatRecord, quietly } from '../../state.ts';
 import type { IconName } from '../../ui/icons.ts';
@@ -82,6 +82,7 @@ async function compose(chat: ChatRecord, way: Way, text: string) {
   // The composer serves all conversations, and what was written since is worth more.
   if (activeChat() === chat && composerText().trim() === text)
     insertAtEnd(answer.text.trim(), field().value.length);
+  else appToast(t('compose.late', { name: chatNameOf(chat.id) }));
 }
 
 function mark(isBusy: boolean) {

@@ -177,13 +177,20 @@ test('what was downloaded before the colleague saved it again is not what is sen
 
   // A computer that has fallen asleep takes away nothing that was pressed.
   await page.evaluate(() => {
-    talvero.fm.remote.stat = () => new Promise(() => {});
+    Object.assign(globalThis, { silent: 0 });
+    talvero.fm.remote.stat = () => new Promise(() => (globalThis as any).silent++);
   });
   await button('Download').click();
   await button('Close preview').click();
   await toast(page, 'Downloaded: Chung tu 00004.txt');
   await openRow();
-  await button('Send to chat').click();
+  await button('Send to chat').waitFor();
+  const asked = await button('Send to chat').evaluate((send: HTMLElement) => {
+    (globalThis as any).silent = 0;
+    for (let i = 0; i < 2; i++) send.click(); // impatiently
+    return (globalThis as any).silent;
+  });
+  assert.equal(asked, 1, 'or there would be two dialogs');
   await page.getByRole('dialog', { name: 'Send to chat' }).waitFor();
   await page.keyboard.press('Escape');
 

@@ -42,8 +42,13 @@ export function setUpTray(column: HTMLElement) {
 }
 
 export const reveal = ({ file }: RemoteJob) => file && done(API.fm.reveal(file.path));
+
+let isAsking = false;
 export async function send(job: Download) {
-  if (await isCurrent(job)) await sendFiles([job.file!]);
+  if (isAsking) return; // pressed again while a computer is silent, and then there would be two questions
+  isAsking = true;
+  const isStillSo = await isCurrent(job).finally(() => (isAsking = false));
+  if (isStillSo) await sendFiles([job.file!]);
   else appToast(t('fmr.job.outdated'));
 }
 

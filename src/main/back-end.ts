@@ -280,7 +280,7 @@ export async function startBackEnd({
     listReminders: () => store.getReminders(),
     removeReminder: reminders.remove,
     ...jira.operations,
-    diagnose: () => diagnose({ t, chatPort, filePort, store, discovery }),
+    diagnose: () => diagnose({ t, chatPort, filePort, store, discovery, chat }),
     pickDownloadDir: downloads.pickDownloadDir,
     openExternal: openWeb(platform),
     useWindow: window.use,

@@ -16,6 +16,7 @@ const network = {
     isListening: true,
     peers: new Map([peer('binh', true), peer('chi')].map(each => [each.deviceId, each])),
   },
+  chat: { isReached: async () => true },
 };
 const answers =
   (outputs: Record<string, string | null>): typeof askProgram =>
@@ -56,6 +57,24 @@ test('the rows say what the system answered', async () => {
     // What could not be asked isn't answered with a no.
     assert.equal(/could not be checked/.test(rows[4]!.detail), !('netsh' in outputs), why);
   }
+});
+
+test('colleagues who are seen and never answer are named', async () => {
+  const found = ['An', 'Bình', 'Chi', 'Dung', 'Giang'].map((name, i) => ({
+    ...peer(name, true),
+    name,
+    ip: `10.0.0.${i}`,
+  }));
+  const silent = new Set(['Bình']);
+  const row = async () => {
+    const discovery = { isListening: true, peers: new Map(found.map(each => [each.deviceId, each])) };
+    const chat = { isReached: async ({ name }: PeerInfo) => !silent.has(name) };
+    return (await diagnose({ ...network, discovery, chat, run: answers({}) }))[3]!;
+  };
+  assert.equal((await row()).ok, false);
+  assert.match((await row()).detail, /^No connection to Bình \(10\.0\.0\.1\), so /);
+  for (const { name } of found) silent.add(name);
+  assert.match((await row()).detail, /to An \(10\.0\.0\.0\), Bình [^,]+, Chi [^,]+…, so /);
 });
 
 test('a machine without a network, asked by its real commands, still gets seven rows', async () => {

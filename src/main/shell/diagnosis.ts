@@ -1,4 +1,6 @@
 import type { DiagnosisItem } from '../../shared/bridge/shell.ts';
+import type { PeerInfo } from '../../shared/people.ts';
+import type { Chat } from '../lan/chat.ts';
 import { ownAddresses } from '../lan/connection/addresses.ts';
 import type { Discovery } from '../lan/discovery/discovery.ts';
 import { askProgram } from '../programs.ts';
@@ -29,13 +31,18 @@ const LINUX: Commands = {
   ping: ['ping', '-c', '1', '-W', '1'],
 };
 
-/** Why does no other device show up? Always seven rows; takes at most about 11 seconds. */
+/** Of the devices that are online, so many are called. If this computer stands apart, none of them can be reached. */
+const MAX_CALLED = 20;
+const MAX_NAMED = 3;
+
+/** Why does no other device show up, or answer? Always seven rows; takes at most about 7 seconds. */
 export async function diagnose(deps: {
   t: Translate;
   chatPort: number;
   filePort: number;
   store: Pick<Store, 'getPeers'>;
   discovery: Pick<Discovery, 'peers' | 'isListening'>;
+  chat: Pick<Chat, 'isReached'>;
   localIPs?: string[];
   system?: NodeJS.Platform;
   run?: typeof askProgram;
@@ -43,10 +50,22 @@ export async function diagnose(deps: {
   const { t, store, discovery, system = process.platform, run = askProgram } = deps;
   const ports = { chatPort: deps.chatPort, filePort: deps.filePort };
   const localIPs = deps.localIPs ?? ownAddresses().map(({ address }) => address);
-  const online = [...discovery.peers.values()].filter(peer => peer.online).length;
-  const total = new Set([...store.getPeers().map(peer => peer.deviceId), ...discovery.peers.keys()]).size;
   const commands = system === 'win32' ? WINDOWS : LINUX;
   const ask = ([file, ...args]: string[], timeoutMs: number) => run(file!, args, timeoutMs);
+
+  /** Announcements also come from a computer whose address leads nowhere here. */
+  async function peers(): Promise<DiagnosisItem> {
+    const label = t('diag.peers.label');
+    const online = [...discovery.peers.values()].filter(peer => peer.online);
+    if (!online.length) return { label, ok: null, detail: t('diag.peers.detailNone') };
+    const called = online.slice(0, MAX_CALLED);
+    const answers = await Promise.all(called.map(deps.chat.isReached));
+    const silent = called.filter((_, i) => !answers[i]);
+    if (silent.length)
+      return { label, ok: false, detail: t('diag.peers.detailSilent', { names: named(silent) }) };
+    const total = new Set([...store.getPeers().map(peer => peer.deviceId), ...discovery.peers.keys()]).size;
+    return { label, ok: true, detail: t('diag.peers.detailOnline', { online: online.length, total }) };
+  }
 
   async function firewall(): Promise<DiagnosisItem> {
     const label = t('diag.firewall.label');
@@ -71,7 +90,7 @@ export async function diagnose(deps: {
     return { label, ok: answered, detail: t(answered ? 'diag.ping.detailOk' : 'diag.ping.detailFail') };
   }
 
-  return [
+  return Promise.all([
     {
       label: t('diag.lan.label'),
       ok: localIPs.length > 0,
@@ -85,13 +104,15 @@ export async function diagnose(deps: {
       detail: discovery.isListening ? t('diag.ports.detail', ports) : t('diag.ports.detailFail'),
     },
     { label: t('diag.tls.label'), ok: true, detail: t('diag.tls.detail') },
-    {
-      label: t('diag.peers.label'),
-      ok: online > 0 || null,
-      detail: online ? t('diag.peers.detailOnline', { online, total }) : t('diag.peers.detailNone'),
-    },
-    await firewall(),
-    await gateway(),
+    peers(),
+    firewall(),
+    gateway(),
     { label: t('diag.apIsolation.label'), ok: null, detail: t('diag.apIsolation.detail') },
-  ];
+  ]);
 }
+
+const named = (peers: PeerInfo[]): string =>
+  peers
+    .slice(0, MAX_NAMED)
+    .map(({ name, ip }) => `${name} (${ip})`)
+    .join(', ') + (peers.length > MAX_NAMED ? '…' : '');

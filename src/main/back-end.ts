@@ -201,7 +201,7 @@ export async function startBackEnd({
   const proven = () => store.getPeers().filter(({ deviceId }) => isProven(deviceId));
   schedule.every(SECOND_MS, MINUTE_MS, () => discovery?.lookFor(proven()));
   schedule.every(MINUTE_MS, 5 * MINUTE_MS, () => store.noteRunning());
-  schedule.every(10 * SECOND_MS, MINUTE_MS, twins.check);
+  schedule.every(10 * SECOND_MS, 20 * SECOND_MS, twins.check);
   schedule.every(25 * SECOND_MS, MINUTE_MS, () => checkDueTasks(work));
   schedule.every(8 * SECOND_MS, 5 * MINUTE_MS, jira.list.refresh);
   schedule.once(8 * SECOND_MS, assistant.embedMessages);

@@ -201,7 +201,7 @@ test('a colleague with a new key is heard again once the old key is forgotten', 
   await binh.start();
   await peerNamed(binh, 'An');
   await binh.talvero.send(anId, 'Máy mới cài lại');
-  const warning = an.page.locator('#chatHead').getByText('cũng dùng tên này');
+  const warning = an.page.locator('#chatHead').getByText('mã thiết bị khác');
   await warning.waitFor();
   await an.page.reload();
   await chat(an.page, 'Bình').click();

@@ -33,7 +33,7 @@ for (const [status, chat] of [
 
 test('a changed key is told before everything else', () => {
   const { text, look } = statusOf({ keyChanged: true, online: true, typingUntil: Infinity } as ChatRecord);
-  assert.match(text, /uses this name, too/);
+  assert.match(text, /another device code/i);
   assert.equal(look, 'warning');
 });
 

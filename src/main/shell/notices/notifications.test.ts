@@ -193,7 +193,7 @@ test('a changed key warns without leading anywhere', () => {
   const { notifyKeyChanged, notifyKicked, shown } = office({ 'notify.enabled': '0' });
   notifyKeyChanged('binh');
   notifyKicked('group-1', 'Kế toán');
-  assert.match(shown[0]!.body, /using the name "Name of binh"/);
+  assert.match(shown[0]!.body, /^"Name of binh" .* Remembered devices/);
   assert.equal(shown[0]!.click, undefined);
   assert.match(shown[1]!.body, /"Kế toán"\.$/);
 });

@@ -41,7 +41,7 @@ export function securitySection(chat: ChatRecord): Html | false {
       factRow(
         'fingerprint',
         html`<code>${fmtFingerprint(fingerprint)}</code>`,
-        t('rp.fingerprintLabel'),
+        t(chat.keyChanged ? 'rp.fingerprintDoubt' : 'rp.fingerprintLabel'),
         iconButton('copy', t('rp.copyTitle'), html`data-copy="${fingerprint}"`, { size: 18 }),
       )
     }

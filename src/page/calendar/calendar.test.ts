@@ -145,7 +145,7 @@ test('the keyboard comes back to the day that it left, and goes on beside a dele
 });
 
 test('a day on which only Jira waits isn’t said to be free', async () => {
-  const { applyIssues } = await import('../tasks/jira/issues.ts');
+  const { applyIssues, ownIssues } = await import('../tasks/jira/issues.ts');
   const { calSideHtml } = await import('./side.ts');
   changeView({ calSelected: { y: 2026, m: 10, d: 17 } });
   const due = new Date(2026, 9, 17, 18).getTime();
@@ -161,6 +161,10 @@ test('a day on which only Jira waits isn’t said to be free', async () => {
     assert.match(side!, told);
     assert.match(month!, /1 task\s/);
   }
+  ownIssues.forget();
+  await ownIssues.read(async () => ({ ok: false, error: 'network' }));
+  assert.match(calSideHtml().text.replace(/<[^>]*>/g, ''), /Tasks0\/0\s+Jira · Cannot reach Jira/);
+  ownIssues.forget();
 });
 
 test('in Vietnam, the month and the week name the holidays', { skip: withoutBrowser }, async t => {

@@ -2,6 +2,7 @@
 import { listen } from '../shell/events.ts';
 import { addScreen } from '../shell/modes.ts';
 import { API, messageChanged, state, stateChanged } from '../state.ts';
+import { jiraChanged } from '../tasks/jira/jira.ts';
 import { type Html, html } from '../ui/html.ts';
 import { everyFrame } from '../ui/on.ts';
 import { render } from '../ui/render.ts';
@@ -35,6 +36,7 @@ export function setUpCalendar() {
   const redraw = everyFrame(renderCalendarView);
   stateChanged.on(redraw);
   calendarChanged.on(redraw);
+  jiraChanged.on(redraw);
   addEventListener('resize', redraw); // the panel may have less room
   addEventListener('focus', redraw); // it may be tomorrow
   messageChanged.on(() => state.railMode === 'calendar' && calRefreshActivity());

@@ -6,6 +6,7 @@ import { answerButtons } from '../chat/cards/event.ts';
 import { statusLabel } from '../chat/cards/task.ts';
 import { avatar, codesOfNamesakes, hasColleagues, nameApart, nameWithCode } from '../people.ts';
 import { findChat, state } from '../state.ts';
+import { unreadIssues } from '../tasks/jira/issues.ts';
 import { namesHtml } from '../tasks/rows.ts';
 import { figure } from '../ui/controls.ts';
 import { fmtTime } from '../ui/format.ts';
@@ -53,7 +54,7 @@ function section(
   heading: string,
   rows: Html[],
   none: string,
-  about: { done?: number; title?: string; above?: Html; elsewhere?: Html | false } = {},
+  about: { done?: number; title?: string; above?: Html; elsewhere?: Html | null } = {},
 ): Html {
   const { done, title, above, elsewhere } = about;
   return html`
@@ -115,8 +116,10 @@ function taskRow(task: TaskView): Html {
 }
 
 /** Issues of Jira are listed among the tasks only, but nobody should believe that there are none. */
-const issuesLink = (n: number): Html | false =>
-  n > 0 && html`<button class="cal-link" data-do="jira">${t('cal.jiraDue', { n })}</button>`;
+function issuesLink(n: number): Html | null {
+  const text = n > 0 ? t('cal.jiraDue', { n }) : unreadIssues();
+  return text ? html`<button class="cal-link" data-do="jira">${text}</button>` : null;
+}
 
 /** A line to write in; what else can be said about it comes with the first letter. */
 function planForm(): Html {

@@ -127,14 +127,14 @@ function inboxRow(chat: ChatRecord): Html {
     </button>`;
 }
 
-function tasks({ tasks, jira, jiraError, now }: Overview): Html {
+function tasks({ tasks, jira, unreadJira, now }: Overview): Html {
   const n = tasks.length;
   const rows = tasks.slice(0, MOST_ROWS).map(task => taskItemHtml(task, now));
   const body = html`
-    ${(jira.length || jiraError) && !n ? '' : rowsOr(t('today.tasksEmpty'), rows)}
+    ${(jira.length || unreadJira) && !n ? '' : rowsOr(t('today.tasksEmpty'), rows)}
     ${n > MOST_ROWS && html`<button class="today-link" data-shows="tasks">${t('today.viewAll', { n: fmtCount(n) })}</button>`}
     ${jira.length > 0 && jiraLink(jira, now)}
-    ${jiraError && html`<button class="today-link" data-shows="jira">Jira · ${t(`jira.err.${jiraError}`)}</button>`}`;
+    ${unreadJira && html`<button class="today-link" data-shows="jira">${unreadJira}</button>`}`;
   return todaySection('list-todo', t('today.tasks'), body, n, { shows: 'tasks', text: t('today.openTasks') });
 }
 

@@ -7,7 +7,7 @@ import { isPerson, lastActivity } from '../people.ts';
 import { type ChatRecord, state } from '../state.ts';
 import { allTasksCache } from '../tasks/all-tasks.ts';
 import { isWaitingForMe, jiraAsTask } from '../tasks/hub-task.ts';
-import { jiraIssues, ownIssues } from '../tasks/jira/issues.ts';
+import { jiraIssues, unreadIssues } from '../tasks/jira/issues.ts';
 
 const DAYS_AHEAD = 7;
 
@@ -28,8 +28,7 @@ export function overviewAt(now: number) {
     tasks,
     overdue: tasks.filter(task => isOverdue(task, now)).length,
     jira: jiraIssues().map(jiraAsTask).filter(isWaitingForMe),
-    /** Why nothing is known of Jira. */
-    jiraError: ownIssues.answer ? null : ownIssues.error,
+    unreadJira: unreadIssues(),
     inbox,
     unread: inbox.reduce((sum, chat) => sum + chat.unread, 0),
     online: sortedChats().filter(chat => isPerson(chat) && chat.online),

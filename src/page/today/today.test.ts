@@ -120,7 +120,10 @@ test('who has nothing to do here but in Jira hears so', async () => {
   applyIssues({ issues: [], total: 0 } as never);
   assert.match(words(), /No pending tasks/);
   ownIssues.forget();
-  await ownIssues.read(async () => ({ ok: false, error: 'unauthorized' }));
+  const asked = ownIssues.read(async () => ({ ok: false, error: 'unauthorized' }));
+  assert.match(words(), /Loading issues from Jira/);
+  assert.doesNotMatch(words(), /No pending tasks/);
+  await asked;
   assert.match(words(), /Jira · Wrong credentials/);
   assert.doesNotMatch(words(), /No pending tasks/);
   ownIssues.forget();

@@ -2,6 +2,7 @@
 import type { JiraIssue, JiraList } from '../../../shared/jira.ts';
 import { setKnownIssues } from '../../chat/timeline/issue-keys.ts';
 import { API, stateChanged } from '../../state.ts';
+import { t } from '../../ui/texts.ts';
 import { changeHub, hub } from '../hub.ts';
 import { isJiraOn, jiraLeft } from './jira.ts';
 import { createReading } from './reading.ts';
@@ -11,6 +12,13 @@ export const ownIssues = createReading<JiraList>();
 
 const NONE: readonly JiraIssue[] = [];
 export const jiraIssues = (): readonly JiraIssue[] => ownIssues.answer?.issues ?? NONE;
+
+/** Why nobody knows whether the user has any, in words; null as soon as a list has come, and without Jira. */
+export function unreadIssues(): string | null {
+  const { answer, error, busy } = ownIssues;
+  if (answer || !(error || busy)) return null;
+  return error ? `Jira · ${t(`jira.err.${error}`)}` : t('jira.loading');
+}
 
 jiraLeft.on(() => {
   follow();

@@ -14,6 +14,9 @@ test('what can be read in one way only tells how a copied list is written', () =
     // Sections have points everywhere, and some amounts have only two decimals.
     ['1.1\t385.125\n1.2\t1,125', undefined, undefined],
     ['12.34\t385.125', undefined, undefined],
+    // No telephone or day does.
+    ['098.765.4321\t385,000\n090.123.4560\t412,125', '.', '.'],
+    ['05.01.2027\t0,500\t45,000\n06.01.2030\t1,500\t67,125', ',', ',', '.'],
     // Where both signs stand before three digits, the rounder amounts have groups.
     ['1,125\t385.125\n2,375\t45.000', ',', ','],
     ['3.125\t900,000\n410.500\t48,000', '.', '.'],

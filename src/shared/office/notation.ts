@@ -42,13 +42,16 @@ export const otherSign = (sign: string): string => (sign === ',' ? '.' : ',');
 
 /** The first column may number its rows as 1.1, which says nothing of amounts. */
 const SECTION = /^(?:[1-9]\d?(?:\.\d\d?)*\.?|\D*)$/;
-const numberIn = (text: string): string[] => /^[-+(]?\p{Sc}?(\d[\d.,]*)\D{0,5}$/u.exec(text)?.slice(1) ?? [];
+/** Days, versions and telephones such as 090.123.4567 say nothing of them, either. */
+const NUMBER =
+  /^[-+(]?\p{Sc}?(\d+(?:[.,]\d+)?|[1-9]\d{0,2}([.,])\d{3}(?:\2\d{3})*(?:(?!\2)[.,]\d+)?)\D{0,5}$/u;
+const numberIn = (text: string): string[] => NUMBER.exec(text)?.slice(1, 2) ?? [];
 
 const signsIn = (numbers: string[], pattern: RegExp): string[] => [
   ...new Set(numbers.flatMap(number => pattern.exec(number)?.[1] ?? [])),
 ];
 /** 1.250.000 and 1.250,5 */
-const WITH_GROUPS = /^\d{1,3}([.,])\d{3}(?:\1\d{3}|(?!\1)[.,]\d+$)/;
+const WITH_GROUPS = /^\d+([.,])\d+[.,]/;
 /** 12,5 and 0,500 */
 const WITH_DECIMALS = /^(?![1-9]\d{0,2}[.,]\d{3}$)\d+([.,])\d+$/;
 const ROUND = /^[1-9]\d{0,2}([.,])\d\d0$/;

@@ -669,7 +669,7 @@ test('whoever types 45.200 is told that it is taken for 45.2, and 1.290.00 for n
     await page.keyboard.type(text);
     await press('Enter');
   }
-  await page.getByText('3,125 is 3125 here. For decimals, write 3.125').waitFor();
+  await page.getByText('3,125 is 3125 here. For decimals, write 3.125', { exact: true }).waitFor();
   for (const text of ['1.290.00', '1.290..000']) {
     await page.keyboard.type(text);
     await press('Enter');

@@ -2,11 +2,11 @@
 
 import { inLanguage } from '../../../shared/office/number-signs.ts';
 import { dateLocale, t } from '../../ui/texts.ts';
-import { hasDecimalsAbove, isUnlikeAbove } from '../edits/context.ts';
+import { hasDecimalsAbove, isUnlikeAbove, readerOf } from '../edits/context.ts';
+import type { SheetEdits } from '../edits/sheet-edits.ts';
 import { IN_TWO_WAYS, isMistyped, thousandthsIn, unusualReading } from '../numbers/amounts.ts';
 import { dayOrder } from '../numbers/moments.ts';
 import { dateOf } from '../numbers/serial.ts';
-import { typedText } from '../numbers/typed.ts';
 import type { CellRef } from '../types.ts';
 import { cellText } from './cell-text.ts';
 import type { SheetView } from './sheet-view.ts';
@@ -20,15 +20,15 @@ export function tellTyped(view: SheetView, cell: CellRef) {
   if (edit?.t === 's' && !isChosen && isMistyped(edit.raw))
     return view.info.flash(t('fm.xr.noNumber', { typed: edit.raw.trim() }));
   const inFormula = edit?.t === 'f' && thousandthsIn(edit.raw);
-  if (inFormula) tellReading(view, inFormula, Number(inFormula));
+  if (inFormula) tellReading(view, cell, inFormula, Number(inFormula));
   if (edit?.t !== 'n') return;
   const day = unclearDay(shown!, cell);
   if (day) return view.info.flash(day);
   const typed = edit.raw.trim();
-  if (mayMeanThousands(view, cell, typed, edit.v)) tellReading(view, typed, edit.v, 'decimals');
+  if (mayMeanThousands(view, cell, typed, edit.v)) tellReading(view, cell, typed, edit.v, 'decimals');
   // Once for each list, but of 2.375 hardly anybody means thousands.
   else if (hasDecimalsAbove(editor!, cell) === undefined || /[1-9]$/.test(typed))
-    tellReading(view, typed, edit.v, isUnlikeAbove(editor!, cell) ? 'thousands' : undefined);
+    tellReading(view, cell, typed, edit.v, isUnlikeAbove(editor!, cell) ? 'thousands' : undefined);
 }
 
 /** Whether 45.200 was taken for 45.2. */
@@ -41,12 +41,14 @@ const mayMeanThousands = ({ shown }: SheetView, { r, c }: CellRef, text: string,
 export function tellPasted(view: SheetView, cell: CellRef, copied: string): boolean {
   const [text, edit] = [copied.trim(), view.editor!.at(cell.r, cell.c)];
   if (edit?.t !== 'n') return false;
-  return tellReading(view, text, edit.v, mayMeanThousands(view, cell, text, edit.v) ? 'decimals' : undefined);
+  const as = mayMeanThousands(view, cell, text, edit.v) ? 'decimals' : undefined;
+  return tellReading(view, cell, text, edit.v, as);
 }
 
 /** False where nobody would mean another one. */
 function tellReading(
   { editor, info }: SheetView,
+  cell: CellRef,
   typed: string,
   read: number,
   as = IN_TWO_WAYS.test(typed) ? unusualReading(typed, read, editor!.env) : undefined,
@@ -54,13 +56,18 @@ function tellReading(
   if (!as) return false;
   const whole = typed.replace(/[.,]/, '');
   const shown = inLanguage(String(read), editor!.env);
-  const decimals = typedText(read / 1000, 'General', { ...editor!.env, isBelowAmount: true });
   const text =
     as === 'decimals'
       ? t('fm.xr.decimals', { typed, read: shown, whole })
-      : t('fm.xr.thousands', { typed, read: shown, decimals });
+      : t('fm.xr.thousands', { typed, read: shown, decimals: decimalsFor(editor!, cell, read / 1000) });
   info.flash(text);
   return true;
+}
+/** Below an amount, 3.125 would be one again, and only 3.1250 isn't. */
+function decimalsFor(cells: SheetEdits, cell: CellRef, value: number): string {
+  const text = inLanguage(String(value), cells.env);
+  const edit = readerOf(text, '', cells, cell)(cells.format(cell.r, cell.c));
+  return edit.t === 'n' && edit.v === value ? text : `${text}0`;
 }
 
 const named = new Intl.DateTimeFormat(dateLocale, { day: 'numeric', month: 'long', timeZone: 'UTC' });

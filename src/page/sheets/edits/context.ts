@@ -1,5 +1,5 @@
 /** What a cell and those above it tell of a text that is typed there. */
-import { hasThousandthsIn, IN_TWO_WAYS, isReadWhole, unusualReading } from '../numbers/amounts.ts';
+import { IN_TWO_WAYS, isReadWhole, unusualReading } from '../numbers/amounts.ts';
 import { isDateFmt, isTimeFmt } from '../numbers/codes.ts';
 import { dayOrder } from '../numbers/moments.ts';
 import { isOtherMoney, namesOtherMoney } from '../numbers/money.ts';
@@ -26,7 +26,7 @@ export function readerOf(typed: string, before: string, cells: SheetEdits, { r, 
   // Over 6,5 stands 6,375, too. But what was taken for thousands may be a slip that is corrected.
   const hasThousandths = IN_TWO_WAYS.test(text.trim())
     ? hasDecimals(cells, { r, c }) || isBesideWeight(cells, { r, c }) || hasDecimalsAbove(cells, { r, c })
-    : hasThousandthsIn(before) || undefined;
+    : undefined;
   const env = {
     ...cells.env,
     isDayFirst: dayOrder(own),

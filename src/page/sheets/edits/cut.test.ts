@@ -46,7 +46,7 @@ test('formulas follow cells that are moved, or it is known which lose them', () 
       'what reads a total goes with it, in other sheets, too',
       ...(['A12:F12', 'A14'] as const),
       { G2: 'D12*2', 'Tổng hợp!B2': 'SUM(Quỹ!$D$12,B5)', 'Tổng hợp!B3': 'D12' },
-      'G2 =D14*2, B2 =SUM(Quỹ!$D$14,B5)',
+      'G2 =D14*2, B2 =SUM(Quỹ!$D$14;B5)',
     ],
     ['a whole column is read where it is now', 'D4:D11', 'H4', { D12: 'SUM(D4:D11)' }, 'D12 =SUM(H4:H11)'],
     [

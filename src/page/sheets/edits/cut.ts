@@ -1,6 +1,7 @@
 import type { CellPlace } from '../formula/calculator.ts';
 import { afterMove, isWithin, type Move, type Place, placesIn, shifted, stepOf } from '../formula/moved.ts';
-import { asWritten, shiftFormula } from '../formula/texts.ts';
+import { asTyped } from '../formula/signs.ts';
+import { shiftFormula } from '../formula/texts.ts';
 import { inRange, isSame, touches } from '../reader/references.ts';
 import type { Book, CellRef, Range } from '../types.ts';
 import type { CellEdits } from './cell-edits.ts';
@@ -70,7 +71,7 @@ export function followersOf(
   for (const { sheet, r, c, owner, held, goals, hasWhole, hasHeir } of found) {
     const stays = (isList && hasWhole) || !owner.canEdit(r, c);
     const v = stays ? held.v : afterMove(held.v, move, book, sheet);
-    if (v !== held.v) followers.push({ r, c, owner, edit: { ...held, v, raw: `=${asWritten(v)}` } });
+    if (v !== held.v) followers.push({ r, c, owner, edit: { ...held, v, raw: asTyped(v, owner.env) } });
     const now = placesIn(v, sheet, book);
     const isLost = (goal: Place) =>
       !now.some(({ sheet, area }) => sheet === goal.sheet && isWithin(goal.area, area));

@@ -116,20 +116,6 @@ async function plainSheet() {
   return { source, deps, model, cells, shown };
 }
 
-test('weights and amounts in a sum stay what they are when it is changed', async () => {
-  const { cells } = await plainSheet();
-  for (const [before, typed, held] of [
-    ['', '=12.125+3.375', '12125+3375'],
-    ['=12.125+3.375', '=12.125+3.375+2.625', '12.125+3.375+2.625'],
-    ['=12.125+3.375', '=12.125+3.375+150.000', 'groups'],
-    ['=12125+3375', '=12125+3375+2.625', '12125+3375+2625'], // so it shows =12.125+3.375
-  ] as const) {
-    cells.commit(3, 3, typed, before);
-    const edit = cells.held(3, 3);
-    assert.equal(edit.t === 's' ? edit.fault : edit.t === 'f' && edit.v, held, typed);
-  }
-});
-
 test('what is typed into a plain cell is shown as it was typed', async () => {
   const { cells, deps, shown } = await plainSheet();
   for (const [r, c, text, expected] of [

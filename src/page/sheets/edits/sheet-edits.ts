@@ -1,8 +1,9 @@
 import type { EditableCells } from '../../viewer/grid/changes.ts';
 import type { CellOrigin, CopiedCell } from '../../viewer/grid/copied-cells.ts';
 import type { Changed } from '../formula/sheet-values.ts';
-import { asWritten, shiftFormula } from '../formula/texts.ts';
-import { hasThousandthsIn, inPlainSigns } from '../numbers/amounts.ts';
+import { asTyped } from '../formula/signs.ts';
+import { shiftFormula } from '../formula/texts.ts';
+import { inPlainSigns } from '../numbers/amounts.ts';
 import { isDateFmt } from '../numbers/codes.ts';
 import { MONEY_FMTS } from '../numbers/format-ids.ts';
 import { dayOrder } from '../numbers/moments.ts';
@@ -109,12 +110,11 @@ export class SheetEdits implements EditableCells<CellEdit> {
   }
 
   /** What is wrong with a text that is typed into a cell. */
-  private faultOf(r: number, c: number, raw: string, before: string): TypedFault | null {
+  private faultOf(r: number, c: number, raw: string): TypedFault | null {
     const format = this.format(r, c);
     const table = this.source?.tableAt?.(r, c);
     const own = this.deps.isIterated?.() ? undefined : { r, c };
-    const env = { ...this.env, hasThousandths: hasThousandthsIn(before) };
-    const fault = typedFault(raw, { format, table, cell: own }, env);
+    const fault = typedFault(raw, { format, table, cell: own }, this.env);
     if (fault) return fault;
     if (/^[=+]/.test(raw) && this.deps.lacksSheet?.(raw)) return 'noSheet';
     const cell = this.styled(r, c);
@@ -167,7 +167,10 @@ export class SheetEdits implements EditableCells<CellEdit> {
     // Who has begun a formula and looks elsewhere for its cells hasn't replaced anything yet.
     if (typed === '=' && this.held(r, c).t !== 'clear') return;
     if (typed && typed === base.raw) return this.hold(r, c, base);
-    const fault = typed && this.faultOf(r, c, typed, before);
+    // Typed anew, the comma of =MAX(A1*1,5) would be unclear.
+    const pending = this.pending.get(cellKey(r, c));
+    if (pending?.t === 'f' && typed === pending.raw) return;
+    const fault = typed && this.faultOf(r, c, typed);
     if (fault) return this.hold(r, c, { t: 's', v: typed, raw: typed, fault });
     const text = this.format(r, c) === '@' ? typed : inPlainSigns(typed);
     const read = readerOf(text, before, this, typedAt);
@@ -218,7 +221,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const text = isText ? copied.text : inPlainSigns(copied.text);
     const read = (format: string): CellEdit =>
       v
-        ? { t: 'f', v, raw: `=${asWritten(v)}` }
+        ? { t: 'f', v, raw: asTyped(v, this.env) }
         : textAsTyped(pasted({ ...copied, text }, format, this.env), text, copied.text);
     const style = origin?.style ?? 0;
     // What a condition gives a cell of this workbook isn't its own.

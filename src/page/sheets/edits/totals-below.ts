@@ -1,6 +1,6 @@
 import { isRange, parseA1Ref, stringifyA1Ref, tokenize } from '@borgar/fx/xlsx';
 import { keptAt } from '../../../shared/maps.ts';
-import { asWritten } from '../formula/texts.ts';
+import { asTyped } from '../formula/signs.ts';
 import { cellAt, cellKey } from '../reader/references.ts';
 import type { CellRef } from '../types.ts';
 import type { SheetEdits } from './sheet-edits.ts';
@@ -78,7 +78,7 @@ export function reachTo({ r, c, typed }: TotalBelow, edits: SheetEdits) {
       return bottom === range.bottom ? text : range.endingAt(bottom);
     })
     .join('');
-  if (v !== total.v) edits.hold(r, c, { ...total, v, raw: `=${asWritten(v)}` });
+  if (v !== total.v) edits.hold(r, c, { ...total, v, raw: asTyped(v, edits.env) });
 }
 
 /** The rows of typed amounts, from above. A text that was typed among them may become one yet. */

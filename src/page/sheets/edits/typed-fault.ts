@@ -1,10 +1,9 @@
 /** Why a typed text can't stay as it is in a cell. */
 import { type Token, tokenTypes } from '@borgar/fx/xlsx';
 import { LONGEST_TEXT } from '../../../shared/office/limits.ts';
-import { hasDecimalCommas } from '../../../shared/office/number-signs.ts';
-import { formulaFault, readsItself, unclearComma } from '../formula/fault.ts';
+import { formulaFault, readsItself } from '../formula/fault.ts';
 import { tokensOf } from '../formula/parse.ts';
-import { isGrouped, withoutGroups } from '../numbers/amounts.ts';
+import { unclearComma } from '../formula/signs.ts';
 import { dayOrder } from '../numbers/moments.ts';
 import { type Env, readTyped } from '../numbers/typed.ts';
 import type { CellRef } from '../types.ts';
@@ -18,27 +17,19 @@ export function typedFault(
   const formula = formulaIn(raw, format);
   if (!formula) return raw.length > LONGEST_TEXT ? 'long' : null;
   const stored = storedFormula(formula, table, env);
-  if (hasGroups(tokensOf(stored), env)) return 'groups';
+  if (hasGroups(tokensOf(stored))) return 'groups';
   return (
-    formulaFault(stored) ??
-    unclearComma(withoutGroups(formula, env), hasDecimalCommas(env)) ??
-    (cell && readsItself(stored, cell) ? 'self' : null)
+    formulaFault(stored) ?? unclearComma(formula, env) ?? (cell && readsItself(stored, cell) ? 'self' : null)
   );
 }
 
-/** Files have points before decimals, but nobody ends one and a half by a zero, or adds only thousandths. */
-function hasGroups(tokens: Token[], { hasThousandths, ...env }: Env): boolean {
-  const grouped = tokens.filter(
-    ({ type, value }) => type === tokenTypes.NUMBER && isGrouped(value, 'General', env),
+/** Of 500.000 nobody means five hundred, and 7.000.000 falls into "7." and "000.000". */
+const hasGroups = (tokens: Token[]): boolean =>
+  tokens.some(
+    ({ type, value }, i) =>
+      (type === tokenTypes.NUMBER && /^[1-9]\d{0,2}\.000$/.test(value)) ||
+      (/^\d+\.$/.test(value) && /^\d{3}\.\d{3}$/.test(tokens[i + 1]?.value ?? '')),
   );
-  const isSumOfThem =
-    !hasThousandths && tokens.every(token => grouped.includes(token) || /^[-+\s]+$/.test(token.value));
-  // 7.000.000 falls into "7." and "000.000".
-  const hasMillions = tokens.some(
-    ({ value }, i) => /^\d+\.$/.test(value) && /^\d{3}\.\d{3}$/.test(tokens[i + 1]?.value ?? ''),
-  );
-  return grouped.some(({ value }) => value.endsWith('0')) || isSumOfThem || hasMillions;
-}
 
 /** Whether 13/01 was typed where 12/01 is a day of December: whoever does so means January by both. */
 export const isAgainstOrder = (text: string, format: string, env: Env): boolean =>

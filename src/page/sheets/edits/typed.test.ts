@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { effort } from '../../../../test/kit/process-costs.ts';
-import { formulaFault, unclearComma } from '../formula/fault.ts';
+import { formulaFault } from '../formula/fault.ts';
 import { asStored, asWritten } from '../formula/texts.ts';
-import { isMistyped, thousandthsIn } from '../numbers/amounts.ts';
+import { isMistyped } from '../numbers/amounts.ts';
 import { dateSerial } from '../numbers/serial.ts';
 import { typedText } from '../numbers/typed.ts';
 import { pasted } from './pasted.ts';
@@ -174,7 +174,7 @@ test('a typed text means what the cell is made for', () => {
     const edit = parseInput(raw, { t, format }, env);
     const value = edit.t === 'clear' ? 'clear' : edit.t === 'f' ? `=${edit.v}` : edit.v;
     assert.equal(value, expected, `${raw} in ${format}`);
-    assert.equal(edit.raw, edit.t === 'f' && raw[0] === '=' ? expected : raw);
+    if (edit.t !== 'f') assert.equal(edit.raw, raw);
   }
   for (const [locale, raw, expected, format = general] of [
     ['en', '500,000', 500_000],
@@ -243,22 +243,18 @@ test('a formula is stored with the names that other programs know', () => {
 
 test('what other programs would not take is refused while it is typed', () => {
   for (const [raw, fault] of [
-    ['=1250.000*2', 'groups'],
-    ['=D7*1.055+150.000', 'groups'],
     ['=D4*0,105', null],
     ['=SUM(C4:C8)', 'self'],
     ['=SUM($C:$C)/C9', 'self'],
     ["=SUM(C4:C7)+'Hai'!C8+ROW(C8)", null],
     ['=SUM(C$4:INDEX(C:C,ROW()-1))', null], // all above, also after a row was inserted there
     ['Phòng C8', null],
-    ['-1,500,000*2', 'decimal'],
+    ['-1,500,000*2', 'groups'],
     ['+84.912.345.678', null],
-    ['=45.455-E4', null],
-    ['=E4*1.055+0.500', null],
     ['=TEXT(E4,"#,##0.000")', null],
     ['=SUM(E4', null], // what is missing is added
     ['=SUM("E4', 'open'],
-    ['=500,000*2', 'decimal'],
+    ['=500,000*2', 'groups'],
     ['500.000', null],
     ['x'.repeat(32_767), null],
     ['x'.repeat(32_768), 'long'],
@@ -268,39 +264,55 @@ test('what other programs would not take is refused while it is typed', () => {
   assert.deepEqual(['=500.000+200.000', '=1.125+2.375', '=500,000*2'].map(english), ['groups', null, null]);
 });
 
-test('an amount in a formula may have groups, as in a cell', () => {
-  for (const [raw, v, locale = 'vi'] of [
-    ['=D7*2,5+150.000', 'D7*2.5+150000'],
-    ['=1.250.000,5*2', '1250000.5*2'],
-    ['=IF(D4>7.000.000;1;0)', 'IF(D4>7000000,1,0)'],
-    ['=TEXT(1.500.000;"#.000")&"1.500"', 'TEXT(1500000,"#.000")&"1.500"'],
-    ['+1.500.000+500.000', '+1500000+500000'],
-    ['=45.455 + 454.545', '45455 + 454545'],
-    ['=D4*1.055', 'D4*1.055'], // so files write it
-    ['=D7*2.5+1,150,000.5', 'D7*2.5+1150000.5', 'en'],
-    ['=D7*2,5+0,105', 'D7*2.5+0.105', 'en'],
+test('numbers in a formula have the signs of the window, as in a cell', () => {
+  for (const [raw, v, shown, locale = 'vi', thousands] of [
+    ['=120*16.825', '120*16825', '=120*16825', 'vi', '16.825'],
+    ['=SUM(F5:F13) - 9.375', 'SUM(F5:F13) - 9375', '=SUM(F5:F13) - 9375', 'id', '9.375'],
+    ['=D7*2,5+150.000', 'D7*2.5+150000', '=D7*2,5+150000'],
+    ['=1.250.000,5*2', '1250000.5*2', '=1250000,5*2'],
+    ['=1250.000*2', '1250000*2', '=1250000*2'],
+    ['=E6*1,125-12,500', 'E6*1.125-12.500', '=E6*1,125-12,500', 'pt'],
+    ['=IF(D4>7.000.000;0,5;0)', 'IF(D4>7000000,0.5,0)', '=IF(D4>7000000;0,5;0)'],
+    ['=SUM(D2*1,05)+ABS(D2-2,5)', 'SUM(D2*1.05)+ABS(D2-2.5)', '=SUM(D2*1,05)+ABS(D2-2,5)'],
+    ['+1.500.000+500.000', '+1500000+500000', '=+1500000+500000'],
+    ['+D4*1,5', '+D4*1.5', '=+D4*1,5'],
+    ['=1,5E+3%', '1.5E+3%', '=1,5E+3%'],
+    // What a file has is the same in texts, names and lists.
+    ['=TEXT(1.500.000;"#.000")&"1.500"', 'TEXT(1500000,"#.000")&"1.500"', '=TEXT(1500000;"#.000")&"1.500"'],
+    [
+      "='Lô 1.250,5'!A1*SUM({0.125,2;3,4})",
+      "'Lô 1.250,5'!A1*SUM({0.125,2;3,4})",
+      "='Lô 1.250,5'!A1*SUM({0.125,2;3,4})",
+    ],
+    ['=SUM((A1;B1))*0,5', 'SUM((A1,B1))*0.5', '=SUM((A1;B1))*0,5'],
+    // Whoever types as files write is understood where that can mean only one thing.
+    ['=D4*1.08', 'D4*1.08', '=D4*1,08'],
+    ['=ROUND(A1/3,0)', 'ROUND(A1/3,0)', '=ROUND(A1/3;0)'],
+    ['=MIN(A1*0.1,500000)', 'MIN(A1*0.1,500000)', '=MIN(A1*0,1;500000)'],
+    ['=D4*1.055', 'D4*1.055', '=D4*1.055', 'en'],
+    ['=D7*2.5+1,150,000.5', 'D7*2.5+1150000.5', '=D7*2.5+1150000.5', 'en'],
+    ['=D7*2,5+0,105', 'D7*2.5+0.105', '=D7*2.5+0.105', 'en'],
+    ['=ROUND(D7*2,5;0)', 'ROUND(D7*2.5,0)', '=ROUND(D7*2.5,0)', 'th'],
   ] as const) {
     const own = { ...env, locale };
     assert.equal(typedFault(raw, { format: 'General' }, own), null, raw);
     const edit = parseInput(raw, { t: 'z', format: 'General' }, own);
-    assert.equal(edit.t === 'f' && edit.v, v);
-    assert.deepEqual(parseInput(edit.raw, { t: 'z', format: 'General' }, own), edit, 'edited again');
+    assert.deepEqual(edit, { t: 'f', v, raw: shown, thousands });
+    const again = parseInput(shown, { t: 'z', format: 'General' }, own);
+    assert.deepEqual(again, { ...edit, thousands: undefined }, 'edited again');
   }
-});
-
-test('a point that may part thousands in a formula is found', () => {
-  const found = ['=D4+45.455', '=E4*1.05-2.375', '=1250.000*D4', '=45455'].map(thousandthsIn);
-  assert.deepEqual(found, ['45.455', '2.375', undefined, undefined]);
 });
 
 test('a formula has commas before decimals where semicolons part its values', () => {
   /** What is stored, or why it's refused. */
   const typed = (formula: string, locale: string) => {
     const own = { ...env, locale };
+    const fault = typedFault(`=${formula}`, { format: 'General' }, own);
+    if (fault) return fault;
     const edit = parseInput(`=${formula}`, { t: 'z', format: 'General' }, own);
     const read = parseInput(edit.raw, { t: 'z', format: 'General' }, own);
     assert.deepEqual(read, edit, 'edited again, it means the same');
-    return typedFault(edit.raw, { format: 'General' }, own) ?? (edit.t === 'f' && edit.v);
+    return edit.t === 'f' && edit.v;
   };
   for (const [formula, expected] of [
     ['ROUND(E15*1,08;0)', 'ROUND(E15*1.08,0)'],
@@ -321,11 +333,7 @@ test('a formula has commas before decimals where semicolons part its values', ()
     for (const locale of ['vi', 'en', 'id', 'pt', 'th'])
       assert.equal(typed(formula, locale), expected, `${formula} in ${locale}`);
   assert.equal(typed('MAX(D7;150,000)', 'vi'), 'groups');
-  assert.deepEqual(parseInput('+ROUND(E4*1,5;0)', { t: 'z', format: 'General' }, env), {
-    t: 'f',
-    v: '+ROUND(E4*1.5,0)',
-    raw: '+ROUND(E4*1,5;0)',
-  });
+  assert.equal(typed('+ROUND(E4*1,5;0)', 'vi'), '+ROUND(E4*1.5,0)');
 
   // Without them, a comma that may stand before decimals is not passed over.
   for (const formula of [
@@ -338,7 +346,10 @@ test('a formula has commas before decimals where semicolons part its values', ()
   ])
     for (const locale of ['vi', 'th']) assert.equal(typed(formula, locale), 'semicolon', formula);
   for (const formula of ['SUM(D2*1,05)', 'SUM(1,05*D2)', 'SUM(D2 * 2,5)', 'INT(D2*2,5)'])
-    assert.equal(typed(formula, 'vi'), 'decimal', 'a single value has nothing to be parted from');
+    assert.equal(typed(formula, 'vi'), formula.replace(',', '.'), 'a single value is parted from nothing');
+  for (const formula of ['AVERAGE(8,9)', 'MAX(A1*2,5)', 'RANDBETWEEN(1,10)'])
+    assert.equal(typed(formula, 'vi'), 'semicolon', 'nobody looks for the largest of one');
+  assert.equal(typed('INT(D2*2,5)', 'th'), 'decimal');
   assert.equal(typed('SUM(D2 * 2,5)', 'en'), 'SUM(D2 * 2,5)');
   for (const formula of [
     'ROUND(A1/3,2)',
@@ -353,9 +364,9 @@ test('a formula has commas before decimals where semicolons part its values', ()
     'SUM({1,2,3}*2)',
   ])
     assert.equal(typed(formula, 'vi'), formula);
-  const long = Array.from({ length: 500 }, (_, i) => `ROUND(A${i}/3,2)`).join('+');
-  const took = effort(() => assert.equal(unclearComma(long, true), null));
-  assert.ok(took < 400); // looking through all of it again for each comma took twice that
+  const long = Array.from({ length: 480 }, (_, i) => `ROUND(A${i}/3;2)`).join('+');
+  const took = effort(() => assert.equal(typed(long, 'vi'), long.replaceAll(';', ',')));
+  assert.ok(took < 150); // looking through all of it again for each sign took ten times as long
 });
 
 test('a copied cell means the same in another one', () => {

@@ -1,11 +1,11 @@
 /** What a typed text means in a cell, and the text that typing begins with. */
 import { isFunction, isRange, tokenTypes } from '@borgar/fx/xlsx';
-import { hasDecimalCommas } from '../../../shared/office/number-signs.ts';
-import { type FormulaFault, formulaFault, righted } from '../formula/fault.ts';
+import { closed, type FormulaFault, formulaFault } from '../formula/fault.ts';
 import { tokensOf } from '../formula/parse.ts';
-import { asStored, asWritten } from '../formula/texts.ts';
+import { asTyped, withFileSigns } from '../formula/signs.ts';
+import { asStored } from '../formula/texts.ts';
 import { toText } from '../formula/values.ts';
-import { withoutGroups, withoutMoney } from '../numbers/amounts.ts';
+import { thousandsIn, withoutMoney } from '../numbers/amounts.ts';
 import { type Env, readTyped, typedText } from '../numbers/typed.ts';
 import type { CellSource, FontRecord } from '../types.ts';
 
@@ -18,8 +18,8 @@ export type CellEdit = { raw: string; style?: number; width?: number } & (
   | { t: 'b'; v: boolean }
   /** Where something is wrong with what was typed, it stays so until it's corrected, and no file is written with it. */
   | { t: 's'; v: string; font?: FontRecord; fault?: TypedFault }
-  /** Without "=". */
-  | { t: 'f'; v: string }
+  /** As files have it, without "=". Of a typed number such as 1.055, somebody may mean otherwise that it's in thousands. */
+  | { t: 'f'; v: string; thousands?: string | undefined }
   /** The empty text of a file is nothing to see, either, but no formula can count with it. */
   | { t: 'clear'; isText?: boolean }
 );
@@ -40,8 +40,9 @@ export function parseInput(raw: string, cell: TypedInto, env: Env): CellEdit {
   if (raw[0] === "'") return { t: 's', v: raw.slice(1), raw };
   const formula = formulaIn(raw, cell.format);
   if (formula) {
-    const v = storedFormula(formula, cell.table, env);
-    return { t: 'f', v, raw: v === asStored(formula, cell.table) ? raw : `=${asWritten(v)}` };
+    const own = { date1904: env.date1904, locale: env.locale }; // whatever numbers the cell has held
+    const v = storedFormula(formula, cell.table, own);
+    return { t: 'f', v, raw: asTyped(v, own), thousands: thousandsIn(formula, own) };
   }
   const text = raw.trim();
   if (cell.t === 'b' && /^(?:true|false)$/i.test(text)) return { t: 'b', v: text.length === 4, raw };
@@ -49,9 +50,9 @@ export function parseInput(raw: string, cell: TypedInto, env: Env): CellEdit {
   return value === null ? { t: 's', v: raw, raw } : { t: 'n', v: value, raw };
 }
 
-/** As files have it. What can mean only one thing is put right. */
+/** As files have it. */
 export const storedFormula = (formula: string, table: string | undefined, env: Env): string =>
-  righted(asStored(withoutGroups(formula, env), table), hasDecimalCommas(env));
+  closed(asStored(withFileSigns(formula, env), table));
 
 /** What was read with plain signs, and is no number, keeps its own. */
 export const textAsTyped = (edit: CellEdit, plain: string, typed: string): CellEdit =>
@@ -68,20 +69,22 @@ export function formulaIn(raw: string, format: string): string {
 function isSum(typed: string): boolean {
   // There is a column RP, too, but -Rp5000 is an amount.
   if (/^[-+][\d.,]+$/.test(withoutMoney(typed))) return false;
-  const raw = typed.replace(/(?<=\d)[.,](?=\d{3}(?!\d))/g, '');
+  const raw = typed.replace(/(?<=\d)[.,](?=\d)/g, '');
   const tokens = tokensOf(raw);
   const isCalculated = tokens.some(
     (token, i) => isRange(token) || isFunction(token) || (i > 0 && /^[+*/]$/.test(token.value)),
   );
   return (
-    isCalculated && !tokens.some(({ type }) => type === tokenTypes.REF_NAMED) && !formulaFault(asStored(raw))
+    isCalculated &&
+    !tokens.some(({ type }) => type === tokenTypes.REF_NAMED) &&
+    !formulaFault(withFileSigns(raw, { date1904: false, locale: '' }))
   );
 }
 
 /** The text that an edit of a stored cell begins with. */
 export function baseEditValue(source: CellSource, r: number, c: number, env: Env): string {
   const formula = source.formula(r, c);
-  if (formula) return `=${formula}`;
+  if (formula) return asTyped(formula, env);
   const { v, isQuoted } = source.value(r, c);
   if (typeof v === 'number') return typedText(v, source.format(r, c), env);
   const text = toText(v);
@@ -93,7 +96,8 @@ export function baseEditValue(source: CellSource, r: number, c: number, env: Env
 export function storedEdit(source: CellSource, r: number, c: number, env: Env): CellEdit {
   const raw = baseEditValue(source, r, c, env);
   const { v } = source.value(r, c);
-  if (source.formula(r, c)) return { t: 'f', v: asStored(raw.slice(1), source.tableAt?.(r, c)), raw };
+  const formula = source.formula(r, c);
+  if (formula) return { t: 'f', v: asStored(formula, source.tableAt?.(r, c)), raw };
   if (typeof v === 'number') return { t: 'n', v, raw };
   if (typeof v === 'boolean') return { t: 'b', v, raw };
   return v ? { t: 's', v, raw } : { t: 'clear', raw, ...(v === '' && { isText: true }) };

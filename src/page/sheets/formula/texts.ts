@@ -24,35 +24,44 @@ function stored({ type, value }: Token, table: string): string {
     : value;
 }
 
-/** Whether a list like {1,2;3,4} goes on behind these. */
-export const isInList = (before: Token[]): boolean =>
-  before.findLast(({ value }) => /^[{}]$/.test(value))?.value === '{';
-/** So write the languages whose decimals have commas. */
-export const hasSemicolons = (tokens: Token[]): boolean =>
-  tokens.some(({ value }, i) => value === ';' && !isInList(tokens.slice(0, i)));
-/** Files have commas between values, and points before decimals. Any other comma stands for nothing there. */
-function storedSign(tokens: Token[], i: number): string {
-  if (tokens[i]!.value === ';') return ',';
-  return [tokens[i - 1], tokens[i + 1]].every(side => side?.type === tokenTypes.NUMBER) ? '.' : ';';
+export interface Bracket {
+  /** "(", "{" of a list like {1,2;3,4}, or nothing around a whole formula. */
+  sign: string;
+  /** The function whose values stand in it, if they do. */
+  name: string;
+  commas: number;
+  semicolons: number;
+}
+/** Of each token, what it stands in. */
+export function bracketsOf(tokens: Token[]): Bracket[] {
+  const open: Bracket[] = [{ sign: '', name: '', commas: 0, semicolons: 0 }];
+  let last: Token | undefined;
+  return tokens.map(token => {
+    const { value } = token;
+    if (/^[)}]$/.test(value) && open.length > 1) open.pop();
+    const around = open.at(-1)!;
+    if (value === ',') around.commas++;
+    if (value === ';') around.semicolons++;
+    const isCalled = last?.type === tokenTypes.FUNCTION || last?.type === tokenTypes.REF_NAMED;
+    const name = value === '(' && isCalled ? asWritten(last!.value).toUpperCase() : '';
+    if (/^[({]$/.test(value)) open.push({ sign: value, name, commas: 0, semicolons: 0 });
+    if (!isWhitespace(token)) last = token;
+    return around;
+  });
 }
 
-/** What was typed as a formula, for the file. Its cell may lie in a table. */
-export function asStored(formula: string, table = ''): string {
-  const tokens = tokenize(formula);
-  const isLocal = hasSemicolons(tokens);
-  return tokens
-    .map((token, i) => {
-      if (isLocal && /^[,;]$/.test(token.value) && !isInList(tokens.slice(0, i)))
-        return storedSign(tokens, i);
+/** A formula with the names that files have. Its cell may lie in a table. */
+export const asStored = (formula: string, table = ''): string =>
+  tokenize(formula)
+    .map((token, i, tokens) => {
       // People may leave a blank between a function and its bracket.
       const isCalled =
         token.type === tokenTypes.REF_NAMED && isWhitespace(tokens[i + 1]) && tokens[i + 2]?.value === '(';
       return isFunction(token) || isCalled ? storedName(token.value.toUpperCase()) : stored(token, table);
     })
     .join('');
-}
 
-/** The formula as people know it. */
+/** The same with those that people know. */
 export const asWritten = (formula: string): string => formula.replace(/_xlfn\.(?:_xlws\.)?|_xlpm\./gi, '');
 
 /** The formula of one cell as it reads in another one. */

@@ -44,24 +44,19 @@ export function isGrouped(text: string, format: string, env: Env): boolean {
 
 /** Outside of what stands between quotation marks or brackets. */
 const WITH_POINTS =
-  /"[^"]*"|'[^']*'|\[[^\]]*\]|(?<![\p{L}\p{N}_.,])([1-9]\d{0,2}(?:\.\d{3})+)(?![\p{L}\p{N}_.])/gu;
-/**
- * A formula whose amounts surely have groups, without them. Files have points before decimals, and so may one that is changed: 1.055
- * stays, but nobody ends one and a half by a zero, or adds only thousandths, be it to thousands.
- */
-export function withoutGroups(formula: string, env: Env): string {
-  const amounts = [...formula.matchAll(WITH_POINTS)].flatMap(([, amount]) => amount ?? []);
-  const isSum = !env.hasThousandths && /^(?:[-+\s]|\d{4,})*$/.test(formula.replace(WITH_POINTS, ''));
-  const isSure = isSum || amounts.every(amount => /0$|\..*\./.test(amount));
-  if (!isSure || !hasDecimalCommas(env)) return formula;
-  return formula.replace(WITH_POINTS, (all, amount) => amount?.replaceAll('.', '') ?? all);
-}
-
-/** The first number of a formula whose point may part thousands elsewhere. */
-export const thousandthsIn = (formula: string): string | undefined =>
-  /^=.*?(?<![\d.])(\d{1,3}\.\d{3})(?![\d.])/s.exec(formula)?.[1];
-/** Whoever goes on with =12.125+3.375 leaves those as they are. */
-export const hasThousandthsIn = (formula: string): boolean => thousandthsIn(formula) !== undefined;
+  /"[^"]*"|'[^']*'|\[[^\]]*\]|\{[^}]*\}|(?<![\p{L}\p{N}_.,])(\d+(?:\.\d{3})+)(?![\p{L}\p{N}_.])/gu;
+/** A formula without the points that part thousands where commas stand before decimals. Its numbers are read as in a cell. */
+export const withoutGroups = (formula: string, env: Env): string =>
+  hasDecimalCommas(env)
+    ? formula.replace(WITH_POINTS, (all, number) =>
+        number && isGrouped(number, 'General', env) ? number.replaceAll('.', '') : all,
+      )
+    : formula;
+/** The first number whose point is taken for one of those, though somebody may mean decimals. */
+export const thousandsIn = (formula: string, env: Env): string | undefined =>
+  [...(hasDecimalCommas(env) ? formula.matchAll(WITH_POINTS) : [])]
+    .map(([, number = '']) => number)
+    .find(number => /^[1-9]\d{0,2}\.\d\d[1-9]$/.test(number));
 
 /** Sections and versions, the addresses of computers, and phone numbers. */
 const PARTED = /[.,]\d[.,]|^(?!.*\.0\d)(?:(?:\d+\.){3}\d+|.*\.\d{4,})$/;
@@ -149,7 +144,7 @@ export function readAmount(text: string, format: string, env: Env): number | nul
   // Of 15 in a cell of shares, as of 15%, everybody means the same; 0.15 is written by programs.
   if (percent || (isPercent(format) && Math.abs(value) >= 1)) return asKept(value / 100);
   // 1.5 tr are 1,500,000 in a cell that shows millions so.
-  return units.length ? asKept(value * thousandsIn(format)) : value;
+  return units.length ? asKept(value * scaleOf(format)) : value;
 }
 
 /** Groups may be parted by points or by commas. */
@@ -163,7 +158,7 @@ function readDigits(text: string, format: string, env: Env): number | null {
 }
 
 /** What each digit that a format shows is worth: each comma at the end leaves out three of them. */
-function thousandsIn(format: string): number {
+function scaleOf(format: string): number {
   const [, commas = ''] = /[0#?](,+)(?![0#?,])/.exec(signsOf(format)) ?? [];
   return 1000 ** commas.length;
 }

@@ -88,7 +88,7 @@ test('a cell says what it shows and what one would type for it', async () => {
   );
   assert.deepEqual(
     cells.map((_, c) => editText(book, sheet, 0, c)),
-    [...['=0.1+0.2', '0,3', '12,5%', '5', '01/03/2024', "'007", '', 'TRUE', '#N/A', '']],
+    [...['=0,1+0,2', '0,3', '12,5%', '5', '01/03/2024', "'007", '', 'TRUE', '#N/A', '']],
   );
   assert.deepEqual(infos.map(({ t }) => t).join(''), 'nnnnnsnbez');
   const source = sourceOf(book, sheet);

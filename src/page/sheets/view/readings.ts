@@ -4,7 +4,7 @@ import { inLanguage } from '../../../shared/office/number-signs.ts';
 import { dateLocale, t } from '../../ui/texts.ts';
 import { hasDecimalsAbove, isUnlikeAbove, readerOf } from '../edits/context.ts';
 import type { SheetEdits } from '../edits/sheet-edits.ts';
-import { IN_TWO_WAYS, isMistyped, thousandthsIn, unusualReading } from '../numbers/amounts.ts';
+import { IN_TWO_WAYS, isMistyped, unusualReading } from '../numbers/amounts.ts';
 import { dayOrder } from '../numbers/moments.ts';
 import { dateOf } from '../numbers/serial.ts';
 import type { CellRef } from '../types.ts';
@@ -19,8 +19,11 @@ export function tellTyped(view: SheetView, cell: CellRef) {
   const isChosen = shown!.looks.style(cell.r, cell.c).fmt === '@';
   if (edit?.t === 's' && !isChosen && isMistyped(edit.raw))
     return view.info.flash(t('fm.xr.noNumber', { typed: edit.raw.trim() }));
-  const inFormula = edit?.t === 'f' && thousandthsIn(edit.raw);
-  if (inFormula) tellReading(view, cell, inFormula, Number(inFormula));
+  if (edit?.t === 'f' && edit.thousands) {
+    const { thousands: typed } = edit;
+    const [read, decimals] = [typed.replace('.', ''), typed.replace('.', ',')];
+    return view.info.flash(t('fm.xr.thousands', { typed, read, decimals }));
+  }
   if (edit?.t !== 'n') return;
   const day = unclearDay(shown!, cell);
   if (day) return view.info.flash(day);

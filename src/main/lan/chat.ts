@@ -215,8 +215,7 @@ export function createChat(deps: ChatDeps) {
     /** Whether a device that is remembered proves who it is at an address. */
     isAt: (deviceId: string, address: Address) => isShownAt(address, store.getFingerprint(deviceId)),
     /** Whether anybody answers where a device is said to be. */
-    isReached: async (peer: PeerInfo): Promise<boolean> =>
-      isHere(peer.deviceId) || !!(await connections.shownAt(peer)),
+    isReached: async (peer: PeerInfo): Promise<boolean> => !!(await connections.shownAt(peer)),
     /** Whether the certificate at a device's address only means that the device isn't there, or no longer. */
     isAnother: (deviceId: string, shown: string) => isHere(deviceId) || trust.isAnother(deviceId, shown),
     addressOf: connections.addressOf,

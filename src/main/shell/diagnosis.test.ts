@@ -16,7 +16,7 @@ const network = {
     isListening: true,
     peers: new Map([peer('binh', true), peer('chi')].map(each => [each.deviceId, each])),
   },
-  chat: { isReached: async () => true },
+  chat: { addressOf: () => undefined, isReached: async () => true },
 };
 const answers =
   (outputs: Record<string, string | null>): typeof askProgram =>
@@ -59,7 +59,8 @@ test('the rows say what the system answered', async () => {
   }
 });
 
-test('colleagues who are seen and never answer are named', async () => {
+test('colleagues who are seen and never answer are named, however many others are there', async () => {
+  const connected = Array.from({ length: 100 }, (_, i) => peer(`${i}`, true));
   const found = ['An', 'Bình', 'Chi', 'Dung', 'Giang'].map((name, i) => ({
     ...peer(name, true),
     name,
@@ -67,8 +68,14 @@ test('colleagues who are seen and never answer are named', async () => {
   }));
   const silent = new Set(['Bình']);
   const row = async () => {
-    const discovery = { isListening: true, peers: new Map(found.map(each => [each.deviceId, each])) };
-    const chat = { isReached: async ({ name }: PeerInfo) => !silent.has(name) };
+    const discovery = {
+      isListening: true,
+      peers: new Map([...connected, ...found].map(each => [each.deviceId, each])),
+    };
+    const chat = {
+      addressOf: (id: string) => (connected.some(({ deviceId }) => deviceId === id) ? '10.0.1.1' : undefined),
+      isReached: async ({ name }: PeerInfo) => !silent.has(name),
+    };
     return (await diagnose({ ...network, discovery, chat, run: answers({}) }))[3]!;
   };
   assert.equal((await row()).ok, false);

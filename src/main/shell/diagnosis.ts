@@ -31,7 +31,7 @@ const LINUX: Commands = {
   ping: ['ping', '-c', '1', '-W', '1'],
 };
 
-/** Of the devices that are online, so many are called. If this computer stands apart, none of them can be reached. */
+/** Of the devices that are online, yet not connected, so many are called. If this computer stands apart, none can be reached. */
 const MAX_CALLED = 20;
 const MAX_NAMED = 3;
 
@@ -42,12 +42,12 @@ export async function diagnose(deps: {
   filePort: number;
   store: Pick<Store, 'getPeers'>;
   discovery: Pick<Discovery, 'peers' | 'isListening'>;
-  chat: Pick<Chat, 'isReached'>;
+  chat: Pick<Chat, 'addressOf' | 'isReached'>;
   localIPs?: string[];
   system?: NodeJS.Platform;
   run?: typeof askProgram;
 }): Promise<DiagnosisItem[]> {
-  const { t, store, discovery, system = process.platform, run = askProgram } = deps;
+  const { t, store, discovery, chat, system = process.platform, run = askProgram } = deps;
   const ports = { chatPort: deps.chatPort, filePort: deps.filePort };
   const localIPs = deps.localIPs ?? ownAddresses().map(({ address }) => address);
   const commands = system === 'win32' ? WINDOWS : LINUX;
@@ -58,8 +58,8 @@ export async function diagnose(deps: {
     const label = t('diag.peers.label');
     const online = [...discovery.peers.values()].filter(peer => peer.online);
     if (!online.length) return { label, ok: null, detail: t('diag.peers.detailNone') };
-    const called = online.slice(0, MAX_CALLED);
-    const answers = await Promise.all(called.map(deps.chat.isReached));
+    const called = online.filter(({ deviceId }) => !chat.addressOf(deviceId)).slice(0, MAX_CALLED);
+    const answers = await Promise.all(called.map(chat.isReached));
     const silent = called.filter((_, i) => !answers[i]);
     if (silent.length)
       return { label, ok: false, detail: t('diag.peers.detailSilent', { names: named(silent) }) };

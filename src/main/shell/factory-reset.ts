@@ -10,7 +10,7 @@ import type { Store } from '../store/store.ts';
  * With everything named after them: a damaged store that was set aside holds messages, too, and beside the shared
  * folders lie the log of their visits and what colleagues' folders have shown.
  */
-const FORGOTTEN = ['data.json', 'identity.json', 'embeddings.json', 'share'];
+const FORGOTTEN = ['data.json', 'identity.json', 'embeddings.json', 'share.json', 'share-log'];
 /** The messages' small pictures, and looked-at files of colleagues. */
 const FOLDERS = ['thumbs', 'share-tmp'];
 

@@ -17,6 +17,7 @@ import {
   matchesFilter,
   parseQuery,
   parseTimeRange,
+  withoutJoining,
 } from './filter.ts';
 import {
   BROWSED,
@@ -100,11 +101,13 @@ export async function buildAssistantContext(
   const { store, ai, self, names, issues, docs } = deps;
   const asked = read(question, store, now);
   const { filter, scope, hasSubject, asksForNews, asksForDocs, isAboutDocs } = asked;
-  // Whoever says whom or what a question is about begins anew. Any other short one may go on with the one before it, so it
-  // is looked for in both ways. "And who replaces her?" finds nothing, and has what told of her.
-  const whole = hasSubject || asksForNews ? question : withTopicOf(before.question, question);
-  const goesOn = whole !== question;
-  const alone = await find(deps, question, asked, now, signal);
+  // Whoever says whom or what a question is about begins anew. "And Bình?" and any other short one may go on with the one
+  // before it, so it is looked for in both ways. "And who replaces her?" finds nothing, and has what told of her.
+  const topic = hasSubject ? withoutJoining(question) : question;
+  const isNew = asksForNews || (hasSubject && topic === question);
+  const whole = isNew ? topic : withTopicOf(before.question, topic);
+  const goesOn = whole !== topic;
+  const alone = await find(deps, topic, asked, now, signal);
   const further = goesOn ? await find(deps, whole, asked, now, signal) : alone;
   if (!alone || !further) return null;
   const kept = await findAgain(deps, goesOn && !alone.isSure ? before.sources : [], filter);

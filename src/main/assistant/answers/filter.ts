@@ -111,3 +111,8 @@ const BROWSING =
   / (tom tat|tong hop|co gi|moi nhat|tin nhan|nhan gi|noi gi|bao gi|gui gi|giao viec|summari[sz]e|summary|recap|catch up|what s new|any news|messages?|assigned|resuma|resumo|mensage(m|ns)|tarefas|ringkas|pesan|tugas) |สรุป|ข้อความ|มอบหมาย/;
 /** Whether a question wants to know what there is, without a topic of its own. */
 export const looksLikeBrowse = (question: string): boolean => BROWSING.test(phraseOf(question));
+
+const JOINING =
+  /^\s*(?:(?:(?:thế|the|vậy|vay) )?(?:còn|con)|và|va|and|(?:what|how) about|e|dan|kalau|bagaimana dengan)\s|^\s*แล้ว|(?:th[ìi] sao|ล่ะ)(?=[\s?.!]*$)/iu;
+/** "And Bình?" asks the same of somebody or something else, which is answered here; any other question stays as it is. */
+export const withoutJoining = (question: string): string => question.replace(JOINING, ' ');

@@ -203,6 +203,9 @@ test('names say what a question is about, and one that finds nothing goes on wit
     assert.match(prompt(assistant), told, question);
     assert.doesNotMatch(prompt(assistant), untold, question);
   }
+  assistant.add(...Array.from({ length: 12 }, (_, i) => ({ ts: NOW + i, text: `Còn ${i} thùng` })));
+  for (const question of ['Khi nào Chi nghỉ?', 'Còn Lan?', 'Còn Bình?']) await assistant.ask(question);
+  assert.match(prompt(assistant), /tôi nghỉ/, 'the same is asked of somebody else');
 });
 
 test('a code is found in what was said, also where the AI only writes', async t => {

@@ -14,6 +14,7 @@ import type { Ai } from '../client.ts';
 import type { DocConsentRule } from '../doc-consent.ts';
 import { failed } from '../failed.ts';
 import { buildAssistantContext } from './context.ts';
+import { withoutJoining } from './filter.ts';
 import { assistantSystem } from './instructions.ts';
 
 const MAX_CHAT_NAME = 40;
@@ -186,9 +187,9 @@ export function createQuestions(deps: {
 const isSaid = (message: { kind: string; deleted?: boolean; text: string }): message is Text =>
   message.kind === 'text' && !message.deleted && !!message.text;
 
-/** The last question, and what its answer rests on. */
+/** The last question that says what it is about, and what the last answer rests on. */
 function lastOf(earlier: Text[]) {
-  const question = earlier.findLast(({ out }) => out)?.text ?? '';
+  const question = earlier.findLast(({ out, text }) => out && withoutJoining(text) === text)?.text ?? '';
   const answer = earlier.at(-1);
   return { question, sources: answer && !answer.out ? sourcesShown(answer.aiSources, answer.text) : [] };
 }

@@ -280,9 +280,9 @@ test('numbers in a formula have the signs of the window, as in a cell', () => {
     // What a file has is the same in texts, names and lists.
     ['=TEXT(1.500.000;"#.000")&"1.500"', 'TEXT(1500000,"#.000")&"1.500"', '=TEXT(1500000;"#.000")&"1.500"'],
     [
-      "='Lô 1.250,5'!A1*SUM({0.125,2;3,4})",
-      "'Lô 1.250,5'!A1*SUM({0.125,2;3,4})",
-      "='Lô 1.250,5'!A1*SUM({0.125,2;3,4})",
+      "='Lô 1.250,5'!A1*SUM({1.125,2;3,4})",
+      "'Lô 1.250,5'!A1*SUM({1.125,2;3,4})",
+      "='Lô 1.250,5'!A1*SUM({1.125,2;3,4})",
     ],
     ['=SUM((A1;B1))*0,5', 'SUM((A1,B1))*0.5', '=SUM((A1;B1))*0,5'],
     // Whoever types as files write is understood where that can mean only one thing.

@@ -18,7 +18,7 @@ export type CellEdit = { raw: string; style?: number; width?: number } & (
   | { t: 'b'; v: boolean }
   /** Where something is wrong with what was typed, it stays so until it's corrected, and no file is written with it. */
   | { t: 's'; v: string; font?: FontRecord; fault?: TypedFault }
-  /** As files have it, without "=". Of a typed number such as 1.055, somebody may mean otherwise that it's in thousands. */
+  /** As files have it, without "=". `thousands` is a number such as 1.055 that was read so, though decimals may be meant. */
   | { t: 'f'; v: string; thousands?: string | undefined }
   /** The empty text of a file is nothing to see, either, but no formula can count with it. */
   | { t: 'clear'; isText?: boolean }

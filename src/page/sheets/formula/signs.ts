@@ -43,11 +43,6 @@ export function withFileSigns(typed: string, env: Env): string {
   const tokens = tokenize(withoutGroups(typed, env));
   const brackets = bracketsOf(tokens);
   const isLocal = hasSemicolons(brackets);
-  /** Outside of functions, 500,000 may have groups. */
-  const decimalSign = (before: string, behind: string) => {
-    if (before.includes('.')) return ',';
-    return !isUsual && /^\d{3}(?!\d)/.test(behind) && before !== '0' ? '' : '.';
-  };
   return tokens
     .map(({ value }, i) => {
       const around = brackets[i]!;
@@ -55,10 +50,11 @@ export function withFileSigns(typed: string, env: Env): string {
       if (value === ';') return ',';
       const [before, behind] = [tokens[i - 1], tokens[i + 1]];
       const isBetween = before?.type === tokenTypes.NUMBER && behind?.type === tokenTypes.NUMBER;
-      if (isLocal) return isBetween ? '.' : ';'; // which stands for nothing there
-      if (!isBetween) return ',';
-      if (!around.name) return decimalSign(before.value, behind.value);
-      return isUsual && isEnough(around) && /^\d+$/.test(before.value) ? '.' : ',';
+      if (!isBetween || before.value.includes('.')) return isLocal ? ';' : ','; // which stands for nothing there
+      // Outside of functions, it can't part values, but where points stand before decimals, 500,000 has groups.
+      const hasGroups = !isUsual && /^\d{3}(?!\d)/.test(behind.value) && before.value !== '0';
+      if (!around.name && !isLocal && hasGroups) return '';
+      return isLocal || !around.name || (isUsual && isEnough(around)) ? '.' : ',';
     })
     .join('');
 }

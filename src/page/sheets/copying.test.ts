@@ -218,10 +218,15 @@ test('copied cells keep their numbers, wherever they come from and go to', skip,
   }
 
   // A single cell may tell its number without a table.
-  const lone = `<span data-sheets-value='{"1":3,"3":3.0625}'>3,063</span>`;
-  await paste('3,063', lone);
-  assert.ok(await isThere('3.0625'));
-  await press('Control+z');
+  for (const [shown, value, expected] of [
+    ['3,063', 3.0625, '3.0625'],
+    ['0912', 912, '0912'],
+    ['Jan 2027', 46388, 'Jan 2027'],
+  ] as const) {
+    await paste(shown, `<span data-sheets-value='{"1":3,"3":${value}}'>${shown}</span>`);
+    assert.ok(await isThere(expected));
+    await press('Control+z');
+  }
 
   // The sheet grows with what is put in.
   await press('Control+Home', 'ArrowRight', 'ArrowRight', 'ArrowRight');

@@ -196,9 +196,11 @@ function loneNumber(body: HTMLElement): TableCell[][] | null {
   cell.dataset.sheetsValue = found.dataset.sheetsValue;
   return [[cell]];
 }
-/** Of a number it says {"1":3,"3":3.125}. */
-const sheetsNumber = ({ dataset }: HTMLElement): string | undefined =>
-  /^\{"1":3,"3":([^,}]+)/.exec(dataset.sheetsValue ?? '')?.[1];
+/** Of a number it says {"1":3,"3":3.125}. But 0912, 12 kg and Jan 2027 would lose what only their texts tell. */
+const sheetsNumber = ({ dataset, textContent }: HTMLElement): string | undefined =>
+  /^(?!0\d)[-(]?[\d.,]+\)?$/.test(textContent.trim())
+    ? /^\{"1":3,"3":([^,}]+)/.exec(dataset.sheetsValue ?? '')?.[1]
+    : undefined;
 function cellsOf(table: HTMLTableElement): TableCell[][] {
   const rows = [...table.rows].map((): TableCell[] => []);
   for (const [r, { cells }] of [...table.rows].entries())

@@ -437,3 +437,19 @@ test('an empty text that no formula can count with goes with Delete', skip, asyn
     await eventually(async () => assert.deepEqual(await cells(), [result]));
   }
 });
+
+test('chosen hours add up to hours, and days to nothing', skip, async t => {
+  const { page, press } = await openSheet(t, {
+    styles: '<cellXfs><xf/><xf numFmtId="20"/><xf numFmtId="14"/></cellXfs>',
+    sheet: `<sheetData>${[0.375, 0.5, 0.75]
+      .map((hours, i) => `<row r="${i + 1}"><c s="1"><v>${hours}</v></c><c s="2"><v>46391</v></c></row>`)
+      .join('')}</sheetData>`,
+  });
+  const foot = page.locator('.xr-stat');
+  await page.locator('.xr-c', { hasText: '9:00' }).click();
+  await press('Shift+ArrowDown', 'Shift+ArrowDown');
+  await foot.getByText('Average: 13:00').waitFor();
+  await foot.getByText('Sum: 39:00').waitFor();
+  await press('ArrowRight', 'Shift+ArrowDown');
+  await page.locator('.xr-stat', { hasText: /^Count: 2$/ }).waitFor();
+});

@@ -1,8 +1,9 @@
 import { fmtCount } from '../../ui/format.ts';
 import { t } from '../../ui/texts.ts';
 import { CellError, isBlank, isUnknown, type Scalar } from '../formula/values.ts';
+import { isTimeFmt } from '../numbers/codes.ts';
 import { formatNumber } from '../numbers/format.ts';
-import { hasCents, wholeFmt } from '../numbers/format-ids.ts';
+import { builtinFmt, HOURS, hasCents, wholeFmt } from '../numbers/format-ids.ts';
 import { moneyOf } from '../numbers/money.ts';
 import { Total } from '../numbers/total.ts';
 import { makeCtl } from '../reader/pace.ts';
@@ -72,18 +73,21 @@ export async function figuresOf(
     if (inRange(range, r, c) && (r > maxR || cells.find(r, c) < 0)) add(r, c, value);
   }
   if (!count) return [];
+  const isTime = !!format && isTimeFmt(format.fmt);
+  // Days add up to nothing.
+  const hasSum = numbers > 0 && (isTime || !format?.isDate);
   const text = (value: number) => {
     if (isOpen) return NO_RESULT_YET;
     if (money.size > 1) return formatNumber(value, '#,##0.00', book.env);
-    if (format && !format.isDate && format.fmt !== 'General')
-      return formatNumber(value, format.fmt, book.env);
+    if (isTime) return formatNumber(value, builtinFmt(HOURS), book.env);
+    if (format && format.fmt !== 'General') return formatNumber(value, format.fmt, book.env);
     const rounded = Number(value.toPrecision(12));
     return formatNumber(rounded, isAmount ? '#,##0.##' : 'General', book.env);
   };
   return [
-    ...(numbers ? [t('fm.xr.avg', { x: text(total.sum / numbers).trim() })] : []),
+    ...(hasSum ? [t('fm.xr.avg', { x: text(total.sum / numbers).trim() })] : []),
     t('fm.xr.count', { x: fmtCount(count) }),
-    ...(numbers ? [t('fm.xr.sum', { x: text(total.sum).trim() })] : []),
+    ...(hasSum ? [t('fm.xr.sum', { x: text(total.sum).trim() })] : []),
   ];
 }
 

@@ -20,8 +20,10 @@ export function hintAtEditing(frame: Frame): () => void {
     const isInText = !target.matches('.xr-edit, .fv-gedit');
     // There, a blank turns the page, and other keys are for the whole file.
     if (isInText && (!frame.ctx.body.contains(target) || /^(?: |F2|Delete)$/.test(event.key))) return;
-    if (!frame.view || frame.view.readOnly || frame.editing) return;
-    if (hint?.isConnected || !canEdit(frame.file)) return;
+    const isOnlyRead = !canEdit(frame.file); // as the forms of a PDF
+    if (isOnlyRead && isWritten(event) && /^[\p{L}\p{N}]$/u.test(event.key))
+      frame.ctx.refuseEditing(t('fm.edit.stays'));
+    if (isOnlyRead || !frame.view || frame.view.readOnly || frame.editing || hint?.isConnected) return;
     if (api.writeBinary) hint = frame.ctx.notice('info', editHint?.() ?? t('fm.edit.pressEdit'));
     else if (editElsewhere) hint = frame.ctx.notice('info', editElsewhere.hint, 0, [editElsewhere]);
   });

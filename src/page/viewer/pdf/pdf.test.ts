@@ -34,6 +34,11 @@ test('a PDF is read by keyboard and wheel, page after page', { skip: withoutBrow
   await page.evaluate(() => handle.goTo({ k: 'page', n: 1 }));
   await shows('Page 1/3');
   await height(1);
+  const refusal = page.getByText("This part can't be filled in");
+  await view.press('Control+c');
+  assert.equal(await refusal.count(), 0);
+  await view.press('A'); // as in a form
+  await refusal.waitFor();
 
   // In the middle of a page the key is left to the browser, which scrolls.
   const isLeft = await view.evaluate(element =>

@@ -3,7 +3,6 @@ import { type Token, tokenTypes } from '@borgar/fx/xlsx';
 import { LONGEST_TEXT } from '../../../shared/office/limits.ts';
 import { formulaFault, readsItself } from '../formula/fault.ts';
 import { tokensOf } from '../formula/parse.ts';
-import { unclearComma } from '../formula/signs.ts';
 import { dayOrder } from '../numbers/moments.ts';
 import { type Env, readTyped } from '../numbers/typed.ts';
 import type { CellRef } from '../types.ts';
@@ -18,16 +17,14 @@ export function typedFault(
   if (!formula) return raw.length > LONGEST_TEXT ? 'long' : null;
   const stored = storedFormula(formula, table, env);
   if (hasGroups(tokensOf(stored))) return 'groups';
-  return (
-    formulaFault(stored) ?? unclearComma(formula, env) ?? (cell && readsItself(stored, cell) ? 'self' : null)
-  );
+  return formulaFault(stored) ?? (cell && readsItself(stored, cell) ? 'self' : null);
 }
 
-/** Of 500.000 nobody means five hundred, and 7.000.000 falls into "7." and "000.000". */
+/** Of 500.000 nobody means five hundred, or two values of 500,000; 7.000.000 falls into "7." and "000.000". */
 const hasGroups = (tokens: Token[]): boolean =>
   tokens.some(
     ({ type, value }, i) =>
-      (type === tokenTypes.NUMBER && /^[1-9]\d{0,2}\.000$/.test(value)) ||
+      (type === tokenTypes.NUMBER && /^(?:[1-9]\d{0,2}\.)?000$/.test(value)) ||
       (/^\d+\.$/.test(value) && /^\d{3}\.\d{3}$/.test(tokens[i + 1]?.value ?? '')),
   );
 

@@ -323,9 +323,9 @@ test('a formula has commas before decimals where semicolons part its values', ()
     ['SUM({1,2;3,4})', 'SUM({1,2;3,4})'],
     ['ROUND(SUM(D2*1,05);0)+INT(A1*2,5)', 'ROUND(SUM(D2*1.05),0)+INT(A1*2.5)'],
     ['SUM(A1,B1;C1)', 'semicolon'],
-    // Whoever goes on with semicolons where commas part the values hasn't changed those.
-    ['ROUND(A1*10,0)+SUM(B1;B2)', 'semicolon'],
-    ['MIN(A1*2,500000)+SUM(B1;B2)', 'semicolon'],
+    // Some go on with the other sign.
+    ['ROUND(A1*10,0)+SUM(B1;B2)', 'ROUND(A1*10,0)+SUM(B1,B2)'],
+    ['MIN(A1*2,500000)+SUM(B1;B2)', 'MIN(A1*2,500000)+SUM(B1,B2)'],
     ['SUM(A1;B1*)', 'signs'],
     ['A1;B1', 'signs'],
     ['MAX(D7;1,5,5)', 'signs'],
@@ -335,30 +335,34 @@ test('a formula has commas before decimals where semicolons part its values', ()
   assert.equal(typed('MAX(D7;150,000)', 'vi'), 'groups');
   assert.equal(typed('+ROUND(E4*1,5;0)', 'vi'), '+ROUND(E4*1.5,0)');
 
-  // Without them, a comma that may stand before decimals is not passed over.
-  for (const formula of [
-    'MAX(D7*0,95,150000)',
-    'ROUND(D4*1,05)',
-    'ROUND(E15*1,08,0)',
-    'ROUND(E15*2,5,0)',
-    'ROUND(C5*10,5%)',
-    'IF(A1>0,5,B1,C1)',
-  ])
-    for (const locale of ['vi', 'th']) assert.equal(typed(formula, locale), 'semicolon', formula);
-  for (const formula of ['SUM(D2*1,05)', 'SUM(1,05*D2)', 'SUM(D2 * 2,5)', 'INT(D2*2,5)'])
-    assert.equal(typed(formula, 'vi'), formula.replace(',', '.'), 'a single value is parted from nothing');
-  for (const formula of ['AVERAGE(8,9)', 'MAX(A1*2,5)', 'RANDBETWEEN(1,10)'])
-    assert.equal(typed(formula, 'vi'), 'semicolon', 'nobody looks for the largest of one');
-  assert.equal(typed('INT(D2*2,5)', 'th'), 'decimal');
+  // Without them, commas may stand for both.
+  for (const [formula, expected] of [
+    ['MAX(D7*0,95,150000)', 'MAX(D7*0.95,150000)'],
+    ['ROUND(E15*1,08,0)', 'ROUND(E15*1.08,0)'],
+    ['ROUND(E15*2,5,0)', 'ROUND(E15*2.5,0)'],
+    ['IF(A1>0,5,B1,C1)', 'IF(A1>0.5,B1,C1)'],
+    ['IF(A1>0,5,B1*1,2,C1)', 'IF(A1>0.5,B1*1.2,C1)'],
+    ['SUM(D2*1,05)', 'SUM(D2*1.05)'],
+    ['SUM(1,05*D2)', 'SUM(1.05*D2)'],
+    ['INT(D2*2,5)+ABS(-7,5)', 'INT(D2*2.5)+ABS(-7.5)'],
+  ] as const)
+    for (const locale of ['vi', 'th']) assert.equal(typed(formula, locale), expected, formula);
+  assert.equal(typed('SUM(D2 * 2,5)', 'vi'), 'SUM(D2 * 2.5)');
   assert.equal(typed('SUM(D2 * 2,5)', 'en'), 'SUM(D2 * 2,5)');
+  assert.equal(typed('IF(A1>5.000.000,250.000,16.000)', 'vi'), 'IF(A1>5000000,250000,16000)');
+  assert.equal(typed('MIN(A1*10%,500,000)', 'en'), 'groups');
   for (const formula of [
     'ROUND(A1/3,2)',
     'ROUND(A1*1,0)',
     'IF(A1>0,5,0)',
     'IF(A1>0,A1*10,5)',
     'MIN(A1*2,500000)',
+    'MAX(A1*2,5)',
     'MAX(A1*2, 5)',
     'MEDIAN(0,A1-5,10)',
+    'AVERAGE(8,9)',
+    'SUM(150000,200000)',
+    'RANDBETWEEN(1,10)',
     'PMT(8%/12,36,-B1)',
     'DATE(2024,01,05)',
     'SUM({1,2,3}*2)',

@@ -2,12 +2,11 @@
  * Formulas with the signs of the window: as in its cells, 16.825 is sixteen thousand where commas stand before decimals, and semicolons
  * part values there. Files have points before decimals, and commas between values.
  */
-import { isWhitespace, tokenize, tokenTypes } from '@borgar/fx/xlsx';
+import { isWhitespace, type Token, tokenize, tokenTypes } from '@borgar/fx/xlsx';
 import { hasDecimalCommas, type Language } from '../../../shared/office/number-signs.ts';
 import { withoutGroups } from '../numbers/amounts.ts';
 import type { Env } from '../numbers/typed.ts';
 import { LEDGER } from './ledger.ts';
-import { tokensOf } from './parse.ts';
 import { asWritten, type Bracket, bracketsOf } from './texts.ts';
 
 /** What one would type to get the formula of a file. Lists have the same signs everywhere. */
@@ -29,20 +28,40 @@ function mostIn(name: string): number {
   const { repeats = 0, takes = [] } = LEDGER.get(name) ?? {};
   return repeats || takes.at(-1) === 'numbers' ? 0 : takes.length; // MEDIAN takes as many as SUM
 }
-/** Whether nothing has to be parted there. Many put SUM around a single value, but nobody looks for the largest of one. */
-const isEnough = ({ name, commas }: Bracket) =>
-  commas === 1 && (mostIn(name) === 1 || /^SUM(?:PRODUCT)?$/.test(name));
 
-/** These are the languages whose decimals have commas. */
-const hasSemicolons = (brackets: Bracket[]) =>
-  brackets.some(({ sign, semicolons }) => sign !== '{' && semicolons);
+/**
+ * Whether a comma between two whole numbers stands before decimals, and parts no values of a function. Without semicolons it may
+ * do either, and many have learned formulas with commas: they mean two values by MAX(A1*2,5), but not by MAX(A1*0,95,5).
+ */
+function isBeforeDecimals(
+  tokens: Token[],
+  i: number,
+  { name, commas, semicolons }: Bracket,
+  isLocal: boolean,
+) {
+  const most = mostIn(name);
+  if (!name || semicolons || most === 1) return true;
+  const beside = (at: number, step: number): string =>
+    isWhitespace(tokens[at]) ? beside(at + step, step) : (tokens[at]?.value ?? '');
+  const [before, next] = [beside(i - 2, -1), beside(i + 2, 1)];
+  const [whole, decimals] = [tokens[i - 1]!.value, tokens[i + 1]!.value];
+  if (decimals === '0') return false;
+  // Many put SUM around a single value, but not around a number.
+  const isAlone = commas === 1 && !(before === '(' && next === ')');
+  if (isLocal && isAlone && /^SUM(?:PRODUCT)?$/.test(name)) return true;
+  if (most && commas >= most && /[-+*/^%<>=]/.test(before + next)) return true;
+  // Nobody multiplies by 1, or writes 05 for 5.
+  const isFactor = /^[*/]$/.test(before);
+  if (decimals[0] === '0') return isFactor || /^[*/]$/.test(next);
+  return isFactor && (/^[01]$/.test(whole) || next === '%');
+}
 
-/** What was typed, with the signs that files have. A comma that can only stand before decimals does so in every window. */
+/** What was typed, with the signs that files have. */
 export function withFileSigns(typed: string, env: Env): string {
   const isUsual = hasDecimalCommas(env);
   const tokens = tokenize(withoutGroups(typed, env));
   const brackets = bracketsOf(tokens);
-  const isLocal = hasSemicolons(brackets);
+  const isLocal = isUsual || brackets.some(({ sign, semicolons }) => sign !== '{' && semicolons);
   return tokens
     .map(({ value }, i) => {
       const around = brackets[i]!;
@@ -50,44 +69,11 @@ export function withFileSigns(typed: string, env: Env): string {
       if (value === ';') return ',';
       const [before, behind] = [tokens[i - 1], tokens[i + 1]];
       const isBetween = before?.type === tokenTypes.NUMBER && behind?.type === tokenTypes.NUMBER;
-      if (!isBetween || before.value.includes('.')) return isLocal ? ';' : ','; // which stands for nothing there
-      // Outside of functions, it can't part values, but where points stand before decimals, 500,000 has groups.
-      const hasGroups = !isUsual && /^\d{3}(?!\d)/.test(behind.value) && before.value !== '0';
-      if (!around.name && !isLocal && hasGroups) return '';
-      return isLocal || !around.name || (isUsual && isEnough(around)) ? '.' : ',';
+      if (!isBetween || before.value.includes('.')) return around.semicolons ? ';' : ','; // which stands for nothing there
+      if (!isBeforeDecimals(tokens, i, around, isLocal)) return ',';
+      around.commas--;
+      // Where points stand before decimals, 500,000 has groups.
+      return !isLocal && /^\d{3}(?!\d)/.test(behind.value) && before.value !== '0' ? '' : '.';
     })
     .join('');
-}
-
-/**
- * What's wrong with a comma in a typed formula that may not mean what it's taken for. In MAX(A1*0,95,5) it stands before
- * decimals, and in MAX(A1*2,5) for whoever writes all numbers so, but not in ROUND(A1/3,2), even if somebody goes on there
- * with semicolons.
- */
-export function unclearComma(typed: string, env: Env): 'decimal' | 'semicolon' | null {
-  const isUsual = hasDecimalCommas(env);
-  // A blank behind a comma tells.
-  const tokens = tokensOf(withoutGroups(typed, env)).filter(
-    (token, i, all) => !isWhitespace(token) || all[i - 1]!.value === ',',
-  );
-  const brackets = bracketsOf(tokens);
-  const isLocal = hasSemicolons(brackets);
-  const found = tokens.findIndex(({ value }, i) => {
-    const around = tokens.slice(Math.max(0, i - 2), i + 3).map(token => token.value);
-    const [before = '', whole = '', , decimals = '', next = ''] = around;
-    const { name, commas, semicolons } = brackets[i]!;
-    if (value !== ',' || !name || !/^-?\d+$/.test(whole) || !/^\d+$/.test(decimals)) return false;
-    const most = mostIn(name);
-    if (isLocal) return decimals.endsWith('000') || (most > 1 && !semicolons);
-    if (decimals === '0' || (isUsual && isEnough(brackets[i]!))) return false;
-    if (most && commas >= most && /[-+*/^%<>=]/.test(before + next)) return true;
-    const isFactor = /^[*/]$/.test(before);
-    const mayBePart = isUsual && !most && !decimals.endsWith('000');
-    if (!isFactor && !/^[*/]$/.test(next)) return mayBePart && commas === 1;
-    // Nobody multiplies by 1, or writes 05 for 5.
-    const isPart = isFactor && (/^-?[01]$/.test(whole) || next === '%');
-    return isPart || decimals.startsWith('0') || mayBePart;
-  });
-  if (found < 0) return null;
-  return !isLocal && isEnough(brackets[found]!) ? 'decimal' : 'semicolon';
 }

@@ -44,7 +44,7 @@ export function isGrouped(text: string, format: string, env: Env): boolean {
 
 /** Outside of what stands between quotation marks or brackets. */
 const WITH_POINTS =
-  /"[^"]*"|'[^']*'|\[[^\]]*\]|\{[^}]*\}|(?<![\p{L}\p{N}_.,])(\d+(?:\.\d{3})+)(?![\p{L}\p{N}_.])/gu;
+  /"[^"]*"|'[^']*'|\[[^\]]*\]|\{[^}]*\}|(?<![\p{L}\p{N}_.]|^[^(]*,)(\d+(?:\.\d{3})+)(?![\p{L}\p{N}_.])/gu;
 /** A formula without the points that part thousands where commas stand before decimals. Its numbers are read as in a cell. */
 export const withoutGroups = (formula: string, env: Env): string =>
   hasDecimalCommas(env)

@@ -246,7 +246,7 @@ test('copied cells keep their numbers, wherever they come from and go to', skip,
 });
 
 test('amounts and days of a statement that is called .xls stay such when they are copied', skip, async t => {
-  const { page, name, put, show, press, paste } = await openSheet(t, { sheet: ROWS });
+  const { page, name, put, show, press, paste, part } = await openSheet(t, { sheet: ROWS });
   const rows = ['22.000', '12.500.000'].map(amount => `<tr><td>03/12/2026</td><td>${amount}</td></tr>`);
   await put('Sao kê.xls', `<html><table>${rows.join('')}</table></html>`);
   await show('Sao kê.xls');
@@ -264,8 +264,10 @@ test('amounts and days of a statement that is called .xls stay such when they ar
   await page.evaluate(() => handle.setEditing(true));
   await page.mouse.click(600, 400);
   await paste(...copied);
-  // The days are added, too.
-  await page.getByText('Sum: 12,614,718').waitFor();
+  await press('Control+s');
+  await page.getByRole('button', { name: 'Save anyway' }).click();
+  await saved(page);
+  assert.match(await part('xl/worksheets/sheet1.xml'), /<v>46359<.*<v>22000<.*<v>46359<.*<v>12500000</s);
 });
 
 test('a table stays straight between the lines that it was copied with', skip, async t => {

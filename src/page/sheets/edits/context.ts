@@ -108,14 +108,14 @@ export function hasOtherMoneyAbove(cells: SheetEdits, { r, c }: CellRef): boolea
 }
 
 /**
- * Whether 08.30, 17.30 or 8h is a time in a cell. No number begins as the first one does, but below other codes it's one of them.
- * The others are times below another. On the right of one, where no number stands above, later ones are, and parts of an hour: work ends
- * after it has begun, and a break is short, but 8.50 behind 17.30 is so long as somebody has worked.
+ * Whether 8h, 08.30 or 17.30 is a time in a cell. So are the first two, but below other codes they are some of them. 17.30 and 8H are
+ * times below another. On the right of one, where no number stands above, later ones are, and parts of an hour: work ends after it has
+ * begun, and a break is short, but 8.50 behind 17.30 is so long as somebody has worked.
  */
 export function isTimeThere(cells: SheetEdits, { r, c }: CellRef, text: string, time: number): boolean {
   const above = r ? cells.held(r - 1, c) : undefined;
-  if (above?.t === 's' && /^\d\d?\.\d\d$/.test(above.v)) return false;
-  if (/^0\d/.test(text)) return true;
+  if (above?.t === 's' && /^\d+(?:\.\d\d|[a-z])$/i.test(above.v)) return false;
+  if (/^0\d|h$/.test(text)) return true;
   if (above?.t === 'n') return isTimeFmt(cells.format(r - 1, c));
   const before = c ? cells.held(r, c - 1) : undefined;
   return before?.t === 'n' && isTimeFmt(cells.format(r, c - 1)) && (before.v < time || time < 1 / 24);

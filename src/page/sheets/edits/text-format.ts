@@ -67,13 +67,14 @@ function momentFmt(text: string, { locale }: Env): number | undefined {
   return day === text ? DAY : DAY_TIME;
 }
 
-/** 17.30 may be a number, and 8h some hours. */
-function isShortTime(text: string, read: Read, { source, r, c, env, isTime }: StyledCell): boolean {
-  const short = hasDottedTimes(env.locale) ? /^\d\d?(?:\.\d\d|h)$/i : /^\d\d?h$/i;
-  if (!short.test(text) || source.format(r, c) !== 'General') return false;
+/** That of 17.30, which may be a number, and of 8h, which may stand behind 8g. */
+function shortTimeFmt(text: string, read: Read, { source, r, c, env, isTime }: StyledCell) {
+  const isDotted = hasDottedTimes(env.locale) && /^(?:[01]?\d|2[0-3])\.[0-5]\d$/.test(text);
+  if (!(isDotted || /^\d+h$/i.test(text)) || source.format(r, c) !== 'General') return;
   const time = read(builtinFmt(TIME));
-  // 0.75 is none, and a copied number stays one.
-  return time.t === 'n' && time.v < 1 && !holdsSame(time, read('General')) && !!isTime?.(text, time.v);
+  // A copied number stays one.
+  if (time.t !== 'n' || holdsSame(time, read('General')) || !isTime?.(text, time.v)) return;
+  return time.v < 1 ? TIME : HOURS;
 }
 
 /** The format of shares, amounts or money that a text asks for, if the cell doesn't show them. */
@@ -96,7 +97,7 @@ export function readInto(read: Read, typed: string, cell: StyledCell): CellEdit 
   const brought = broughtBy(text, format, read, cell);
   const whole = brought ?? wholeFmt(format) ?? (format === 'General' ? AMOUNT : undefined);
   if (!source.fits || !whole) return read(format);
-  const moment = momentFmt(text, env) ?? (isShortTime(text, read, cell) ? TIME : undefined);
+  const moment = momentFmt(text, env) ?? shortTimeFmt(text, read, cell);
   const day = moment && read(builtinFmt(moment));
   if (day && day.t === 'n') {
     // Where both have no room, the day alone says more than nothing.

@@ -21,7 +21,7 @@ export interface Env extends Pick<BookEnv, 'date1904' | 'locale'>, Pick<Language
 }
 
 /** 17.15, 17h or 5 pm, with or without a day. */
-const SHORT_TIME = /^(.*\d,?\s+)?(\d\d?)(?=\D)(?:\.([0-5]\d)|h)?(\s*[ap]m)?$/i;
+const SHORT_TIME = /^(.*\d,?\s+)?(\d+)(?=\D)(?:\.([0-5]\d)|h)?(\s*[ap]m)?$/i;
 
 /** Null for a text that isn't such a number. */
 export function readTyped(typed: string, format: string, env: Env): number | null {

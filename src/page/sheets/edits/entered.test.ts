@@ -506,6 +506,16 @@ test('a formula looks like the cells that it counts with', async () => {
       [['12.000.000', '=AY1*8%'], '#,##0'],
       [['$12,50', '$7,25', '=COUNT(AZ1:AZ2)'], 'General'],
       [['100', '200', '$35', '=SUM(BA1:BA3)'], '#,##0'],
+      // Not as what only tells which of them.
+      [['9:30', '8:45', '=SUMIF(H1:H2,H1,BB1:BB2)'], '[h]:mm'],
+      [['9:30', '8:45', '=SUMIFS(BC1:BC2,H1:H2,">"&TODAY(),F1:F2,0.08)'], '[h]:mm'],
+      [['9:30', '8:45', '=IF(H1<TODAY(),BD2-BD1,"")'], '[h]:mm'],
+      [['5%', '8%', '=IFERROR(INDEX(BE1:BE2,MATCH(H1,H1:H2,0)),0)'], '0%'],
+      [['1/3/2027', '5/3/2027', '=IF(F1>0,BF1,BF2)'], 'dd/mm/yyyy'],
+      [['1/3/2027', '', '=IF(BG1="","",BG1+30)'], 'dd/mm/yyyy'],
+      [['1/3/2027', '5/3/2027', '=IF(BH1="","",BH2-BH1)'], 'General'],
+      [['1/3/2027', '5/3/2027', '=VLOOKUP(5,F1:H2,3,0)'], 'dd/mm/yyyy h:mm'],
+      [['1/3/2027', '5/3/2027', '=VLOOKUP(5,F1:H1,1,0)'], '0%'],
     ] as const
   ).entries()) {
     const c = 28 + i;

@@ -1,6 +1,4 @@
 /** The number format that a formula brings into a cell: mostly that of the cells it counts with, as in other programs. */
-import { isRange } from '@borgar/fx/xlsx';
-import { tokensOf } from '../formula/parse.ts';
 import { shiftFormula } from '../formula/texts.ts';
 import { isDateFmt, isTimeFmt, withoutLiterals } from '../numbers/codes.ts';
 import {
@@ -16,6 +14,7 @@ import {
 import { isOtherMoney } from '../numbers/money.ts';
 import { withFormat } from '../reader/styles.ts';
 import type { CellRef } from '../types.ts';
+import { GIVES_DAY, onlyAdds, partsOf } from './formula-parts.ts';
 import type { List } from './list-above.ts';
 import type { SheetEdits } from './sheet-edits.ts';
 import type { StyledCell } from './text-format.ts';
@@ -26,13 +25,9 @@ const MOST_ASKED = 50;
 /** A number format, and its id. */
 type Look = { format: string; id: number };
 
-const GIVES_DAY = /\b(?:TODAY|NOW|DATE|EDATE|EOMONTH|WORKDAY)\((?:[^()]|\(\))*\)/g;
 /** Among cells of several looks, nobody knows which one these find: a year of birth isn't 1,985. */
-const FINDS = /\b(?:[VHX]?LOOKUP|INDEX|OFFSET|INDIRECT|CHOOSE)\(/;
-/** Parts of a formula that only adds or chooses. */
-const ADDS = /^(?:[-+(),\s]+|\d+|SUM|SUBTOTAL|AVERAGE|MAX|MIN)$/;
-export const onlyAdds = (formula: string) =>
-  tokensOf(formula).every(token => isRange(token) || ADDS.test(token.value));
+const FINDS = /^(?:[VHX]?LOOKUP|INDEX|OFFSET|INDIRECT|CHOOSE)$/;
+const SUMS = /^(?:[-+]|SUM|SUBTOTAL)/;
 
 /**
  * The style of a cell with a formula. Below the same one it looks like that, and so do amounts that only the formula names;
@@ -59,17 +54,19 @@ export function styleOfFormula(
 
 /** Undefined where it only adds numbers of its own, or cells that nobody has read. */
 function formatOf(formula: string, cells: SheetEdits): number | undefined {
-  const rest = formula.replace(GIVES_DAY, '0');
-  const isAdded = onlyAdds(rest);
-  const read = cellsIn(rest, cells).flatMap(lookOf);
+  const { steps, read: places } = partsOf(formula);
+  const isAdded = onlyAdds(formula);
+  const read = cellsIn(formula, cells).flatMap(lookOf);
   const daysRead = read.filter(({ format }) => isDateFmt(format) && !isTimeFmt(format));
-  const days = daysRead.length + (formula.match(GIVES_DAY)?.length ?? 0);
+  const days = daysRead.length + steps.filter(step => GIVES_DAY.test(step)).length;
   // 30 more than a day is another one, but between two there is a number of them.
+  const isMoved = days === 1 && !places.some(place => place.includes(':'));
+  const isChosen = daysRead.length === read.length && !steps.some(step => SUMS.test(step));
   const hasTime = daysRead.some(({ format }) => /h/i.test(withoutLiterals(format)));
-  if (isAdded && days === 1 && !/[(:]/.test(rest)) return hasTime ? DAY_TIME : DAY;
+  if (isAdded && days && (isMoved || isChosen)) return hasTime ? DAY_TIME : DAY;
   if (isAdded && !read.length) return;
   const looks = read.filter(({ id }) => id);
-  if (!looks.length || (looks.length < read.length && FINDS.test(formula))) return GENERAL;
+  if (!looks.length || (looks.length < read.length && steps.some(step => FINDS.test(step)))) return GENERAL;
   if (isAdded && looks.every(({ format }) => isTimeFmt(format)))
     return looks.some(({ format }) => /s/i.test(withoutLiterals(format))) ? DURATION : HOURS;
   const hasDecimals = ({ format }: Look) => /0\.0/.test(format);
@@ -77,20 +74,17 @@ function formatOf(formula: string, cells: SheetEdits): number | undefined {
   // Among plain amounts, which are in đồng or baht, dollars make no sum of dollars.
   const compared = looks.some(({ format }) => isOtherMoney(format, cells.env)) ? read : looks;
   const isAlike = new Set(compared.map(({ format }) => wholeFmt(format) ?? format)).size === 1;
-  const isChosen = !isDateFmt(format) || /^(?:MAX|MIN)\([^()]*\)$/.test(formula);
-  if (isAdded && isAlike && isChosen) return id;
+  if (isAdded && isAlike && !isDateFmt(format)) return id;
   // What is calculated from amounts is mostly one, too.
   const amounts = looks.filter(({ format }) => /[#0],[#0]/.test(format));
   return amounts.length ? AMOUNT + Number(amounts.some(hasDecimals)) : GENERAL;
 }
 
 export type ReadCell = CellRef & { cells: SheetEdits };
-/** Parts of a formula that count prices, or find their places. */
-const COUNTS = /\b(?:COUNT|X?MATCH|RANK)[A-Z.]*\((?:[^()]|\([^()]*\))*\)/g;
-/** The cells whose values a formula reads, or the first of each range. */
+/** The cells whose values a formula gives or counts with, or the first of each range. */
 export function cellsIn(formula: string, cells: SheetEdits): ReadCell[] {
   const found: ReadCell[] = [];
-  for (const { cells: own, area } of cells.placesIn(formula.replace(COUNTS, '0'))) {
+  for (const { cells: own, area } of cells.placesIn(partsOf(formula).read.join())) {
     const end = own.source ? found.length + MOST_ASKED : 0;
     for (let r = area.r0; r <= area.r1 && found.length < end; r++)
       for (let c = area.c0; c <= area.c1 && found.length < end; c++) found.push({ cells: own, r, c });

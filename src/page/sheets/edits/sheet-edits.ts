@@ -167,7 +167,7 @@ export class SheetEdits implements EditableCells<CellEdit> {
     // Who has begun a formula and looks elsewhere for its cells hasn't replaced anything yet.
     if (typed === '=' && this.held(r, c).t !== 'clear') return;
     if (typed && typed === base.raw) return this.hold(r, c, base);
-    // Typed anew, the comma of =MAX(A1*1,5) would be unclear.
+    // Typed anew, =MAX(A1*2,5) would have two values.
     const pending = this.pending.get(cellKey(r, c));
     if (pending?.t === 'f' && typed === pending.raw) return;
     const fault = typed && this.faultOf(r, c, typed);

@@ -345,6 +345,9 @@ test('a formula has commas before decimals where semicolons part its values', ()
     ['SUM(D2*1,05)', 'SUM(D2*1.05)'],
     ['SUM(1,05*D2)', 'SUM(1.05*D2)'],
     ['INT(D2*2,5)+ABS(-7,5)', 'INT(D2*2.5)+ABS(-7.5)'],
+    ['ROUND(D4*1,05)', 'semicolon'],
+    ['ROUND(C5*10,5%)', 'semicolon'],
+    ['IF(A1>100,A1*1,1000)', 'semicolon'],
   ] as const)
     for (const locale of ['vi', 'th']) assert.equal(typed(formula, locale), expected, formula);
   assert.equal(typed('SUM(D2 * 2,5)', 'vi'), 'SUM(D2 * 2.5)');

@@ -23,37 +23,32 @@ export function asTyped(formula: string, language: Language): string {
   return `=${signs.join('')}`;
 }
 
-/** How many values a function takes at most; 0 for any number, and where that isn't known. */
-function mostIn(name: string): number {
-  const { repeats = 0, takes = [] } = LEDGER.get(name) ?? {};
-  return repeats || takes.at(-1) === 'numbers' ? 0 : takes.length; // MEDIAN takes as many as SUM
-}
-
 /**
- * Whether a comma between two whole numbers stands before decimals, and parts no values of a function. Without semicolons it may
- * do either, and many have learned formulas with commas: they mean two values by MAX(A1*2,5), but not by MAX(A1*0,95,5).
+ * What a comma between two whole numbers is in a file; ";", which no file has, where that isn't clear. Without semicolons it may
+ * part the values of a function, as many have learned, or stand before decimals: MAX(A1*2,5) has two values, and so has
+ * MAX(A1*0,95,5).
  */
-function isBeforeDecimals(
-  tokens: Token[],
-  i: number,
-  { name, commas, semicolons }: Bracket,
-  isLocal: boolean,
-) {
-  const most = mostIn(name);
-  if (!name || semicolons || most === 1) return true;
+function signBetween(tokens: Token[], i: number, { name, commas, semicolons }: Bracket, isLocal: boolean) {
+  const { repeats = 0, takes = [], least = 0 } = LEDGER.get(name) ?? {};
+  const most = repeats || takes.at(-1) === 'numbers' ? 0 : takes.length; // MEDIAN takes as many as SUM
+  if (!name || semicolons || most === 1) return '.';
   const beside = (at: number, step: number): string =>
     isWhitespace(tokens[at]) ? beside(at + step, step) : (tokens[at]?.value ?? '');
   const [before, next] = [beside(i - 2, -1), beside(i + 2, 1)];
   const [whole, decimals] = [tokens[i - 1]!.value, tokens[i + 1]!.value];
-  if (decimals === '0') return false;
-  // Many put SUM around a single value, but not around a number.
-  const isAlone = commas === 1 && !(before === '(' && next === ')');
-  if (isLocal && isAlone && /^SUM(?:PRODUCT)?$/.test(name)) return true;
-  if (most && commas >= most && /[-+*/^%<>=]/.test(before + next)) return true;
+  if (decimals === '0') return ',';
   // Nobody multiplies by 1, or writes 05 for 5.
   const isFactor = /^[*/]$/.test(before);
-  if (decimals[0] === '0') return isFactor || /^[*/]$/.test(next);
-  return isFactor && (/^[01]$/.test(whole) || next === '%');
+  const isPart =
+    decimals[0] === '0'
+      ? isFactor || /^[*/]$/.test(next)
+      : isFactor && (/^[01]$/.test(whole) || next === '%');
+  // Many put SUM around a single value, but not around a number.
+  if (commas === 1 && /^SUM(?:PRODUCT)?$/.test(name))
+    return isPart || (isLocal && before + next !== '()') ? '.' : ',';
+  const isOneTooMany = most && commas >= most && /[-+*/^%<>=]/.test(before + next);
+  if (!isPart && !isOneTooMany) return ',';
+  return commas >= Math.max(2, least) && !decimals.endsWith('0') ? '.' : ';';
 }
 
 /** What was typed, with the signs that files have. */
@@ -70,7 +65,8 @@ export function withFileSigns(typed: string, env: Env): string {
       const [before, behind] = [tokens[i - 1], tokens[i + 1]];
       const isBetween = before?.type === tokenTypes.NUMBER && behind?.type === tokenTypes.NUMBER;
       if (!isBetween || before.value.includes('.')) return around.semicolons ? ';' : ','; // which stands for nothing there
-      if (!isBeforeDecimals(tokens, i, around, isLocal)) return ',';
+      const sign = signBetween(tokens, i, around, isLocal);
+      if (sign !== '.') return sign;
       around.commas--;
       // Where points stand before decimals, 500,000 has groups.
       return !isLocal && /^\d{3}(?!\d)/.test(behind.value) && before.value !== '0' ? '' : '.';

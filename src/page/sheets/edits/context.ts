@@ -108,9 +108,9 @@ export function hasOtherMoneyAbove(cells: SheetEdits, { r, c }: CellRef): boolea
 }
 
 /**
- * Whether 8h, 08.30 or 17.30 is a time in a cell. So are the first two, but below other codes they are some of them. 17.30 and 8H are
- * times below another. On the right of one, where no number stands above, later ones are, and parts of an hour: work ends after it has
- * begun, and a break is short, but 8.50 behind 17.30 is so long as somebody has worked.
+ * Whether 8h, 08.30 or 17.30 is a time in a cell. The first two are, but below other codes they are some, too, as 6h is below 6g.
+ * 17.30 and 8H are times below another. On the right of one, where no number stands above, later ones are, and parts of an hour: work
+ * ends after it has begun, and a break is short, but 8.50 behind 17.30 is so long as somebody has worked.
  */
 export function isTimeThere(cells: SheetEdits, { r, c }: CellRef, text: string, time: number): boolean {
   const above = r ? cells.held(r - 1, c) : undefined;

@@ -1,7 +1,7 @@
 /** Why a typed text can't stay as it is in a cell. */
 import { type Token, tokenTypes } from '@borgar/fx/xlsx';
 import { LONGEST_TEXT } from '../../../shared/office/limits.ts';
-import { formulaFault, readsItself } from '../formula/fault.ts';
+import { formulaFault, hasWrongValues, readsItself } from '../formula/fault.ts';
 import { tokensOf } from '../formula/parse.ts';
 import { dayOrder } from '../numbers/moments.ts';
 import { type Env, readTyped } from '../numbers/typed.ts';
@@ -17,7 +17,10 @@ export function typedFault(
   if (!formula) return raw.length > LONGEST_TEXT ? 'long' : null;
   const stored = storedFormula(formula, table, env);
   if (hasGroups(tokensOf(stored))) return 'groups';
-  return formulaFault(stored) ?? (cell && readsItself(stored, cell) ? 'self' : null);
+  const fault = formulaFault(stored);
+  if (fault) return fault;
+  if (hasWrongValues(stored)) return 'values';
+  return cell && readsItself(stored, cell) ? 'self' : null;
 }
 
 /** Of 500.000 nobody means five hundred, or two values of 500,000; 7.000.000 falls into "7." and "000.000". */

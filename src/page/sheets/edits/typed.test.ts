@@ -254,6 +254,9 @@ test('what other programs would not take is refused while it is typed', () => {
     ['=TEXT(E4,"#,##0.000")', null],
     ['=SUM(E4', null], // what is missing is added
     ['=SUM("E4', 'open'],
+    ['=VLOOKUP(E4,A1:B9)', 'values'],
+    ['=IF(TODAY()>E4;YEAR(E4;1);0)', 'values'],
+    ['=IF(SUM()+MEDIAN(1,2,3)>PI(),MID(E4,2,3),LEFT(E4))', null],
     ['=500,000*2', 'groups'],
     ['500.000', null],
     ['x'.repeat(32_767), null],
@@ -321,6 +324,7 @@ test('a formula has commas before decimals where semicolons part its values', ()
     ['ROUND(D7*(1-0,05),-3)', 'ROUND(D7*(1-0.05),-3)'],
     ['MAX(D7*0.95,150000)', 'MAX(D7*0.95,150000)'],
     ['SUM({1,2;3,4})', 'SUM({1,2;3,4})'],
+    ['ROUNDUP((A1+B1)/3)+ROUND(RAND())', 'ROUNDUP((A1+B1)/3,0)+ROUND(RAND(),0)'], // so other programs want it
     ['ROUND(SUM(D2*1,05);0)+INT(A1*2,5)', 'ROUND(SUM(D2*1.05),0)+INT(A1*2.5)'],
     ['SUM(A1,B1;C1)', 'semicolon'],
     // Some go on with the other sign.
@@ -345,8 +349,9 @@ test('a formula has commas before decimals where semicolons part its values', ()
     ['SUM(D2*1,05)', 'SUM(D2*1.05)'],
     ['SUM(1,05*D2)', 'SUM(1.05*D2)'],
     ['INT(D2*2,5)+ABS(-7,5)', 'INT(D2*2.5)+ABS(-7.5)'],
-    ['ROUND(D4*1,05)', 'semicolon'],
-    ['ROUND(C5*10,5%)', 'semicolon'],
+    ['ROUND(D4*1,05)', 'ROUND(D4*1.05,0)'],
+    ['ROUND(C5*10,5%)', 'ROUND(C5*10.5%,0)'],
+    ['MOD(A1*1,5)', 'semicolon'],
     ['IF(A1>100,A1*1,1000)', 'semicolon'],
   ] as const)
     for (const locale of ['vi', 'th']) assert.equal(typed(formula, locale), expected, formula);

@@ -24,7 +24,7 @@ export type CellEdit = { raw: string; style?: number; width?: number } & (
   | { t: 'clear'; isText?: boolean }
 );
 
-export type TypedFault = FormulaFault | 'groups' | 'self' | 'noSheet' | 'dayFirst';
+export type TypedFault = FormulaFault | 'groups' | 'values' | 'self' | 'noSheet' | 'dayFirst';
 
 /** What a typed text depends on. */
 export interface TypedInto {

@@ -1,6 +1,7 @@
 import { isRange, isWhitespace, parse, type Token, tokenTypes } from '@borgar/fx/xlsx';
 import { decodeRange, inRange } from '../reader/references.ts';
 import type { CellRef } from '../types.ts';
+import { LEDGER } from './ledger.ts';
 import { tokensOf } from './parse.ts';
 import { type Bracket, bracketsOf } from './texts.ts';
 
@@ -62,6 +63,14 @@ export function readsItself(formula: string, { r, c }: CellRef): boolean {
     return range && inRange(range, r, c) && !ASKS_PLACE.test(brackets[i]!.name);
   });
 }
+
+/** Whether a function lacks some of its values, or has two in place of one: other programs don't take that. */
+export const hasWrongValues = (formula: string): boolean =>
+  bracketsOf(tokensOf(formula)).some(({ name, commas }) => {
+    const { takes = [], repeats = 0, least = 0 } = LEDGER.get(name) ?? {};
+    const isSingle = takes.length === 1 && !repeats && takes[0] !== 'numbers';
+    return commas + 1 < least || (isSingle && commas > 0);
+  });
 
 const openIn = (tokens: Token[], opening: string, closing: string): number =>
   tokens.reduce((open, { value }) => open + Number(value === opening) - Number(value === closing), 0);

@@ -37,19 +37,23 @@ function signBetween(tokens: Token[], i: number, { name, commas, semicolons }: B
   const [before, next] = [beside(i - 2, -1), beside(i + 2, 1)];
   const [whole, decimals] = [tokens[i - 1]!.value, tokens[i + 1]!.value];
   if (decimals === '0') return ',';
+  // Many put SUM around a single value, but not around a number.
+  const isOne = commas === 1 && /^SUM(?:PRODUCT)?$/.test(name) && before + next !== '()';
+  if (isLocal && isOne) return '.';
   // Nobody multiplies by 1, or writes 05 for 5.
   const isFactor = /^[*/]$/.test(before);
   const isPart =
     decimals[0] === '0'
       ? isFactor || /^[*/]$/.test(next)
       : isFactor && (/^[01]$/.test(whole) || next === '%');
-  // Many put SUM around a single value, but not around a number.
-  if (commas === 1 && /^SUM(?:PRODUCT)?$/.test(name))
-    return isPart || (isLocal && before + next !== '()') ? '.' : ',';
   const isOneTooMany = most && commas >= most && /[-+*/^%<>=]/.test(before + next);
   if (!isPart && !isOneTooMany) return ',';
-  return commas >= Math.max(2, least) && !decimals.endsWith('0') ? '.' : ';';
+  return commas >= least && !decimals.endsWith('0') ? '.' : ';';
 }
+
+/** Some programs round to whole numbers where no digits are given; the others want to be told. */
+const lacksDigits = ({ name, commas, semicolons }: Bracket) =>
+  /^ROUND(?:UP|DOWN)?$/.test(name) && !commas && !semicolons;
 
 /** What was typed, with the signs that files have. */
 export function withFileSigns(typed: string, env: Env): string {
@@ -60,6 +64,8 @@ export function withFileSigns(typed: string, env: Env): string {
   return tokens
     .map(({ value }, i) => {
       const around = brackets[i]!;
+      const inside = brackets[i - 1] ?? around;
+      if (value === ')' && inside !== around && lacksDigits(inside)) return ',0)';
       if (!/^[,;]$/.test(value) || around.sign === '{') return value;
       if (value === ';') return ',';
       const [before, behind] = [tokens[i - 1], tokens[i + 1]];

@@ -268,13 +268,13 @@ test('what other programs would not take is refused while it is typed', () => {
 });
 
 test('numbers in a formula have the signs of the window, as in a cell', () => {
-  for (const [raw, v, shown, locale = 'vi', thousands] of [
+  for (const [raw, v, shown, locale = 'vi', unclear] of [
     ['=120*16.825', '120*16825', '=120*16825', 'vi', '16.825'],
     ['=SUM(F5:F13) - 9.375', 'SUM(F5:F13) - 9375', '=SUM(F5:F13) - 9375', 'id', '9.375'],
     ['=D7*2,5+150.000', 'D7*2.5+150000', '=D7*2,5+150000'],
     ['=1.250.000,5*2', '1250000.5*2', '=1250000,5*2'],
     ['=1250.000*2', '1250000*2', '=1250000*2'],
-    ['=E6*1,125-12,500', 'E6*1.125-12.500', '=E6*1,125-12,500', 'pt'],
+    ['=E6*1,125-12,500', 'E6*1.125-12.500', '=E6*1,125-12,500', 'pt', '12,500'],
     ['=IF(D4>7.000.000;0,5;0)', 'IF(D4>7000000,0.5,0)', '=IF(D4>7000000;0,5;0)'],
     ['=SUM(D2*1,05)+ABS(D2-2,5)', 'SUM(D2*1.05)+ABS(D2-2.5)', '=SUM(D2*1,05)+ABS(D2-2,5)'],
     ['+1.500.000+500.000', '+1500000+500000', '=+1500000+500000'],
@@ -292,7 +292,9 @@ test('numbers in a formula have the signs of the window, as in a cell', () => {
     ['=D4*1.08', 'D4*1.08', '=D4*1,08'],
     ['=ROUND(A1/3,0)', 'ROUND(A1/3,0)', '=ROUND(A1/3;0)'],
     ['=MIN(A1*0.1,500000)', 'MIN(A1*0.1,500000)', '=MIN(A1*0,1;500000)'],
+    ['=MAX(D4*5,100)', 'MAX(D4*5,100)', '=MAX(D4*5;100)'],
     ['=D4*1.055', 'D4*1.055', '=D4*1.055', 'en'],
+    ['=D4*24.500', 'D4*24.500', '=D4*24.500', 'en', '24.500'],
     ['=D7*2.5+1,150,000.5', 'D7*2.5+1150000.5', '=D7*2.5+1150000.5', 'en'],
     ['=D7*2,5+0,105', 'D7*2.5+0.105', '=D7*2.5+0.105', 'en'],
     ['=ROUND(D7*2,5;0)', 'ROUND(D7*2.5,0)', '=ROUND(D7*2.5,0)', 'th'],
@@ -300,9 +302,9 @@ test('numbers in a formula have the signs of the window, as in a cell', () => {
     const own = { ...env, locale };
     assert.equal(typedFault(raw, { format: 'General' }, own), null, raw);
     const edit = parseInput(raw, { t: 'z', format: 'General' }, own);
-    assert.deepEqual(edit, { t: 'f', v, raw: shown, thousands });
+    assert.deepEqual(edit, { t: 'f', v, raw: shown, unclear });
     const again = parseInput(shown, { t: 'z', format: 'General' }, own);
-    assert.deepEqual(again, { ...edit, thousands: undefined }, 'edited again');
+    assert.deepEqual({ ...again, unclear }, edit, 'edited again');
   }
 });
 

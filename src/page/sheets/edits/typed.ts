@@ -5,7 +5,7 @@ import { tokensOf } from '../formula/parse.ts';
 import { asTyped, withFileSigns } from '../formula/signs.ts';
 import { asStored } from '../formula/texts.ts';
 import { toText } from '../formula/values.ts';
-import { thousandsIn, withoutMoney } from '../numbers/amounts.ts';
+import { unclearIn, withoutMoney } from '../numbers/amounts.ts';
 import { type Env, readTyped, typedText } from '../numbers/typed.ts';
 import type { CellSource, FontRecord } from '../types.ts';
 
@@ -18,8 +18,8 @@ export type CellEdit = { raw: string; style?: number; width?: number } & (
   | { t: 'b'; v: boolean }
   /** Where something is wrong with what was typed, it stays so until it's corrected, and no file is written with it. */
   | { t: 's'; v: string; font?: FontRecord; fault?: TypedFault }
-  /** As files have it, without "=". `thousands` is a number such as 1.055 that was read so, though decimals may be meant. */
-  | { t: 'f'; v: string; thousands?: string | undefined }
+  /** As files have it, without "=". `unclear` is a typed number such as 1.055 that may mean thousands, or not. */
+  | { t: 'f'; v: string; unclear?: string | undefined }
   /** The empty text of a file is nothing to see, either, but no formula can count with it. */
   | { t: 'clear'; isText?: boolean }
 );
@@ -42,7 +42,8 @@ export function parseInput(raw: string, cell: TypedInto, env: Env): CellEdit {
   if (formula) {
     const own = { date1904: env.date1904, locale: env.locale }; // whatever numbers the cell has held
     const v = storedFormula(formula, cell.table, own);
-    return { t: 'f', v, raw: asTyped(v, own), thousands: thousandsIn(formula, own) };
+    const shown = asTyped(v, own);
+    return { t: 'f', v, raw: shown, unclear: unclearIn(formula, shown, own) };
   }
   const text = raw.trim();
   if (cell.t === 'b' && /^(?:true|false)$/i.test(text)) return { t: 'b', v: text.length === 4, raw };

@@ -43,20 +43,25 @@ export function isGrouped(text: string, format: string, env: Env): boolean {
 }
 
 /** Outside of what stands between quotation marks or brackets. */
-const WITH_POINTS =
-  /"[^"]*"|'[^']*'|\[[^\]]*\]|\{[^}]*\}|(?<![\p{L}\p{N}_.]|^[^(]*,)(\d+(?:\.\d{3})+)(?![\p{L}\p{N}_.])/gu;
+const WITH_SIGNS =
+  /"[^"]*"|'[^']*'|\[[^\]]*\]|\{[^}]*\}|(?<![\p{L}\p{N}_.]|^[^(]*,)(\d+(?:\.\d{3})+|\d{1,3},\d{3})(?![\p{L}\p{N}_.])/gu;
 /** A formula without the points that part thousands where commas stand before decimals. Its numbers are read as in a cell. */
 export const withoutGroups = (formula: string, env: Env): string =>
   hasDecimalCommas(env)
-    ? formula.replace(WITH_POINTS, (all, number) =>
+    ? formula.replace(WITH_SIGNS, (all, number) =>
         number && isGrouped(number, 'General', env) ? number.replaceAll('.', '') : all,
       )
     : formula;
-/** The first number whose point is taken for one of those, though somebody may mean decimals. */
-export const thousandsIn = (formula: string, env: Env): string | undefined =>
-  [...(hasDecimalCommas(env) ? formula.matchAll(WITH_POINTS) : [])]
+/**
+ * The first number of a typed formula that somebody may mean otherwise than it's shown then: where commas stand before decimals, 16.825
+ * is in thousands, but 24,500 is not.
+ */
+export function unclearIn(formula: string, shown: string, env: Env): string | undefined {
+  const isUnclear = hasDecimalCommas(env) ? /^[1-9]\d{0,2}(?:\.\d\d[1-9]|,\d\d0)$/ : /^[1-9]\d{0,2}\.\d\d0$/;
+  return [...formula.matchAll(WITH_SIGNS)]
     .map(([, number = '']) => number)
-    .find(number => /^[1-9]\d{0,2}\.\d\d[1-9]$/.test(number));
+    .find(number => isUnclear.test(number) && (/[1-9]$/.test(number) || shown.includes(number)));
+}
 
 /** Sections and versions, the addresses of computers, and phone numbers. */
 const PARTED = /[.,]\d[.,]|^(?!.*\.0\d)(?:(?:\d+\.){3}\d+|.*\.\d{4,})$/;

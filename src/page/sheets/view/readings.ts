@@ -19,8 +19,10 @@ export function tellTyped(view: SheetView, cell: CellRef) {
   const isChosen = shown!.looks.style(cell.r, cell.c).fmt === '@';
   if (edit?.t === 's' && !isChosen && isMistyped(edit.raw))
     return view.info.flash(t('fm.xr.noNumber', { typed: edit.raw.trim() }));
-  if (edit?.t === 'f' && edit.thousands) {
-    const { thousands: typed } = edit;
+  if (edit?.t === 'f' && edit.unclear) {
+    const { unclear: typed } = edit;
+    if (typed.endsWith('0'))
+      return tellReading(view, cell, typed, Number(typed.replace(',', '.')), 'decimals');
     const [read, decimals] = [typed.replace('.', ''), typed.replace('.', ',')];
     return view.info.flash(t('fm.xr.thousands', { typed, read, decimals }));
   }

@@ -348,6 +348,7 @@ test('a formula has commas before decimals where semicolons part its values', ()
     ['ROUND(E15*2,5,0)', 'ROUND(E15*2.5,0)'],
     ['IF(A1>0,5,B1,C1)', 'IF(A1>0.5,B1,C1)'],
     ['IF(A1>0,5,B1*1,2,C1)', 'IF(A1>0.5,B1*1.2,C1)'],
+    ['AND(A1>=6,5,B1>=5)', 'AND(A1>=6.5,B1>=5)'],
     ['SUM(D2*1,05)', 'SUM(D2*1.05)'],
     ['SUM(1,05*D2)', 'SUM(1.05*D2)'],
     ['INT(D2*2,5)+ABS(-7,5)', 'INT(D2*2.5)+ABS(-7.5)'],

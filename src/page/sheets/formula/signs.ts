@@ -31,7 +31,8 @@ export function asTyped(formula: string, language: Language): string {
 function signBetween(tokens: Token[], i: number, { name, commas, semicolons }: Bracket, isLocal: boolean) {
   const { repeats = 0, takes = [], least = 0 } = LEDGER.get(name) ?? {};
   const most = repeats || takes.at(-1) === 'numbers' ? 0 : takes.length; // MEDIAN takes as many as SUM
-  if (!name || semicolons || most === 1) return '.';
+  // AND asks for conditions, and no number is one.
+  if (!name || semicolons || most === 1 || takes[0] === 'answers') return '.';
   const beside = (at: number, step: number): string =>
     isWhitespace(tokens[at]) ? beside(at + step, step) : (tokens[at]?.value ?? '');
   const [before, next] = [beside(i - 2, -1), beside(i + 2, 1)];

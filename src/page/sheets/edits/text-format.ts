@@ -22,7 +22,7 @@ import {
 } from '../numbers/format-ids.ts';
 import { isOtherMoney, moneyIn } from '../numbers/money.ts';
 import { asKept } from '../numbers/rounded.ts';
-import type { Env } from '../numbers/typed.ts';
+import { type Env, HOURS_ALONE } from '../numbers/typed.ts';
 import { withFormat } from '../reader/styles.ts';
 import type { CellRef, CellSource } from '../types.ts';
 import { type CellEdit, holdsSame } from './typed.ts';
@@ -70,7 +70,7 @@ function momentFmt(text: string, { locale }: Env): number | undefined {
 /** That of 17.30, which may be a number, and of 8h, which may stand behind 8g. */
 function shortTimeFmt(text: string, read: Read, { source, r, c, env, isTime }: StyledCell) {
   const isDotted = hasDottedTimes(env.locale) && /^(?:[01]?\d|2[0-3])\.[0-5]\d$/.test(text);
-  if (!(isDotted || /^\d+h$/i.test(text)) || source.format(r, c) !== 'General') return;
+  if (!(isDotted || HOURS_ALONE.test(text)) || source.format(r, c) !== 'General') return;
   const time = read(builtinFmt(TIME));
   // A copied number stays one.
   if (time.t !== 'n' || holdsSame(time, read('General')) || !isTime?.(text, time.v)) return;

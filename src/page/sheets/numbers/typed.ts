@@ -21,7 +21,9 @@ export interface Env extends Pick<BookEnv, 'date1904' | 'locale'>, Pick<Language
 }
 
 /** 17.15, 17h or 5 pm, with or without a day. */
-const SHORT_TIME = /^(.*\d,?\s+)?(\d+)(?=\D)(?:\.([0-5]\d)|h)?(\s*[ap]m)?$/i;
+const SHORT_TIME = /^(.*\d,?\s+)?(\d\d?)(?=\D)(?:\.([0-5]\d)|h)?(\s*[ap]m)?$/i;
+/** 120h or 1,5h, but not 17.30h, which may be a time. */
+export const HOURS_ALONE = /^(\d+(?:,\d\d?|\.(?:\d|[27]5))?) ?h$/i;
 
 /** Null for a text that isn't such a number. */
 export function readTyped(typed: string, format: string, env: Env): number | null {
@@ -30,6 +32,8 @@ export function readTyped(typed: string, format: string, env: Env): number | nul
     (_, end) => end + (end[0] === '.' ? ',00' : '.00'),
   );
   if (isTooLong(text)) return null;
+  const [, alone] = HOURS_ALONE.exec(text) ?? [];
+  if (alone && isTimeFmt(format)) return Number(alone.replace(',', '.')) / 24;
   // Behind a day, and in a column of times, Indonesians and Thais mean 17:15 by 17.15, and nobody days or a share of one.
   const [, day = '', hours, minutes = '00', half = ''] = SHORT_TIME.exec(text) ?? [];
   if (hours && (day ? isDateFmt(format) : isTimeFmt(format)))

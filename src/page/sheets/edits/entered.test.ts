@@ -519,6 +519,10 @@ test('a formula looks like the cells that it counts with', async () => {
       [['1/3/2027', '5/3/2027', '=IF(BH1="","",BH2-BH1)'], 'General'],
       [['1/3/2027', '5/3/2027', '=VLOOKUP(5,F1:H2,3,0)'], 'dd/mm/yyyy h:mm'],
       [['1/3/2027', '5/3/2027', '=VLOOKUP(5,F1:H1,1,0)'], '0%'],
+      [['1/3/2027', '5/3/2027', '=INDEX(F1:H2,1,3)'], 'dd/mm/yyyy h:mm'],
+      [['1/3/2027', '2.000', '=IF(F1>0,BL2,BL1)'], '#,##0'],
+      [['22:00', '6:00', '=MOD(BM2-BM1,1)'], '[h]:mm'], // over midnight
+      [['1/3/2027', '=MOD(BN1-2,7)'], 'General'],
     ] as const
   ).entries()) {
     const c = 28 + i;

@@ -60,10 +60,11 @@ function formatOf(formula: string, cells: SheetEdits): number | undefined {
   const daysRead = read.filter(({ format }) => isDateFmt(format) && !isTimeFmt(format));
   const days = daysRead.length + steps.filter(step => GIVES_DAY.test(step)).length;
   // 30 more than a day is another one, but between two there is a number of them.
+  const isSummed = steps.some(step => SUMS.test(step));
   const isMoved = days === 1 && !places.some(place => place.includes(':'));
-  const isChosen = daysRead.length === read.length && !steps.some(step => SUMS.test(step));
+  const isDay = days > 0 && (isSummed ? isMoved : daysRead.length === read.length) && !steps.includes('MOD');
   const hasTime = daysRead.some(({ format }) => /h/i.test(withoutLiterals(format)));
-  if (isAdded && days && (isMoved || isChosen)) return hasTime ? DAY_TIME : DAY;
+  if (isAdded && isDay) return hasTime ? DAY_TIME : DAY;
   if (isAdded && !read.length) return;
   const looks = read.filter(({ id }) => id);
   if (!looks.length || (looks.length < read.length && steps.some(step => FINDS.test(step)))) return GENERAL;

@@ -14,7 +14,7 @@ type Arguments = readonly AstExpression[];
 export const GIVES_DAY = /^(?:TODAY|NOW|DATE|EDATE|EOMONTH|WORKDAY)$/;
 /** What only adds, or chooses. */
 const ADDS =
-  /^(?:[-+]|(?:SUM|AVERAGE|MAX|MIN)(?:IFS?)?|SUBTOTAL|MEDIAN|LARGE|SMALL|IF(?:S|ERROR|NA)?|CHOOSE|INDEX|[VHX]?LOOKUP|TIME)$/;
+  /^(?:[-+]|(?:SUM|AVERAGE|MAX|MIN)(?:IFS?)?|SUBTOTAL|MEDIAN|LARGE|SMALL|ABS|MOD|IF(?:S|ERROR|NA)?|CHOOSE|INDEX|[VHX]?LOOKUP|TIME)$/;
 
 /** The arguments that functions give, or add up. All others tell which of them, when, or how many. */
 const GIVEN: readonly [RegExp, (args: Arguments) => Arguments][] = [
@@ -23,7 +23,8 @@ const GIVEN: readonly [RegExp, (args: Arguments) => Arguments][] = [
   [/^(?:IF|CHOOSE)$/, args => args.slice(1)],
   [/^IFS$/, args => args.filter((_, i) => i % 2)],
   [/^(?:SUM|AVERAGE)IF$/, ([own, , other = own]) => [other!]],
-  [/^(?:[A-Z]+IFS|INDEX|LARGE|SMALL)$/, args => args.slice(0, 1)],
+  [/^(?:[A-Z]+IFS|LARGE|SMALL)$/, args => args.slice(0, 1)],
+  [/^INDEX$/, ([table, , place]) => [columnOf(table!, place)]],
   [/^VLOOKUP$/, ([, table, place]) => [columnOf(table!, place)]],
   [/^HLOOKUP$/, args => args.slice(1, 2)],
   [/^XLOOKUP$/, args => args.slice(2, 4)],

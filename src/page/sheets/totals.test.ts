@@ -452,4 +452,6 @@ test('chosen hours add up to hours, and days to nothing', skip, async t => {
   await foot.getByText('Sum: 39:00').waitFor();
   await press('ArrowRight', 'Shift+ArrowDown');
   await page.locator('.xr-stat', { hasText: /^Count: 2$/ }).waitFor();
+  await press('ArrowLeft', 'Shift+ArrowRight', 'Shift+ArrowDown');
+  await page.locator('.xr-stat', { hasText: /^Count: 4$/ }).waitFor();
 });

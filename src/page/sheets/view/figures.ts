@@ -32,7 +32,8 @@ export async function figuresOf(
   const tick = makeCtl();
   let [count, numbers, visited] = [0, 0, 0];
   const total = new Total();
-  let format: { fmt: string; isDate: boolean } | undefined;
+  let format: { fmt: string } | undefined;
+  let [hasDay, hasTime] = [false, false];
   /** An amount keeps its groups also where it is chosen with numbers that have no format. */
   let isAmount = false;
   /** Euros and rupiah come to no amount of either. */
@@ -48,6 +49,11 @@ export async function figuresOf(
     total.add(value);
     if (numbers > MOST_ASKED) return;
     const own = looks.style(r, c);
+    if (own.isDate) {
+      if (isTimeFmt(own.fmt)) hasTime = true;
+      else hasDay = true;
+      return;
+    }
     const sign = moneyOf(own.fmt, book.env);
     if (sign) money.add(sign);
     isAmount ||= own.fmt.includes('#,##0');
@@ -73,13 +79,12 @@ export async function figuresOf(
     if (inRange(range, r, c) && (r > maxR || cells.find(r, c) < 0)) add(r, c, value);
   }
   if (!count) return [];
-  const isTime = !!format && isTimeFmt(format.fmt);
-  // Days add up to nothing.
-  const hasSum = numbers > 0 && (isTime || !format?.isDate);
+  // Days add up to nothing, whatever stands beside them.
+  const hasSum = numbers > 0 && !hasDay;
   const text = (value: number) => {
     if (isOpen) return NO_RESULT_YET;
     if (money.size > 1) return formatNumber(value, '#,##0.00', book.env);
-    if (isTime) return formatNumber(value, builtinFmt(HOURS), book.env);
+    if (hasTime && !format) return formatNumber(value, builtinFmt(HOURS), book.env);
     if (format && format.fmt !== 'General') return formatNumber(value, format.fmt, book.env);
     const rounded = Number(value.toPrecision(12));
     return formatNumber(rounded, isAmount ? '#,##0.##' : 'General', book.env);

@@ -438,7 +438,7 @@ test('an empty text that no formula can count with goes with Delete', skip, asyn
   }
 });
 
-test('chosen hours add up to hours, and days to nothing', skip, async t => {
+test('chosen hours add up to hours, and days to nothing beside them', skip, async t => {
   const { page, press } = await openSheet(t, {
     styles: '<cellXfs><xf/><xf numFmtId="20"/><xf numFmtId="14"/></cellXfs>',
     sheet: `<sheetData>${[0.375, 0.5, 0.75]
@@ -453,5 +453,5 @@ test('chosen hours add up to hours, and days to nothing', skip, async t => {
   await press('ArrowRight', 'Shift+ArrowDown');
   await page.locator('.xr-stat', { hasText: /^Count: 2$/ }).waitFor();
   await press('ArrowLeft', 'Shift+ArrowRight', 'Shift+ArrowDown');
-  await page.locator('.xr-stat', { hasText: /^Count: 4$/ }).waitFor();
+  await page.locator('.xr-stat', { hasText: 'Average: 10:30Count: 4Sum: 21:00' }).waitFor();
 });

@@ -8,12 +8,10 @@ import { moneyOf } from '../numbers/money.ts';
 import { Total } from '../numbers/total.ts';
 import { makeCtl } from '../reader/pace.ts';
 import { cellAt, cellKey, inRange } from '../reader/references.ts';
-import { CELL, type Cells, NO_RESULT_YET, type Range } from '../types.ts';
+import { CELL, type CellStyle, type Cells, NO_RESULT_YET, type Range } from '../types.ts';
 import { isSeen, type Shown } from './shown.ts';
 
 const MOST_CELLS = 3_000_000;
-/** So many numbers are asked for their format. */
-const MOST_ASKED = 50;
 
 /**
  * Average, count and sum of what is selected, as it's seen: without hidden cells, and with what was typed. Null when
@@ -32,33 +30,36 @@ export async function figuresOf(
   const tick = makeCtl();
   let [count, numbers, visited] = [0, 0, 0];
   const total = new Total();
-  let format: { fmt: string } | undefined;
-  let [hasDay, hasTime] = [false, false];
+  let last: CellStyle | undefined;
+  let format: CellStyle | undefined;
+  let [isDay, hasTime] = [false, false];
   /** An amount keeps its groups also where it is chosen with numbers that have no format. */
   let isAmount = false;
   /** Euros and rupiah come to no amount of either. */
   const money = new Set<string>();
   /** Some cells have no result yet, which may be any number. */
   let isOpen = false;
-  const add = (r: number, c: number, value: Scalar) => {
+  function see(style: CellStyle) {
+    last = style;
+    isDay = style.isDate && !isTimeFmt(style.fmt);
+    hasTime ||= style.isDate && !isDay;
+    if (style.isDate) return;
+    const sign = moneyOf(style.fmt, book.env);
+    if (sign) money.add(sign);
+    isAmount ||= style.fmt.includes('#,##0');
+    // The first cell may be the only one without cents.
+    if (!format || hasCents(style.fmt, wholeFmt(format.fmt))) format = style;
+  }
+  const add = (r: number, c: number, value: Scalar, at?: number) => {
     if (isBlank(value) || !isSeen(shown, { r, c })) return;
     count++;
     if (isUnknown(value)) isOpen = true;
     if (typeof value !== 'number') return;
+    const style = looks.style(r, c, at);
+    if (style !== last) see(style);
+    if (isDay) return; // days add up to nothing
     numbers++;
     total.add(value);
-    if (numbers > MOST_ASKED) return;
-    const own = looks.style(r, c);
-    if (own.isDate) {
-      if (isTimeFmt(own.fmt)) hasTime = true;
-      else hasDay = true;
-      return;
-    }
-    const sign = moneyOf(own.fmt, book.env);
-    if (sign) money.add(sign);
-    isAmount ||= own.fmt.includes('#,##0');
-    // The first cell may be the only one without cents.
-    if (!format || hasCents(own.fmt, wholeFmt(format.fmt))) format = own;
   };
   for (let r = r0; r <= Math.min(r1, maxR) && visited < MOST_CELLS; r++) {
     if (r % 1024 === 0) {
@@ -70,7 +71,7 @@ export async function figuresOf(
       visited++;
       const c = cells.column(at);
       const now = changed.get(cellKey(r, c));
-      add(r, c, now === undefined ? storedAt(cells, at) : now);
+      add(r, c, now === undefined ? storedAt(cells, at) : now, at);
     }
   }
   for (const [key, value] of changed) {
@@ -79,8 +80,6 @@ export async function figuresOf(
     if (inRange(range, r, c) && (r > maxR || cells.find(r, c) < 0)) add(r, c, value);
   }
   if (!count) return [];
-  // Days add up to nothing, whatever stands beside them.
-  const hasSum = numbers > 0 && !hasDay;
   const text = (value: number) => {
     if (isOpen) return NO_RESULT_YET;
     if (money.size > 1) return formatNumber(value, '#,##0.00', book.env);
@@ -90,9 +89,9 @@ export async function figuresOf(
     return formatNumber(rounded, isAmount ? '#,##0.##' : 'General', book.env);
   };
   return [
-    ...(hasSum ? [t('fm.xr.avg', { x: text(total.sum / numbers).trim() })] : []),
+    ...(numbers ? [t('fm.xr.avg', { x: text(total.sum / numbers).trim() })] : []),
     t('fm.xr.count', { x: fmtCount(count) }),
-    ...(hasSum ? [t('fm.xr.sum', { x: text(total.sum).trim() })] : []),
+    ...(numbers ? [t('fm.xr.sum', { x: text(total.sum).trim() })] : []),
   ];
 }
 

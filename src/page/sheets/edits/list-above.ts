@@ -4,6 +4,7 @@ import { formatNumber } from '../numbers/format.ts';
 import { AMOUNT, builtinFmt, DAY, DAY_TIME, SHARE } from '../numbers/format-ids.ts';
 import { readTyped } from '../numbers/typed.ts';
 import { withFormat } from '../reader/styles.ts';
+import type { CellRef } from '../types.ts';
 import type { SheetEdits } from './sheet-edits.ts';
 import {
   hasClock,
@@ -36,9 +37,18 @@ export function listAbove(cells: SheetEdits, cell: StyledCell) {
   if (!own || (format === 'General' && (isHead || !isLong))) return;
   // What stands below a total isn't in bold.
   const style = isHead && !isLong ? withFormat(0, source.formatId!(up, c, own)) : own;
-  return { r: up, last: cells.held(up, c), style, format, isLong };
+  const isShares = () => isBelowHead(cells, { r: up, c }, cell);
+  return { r: up, last: cells.held(up, c), style, format, isLong, isShares };
 }
 export type List = NonNullable<ReturnType<typeof listAbove>>;
+
+/** Whether a column has only shares below its head. In a payroll, others stand above them, and the days of work below. */
+function isBelowHead(cells: SheetEdits, { r, c }: CellRef, cell: StyledCell): boolean {
+  const isShare = (up: number) => shownFmt(cell.source.format(up, c, cells.styleAt(up, c)), cell) === SHARE;
+  let up = r;
+  while (up > 0 && r - up < MOST_BLANK && isShare(up)) up--;
+  return up < r && cells.held(up, c).t === 's';
+}
 
 /** What a text becomes in a list; undefined where that doesn't go on with it. `alone` is what it would be elsewhere. */
 export function asNextOf(
@@ -57,7 +67,7 @@ export function asNextOf(
 }
 /** Whether a list goes on with an edit. `plain` is what a number without any sign would be elsewhere. */
 function goesOn(
-  { last, format, isLong }: List,
+  { last, format, isLong, isShares }: List,
   edit: CellEdit,
   plain: CellEdit | undefined,
   cell: StyledCell,
@@ -69,8 +79,8 @@ function goesOn(
   if (kind === AMOUNT || !plain) return true;
   // Below days, 31-12-26 is one. A number is none, but below hours, 13.30 is half past one.
   if (!kind) return plain.t === 's' || (isLong && !holdsSame(plain, edit));
-  // Below a single share mostly stands its amount, and below $1,300 the rate.
-  return isLong && !(kind === SHARE && isLarge(plain));
+  // Below $1,300 may stand the rate.
+  return isLong && (kind !== SHARE || (isShares() && !isLarge(plain)));
 }
 
 /** Hours that somebody enters end long before; the days of our time begin behind it. */

@@ -36,9 +36,10 @@ const UNCLEAR = new RegExp(
 /** Texts that other programs take for days, amounts, or yes and no. */
 export const isUnclear = (text: string): boolean => UNCLEAR.test(text);
 
-/** No program calculates with these, nor with a sum that lacks its "=". */
+/** No program calculates with these, nor with a dash for nothing or a sum that lacks its "=". */
 const isNoNumber = (text: string): boolean =>
   !text ||
+  (/\S/.test(text) && !/[\p{L}\p{N}]/u.test(text)) ||
   isMistyped(text) ||
   /\d\s*[+*]\s*\d/.test(text) ||
   !(isNumeric(text) || isUnclear(text) || Number.isFinite(Number(text)) || /\d:\d/.test(text));

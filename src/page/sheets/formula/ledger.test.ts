@@ -42,6 +42,7 @@ const FORMULAS: readonly Case[] = [
   ['J1&""+1', '#VALUE!'],
   ['ROUND("12 cái",0)', '#VALUE!'],
   ['B1-"1500000+500000"', '#VALUE!'],
+  ['B1-"-"', '#VALUE!'],
   ['B1+"1.290.00"', '#VALUE!'],
   ['B1+"1,2900,000"', '#VALUE!'],
   // Decimals that come to nothing.

@@ -88,6 +88,8 @@ test('a longer name calls nobody who is called as it begins', () => {
   for (const [text, called] of [
     ['@Minh Anh ơi', 'Minh Anh'],
     ['@Minh, hỏi @Minh Anh', 'Minh,Minh Anh'],
+    ['@Minh anh Long đâu rồi?', 'Minh'],
+    ['@minh anh ơi', 'Minh Anh'],
     ['@Peter Hallam: welcome', 'Peter Hallam'],
     ['@Peter Hall', 'Peter Hall'],
   ] as const)

@@ -64,9 +64,11 @@ function partAt(start: number, text: string, folded: string, name: string): numb
       if (!folded.startsWith(part, start)) break;
       const end = start + part.length;
       const isWhole = !IN_WORD.test(folded.slice(end));
-      const marks = marksOf(text.slice(start, end));
+      const typed = text.slice(start, end);
+      const marks = marksOf(typed);
       const isMeant = !marks || marks === marksOf(words.slice(from, to).join(' '));
-      if (isWhole && isMeant) longest = Math.max(longest, end);
+      const isOther = /^\p{Lu}.*\s\p{Ll}/u.test(typed); // "@Minh anh Long đâu?" isn't for Minh Anh
+      if (isWhole && isMeant && !isOther) longest = Math.max(longest, end);
     }
   return longest;
 }

@@ -201,10 +201,16 @@ test('texts with tabs between them stand apart, however many there are', options
     .first()
     .evaluate(sheet => {
       const tabs = [...sheet.querySelectorAll('.dx-tab')].map(tab => tab.getBoundingClientRect());
-      return { narrowest: Math.min(...tabs.map(({ width }) => width)), ends: tabs.map(({ right }) => right) };
+      getSelection()!.selectAllChildren(sheet.querySelector('p')!);
+      return {
+        narrowest: Math.min(...tabs.map(({ width }) => width)),
+        ends: tabs.map(({ right }) => right),
+        copied: getSelection()!.toString(),
+      };
     });
   assert.ok(places.narrowest > 4, `one is ${places.narrowest} wide`);
   assert.deepEqual(places.ends.slice(32, 36), places.ends.slice(0, 4), 'each line begins anew');
+  assert.equal(places.copied.split('\n')[1], 'Bút bi\tCây\t4.200\t500\t2.100.000');
 });
 
 test('an entry of the contents leads to its heading', options, async t => {

@@ -34,7 +34,7 @@ body { margin: 0 }
 td { box-sizing: border-box }
 :where(td) { padding: 0 calc(5.4pt - ${CELL_LINE}) }
 .docx .${CLASS.partedWords} span { overflow-wrap: anywhere }
-.docx .dx-tab { overflow: hidden; font-size: 0; line-height: 0; white-space: pre }
+.docx .dx-tab { contain: layout; font-size: 0; line-height: 0; white-space: pre }
 .docx :is(sup, sub) { font-size: 65%; line-height: 0 }
 .dx-rest, .dx-top { margin-top: 0 !important }
 .dx-rest { text-indent: 0 !important }

@@ -106,7 +106,7 @@ export class Stage {
       return at;
     });
     const found = { ...this.findLinks(pages, tops), paras: this.findParas(pages, tops) };
-    // Nobody sees them, but whoever copies the text gets them.
+    // Nobody sees them, but whoever copies the text gets them: not so from a box that hides what overflows it.
     for (const tab of wrapper.querySelectorAll('.dx-tab')) tab.textContent = '\t';
     const text = serialize([...this.styles, wrapper]);
     this.written += text.length;

@@ -104,7 +104,7 @@ export function createGrid(model: GridModel) {
     },
     ended: () => update(),
   });
-  box.writesFor(value, () => startEdit());
+  box.writesFor(value, () => correct());
   const filledRow = new FilledRow();
   let destroyed = false;
 
@@ -206,6 +206,8 @@ export function createGrid(model: GridModel) {
     field.readOnly = !box.cell && !canEdit();
   }
   const canEdit = () => model.rowCount() > 0 && model.canEdit(selected.r, selected.c);
+  /** Goes on behind what the cell holds. */
+  const correct = () => canEdit() && box.start();
 
   function select(r: number, c: number, ensure = true) {
     const [rowCount, colCount] = [model.rowCount(), model.colCount()];
@@ -267,12 +269,6 @@ export function createGrid(model: GridModel) {
     addEventListener('mouseup', () => listening.abort(), { signal });
   }
 
-  /** Opens the box on the selected cell, with all that it holds selected. */
-  function startEdit(): boolean {
-    const isOpen = canEdit() && box.start();
-    if (isOpen) field.select();
-    return isOpen;
-  }
   function change(cells: (CellRef & { text: string })[]) {
     changes.make(model, cells, ({ r, c, text }) => model.commit(r, c, text));
     update();
@@ -302,7 +298,8 @@ export function createGrid(model: GridModel) {
     if (event.key === 'Tab') goOn('Tab', { dr: 0, dc: event.shiftKey ? -1 : 1 });
     else if (goal) (isExtending ? extend : select)(...goal);
     else if (event.key === 'Enter' || event.key === 'F2') {
-      if (!startEdit()) return;
+      if (!correct()) return;
+      if (event.key === 'Enter') field.select(); // for whoever goes down a list with it, and types a new value
     } else if ((event.key === 'Delete' || event.key === 'Backspace') && !far) {
       change(
         rowsIn(chosen())
@@ -390,7 +387,7 @@ export function createGrid(model: GridModel) {
     }
     vp.focus({ preventScroll: true });
   });
-  on(vp, 'dblclick', { '.fv-gc': () => startEdit() });
+  on(vp, 'dblclick', { '.fv-gc': () => correct() });
   vp.addEventListener('scroll', drawSoon);
   const resized = new ResizeObserver(drawSoon);
   resized.observe(vp);

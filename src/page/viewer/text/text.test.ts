@@ -45,7 +45,14 @@ test('a table is edited by keyboard, and only its edited cells change', skip, as
   assert.equal(await value.textContent(), 'bảng tính\nmới');
   await page.keyboard.press('ArrowDown');
   assert.equal(await value.textContent(), '');
-  for (const key of ['ArrowUp', 'F2']) await page.keyboard.press(key);
+  await page.keyboard.press('ArrowUp');
+  for (const open of [() => page.keyboard.press('F2'), () => page.locator('.fv-sel').dblclick()]) {
+    await open();
+    await page.keyboard.press('Backspace');
+    assert.equal(await value.textContent(), 'bảng tính\nmớ', 'only the last letter goes');
+    await page.keyboard.press('Escape');
+  }
+  await page.keyboard.press('Enter');
   await page.keyboard.type('được');
   for (const key of ['Enter', 'ArrowUp', 'Control+s']) await page.keyboard.press(key);
   await saved(page);

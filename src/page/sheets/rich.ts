@@ -127,7 +127,8 @@ class Reading implements CellEditor {
   }
   typed(sheet: number, r: number, c: number) {
     const cells = this.cellsOf(sheet);
-    return this.isOld ? cells.override(r, c) : cells.pendingText(r, c);
+    const typed = this.isOld ? cells.override(r, c) : cells.pendingText(r, c);
+    return typed && cells.editValue(r, c);
   }
   changed(sheet: number) {
     return this.totals.inSheet(sheet);

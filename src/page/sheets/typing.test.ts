@@ -392,7 +392,7 @@ test('one text fills all chosen cells at once', skip, async t => {
   await press('Control+Home', 'ArrowRight', 'ArrowRight');
   await page.keyboard.type('1500');
   await press('Enter', 'Shift+ArrowRight');
-  await page.keyboard.type('2.500');
+  await page.keyboard.type('2,500');
   await press('Control+Enter');
   assert.deepEqual(await cells(), ['10', '1500', '20', '2,500', '2,500', '30']);
 });
@@ -639,7 +639,7 @@ test('whoever types 45.200 is told that it is taken for 45.2, and 1.290.00 for n
   });
   await page.evaluate(() => handle.setEditing(true));
   await page.locator('.xr-c', { hasText: '1' }).click();
-  const told = page.locator('.xr-info', { hasText: '45.200 is 45.2 here. For thousands, write 45200' });
+  const told = page.locator('.xr-info', { hasText: '45.200 has decimals here. For thousands, write 45200' });
   await page.keyboard.type('45.200');
   await press('Enter');
   await told.waitFor();
@@ -656,20 +656,19 @@ test('whoever types 45.200 is told that it is taken for 45.2, and 1.290.00 for n
   await isAmount.waitFor();
   await press('ArrowRight');
   await isAmount.waitFor({ state: 'hidden' });
-  await page.keyboard.type('1000');
-  await press('Enter');
-  await page.keyboard.type('12.500');
-  await press('Enter');
-  await isAmount.waitFor();
-  await page.keyboard.type('2.375');
-  await press('Enter');
-  await page.getByText('2.375 is 2375 here').waitFor();
-  await press('ArrowRight');
-  for (const text of ['13,5', '3,125']) {
-    await page.keyboard.type(text);
+  for (const [typed, told] of [
+    ['2.375', '2.375 has decimals here. For thousands, write 2375'],
+    ['1,250'],
+    ['3,125', '3,125 is 3125 here. For decimals, write 3.1250'],
+    ['350.000', '350.000 is 350000 here. For decimals, write 350'],
+    ['7.125', '7.125 has decimals here. For thousands, write 7125'],
+  ] as const) {
+    await page.keyboard.type(typed);
     await press('Enter');
+    await (told ? page.getByText(told, { exact: true }) : page.locator('.xr-info.flashed')).waitFor({
+      state: told ? 'visible' : 'hidden',
+    });
   }
-  await page.getByText('3,125 is 3125 here. For decimals, write 3.125', { exact: true }).waitFor();
   for (const text of ['1.290.00', '1.290..000']) {
     await page.keyboard.type(text);
     await press('Enter');

@@ -60,59 +60,27 @@ test('an edit begins with what the cell holds, and typing that again takes it ba
   assert.equal(model.isDirty(), false);
 });
 
-test('what a cell holds tells what is typed over it', () => {
+test('whoever completes a number goes on behind its decimal sign, however it was typed', () => {
   const { cells } = edits();
-  const typed = (...texts: string[]) => {
-    for (const text of texts) cells.commit(1, 0, text);
+  const typed = (text: string, before?: string) => {
+    cells.commit(1, 0, text, before);
     const edit = cells.held(1, 0);
     return 'v' in edit && edit.v;
   };
-  assert.equal(typed('=12345/1000', '='), '12345/1000', 'a formula that has only begun replaces nothing');
-  assert.equal(typed('12.3450', '12.355'), 12.355, 'thousandths stay such');
-  assert.equal(typed('12', '12.355'), 12_355);
-  assert.equal(typed('0', '0912345678'), '0912345678', 'a phone number that is typed over a 0');
-  assert.equal(typed('', '0912345678'), '0912345678');
-  for (const [before, text, expected] of [
-    ['24.5', '24.525', 24.525],
-    ['24,5', '24,500', 24.5],
-    ['24.5', '24.500.000', 24_500_000],
-    ['1.234,5', '1.234', 1234],
-    ['24', '24.525', 24_525],
-    ['0', '05000000', 5_000_000],
+  assert.equal(typed('=12345/1000'), '12345/1000');
+  assert.equal(typed('='), '12345/1000', 'a formula that has only begun replaces nothing');
+  assert.equal(typed('0'), 0);
+  assert.equal(typed('0912345678'), '0912345678', 'a phone number that is typed over a 0');
+  for (const [text, before, then, expected] of [
+    ['24.5', '24,5', '24,525', 24.525],
+    ['12,3450', '12,345', '12,355', 12.355],
+    ['24,5', '24,5', '24.500.000', 24_500_000],
+    ['1.234,5', '1234,5', '1.234', 1234],
+    ['0', '0', '05000000', 5_000_000],
   ] as const) {
-    cells.commit(1, 0, before);
-    cells.commit(1, 0, text, before);
-    const edit = cells.held(1, 0);
-    assert.equal('v' in edit && edit.v, expected, `${before} is completed to ${text}`);
-  }
-  assert.equal(typed('24.5', '24.525'), 24_525, 'typed anew');
-});
-
-test('how a list was typed tells what follows, also after a save', () => {
-  let stored = 0;
-  const model = editsOf({
-    locale: 'id',
-    source: () => ({
-      ...source,
-      value: r => (r || !stored ? { t: 'z', v: null } : { t: 'n', v: stored }),
-      formula: () => '',
-      format: () => '#,##0',
-    }),
-  });
-  const cells = model.cellsOf(0);
-  cells.commit(0, 0, '1.250');
-  model.beginWrite();
-  model.endWrite();
-  for (const [held, expected] of [
-    [1250, 6.375],
-    [900, 6375], // by another program
-  ] as const) {
-    stored = held;
-    model.forgetWritten();
-    cells.commit(1, 0, '');
-    cells.commit(1, 0, '6,375');
-    const edit = cells.held(1, 0);
-    assert.equal('v' in edit && edit.v, expected);
+    typed(text);
+    assert.equal(cells.editValue(1, 0), before);
+    assert.equal(typed(then, before), expected, `${text} is completed to ${then}`);
   }
 });
 

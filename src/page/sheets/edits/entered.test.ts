@@ -201,29 +201,20 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [0, 106, 'Phòng 5/1 14:32', false],
     [5, 0, '06/01/2027 09:05', '06/01/2027'], // the column has no room for more
     [2, 64, '3 mayo', false],
-    // Some weigh with three decimals. Where that isn't sure, at least it shows.
-    [0, 8, '1,125', '1.125'],
-    [1, 8, '2,250', '2.25'],
-    [2, 8, '12,000', '12'],
-    [0, 74, '12,000', '12000'],
-    [1, 74, '2,250', '2250'], // below an amount
-    [2, 74, '350,125', '350125'],
-    [3, 74, '500', '500'],
-    [4, 74, '2,250', '2250'],
-    [0, 78, '1.000', '1,000'],
-    [1, 78, '12,500', '12.50'], // not the sign between thousands
-    [2, 78, '2,375', '2.375'],
-    [1, 53, '1,125', '1.125'], // below 2027 in bold
-    // The same among amounts, where cells have commas between thousands.
+    // Some weigh with three decimals. The signs tell it, whatever stands above or stood there.
+    [0, 8, '1.000', '1,000'],
+    [1, 8, '12,500', '12.50'],
+    [2, 8, '2,375', '2.375'],
+    [2, 8, '2.500', '2,500'],
+    [3, 8, '1,250', '1.25'],
+    [0, 74, '350,000', '350,000'],
+    // The same among amounts, but for whole ones.
     [0, 110, '1.234,567', '1234.567'],
     [0, 110, '', false],
     [0, 110, '6,125', '6,125'],
     [0, 110, '6,5', '6.50'],
     [0, 110, '6,375', '6.375'],
     [1, 110, '14,125', '14.125'],
-    [0, 116, '12000', '12000'],
-    [2, 116, '2,375', '2.375'],
-    [1, 116, '2,125', '2.125'], // beside a weight
     // A column goes on as it began only with what it can show.
     [0, 12, '8%', '8%'],
     [1, 12, '(50000)', '-50000'],
@@ -310,6 +301,9 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     cells.commit(r, c, text);
     assert.equal(shown(r, c), expected, text);
   }
+  cells.commit(0, 110, '');
+  cells.commit(0, 110, '24,525', '24,5');
+  assert.equal(shown(0, 110), '24.525', 'whoever completes it sees its decimals');
   assert.equal(cells.editValue(0, 99), 'ห้อง ๑๒');
   cells.commit(1, 99, "'๑๒");
   assert.equal((cells.held(1, 99) as { v: string }).v, '๑๒');
@@ -318,6 +312,8 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     [0, 0, '$1.125', 1.125],
     [0, 82, '1,000', 1000],
     [1, 82, '2.375', 2.375],
+    [1, 82, '2,375', 2375],
+    [2, 82, '3.125', 3.125],
   ] as const) {
     english.commit(r, c, text);
     const edit = english.held(r, c);

@@ -11,8 +11,8 @@
  * 4. No format that was brought shows another number than the cell holds: it gets decimals, or goes again. Once saved, nobody can tell
  *    it from a chosen one, but by what it showed: a format of the file that rounded results of a list goes on to do so, and any other
  *    gets decimals, too (`result-format.ts`).
- * 5. 12,500 may have groups or decimals. The signs of what was typed there and above decide, and weights beside it; where they don't tell,
- *    the user hears how it was read (`context.ts`).
+ * 5. 12,500 may have groups or decimals. The signs of the window decide, whatever stands around (`amounts.ts`), and the user hears how it
+ *    was read.
  * 6. A copied number brings the format that it had where it comes from (`pasted.ts`).
  */
 import type { CellRef } from '../types.ts';

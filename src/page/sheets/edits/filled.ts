@@ -1,5 +1,4 @@
 import { fold } from '../../../shared/fold.ts';
-import { hasDecimalCommas } from '../../../shared/office/number-signs.ts';
 import { wholeVariable } from '../../../shared/office/placeholders.ts';
 import { openZip } from '../../../shared/office/zip.ts';
 import { currentLocale } from '../../ui/texts.ts';
@@ -29,7 +28,10 @@ const CODE = /^\d{12,}$|\de\d/i;
 function numberIn(value: string, variable: string, cell: StyledCell) {
   const { source, r, c, env } = cell;
   const text = inPlainSigns(value);
-  const read = (format: string) => parseInput(text, { t: 's', format }, env);
+  // Nobody is told here how 1,250 was read, and mostly it's meant in thousands, whatever the signs of the window.
+  const plain = /^\d+,\d{3}$/.test(text) ? '#,##0' : 'General';
+  const read = (format: string) =>
+    parseInput(text, { t: 's', format: format === 'General' ? plain : format }, env);
   const edit = readInto(read, text, cell);
   if (edit.t !== 'n') return;
   const own = source.format(r, c);
@@ -52,9 +54,7 @@ export async function numbersIn(
 ): Promise<{ edits: EditsBySheet; widths: WidthsBySheet; names: string[] }> {
   const book = await openBook(template, { locale });
   const zip = openZip(template);
-  // Days are as the form writes them in every language. Nobody is told there how 1,250 was read, and with decimal commas, too, many
-  // mean thousands.
-  const env = { ...book.env, isDayFirst: true, isBelowAmount: hasDecimalCommas(book.env) };
+  const env = { ...book.env, isDayFirst: true }; // as the form writes them in every language
   const edits: EditsBySheet = new Map();
   const widths = new Map<number, Map<number, number>>();
   for (const [index, { type, path }] of book.sheets.entries()) {

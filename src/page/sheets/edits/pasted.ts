@@ -68,5 +68,6 @@ function readCopied(copied: CopiedCell, format: string, env: Env): number | null
   if (format === 'General' && !isNumber && ITEM.test(text)) return null;
   const looks = isNumber && format === 'General' ? '#,##0' : format;
   // In any list, $1,300 is more than a dollar.
-  return readTyped(text, looks, { ...env, decimal, hasThousandths: !!decimal && !moneyIn(text) });
+  const hasGroups = decimal && !moneyIn(text) ? !text.includes(decimal) : undefined;
+  return readTyped(text, looks, { ...env, decimal, hasGroups });
 }

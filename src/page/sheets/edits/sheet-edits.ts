@@ -31,8 +31,6 @@ export class SheetEdits implements EditableCells<CellEdit> {
   readonly pending: Edits = new Map();
   /** Read again, they are what the file holds. */
   written: Edits = new Map();
-  /** Those that were read again. Only they know how a number was typed. */
-  private readonly saved: Edits = new Map();
   /**
    * Free cells above a total into which something was typed: a text such as "?" or "12,5tr" may become an amount yet, and an
    * amount may come to stand right below the list.
@@ -74,11 +72,6 @@ export class SheetEdits implements EditableCells<CellEdit> {
     const key = cellKey(r, c);
     return this.pending.get(key) ?? this.written.get(key);
   }
-  /** How what a cell holds was typed, if it was since the workbook was opened. */
-  typedAt(r: number, c: number): CellEdit | undefined {
-    const saved = this.saved.get(cellKey(r, c));
-    return this.at(r, c) ?? (saved && holdsSame(saved, this.held(r, c)) ? saved : undefined);
-  }
   /** The last row and column with an edit, and what columns have grown to. */
   reach(): Reach {
     const reached = { r: 0, c: 0, widths: new Map(this.resultLooks.widths) };
@@ -105,8 +98,10 @@ export class SheetEdits implements EditableCells<CellEdit> {
   heldAsSeen(r: number, c: number): CellEdit {
     return { ...this.held(r, c), style: this.at(r, c)?.style ?? this.source?.style?.(r, c) };
   }
+  /** Numbers have the signs of the window, however they were typed: who completes 24.5 goes on behind its decimal sign. */
   editValue(r: number, c: number): string {
-    return this.held(r, c).raw;
+    const edit = this.held(r, c);
+    return edit.t === 'n' ? typedText(edit.v, this.format(r, c), this.env) : edit.raw;
   }
 
   /** What is wrong with a text that is typed into a cell. */
@@ -256,7 +251,6 @@ export class SheetEdits implements EditableCells<CellEdit> {
 
   /** What was written is read again, so that `source` knows it from now on. */
   forgetWritten() {
-    for (const [key, edit] of this.written) this.saved.set(key, edit);
     this.written = new Map();
     this.resultLooks.forgetStyles();
   }

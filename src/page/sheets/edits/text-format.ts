@@ -2,7 +2,6 @@
 
 import { hasDottedTimes } from '../../../shared/clock.ts';
 import { monthInFigures } from '../../../shared/months.ts';
-import { hasDecimalCommas } from '../../../shared/office/number-signs.ts';
 import { isReadWhole } from '../numbers/amounts.ts';
 import { isDateFmt } from '../numbers/codes.ts';
 import { formatNumber } from '../numbers/format.ts';
@@ -109,7 +108,7 @@ export function readInto(read: Read, typed: string, cell: StyledCell): CellEdit 
   const isCentless = /,\d{3}(?!\d)/.test(text);
   const isOwn = !brought && whole < MONEY_FMTS;
   const edit = read(isOwn ? format : builtinFmt(isCentless ? whole : whole + 1));
-  const isAsShown = format === 'General' && whole === AMOUNT && !hasGroups(edit, typed, env);
+  const isAsShown = format === 'General' && whole === AMOUNT && !hasGroups(edit, typed);
   if (edit.t !== 'n' || isAsShown) return edit;
   // Below $405.50, $219.00 has its cents, too. Pasted ones change no format that somebody has chosen for amounts.
   const mayHaveCents = whole !== AMOUNT || format === 'General' || edit.raw === typed;
@@ -117,11 +116,9 @@ export function readInto(read: Read, typed: string, cell: StyledCell): CellEdit 
   return { ...edit, ...looking(edit.v, text, whole, cell, isInCents) };
 }
 
-/** Whether a number was typed with groups. Where 2,250 may be two and a quarter, nobody should take 2250 for that. */
-function hasGroups(edit: CellEdit, typed: string, env: Env): boolean {
-  const isUnsure = edit.raw === typed && hasDecimalCommas(env) && /^[^.,]*,\d{3}\D*$/.test(typed.trim());
-  return isLarge(edit) && !isUnsure && /(?<!\d)\d{1,3}[.,]\d{3}(?!\d)/.test(typed);
-}
+/** Whether a number was typed with groups. */
+const hasGroups = (edit: CellEdit, typed: string): boolean =>
+  isLarge(edit) && /(?<!\d)\d{1,3}[.,]\d{3}(?!\d)/.test(typed);
 
 /** The style for an amount, a share or money with the decimals that it has; none where the cell looks so already. */
 function looking(

@@ -40,10 +40,9 @@ export function parseInput(raw: string, cell: TypedInto, env: Env): CellEdit {
   if (raw[0] === "'") return { t: 's', v: raw.slice(1), raw };
   const formula = formulaIn(raw, cell.format);
   if (formula) {
-    const own = { date1904: env.date1904, locale: env.locale }; // whatever numbers the cell has held
-    const v = storedFormula(formula, cell.table, own);
-    const shown = asTyped(v, own);
-    return { t: 'f', v, raw: shown, unclear: unclearIn(formula, shown, own) };
+    const v = storedFormula(formula, cell.table, env);
+    const shown = asTyped(v, env);
+    return { t: 'f', v, raw: shown, unclear: unclearIn(formula, shown, env) };
   }
   const text = raw.trim();
   if (cell.t === 'b' && /^(?:true|false)$/i.test(text)) return { t: 'b', v: text.length === 4, raw };

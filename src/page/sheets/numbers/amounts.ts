@@ -3,14 +3,10 @@
 import { withUsualDigits } from '../../../shared/fold.ts';
 import { hasDecimalCommas, signsIn } from '../../../shared/office/number-signs.ts';
 import { splitFmt, withoutLiterals } from './codes.ts';
-import { formatNumber } from './format.ts';
 import { readFraction } from './fractions.ts';
 import { type Money, moneyIn, moneyOf } from './money.ts';
 import { asKept, MOST_DIGITS } from './rounded.ts';
 import type { Env } from './typed.ts';
-
-/** On a receipt 45.200 is an amount, and on scales it isn't. */
-export const IN_TWO_WAYS = /^[-+(]?[1-9]\d{0,2}[.,]\d{3}\)?$/;
 
 /** An account number would lose its last digits, and a phone number its sign. */
 export const isTooLong = (text: string): boolean =>
@@ -20,26 +16,24 @@ export const isTooLong = (text: string): boolean =>
 /** What a code writes beside and between the digits of a number. */
 const signsOf = (format: string): string => withoutLiterals(splitFmt(format)[0]!);
 export const isPercent = (format: string): boolean => signsOf(format).includes('%');
-const showsThousandths = (format: string, { date1904 }: Env) =>
-  isPercent(format) || /\d\.\d{3}/.test(formatNumber(1, format, { date1904 }));
-const hasDecimals = (format: string) => format === 'General' || signsOf(format).includes('.');
+const showsThousandths = (format: string) => isPercent(format) || /\.[0?]{3}/.test(signsOf(format));
+/** Days and plain numbers have no signs for digits. */
+const showsWhole = (format: string) => /^[^.]*[0#][^.]*$/.test(signsOf(format));
 
-/** Whether all points or commas of a number stand between thousands. */
-export function isGrouped(text: string, format: string, env: Env): boolean {
-  const [, whole, sign, more] = /^[-+]?([1-9]\d*)([.,])\d{3}((?:\2\d{3})*)$/.exec(text) ?? [];
-  const isBeforeDecimals = sign === signsIn(env)[1];
-  if (!sign) return false;
+/**
+ * Whether all points or commas of a number stand between thousands. The signs of the window tell it, but nobody writes 350 as 350,000, and
+ * a cell that shows no decimals has hardly any.
+ */
+export function isGrouped(text: string, format: string, env: Env): boolean | undefined {
+  const [, whole = '', sign, more] = /^[-+]?([1-9]\d*)([.,])\d{3}((?:\2\d{3})*)$/.exec(text) ?? [];
+  if (!sign) return;
   // In 1250.000 the first sign was missed.
-  const isMissed = whole!.length > 3;
-  if (more || (isMissed && isBeforeDecimals)) return !isMissed;
-  if (env.hasThousandths) return !isBeforeDecimals;
-  if (sign === ',' && !isBeforeDecimals) return true;
-  // Only where one shows thousandths, 1.500 means one and a half.
-  if (showsThousandths(format, env)) return false;
-  if (!isBeforeDecimals && !isMissed) return true;
-  // Alone, 350.000 is an amount, but 2.250 is a weight, unless the cell has groups.
-  const end = /[#0],[#0]/.test(format) ? '0' : '000';
-  return !!env.isBelowAmount || text.endsWith(end) || !hasDecimals(format);
+  const isMissed = whole.length > 3;
+  if (more) return !isMissed;
+  if (env.hasGroups !== undefined) return env.hasGroups;
+  if (sign === signsIn(env)[0]) return true;
+  if (isMissed || showsThousandths(format)) return false;
+  return text.endsWith('000') || showsWhole(format);
 }
 
 /** Outside of what stands between quotation marks or brackets. */
@@ -76,14 +70,6 @@ export function isMistyped(text: string): boolean {
 /** Whether what stands between the digits of a text was taken for the signs of groups. */
 export const isReadWhole = (text: string, value: number): boolean =>
   Math.abs(value) === Number(text.replace(/\D/g, ''));
-
-/** What a number was taken for against the signs of the language: there, 12,500 may have decimals. */
-export function unusualReading(text: string, value: number, env: Env): 'thousands' | 'decimals' | undefined {
-  const [, sign] = /([.,])\d+\D*$/.exec(text) ?? [];
-  const isWhole = isReadWhole(text, value);
-  if (!sign || isWhole !== (sign === signsIn(env)[1])) return;
-  return isWhole ? 'thousands' : 'decimals';
-}
 
 /** On paper and in bank statements, blanks part thousands: ordinary ones, and those where no line ends. */
 const WITH_BLANKS = /^[-−+(]?\s*([1-9]\d{0,2}(?:[ \u00a0\u2009\u202f]\d{3})+)([.,]\d+|%)?\)?$/;

@@ -12,10 +12,8 @@ import { asKept } from './rounded.ts';
 export interface Env extends Pick<BookEnv, 'date1904' | 'locale'>, Pick<Language, 'decimal'> {
   /** Whether days stand before their months, where more than the format tells. */
   isDayFirst?: boolean | undefined;
-  /** What stands before decimals does so in 12,500, too. */
-  hasThousandths?: boolean | undefined;
-  /** A list of amounts goes on, where 2.250 is none with decimals. */
-  isBelowAmount?: boolean;
+  /** Whether 12,500 is in thousands, where that's known before its format. */
+  hasGroups?: boolean | undefined;
   /** That of days without one, if it isn't the current one. */
   year?: number | undefined;
 }

@@ -98,6 +98,7 @@ export class ManyCells {
     const { editor, selection } = this.view;
     const first = cells[0]!;
     if (!editor) return;
+    this.view.info.flash(''); // what was said of the last number isn't true of this one
     this.changeFree(cells, cell => {
       if (cell === first || !editor.fillFrom(first, cell)) commit(cell);
     });

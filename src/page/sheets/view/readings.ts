@@ -1,12 +1,12 @@
 /** Tells how a number or a day was read that somebody may mean otherwise, and what wasn't read as one. */
 
-import { inLanguage } from '../../../shared/office/number-signs.ts';
+import { signsIn } from '../../../shared/office/number-signs.ts';
 import { dateLocale, t } from '../../ui/texts.ts';
-import { hasDecimalsAbove, isUnlikeAbove, readerOf } from '../edits/context.ts';
-import type { SheetEdits } from '../edits/sheet-edits.ts';
-import { IN_TWO_WAYS, isMistyped, unusualReading } from '../numbers/amounts.ts';
+import { isMistyped, isReadWhole } from '../numbers/amounts.ts';
 import { dayOrder } from '../numbers/moments.ts';
+import { asKept } from '../numbers/rounded.ts';
 import { dateOf } from '../numbers/serial.ts';
+import { typedText } from '../numbers/typed.ts';
 import type { CellRef } from '../types.ts';
 import { cellText } from './cell-text.ts';
 import type { SheetView } from './sheet-view.ts';
@@ -20,59 +20,40 @@ export function tellTyped(view: SheetView, cell: CellRef) {
   if (edit?.t === 's' && !isChosen && isMistyped(edit.raw))
     return view.info.flash(t('fm.xr.noNumber', { typed: edit.raw.trim() }));
   if (edit?.t === 'f' && edit.unclear) {
-    const { unclear: typed } = edit;
-    if (typed.endsWith('0'))
-      return tellReading(view, cell, typed, Number(typed.replace(',', '.')), 'decimals');
-    const [read, decimals] = [typed.replace('.', ''), typed.replace('.', ',')];
-    return view.info.flash(t('fm.xr.thousands', { typed, read, decimals }));
+    const { unclear } = edit;
+    const value = Number(unclear.replace(/[.,]/, unclear.endsWith('0') ? '.' : ''));
+    return tellReading(view, unclear, value, 'General');
   }
   if (edit?.t !== 'n') return;
   const day = unclearDay(shown!, cell);
   if (day) return view.info.flash(day);
-  const typed = edit.raw.trim();
-  if (mayMeanThousands(view, cell, typed, edit.v)) tellReading(view, cell, typed, edit.v, 'decimals');
-  // Once for each list, but of 2.375 hardly anybody means thousands.
-  else if (hasDecimalsAbove(editor!, cell) === undefined || /[1-9]$/.test(typed))
-    tellReading(view, cell, typed, edit.v, isUnlikeAbove(editor!, cell) ? 'thousands' : undefined);
+  tellReading(view, edit.raw.trim(), edit.v, shown!.looks.style(cell.r, cell.c).fmt);
 }
-
-/** Whether 45.200 was taken for 45.2. */
-const mayMeanThousands = ({ shown }: SheetView, { r, c }: CellRef, text: string, value: number): boolean =>
-  Math.abs(value) < 1000 &&
-  /^[-+]?[1-9]\d{0,2}[.,]\d\d0$/.test(text) &&
-  !shown!.looks.style(r, c).fmt.includes('.000');
 
 /** A list is written in one way, so one of its numbers tells how all were read. False where nobody would mean another one. */
-export function tellPasted(view: SheetView, cell: CellRef, copied: string): boolean {
-  const [text, edit] = [copied.trim(), view.editor!.at(cell.r, cell.c)];
-  if (edit?.t !== 'n') return false;
-  const as = mayMeanThousands(view, cell, text, edit.v) ? 'decimals' : undefined;
-  return tellReading(view, cell, text, edit.v, as);
+export function tellPasted(view: SheetView, { r, c }: CellRef, copied: string): boolean {
+  const edit = view.editor!.at(r, c);
+  return edit?.t === 'n' && tellReading(view, copied.trim(), edit.v, view.shown!.looks.style(r, c).fmt);
 }
 
-/** False where nobody would mean another one. */
-function tellReading(
-  { editor, info }: SheetView,
-  cell: CellRef,
-  typed: string,
-  read: number,
-  as = IN_TWO_WAYS.test(typed) ? unusualReading(typed, read, editor!.env) : undefined,
-): boolean {
-  if (!as) return false;
-  const whole = typed.replace(/[.,]/, '');
-  const shown = inLanguage(String(read), editor!.env);
-  const text =
-    as === 'decimals'
-      ? t('fm.xr.decimals', { typed, read: shown, whole })
-      : t('fm.xr.thousands', { typed, read: shown, decimals: decimalsFor(editor!, cell, read / 1000) });
-  info.flash(text);
+/** On a receipt 45.200 is an amount, and on scales it isn't. */
+const IN_TWO_WAYS = /^[-+(]?([1-9]\d*)([.,])\d{3}\)?%?$/;
+
+/** Whoever is used to the other signs may mean another number. False where nobody does. */
+function tellReading({ editor, info }: SheetView, typed: string, value: number, format: string): boolean {
+  const { env } = editor!;
+  const [, before = '', sign] = IN_TWO_WAYS.exec(typed) ?? [];
+  if (!sign) return false;
+  const isMissed = before.length > 3; // a sign between groups
+  const whole = typed.replace(sign, '');
+  if (!isReadWhole(typed, typed.endsWith('%') ? asKept(value * 100) : value)) {
+    if (!isMissed) info.flash(t('fm.xr.decimals', { typed, whole }));
+    return !isMissed;
+  }
+  // With the sign for groups, 45.200 is an amount to everybody, but 2.375 may be a weight.
+  if (!isMissed && sign === signsIn(env)[0] && /0\D*$/.test(typed)) return false;
+  info.flash(t('fm.xr.thousands', { typed, read: whole, decimals: typedText(value / 1000, format, env) }));
   return true;
-}
-/** Below an amount, 3.125 would be one again, and only 3.1250 isn't. */
-function decimalsFor(cells: SheetEdits, cell: CellRef, value: number): string {
-  const text = inLanguage(String(value), cells.env);
-  const edit = readerOf(text, '', cells, cell)(cells.format(cell.r, cell.c));
-  return edit.t === 'n' && edit.v === value ? text : `${text}0`;
 }
 
 const named = new Intl.DateTimeFormat(dateLocale, { day: 'numeric', month: 'long', timeZone: 'UTC' });

@@ -4,7 +4,7 @@ import { bdayToday, parseBday } from '../shared/birthday.ts';
 import { two } from '../shared/clock.ts';
 import { addTo } from '../shared/maps.ts';
 import { SELF_CHAT_ID } from '../shared/messages/chats.ts';
-import { newsFromEnd, type StoredMessage } from '../shared/messages/kinds.ts';
+import type { StoredMessage } from '../shared/messages/kinds.ts';
 import { placeTs } from '../shared/messages/log.ts';
 import type { TaskBody } from '../shared/messages/tasks.ts';
 import type { GroupMember } from '../shared/people.ts';
@@ -220,10 +220,6 @@ export const senderColor = (message: StoredMessage): number => colorOf(message.f
 export const chatNameOf = (chatId: string): string =>
   chatId === SELF_CHAT_ID ? t('calendar.personal') : nameNow(chatId, t('taskview.chatDefault'));
 
-/** The newest message this page knows of that has something to tell. */
-export const lastOf = (chat: ChatRecord): StoredMessage | null =>
-  chat.messages?.findLast(newsFromEnd()) ?? chat.preview;
-
 /** What was called off is news from then on, wherever its message stands. */
 export const newsTs = (message: StoredMessage): number => message.calledOffTs ?? placeTs(message);
 
@@ -232,6 +228,6 @@ export const newsTs = (message: StoredMessage): number => message.calledOffTs ??
  * chat is as new as that: the list goes on showing it, whatever comes behind it.
  */
 export function lastActivity(chat: ChatRecord): number {
-  const last = chat.newest ?? lastOf(chat);
+  const last = chat.newest ?? chat.preview;
   return Math.max(chat.late?.calledOffTs ?? 0, last ? newsTs(last) : (chat.createdAt ?? 0));
 }

@@ -72,7 +72,7 @@ export interface ChatRecord extends Unread {
   bday?: string;
   /** Null until the newest page is loaded; then ascending by time. */
   messages: StoredMessage[] | null;
-  /** The newest message known without loading the chat. */
+  /** The newest message that has something to tell. */
   preview: StoredMessage | null;
   hasMoreOlder?: boolean;
   /** Read when the chat is opened, and current while it's open: also pins that are older than what is loaded. */

@@ -5,6 +5,7 @@
 import { createDemo } from '../../src/page/demo/bridge.ts';
 import { entriesOf, Stream } from '../../src/shared/bridge/entry.ts';
 import { contract } from '../../src/shared/bridge/index.ts';
+import type { StoredMessage } from '../../src/shared/messages/kinds.ts';
 import { LOCALES } from '../../src/shared/texts.ts';
 
 const talvero = createDemo() as any;
@@ -23,9 +24,15 @@ function textsOf(locale: string) {
 const dicts = Object.fromEntries(LOCALES.map(locale => [locale, textsOf(locale)]));
 talvero.getLocaleData = () => ({ locale: 'en', dicts });
 
+/** The newest of each chat that the test has told of. */
+const told = new Map<string, StoredMessage>();
+const { getLast } = talvero;
+talvero.getLast = async (chatId: string) => told.get(chatId) ?? getLast(chatId);
+
 Object.assign(globalThis, {
   talvero,
   tell: (name: string, payload: unknown) => {
+    if (name === 'onMessageNew') told.set((payload as StoredMessage).peerId, payload as StoredMessage);
     for (const listener of listeners.get(name) ?? []) listener(payload);
   },
 });

@@ -69,6 +69,7 @@ function conversationOperations(deps: MessageDeps): Handlers<typeof contract.con
   }
   return {
     getSummary: () => store.getSummary(),
+    getLast: chatId => store.getLast(asText(chatId)),
     getMessages(chatId, page) {
       const { before, limit } = fields(page);
       const messages = store.getMessagesPage(asText(chatId), {

@@ -1,10 +1,10 @@
 import type { Fields } from '../../shared/fields.ts';
 import {
   isKind,
+  isNews,
   KINDS,
   type Message,
   type MessageKind,
-  newsFromEnd,
   type StoredMessage,
 } from '../../shared/messages/kinds.ts';
 import { authorOf, latePlace, placeTs } from '../../shared/messages/log.ts';
@@ -219,11 +219,35 @@ export class ChatLog {
   }
 
   /** What a list of chats shows, since some messages have nothing to tell; or the last one of others. */
-  last(isMeant = newsFromEnd()): StoredMessage | undefined {
+  last(isMeant = this.#newsFromEnd()): StoredMessage | undefined {
     for (const { entries } of this.blocks.toReversed()) {
       const last = entries.findLast(({ message }) => isMeant(message));
       if (last) return last.message;
     }
+    return undefined;
+  }
+
+  /** A reaction that was taken back is no news any more, nor is an answer to what was recalled. */
+  #newsFromEnd(): (message: StoredMessage) => boolean {
+    const takenBack = new Set<string>();
+    return message => {
+      if (message.kind !== 'reaction' || !message.reaction)
+        return isNews(message) && !this.#answered(message)?.deleted;
+      const own = `${authorOf(message)} ${message.reaction.refId}`;
+      if (!message.reaction.on) takenBack.add(own);
+      return !takenBack.has(own);
+    };
+  }
+  /** Mostly one of the newest, so it is looked for from the end. */
+  #answered(message: StoredMessage): StoredMessage | undefined {
+    const find = <K extends MessageKind>(kind: K, isMeant: (message: Message<K>) => boolean) =>
+      this.#byKind.get(kind)?.findLast(entry => isMeant(entry.message as Message<K>))?.message;
+    if (message.kind === 'event-rsvp')
+      return find('event', ({ event }) => event.eventId === message.eventRsvp?.eventId);
+    if (message.kind === 'poll-vote')
+      return find('poll', ({ poll }) => poll.pollId === message.pollVote?.pollId);
+    if (message.kind === 'task-update')
+      return find('task', ({ task }) => task.taskId === message.taskUpdate?.taskId);
     return undefined;
   }
 

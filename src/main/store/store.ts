@@ -642,9 +642,13 @@ export class Store {
     const chatIds = new Set([...messages.chats.keys(), ...peers.ids(), ...groups.ids()]);
     return [...chatIds].map(peerId => ({
       peerId,
-      last: messages.chat(peerId).last() ?? null,
+      last: this.getLast(peerId),
       ...this.unread.of(peerId),
     }));
+  }
+  /** What the list shows of a chat where nothing waits. */
+  getLast(chatId: string): StoredMessage | null {
+    return this.#messages.chat(chatId).last() ?? null;
   }
   texts(): Iterable<StoredMessage> {
     return textsOf(this.#messages);

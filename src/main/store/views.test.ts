@@ -130,6 +130,29 @@ test('events, activity and the chat list', t => {
   );
 });
 
+test('the chat list shows no answer to what was recalled', t => {
+  const { store, add } = openStore(t);
+  const answered: Record<string, Fields[]> = {
+    event: [
+      { kind: 'event', event: { eventId: 'e', title: 'Họp', at: 1 } },
+      { kind: 'event-rsvp', eventRsvp: { eventId: 'e', status: 'going' } },
+    ],
+    poll: [
+      { kind: 'poll', poll: { pollId: 'p', question: 'Ăn gì?', options: ['Phở'] } },
+      { kind: 'poll-vote', pollVote: { pollId: 'p', choice: ['Phở'] } },
+    ],
+    task: [task('t', 1), update('t', 2, { status: 'doing' })],
+  };
+  for (const [peerId, messages] of Object.entries(answered)) {
+    add(...messages.map(message => ({ ...message, peerId })));
+    const [subject, answer] = store.getMessages(peerId);
+    assert.equal(store.getLast(peerId), answer);
+    subject!.deleted = true;
+    store.touch(subject!);
+    assert.equal(store.getLast(peerId), subject);
+  }
+});
+
 test('an event brings along who comes, as its chat says', t => {
   const { store, add } = openStore(t);
   const answer = (status: RsvpStatus, more: Fields = {}): Fields => ({

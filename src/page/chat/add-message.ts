@@ -1,15 +1,7 @@
-import { isNews, newsFromEnd, type StoredMessage } from '../../shared/messages/kinds.ts';
+import { isNews, type StoredMessage } from '../../shared/messages/kinds.ts';
 import { latePlace, placeTs } from '../../shared/messages/log.ts';
-import {
-  API,
-  activeChat,
-  type ChatRecord,
-  findChat,
-  messageChanged,
-  quietly,
-  stateChanged,
-} from '../state.ts';
-import { messageById } from './log.ts';
+import { API, activeChat, type ChatRecord, findChat, messageChanged, stateChanged } from '../state.ts';
+import { messageById, refOf } from './log.ts';
 import { showMessage } from './timeline/timeline.ts';
 
 /**
@@ -19,27 +11,27 @@ import { showMessage } from './timeline/timeline.ts';
 export function addMessage(message: StoredMessage) {
   const chat = findChat(message.peerId);
   // The newest page may have been asked for while the message was on its way, and holds it then.
-  if (chat && !messageById(chat, message.id)) enter(chat, message);
+  if (messageById(chat, message.id)) void showLast(chat!);
+  else if (chat) enter(chat, message);
   stateChanged();
   messageChanged(message);
 }
 
 function enter(chat: ChatRecord, message: StoredMessage) {
   const isNewest = message.lateTs === undefined || !chat.preview || placeTs(chat.preview) <= message.lateTs;
-  if (isNewest && isNews(message)) chat.preview = message;
-  if (!chat.messages && message.kind === 'reaction' && !message.reaction.on) void showEarlier(chat, message);
+  if (isNewest && isNews(message)) {
+    chat.preview = message;
+    if (refOf(message)) void showLast(chat); // it may take a reaction back, or answer what is gone
+  }
   const place = placeOf(chat, message);
   if (place < 0) return;
   chat.messages!.splice(place, 0, message);
   if (chat === activeChat()) showMessage(chat, message);
 }
 
-/** The list shows again what it did before a reaction that was taken back. */
-async function showEarlier(chat: ChatRecord, takenBack: StoredMessage) {
-  const page = await quietly(API.getMessages(chat.id, { limit: 50 }));
-  const last = page?.items.findLast(newsFromEnd());
-  if (!last || chat.preview !== takenBack) return;
-  chat.preview = last;
+/** What the list has shown of a chat may say nothing any more. */
+export async function showLast(chat: ChatRecord) {
+  chat.preview = await API.getLast(chat.id);
   stateChanged();
 }
 

@@ -1,7 +1,7 @@
 /** What is on the screen counts as read. */
 import { isWaiting, type StoredMessage } from '../../shared/messages/kinds.ts';
 import { placeTs } from '../../shared/messages/log.ts';
-import { hasColleagues, lastOf } from '../people.ts';
+import { hasColleagues } from '../people.ts';
 import { isWindowAttended } from '../shell/window.ts';
 import { API, type ChatRecord, quietly } from '../state.ts';
 import { everyFrame } from '../ui/on.ts';
@@ -33,7 +33,7 @@ export const lateIn = ({ late }: ChatRecord): StoredMessage | undefined =>
 
 /** Whether the newest message is among the unread ones; they may also have come late, or be a reminder. */
 function endsUnread(chat: ChatRecord): boolean {
-  const last = lastOf(chat);
+  const last = chat.preview;
   return chat.unread > 0 && !chat.again && !!last && placeTs(last) > (chat.seenTs ?? 0);
 }
 

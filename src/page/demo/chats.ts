@@ -135,6 +135,7 @@ export function chatAnswers(emit: Emit) {
         last: of(peerId).at(-1) ?? null,
         unread: unread.get(peerId) ?? 0,
       })),
+    getLast: chatId => of(chatId).at(-1) ?? null,
     getMessages: (chatId, { before, limit = 300 } = {}) => {
       const all = of(chatId);
       const end = all.findIndex(({ id }) => id === before);

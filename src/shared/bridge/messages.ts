@@ -68,6 +68,8 @@ export interface PinChange {
 
 export const conversations = {
   getSummary: op<() => ChatSummary[]>(),
+  /** Of one of its rows. */
+  getLast: op<(chatId: string) => StoredMessage | null>(),
   /** The newest, or those that stand before a message. */
   getMessages: op<(chatId: string, page?: { before?: string; limit?: number }) => MessagePage>(),
   send: op<

@@ -5,7 +5,7 @@
 import type { AiHint, AiSource, SummedUpPart } from '../assistant.ts';
 import { type Fields, isId, isText, isTime } from '../fields.ts';
 import { sanitizeFileName } from '../file-name.ts';
-import { authorOf, placeTs } from './log.ts';
+import { placeTs } from './log.ts';
 import { changesOnlySteps, readTaskUpdate, sanitizeTask, wordsOfTask } from './tasks.ts';
 
 export * from './tasks.ts';
@@ -250,20 +250,6 @@ export const traitsOf = ({ kind }: { kind: MessageKind }): Traits => (isKind(kin
 export const isNews = (message: StoredMessage): boolean =>
   traitsOf(message).isNews &&
   !(message.kind === 'task-update' && message.taskUpdate && changesOnlySteps(message.taskUpdate));
-
-/**
- * The same for who looks for the last one from the end of a log: a reaction that was taken back is none any more. Begins
- * anew with each call.
- */
-export function newsFromEnd(): (message: StoredMessage) => boolean {
-  const takenBack = new Set<string>();
-  return message => {
-    if (message.kind !== 'reaction' || !message.reaction) return isNews(message);
-    const own = `${authorOf(message)} ${message.reaction.refId}`;
-    if (!message.reaction.on) takenBack.add(own);
-    return !takenBack.has(own);
-  };
-}
 
 /** Whether a message waits in a chat of which so much was seen: not a vote, an own one, or one that was taken back. */
 export const isWaiting = (message: StoredMessage, seenTs: number): boolean =>

@@ -24,7 +24,7 @@ test('pinned chats come first, then the latest activity, then who is online, the
     chat('Dũng'),
     chat('Ánh'),
     chat('Zung', { online: true }),
-    chat('old', { ...spoke(5), messages: [message({ ts: 9, kind: 'reaction' })] }),
+    chat('old', spoke(9, 'reaction')),
     chat('ahead', { preview: message({ ts: 99, heardTs: 6, kind: 'text' }) }),
     chat('new', spoke(8)),
     chat('assistant', { createdAt: 7 }),

@@ -8,7 +8,6 @@ import {
   briefName,
   codeMark,
   codesOfNamesakes,
-  lastOf,
   nameWithCake,
   nameWithCode,
   newsTs,
@@ -66,7 +65,7 @@ export function saidLine(chat: ChatRecord, message: StoredMessage): Html {
 }
 
 /** What waits isn't covered by a vote that came after it, nor by what was read, nor a reminder by what followed it. */
-const namedOf = (chat: ChatRecord) => chat.newest ?? chat.late ?? chat.again ?? lastOf(chat);
+const namedOf = (chat: ChatRecord) => chat.newest ?? chat.late ?? chat.again ?? chat.preview;
 
 export function lastLine(chat: ChatRecord): Html {
   const last = namedOf(chat);

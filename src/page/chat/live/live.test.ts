@@ -304,29 +304,34 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     assert.equal(await isPaused(), true);
   });
 
-  await t.test('the list forgets a reaction that was taken back', async () => {
-    const withReaction = (chatId: string) => {
-      const text = message(chatId, 'Gửi anh bảng giá');
-      const reactions = [true, false].map(on => {
-        const reaction = { refId: text.id, emoji: '👍', on };
-        return message(chatId, `${chatId} ${on}`, { kind: 'reaction', text: '', reaction });
-      });
-      return [text, ...reactions];
-    };
+  await t.test('the list forgets what was taken back, and who had answered it', async () => {
+    const reacted = (chatId: string, on: boolean) =>
+      message(chatId, `${chatId} ${on}`, { kind: 'reaction', reaction: { refId: 'x', emoji: '👍', on } });
     // One of the two chats hasn't been opened yet.
-    await page.evaluate(items => {
-      const { getMessages } = talvero;
-      talvero.getMessages = async () => {
-        talvero.getMessages = getMessages;
-        return { items };
-      };
-    }, withReaction('3'));
-    for (const chatId of ['3', '4'])
-      for (const said of withReaction(chatId)) {
+    for (const chatId of ['3', '4']) {
+      const line = (hasText: string) => row(chatId).locator('.chat-preview', { hasText }).waitFor();
+      const eventRsvp = { eventId: 'e', status: 'going' };
+      const answer = message(chatId, `${chatId} comes`, { kind: 'event-rsvp', eventRsvp });
+      for (const [said, shown, takeBack] of [
+        [reacted(chatId, true), 'Reacted', () => tell('onMessageNew', reacted(chatId, false))],
+        [answer, 'Going', () => tell('onMessageDeleted', { id: 'event', peerId: chatId })],
+      ] as const) {
         await tell('onMessageNew', said);
-        const shown = said.id.endsWith('true') ? 'Reacted' : 'Gửi anh bảng giá';
-        await row(chatId).locator('.chat-preview', { hasText: shown }).waitFor();
+        await line(shown);
+        await page.evaluate(
+          last => {
+            const { getLast } = talvero;
+            talvero.getLast = async () => {
+              talvero.getLast = getLast;
+              return last;
+            };
+          },
+          message(chatId, 'Gửi anh bảng giá'),
+        );
+        await takeBack();
+        await line('Gửi anh bảng giá');
       }
+    }
   });
 
   await t.test('who writes after a line that was taken back is still named', async () => {

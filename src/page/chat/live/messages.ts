@@ -7,11 +7,11 @@ import { listen } from '../../shell/events.ts';
 import { API, activeChat, changeChat, findChat, messageChanged, stateChanged } from '../../state.ts';
 import { html } from '../../ui/html.ts';
 import { render } from '../../ui/render.ts';
-import { addMessage } from '../add-message.ts';
+import { addMessage, showLast } from '../add-message.ts';
 import { textGone } from '../assistance.ts';
 import { leaveMessage } from '../composer/writing.ts';
 import { silenceVoice } from '../files/voice-player.ts';
-import { messageById, messagesQuoting } from '../log.ts';
+import { messageById, messagesQuoting, refOf } from '../log.ts';
 import { seeChat } from '../open.ts';
 import { previewText } from '../preview.ts';
 import { markSeen } from '../reading.ts';
@@ -31,7 +31,9 @@ export function followMessages() {
     refreshBubble(peerId, id);
   });
   listen(API.onMessageDeleted, ({ peerId, id, ...calledOff }) => {
-    for (const quoting of messagesQuoting(findChat(peerId), id)) setQuote(quoting, '');
+    const chat = findChat(peerId);
+    if (chat?.preview && refOf(chat.preview)) void showLast(chat); // it may have answered this
+    for (const quoting of messagesQuoting(chat, id)) setQuote(quoting, '');
     rewriteMessage(peerId, id, { deleted: true, text: '', file: undefined, ...calledOff });
     leaveMessage({ peerId, id });
     silenceVoice(id);

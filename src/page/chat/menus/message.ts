@@ -20,6 +20,7 @@ import { type MenuItem, menuPlace, openMenu, type Place } from '../../ui/menu.ts
 import { on } from '../../ui/on.ts';
 import { t } from '../../ui/texts.ts';
 import { appToast } from '../../ui/toast.ts';
+import { showLast } from '../add-message.ts';
 import { assistance, textGone } from '../assistance.ts';
 import { field, focusComposer, leaveMessage, setReply, startEdit } from '../composer/writing.ts';
 import { openRemindModal } from '../dialogs/remind.ts';
@@ -253,7 +254,7 @@ async function deleteForMe(chat: ChatRecord, message: StoredMessage) {
   const at = chat.messages?.indexOf(message) ?? -1;
   if (at >= 0) chat.messages!.splice(at, 1);
   // The list must not go on showing what was deleted.
-  if (chat.preview?.id === message.id) chat.preview = chat.messages?.at(-1) ?? null;
+  if (chat.preview?.id === message.id) void showLast(chat);
   textGone(message.id);
   leaveMessage(message);
   silenceVoice(message.id);

@@ -671,10 +671,10 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
     await open(page, '3');
     await page.keyboard.type('Hỏi @thao');
     await page.locator('#mentionPop').getByText('Phương Thảo').click();
-    assert.equal(await text(page), 'Hỏi @Nguyễn Thị Phương Thảo ');
+    assert.equal(await text(page), 'Hỏi @Nguyễn Thị Phương Thảo\u00a0');
     await page.click('#emojiBtn');
     await page.click('.emoji-panel [data-emoji="👍"]');
-    assert.equal(await text(page), 'Hỏi @Nguyễn Thị Phương Thảo 👍');
+    assert.equal(await text(page), 'Hỏi @Nguyễn Thị Phương Thảo\u00a0👍');
     await page.keyboard.press('Escape');
     await page.keyboard.press('Control+z');
     await page.keyboard.press('Control+z');
@@ -709,7 +709,7 @@ test('what is dropped, pasted and spoken goes to the open chat', { skip }, async
     await page.keyboard.type('Hỏi @thao');
     await page.keyboard.press('Tab');
     await page.keyboard.type('nhờ xem');
-    assert.equal(await text(page), 'Hỏi @Nguyễn Thị Phương Thảo nhờ xem');
+    assert.equal(await text(page), 'Hỏi @Nguyễn Thị Phương Thảo\u00a0nhờ xem');
     await page.fill('#msgInput', '');
     await page.keyboard.type('Chìa khoá ở @thao');
     for (const key of ['Tab', 'Enter']) await page.keyboard.press(key);

@@ -77,7 +77,8 @@ export function setUpComposer() {
       if (!clicks) record(); // by a key
     }),
     '[data-mention]': ({ dataset }) => {
-      insertAtEnd(`@${dataset.mention} `, unfinishedMention(field().value).length);
+      // No name has such a blank, so what follows doesn't make it a colleague's longer one.
+      insertAtEnd(`@${dataset.mention}\u00a0`, unfinishedMention(field().value).length);
       hideMentionList();
     },
     '#voiceCancelBtn': () => stopVoiceRecording(true),

@@ -90,6 +90,7 @@ test('a longer name calls nobody who is called as it begins', () => {
     ['@Minh, hỏi @Minh Anh', 'Minh,Minh Anh'],
     ['@Minh anh Long đâu rồi?', 'Minh'],
     ['@minh anh ơi', 'Minh Anh'],
+    ['@Minh\u00a0Anh gửi bảng giá rồi nhé', 'Minh'], // chosen from the list
     ['@Peter Hallam: welcome', 'Peter Hallam'],
     ['@Peter Hall', 'Peter Hall'],
   ] as const)

@@ -84,13 +84,24 @@ test('a part of a name calls whoever alone has it', () => {
 });
 
 test('a longer name calls nobody who is called as it begins', () => {
-  const people = ['Minh', 'Minh Anh', 'Peter Hall', 'Peter Hallam'].map(name => member(name, name));
+  const people = [
+    'Minh',
+    'Minh Anh',
+    'Peter Hall',
+    'Peter Hallam',
+    'Anh',
+    'Mai',
+    'João da Silva Costa',
+    'João Reis',
+  ].map(name => member(name, name));
   for (const [text, called] of [
     ['@Minh Anh ơi', 'Minh Anh'],
     ['@Minh, hỏi @Minh Anh', 'Minh,Minh Anh'],
     ['@Minh anh Long đâu rồi?', 'Minh'],
     ['@minh anh ơi', 'Minh Anh'],
     ['@Minh\u00a0Anh gửi bảng giá rồi nhé', 'Minh'], // chosen from the list
+    ['@Anh\u00a0Mai gửi chưa?', 'Anh'],
+    ['@João da Silva, pode ver?', 'João da Silva Costa'],
     ['@Peter Hallam: welcome', 'Peter Hallam'],
     ['@Peter Hall', 'Peter Hall'],
   ] as const)

@@ -38,8 +38,8 @@ export type Mentionable = GroupMember & { apart: string };
 const CALL = /(?<![\p{Script=Latin}\p{N}]|\.\S{1,99}\/)@/gu;
 /** More are pasted, and call nobody. */
 const MOST_CALLS = 20;
-/** In a folded text. Thai has no blank behind it. */
-const TITLE = new RegExp(`^(?:(?:${fold(TITLES).replaceAll(' ', '|')})\\s+|(?:คุณ|พี่|น้อง)\\s*)`);
+/** In a folded text. Thai has no blank behind it. Behind who was chosen from the list stands another one. */
+const TITLE = new RegExp(`^(?:(?:${fold(TITLES).replaceAll(' ', '|')}) +|(?:คุณ|พี่|น้อง)\\s*)`);
 
 /** A whole name behind an "@" as somebody has typed it, whatever its capitals and marks. */
 export function typedTag(text: string, name: string): string | undefined {
@@ -49,6 +49,8 @@ export function typedTag(text: string, name: string): string | undefined {
   return tags.find(tag => fold(tag) === `@${fold(name)}`);
 }
 
+/** "@Minh anh Long đâu?" isn't for Minh Anh, but "@João da Silva" is for João da Silva Costa. */
+const GOES_ON_SMALL = /^\p{Lu}.*\s\p{Ll}/u;
 /** Behind a name, these belong to a longer one. Thai words follow without a blank. */
 const IN_WORD = /^[\p{Script=Latin}\p{N}]/u;
 /**
@@ -66,8 +68,9 @@ function partAt(start: number, text: string, folded: string, name: string): numb
       const isWhole = !IN_WORD.test(folded.slice(end));
       const typed = text.slice(start, end);
       const marks = marksOf(typed);
-      const isMeant = !marks || marks === marksOf(words.slice(from, to).join(' '));
-      const isOther = /^\p{Lu}.*\s\p{Ll}/u.test(typed); // "@Minh anh Long đâu?" isn't for Minh Anh
+      const written = words.slice(from, to).join(' ');
+      const isMeant = !marks || marks === marksOf(written);
+      const isOther = GOES_ON_SMALL.test(typed) && !GOES_ON_SMALL.test(written);
       if (isWhole && isMeant && !isOther) longest = Math.max(longest, end);
     }
   return longest;

@@ -662,6 +662,7 @@ test('whoever types 45.200 is told that it is taken for 45.2, and 1.290.00 for n
     ['3,125', '3,125 is 3125 here. For decimals, write 3.1250'],
     ['350.000', '350.000 is 350000 here. For decimals, write 350'],
     ['7.125', '7.125 has decimals here. For thousands, write 7125'],
+    ['10,500%', '10,500% is 10500% here. For decimals, write 10.5%'],
   ] as const) {
     await page.keyboard.type(typed);
     await press('Enter');

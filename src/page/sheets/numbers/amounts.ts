@@ -128,8 +128,9 @@ export function readAmount(text: string, format: string, env: Env): number | nul
     const number = Number(digits.replace(',', '.'));
     return percent || !Number.isFinite(number) ? null : number;
   }
-  // 500.000 đ is the same amount in every window.
-  const own = hasDecimalCommas(env) ? env : { ...env, locale: money?.home ?? env.locale };
+  // 500.000 đ is the same amount in every window, and so is 12,500 đ.
+  const locale = (!hasDecimalCommas(env) && money?.home) || env.locale;
+  const own = { ...env, locale, hasGroups: money?.isWhole ?? env.hasGroups };
   const value = readFraction(digits, format) ?? readDigits(digits, percent ? '0%' : format, own);
   if (value === null) return null;
   // Of 15 in a cell of shares, as of 15%, everybody means the same; 0.15 is written by programs.

@@ -6,14 +6,16 @@ export interface Money {
   sign: string;
   /** The language of the country that pays with it. */
   home?: string;
+  /** Has no cents. */
+  isWhole?: boolean;
   words: RegExp;
 }
 /** In front, behind, or both, as in "$500 USD". */
 const beside = (words: string) =>
   new RegExp(`(?<=^[-−+(]?\\s?)(?:${words})(?!\\p{L})\\s*|\\s*(?<!\\p{L})(?:${words})(?=\\)?$)`, 'giu');
 const KNOWN: Money[] = [
-  { sign: '₫', home: 'vi', words: beside('đồng|vn[dđð]|đ|₫') },
-  { sign: 'Rp', home: 'id', words: beside('rp\\.?|idr|rupiah') },
+  { sign: '₫', home: 'vi', isWhole: true, words: beside('đồng|vn[dđð]|đ|₫') },
+  { sign: 'Rp', home: 'id', isWhole: true, words: beside('rp\\.?|idr|rupiah') },
   { sign: 'R$', home: 'pt', words: beside('r\\$|brl|reais') },
   { sign: '฿', home: 'th', words: beside('บาท|thb|baht|฿') },
   {

@@ -50,8 +50,8 @@ function tellReading({ editor, info }: SheetView, typed: string, value: number, 
     if (!isMissed) info.flash(t('fm.xr.decimals', { typed, whole }));
     return !isMissed;
   }
-  // With the sign for groups, 45.200 is an amount to everybody, but 2.375 may be a weight.
-  if (!isMissed && sign === signsIn(env)[0] && /0\D*$/.test(typed)) return false;
+  // With the sign for groups, 45.200 is an amount to everybody, but 2.375 may be a weight, and 10.500% a tenth.
+  if (!isMissed && sign === signsIn(env)[0] && /0\)?$/.test(typed)) return false;
   info.flash(t('fm.xr.thousands', { typed, read: whole, decimals: typedText(value / 1000, format, env) }));
   return true;
 }

@@ -301,6 +301,15 @@ test('what is typed into a plain cell is shown as it was typed', async () => {
     cells.commit(r, c, text);
     assert.equal(shown(r, c), expected, text);
   }
+  for (let r = 0; r < 150; r++) cells.commit(r, 130, r ? '8%' : 'VAT');
+  for (const r of [0, 2, 3]) cells.commit(r, 131, r ? '8%' : 'VAT');
+  for (const [r, c] of [
+    [150, 130],
+    [4, 131],
+  ] as const) {
+    cells.commit(r, c, '10');
+    assert.equal(shown(r, c), '10%', 'far below the head, or the title of a part');
+  }
   cells.commit(0, 110, '');
   cells.commit(0, 110, '24,525', '24,5');
   assert.equal(shown(0, 110), '24.525', 'whoever completes it sees its decimals');

@@ -42,12 +42,15 @@ export function listAbove(cells: SheetEdits, cell: StyledCell) {
 }
 export type List = NonNullable<ReturnType<typeof listAbove>>;
 
-/** Whether a column has only shares below its head. In a payroll, others stand above them, and the days of work below. */
+/**
+ * Whether a column has only shares below its head, or very many. In a payroll, others stand above them, and the days of work below. The
+ * rows that name the parts of an offer have none.
+ */
 function isBelowHead(cells: SheetEdits, { r, c }: CellRef, cell: StyledCell): boolean {
   const isShare = (up: number) => shownFmt(cell.source.format(up, c, cells.styleAt(up, c)), cell) === SHARE;
   let up = r;
-  while (up > 0 && r - up < MOST_BLANK && isShare(up)) up--;
-  return up < r && cells.held(up, c).t === 's';
+  while (up > 0 && r - up < MOST_BLANK && (isShare(up) || cells.held(up, c).t === 'clear')) up--;
+  return r - up === MOST_BLANK || cells.held(up, c).t === 's';
 }
 
 /** What a text becomes in a list; undefined where that doesn't go on with it. `alone` is what it would be elsewhere. */

@@ -46,7 +46,10 @@ test('a table is edited by keyboard, and only its edited cells change', skip, as
   await page.keyboard.press('ArrowDown');
   assert.equal(await value.textContent(), '');
   await page.keyboard.press('ArrowUp');
-  for (const open of [() => page.keyboard.press('F2'), () => page.locator('.fv-sel').dblclick()]) {
+  for (const open of [
+    () => page.keyboard.press('F2'),
+    () => page.locator('.fv-sel', { hasText: 'bảng' }).dblclick(),
+  ]) {
     await open();
     await page.keyboard.press('Backspace');
     assert.equal(await value.textContent(), 'bảng tính\nmớ', 'only the last letter goes');

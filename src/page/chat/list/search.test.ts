@@ -344,6 +344,27 @@ test('what the keyboard has reached stays where it is, and is what opens', {
   }
 });
 
+test('what was found is gone once it is recalled', { skip: withoutBrowser }, async t => {
+  const { page, tell } = await openScripted(t, () => {
+    const { getMessages } = talvero;
+    const hit = { id: 'old', peerId: '4', text: 'họp thứ tư', kind: 'text', ts: 1, out: true };
+    let isThere = true;
+    talvero.getMessages = async (...asked: unknown[]) => {
+      const page = await getMessages(...asked);
+      return asked[0] === '4' ? { ...page, items: [hit, ...page.items] } : page;
+    };
+    talvero.searchMessages = async () => (isThere ? [hit] : []);
+    Object.assign(globalThis, { recall: () => (isThere = false) });
+  });
+  await page.fill('#searchInput', 'thứ tư');
+  const hit = page.locator('#msgResults [data-hit]');
+  await hit.click();
+  await page.locator('#messages', { hasText: 'họp thứ tư' }).waitFor();
+  await page.evaluate(() => (globalThis as any).recall());
+  await tell('onMessageDeleted', { id: 'old', peerId: '4' });
+  await hit.waitFor({ state: 'detached' });
+});
+
 test('search in the open chat', { skip: withoutBrowser }, async t => {
   const { page } = await openScripted(t);
   await page.keyboard.press('Control+f');

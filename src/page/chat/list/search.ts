@@ -8,7 +8,16 @@ import { placeTs } from '../../../shared/messages/log.ts';
 import { type Sought, soughtBy } from '../../../shared/messages/search.ts';
 import { avatar, codeMark, codesOfNamesakes } from '../../people.ts';
 import { aiCloudBadge, aiUsable } from '../../shell/ai-readiness.ts';
-import { API, activeChat, answerOf, type ChatRecord, drawWithState, findChat, quietly } from '../../state.ts';
+import {
+  API,
+  activeChat,
+  answerOf,
+  type ChatRecord,
+  drawWithState,
+  findChat,
+  messageChanged,
+  quietly,
+} from '../../state.ts';
 import { fmtShort, stampOf } from '../../ui/format.ts';
 import { type Html, html } from '../../ui/html.ts';
 import { on, searchSoon } from '../../ui/on.ts';
@@ -34,7 +43,10 @@ export function setUpSearch() {
     '[data-hit]': ({ dataset }) => openChatAtMessage(dataset.chat!, dataset.hit!),
   });
   drawWithState(drawWaiting);
+  // What was recalled or corrected is looked for anew.
+  messageChanged.on(message => 'id' in message && hitOf(message.id) && find(searched));
 }
+const hitOf = (id: string) => area().querySelector(`[data-hit="${CSS.escape(id)}"]`);
 
 /**
  * The list that tells of new messages is out of sight, also of those at the end of a chat that was opened further up. The

@@ -41,6 +41,7 @@ test('a typed text means what the cell is made for', () => {
     ['.5', 'z', general, 0.5],
     ['1e3', 'z', general, 1000],
     ['1e999', 'z', general, '1e999'],
+    ['21E03', 'z', general, '21E03'],
     ['007', 'z', general, '007'],
     ['-05', 'z', general, '-05'],
     ['50%', 'z', general, '50%'],

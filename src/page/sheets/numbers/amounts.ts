@@ -124,7 +124,8 @@ export function readAmount(text: string, format: string, env: Env): number | nul
     .trim()
     .replace(/^\((.*)\)$/, '-$1');
   const [, digits = '', percent] = /^(.*?)\s*(%)?$/s.exec(plain)!;
-  if (/^[-+]?(?:\d+(?:[.,]\d*)?|[.,]\d+)e[-+]?\d+$/i.test(digits)) {
+  // 21E03 is a batch of goods: programs write 2.1E+04, and people 2e4.
+  if (/^[-+]?(?:\d+(?:[.,]\d*)?|[.,]\d+)(?:e[-+]?|E[-+])\d+$/.test(digits)) {
     const number = Number(digits.replace(',', '.'));
     return percent || !Number.isFinite(number) ? null : number;
   }

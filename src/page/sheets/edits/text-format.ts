@@ -80,8 +80,10 @@ function shortTimeFmt(text: string, read: Read, { source, r, c, env, isTime }: S
 function broughtBy(text: string, format: string, read: Read, cell: StyledCell): number | undefined {
   if (format === '@') return;
   const shown = shownFmt(format, cell);
-  // Nobody means a share or a day by 2.171.400, whatever the cell held before.
-  const isAmount = (!shown || shown === SHARE) && isPlainNumber(text) && isLarge(read('General'));
+  // Nobody means a share by 2.171.400, nor a day or a time by that or by 7,5, whatever the cell held before.
+  const plain = isPlainNumber(text) ? read('General') : undefined;
+  const isNoTime = !shown && plain?.t === 'n' && plain.v >= 1 && holdsSame(plain, read(format));
+  const isAmount = isNoTime || (shown === SHARE && !!plain && isLarge(plain));
   const sign = signFmt(text, cell) ?? (isAmount ? AMOUNT : undefined);
   return sign === shown ? undefined : sign;
 }

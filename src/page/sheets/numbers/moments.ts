@@ -47,7 +47,10 @@ function readDay(text: string, format: string, env: Env): number | null {
   const year = fullYear(third ?? yearOf(env), env);
   const monthFirst =
     (env.isDayFirst ?? isDayFirst(format)) ? null : dateSerial(year, first!, second!, date1904);
-  return monthFirst ?? dateSerial(year, second!, first!, date1904); // 15/6 is a day everywhere
+  const date = monthFirst ?? dateSerial(year, second!, first!, date1904); // 15/6 is a day everywhere
+  // Among days, 03/28 on a box is March 2028. Elsewhere it may be 3 of 28.
+  const isExpiry = date === null && third === undefined && env.isDayFirst !== undefined;
+  return isExpiry ? dateSerial(fullYear(second!, env), first!, 1, date1904) : date;
 }
 
 /** With the month's name. */

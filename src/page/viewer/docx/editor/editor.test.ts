@@ -665,6 +665,52 @@ test('a click beside a line puts the caret there, and a selection may end beside
   }
 });
 
+test('a paragraph that is chosen as a whole is copied with what it keeps', options, async t => {
+  const field = '<w:fldSimple w:instr="DATE"><w:r><w:t>2/1</w:t></w:r></w:fldSimple>';
+  const line = p('Ngày ').replace(
+    '</w:p>',
+    `${field}<w:r><w:t xml:space="preserve"> tại Huế</w:t></w:r></w:p>`,
+  );
+  const page = await openFile(t, await docx(line + p('Hết')));
+  await page.evaluate(() => handle.setEditing(true));
+  const texts = page.locator('.fv-dx-t');
+  await texts.first().click();
+  const copied = async () => {
+    await page.evaluate(() => {
+      const copied = new Promise(done =>
+        addEventListener(
+          'copy',
+          event => done(event.clipboardData!.getData('text/plain') || `${getSelection()}`),
+          { once: true },
+        ),
+      );
+      Object.assign(globalThis, { copied });
+    });
+    await page.keyboard.press('Control+c');
+    return page.evaluate(() => (globalThis as any).copied);
+  };
+  const [first, last] = [(await texts.first().boundingBox())!, (await texts.nth(1).boundingBox())!];
+  const y = first.y + first.height / 2;
+  const ways: Record<string, () => Promise<unknown>> = {
+    'Ctrl+A': () => page.keyboard.press('Control+a'),
+    'three clicks': () => page.mouse.click(last.x + 20, y, { clickCount: 3 }),
+  };
+  for (const [way, choose] of Object.entries(ways)) {
+    await choose();
+    assert.equal(await copied(), 'Ngày 2/1 tại Huế', way);
+    await page.keyboard.press('ArrowLeft');
+    await page.keyboard.press('Shift+ArrowRight');
+    assert.equal((await copied()).length, 1, `${way}, then a letter`);
+  }
+  await page.mouse.dblclick(first.x + 5, y);
+  assert.equal((await copied()).trim(), 'Ngày', 'a word alone');
+
+  // What is typed takes the place of the text with the caret, and of nothing that is kept.
+  await texts.first().click();
+  for (const key of ['Control+a', 'x', 'Control+a']) await page.keyboard.press(key);
+  assert.equal(await copied(), 'x2/1 tại Huế');
+});
+
 test('a click anywhere in a cell but on its button is for the cell', options, async t => {
   const cells = ['Một', 'Hai'].map(text => `<w:tc>${p(text)}</w:tc>`).join('');
   const page = await openFile(t, await docx(`<w:tbl><w:tr>${cells}</w:tr></w:tbl>${p('Hết')}`));

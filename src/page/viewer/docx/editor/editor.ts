@@ -14,6 +14,8 @@ import { findLine } from '../../line-place.ts';
 import { scrollBack, scrolled } from '../../scroll-back.ts';
 import { addRows } from '../rows.ts';
 import { changeCell, endMove, enter, enterAt, hasText, keepCaret, moveOn, turnPage } from './caret-way.ts';
+import { chooseParagraph, isAllChosen } from './choose-paragraph.ts';
+import { wholeText } from './hand-over.ts';
 import type { EditedPara, ParaEntry } from './paragraph-row.ts';
 import { createParagraphs } from './paragraphs.ts';
 import { caretOffset, readSpan } from './span-text.ts';
@@ -149,7 +151,10 @@ export function createParaEditor(
       endMove();
       const span = document.activeElement as HTMLElement;
       if (event.isComposing || event.altKey) return;
-      if (event.ctrlKey || event.metaKey) return command(event);
+      if (event.ctrlKey || event.metaKey) {
+        if (event.key.toLowerCase() === 'a') chooseParagraph(span.parentElement!);
+        return command(event);
+      }
       if (event.key.startsWith('Arrow') && !event.shiftKey) moveOn(page, span, event.key);
       if (/^Page(Up|Down)$/.test(event.key) && !event.shiftKey) {
         event.preventDefault();
@@ -181,6 +186,17 @@ export function createParaEditor(
     '.fv-dx-c': (_, event) => {
       if ((event.ctrlKey || event.metaKey) && !event.altKey) command(event);
     },
+  });
+  on(page, 'copy', {
+    '.fv-dx-all'(box, event) {
+      if (!isAllChosen(box)) return; // the browser tells of another choice a little later
+      event.preventDefault();
+      event.clipboardData!.setData('text/plain', wholeText(entryAt(box)));
+    },
+  });
+  on(page, 'mouseup', {
+    // Of several lines, three clicks choose one.
+    '.fv-dx-c': (box, { detail }) => detail === 3 && isAllChosen(box) && chooseParagraph(box),
   });
   on(page, 'click', {
     '[data-add]': button => {

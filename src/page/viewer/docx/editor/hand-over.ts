@@ -25,3 +25,9 @@ export const editItems = (entries: readonly ParaEntry[]): EditItem[] =>
 /** What is left, for files that are written anew: each text with the paragraph that it comes from, or looks like. */
 export const remaining = (entries: readonly ParaEntry[]) =>
   entries.filter(entry => !entry.deleted).map(({ ref, texts }) => ({ ref, text: plain(texts).join('') }));
+
+/** With what its kept elements show. */
+export function wholeText({ para, texts }: ParaEntry): string {
+  let text = 0;
+  return para.parts.map(part => (part.type === 'text' ? texts[text++]!.text : part.text)).join('');
+}

@@ -665,7 +665,7 @@ test('a click beside a line puts the caret there, and a selection may end beside
   }
 });
 
-test('a paragraph that is chosen as a whole is copied with what it keeps', options, async t => {
+test('words are copied together with what is kept between them', options, async t => {
   const field = '<w:fldSimple w:instr="DATE"><w:r><w:t>2/1</w:t></w:r></w:fldSimple>';
   const line = p('Ngày ').replace(
     '</w:p>',
@@ -702,6 +702,20 @@ test('a paragraph that is chosen as a whole is copied with what it keeps', optio
     await page.keyboard.press('Shift+ArrowRight');
     assert.equal((await copied()).length, 1, `${way}, then a letter`);
   }
+  const chip = (await page.locator('.fv-dx-a').boundingBox())!;
+  for (const [from, to, expected] of [
+    [first.x + 1, last.x + last.width + 40, 'Ngày 2/1 tại Huế'],
+    [first.x + 1, chip.x + 20, 'Ngày 2/1'],
+    [last.x + last.width - 1, chip.x + 20, '2/1 tại Huế'],
+    [first.x + 1, first.x + first.width - 1, 'Ngày '],
+  ] as const) {
+    await texts.last().click(); // or the words that are chosen already would be dragged
+    await page.mouse.move(from, y);
+    await page.mouse.down();
+    await page.mouse.move(to, y, { steps: 4 });
+    await page.mouse.up();
+    assert.equal(await copied(), expected);
+  }
   await page.mouse.dblclick(first.x + 5, y);
   assert.equal((await copied()).trim(), 'Ngày', 'a word alone');
 
@@ -709,6 +723,8 @@ test('a paragraph that is chosen as a whole is copied with what it keeps', optio
   await texts.first().click();
   for (const key of ['Control+a', 'x', 'Control+a']) await page.keyboard.press(key);
   assert.equal(await copied(), 'x2/1 tại Huế');
+  for (const key of ['End', 'Shift+Enter', 'Control+a']) await page.keyboard.press(key);
+  assert.equal(await copied(), 'x\n2/1 tại Huế');
 });
 
 test('a click anywhere in a cell but on its button is for the cell', options, async t => {

@@ -14,8 +14,8 @@ import { findLine } from '../../line-place.ts';
 import { scrollBack, scrolled } from '../../scroll-back.ts';
 import { addRows } from '../rows.ts';
 import { changeCell, endMove, enter, enterAt, hasText, keepCaret, moveOn, turnPage } from './caret-way.ts';
-import { chooseParagraph, isAllChosen } from './choose-paragraph.ts';
-import { wholeText } from './hand-over.ts';
+import { chooseByMouse, chooseParagraph, chosenText } from './choose-parts.ts';
+import { partTexts } from './hand-over.ts';
 import type { EditedPara, ParaEntry } from './paragraph-row.ts';
 import { createParagraphs } from './paragraphs.ts';
 import { caretOffset, readSpan } from './span-text.ts';
@@ -152,7 +152,7 @@ export function createParaEditor(
       const span = document.activeElement as HTMLElement;
       if (event.isComposing || event.altKey) return;
       if (event.ctrlKey || event.metaKey) {
-        if (event.key.toLowerCase() === 'a') chooseParagraph(span.parentElement!);
+        if (event.key.toLowerCase() === 'a') chooseParagraph(span);
         return command(event);
       }
       if (event.key.startsWith('Arrow') && !event.shiftKey) moveOn(page, span, event.key);
@@ -188,16 +188,14 @@ export function createParaEditor(
     },
   });
   on(page, 'copy', {
-    '.fv-dx-all'(box, event) {
-      if (!isAllChosen(box)) return; // the browser tells of another choice a little later
+    '.fv-dx-c'(box, event) {
+      const text = chosenText(partTexts(entryAt(box)));
+      if (text === undefined) return;
       event.preventDefault();
-      event.clipboardData!.setData('text/plain', wholeText(entryAt(box)));
+      event.clipboardData!.setData('text/plain', text);
     },
   });
-  on(page, 'mouseup', {
-    // Of several lines, three clicks choose one.
-    '.fv-dx-c': (box, { detail }) => detail === 3 && isAllChosen(box) && chooseParagraph(box),
-  });
+  on(page, 'mouseup', { '.fv-dx-c': chooseByMouse });
   on(page, 'click', {
     '[data-add]': button => {
       const entry = entryAt(button);

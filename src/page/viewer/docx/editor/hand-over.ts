@@ -26,8 +26,8 @@ export const editItems = (entries: readonly ParaEntry[]): EditItem[] =>
 export const remaining = (entries: readonly ParaEntry[]) =>
   entries.filter(entry => !entry.deleted).map(({ ref, texts }) => ({ ref, text: plain(texts).join('') }));
 
-/** With what its kept elements show. */
-export function wholeText({ para, texts }: ParaEntry): string {
+/** Of each part, also what a kept one shows. */
+export function partTexts({ para, texts }: ParaEntry): string[] {
   let text = 0;
-  return para.parts.map(part => (part.type === 'text' ? texts[text++]!.text : part.text)).join('');
+  return para.parts.map(part => (part.type === 'text' ? texts[text++]!.text : part.text));
 }

@@ -68,7 +68,7 @@ test('long texts go over several pages with their lists, notes and margins', opt
   await show(
     page,
     await docx(
-      `${item}<w:tbl>${row.repeat(80)}</w:tbl>${item}<w:p><w:r><w:t>cuối</w:t></w:r>${note}</w:p>
+      `${item}<w:tbl>${row.repeat(80)}</w:tbl>${item}<w:p><w:del><w:r><w:delText>cũ</w:delText></w:r></w:del><w:r><w:t>cuối</w:t></w:r>${note}</w:p>
        <w:sectPr><w:footerReference xmlns:r="urn:r" w:type="default" r:id="f"/></w:sectPr>`,
       [
         [
@@ -94,10 +94,17 @@ test('long texts go over several pages with their lists, notes and margins', opt
   const sheets = await page.frameLocator('.dxr-sheets iframe').locator('section').allTextContents();
   assert.equal(sheets.length, 2);
   assert.match(sheets[0]!, /^Điều I\.\tmục(ô)+1\/2$/);
-  assert.match(sheets[1]!, /^(ô)+Điều II\.\tmụccuối11 nguồn2\/2$/);
+  assert.match(sheets[1]!, /^(ô)+Điều II\.\tmụccũcuối11 nguồn2\/2$/);
   assert.equal(sheets.join('').split('ô').length - 1, 80);
   const number = page.frameLocator('.dxr-sheets iframe').locator('footer p').first();
   assert.equal(await number.evaluate(paragraph => getComputedStyle(paragraph).float), 'right');
+  // What was deleted isn't copied, nor the sign of a note or the foot between two pages.
+  const copied = await number.evaluate(({ ownerDocument }) => {
+    getSelection()!.selectAllChildren(ownerDocument.body);
+    return getSelection()!.toString();
+  });
+  assert.match(copied, /mục\s+cuối\s+1? nguồn\s+2\/2\s*$/);
+  assert.ok(!copied.includes('1/2'));
 });
 
 test('sections that are alike have the same sheets, wherever they stand', options, async t => {

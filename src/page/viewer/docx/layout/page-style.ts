@@ -8,6 +8,7 @@ export const GAP = 16;
 /** What the browser takes at each side of a cell for the lines around it, a little more than half of one. */
 export const CELL_LINE = '0.7px';
 
+/** What was deleted isn't copied, nor the signs of notes behind a number, nor what stands between two pages. */
 export const PAGE_STYLE = `
 :root { color-scheme: light; text-size-adjust: none; overflow: hidden }
 body { margin: 0 }
@@ -25,6 +26,8 @@ body { margin: 0 }
 .docx span[id]:empty { line-height: 0 !important }
 .docx ins { color: #1e7546; text-decoration: underline }
 .docx del { color: #be3118; text-decoration: line-through }
+.docx :is(del, .${CLASS.note} > sup, .${CLASS.endnote} > sup) { user-select: none }
+.docx:not(:last-of-type) > footer, .docx:not(:first-of-type) > header { user-select: none }
 .docx span:not([class], [style]) > math { display: block math; math-style: normal }
 .docx span.${CLASS.contents}.${CLASS.contents}.${CLASS.contents} { color: inherit; text-decoration: none }
 .dx-form { background: #${FIELD_COLOR} }

@@ -670,6 +670,9 @@ test('whoever types 45.200 is told that it is taken for 45.2, and 1.290.00 for n
       state: told ? 'visible' : 'hidden',
     });
   }
+  await page.keyboard.type('8h');
+  await press('Enter');
+  await page.getByText('To multiply hours by a rate, write 8').waitFor();
   for (const text of ['1.290.00', '1.290..000']) {
     await page.keyboard.type(text);
     await press('Enter');

@@ -6,7 +6,7 @@ import { isMistyped, isReadWhole } from '../numbers/amounts.ts';
 import { dayOrder } from '../numbers/moments.ts';
 import { asKept } from '../numbers/rounded.ts';
 import { dateOf } from '../numbers/serial.ts';
-import { typedText } from '../numbers/typed.ts';
+import { HOURS_ALONE, typedText } from '../numbers/typed.ts';
 import type { CellRef } from '../types.ts';
 import { cellText } from './cell-text.ts';
 import type { SheetView } from './sheet-view.ts';
@@ -42,8 +42,10 @@ const IN_TWO_WAYS = /^[-+(]?([1-9]\d*)([.,])\d{3}\)?%?$/;
 /** Whoever is used to the other signs may mean another number. False where nobody does. */
 function tellReading({ editor, info }: SheetView, typed: string, value: number, format: string): boolean {
   const { env } = editor!;
+  const [, number] = HOURS_ALONE.exec(typed) ?? [];
+  if (number) info.flash(t('fm.xr.hours', { typed, number }));
   const [, before = '', sign] = IN_TWO_WAYS.exec(typed) ?? [];
-  if (!sign) return false;
+  if (!sign) return !!number;
   const isMissed = before.length > 3; // a sign between groups
   const whole = typed.replace(sign, '');
   if (!isReadWhole(typed, typed.endsWith('%') ? asKept(value * 100) : value)) {

@@ -70,7 +70,7 @@ test('a message that had to wait is named when it stands among those that were s
   assert.equal(arrive('late', 8), 'late');
   assert.equal(arrive('after it', 9), 'late');
   assert.equal(arrive('before it', 7), 'before it');
-  arrivals.seen('binh');
+  arrivals.seen('binh', 'before it');
   // What is called off leads there as well, and is read with the new ones that follow it.
   const [event] = desk.add({ id: 'event', ts: 13 * hour });
   assert.equal(arrive('new', 14), undefined);
@@ -78,7 +78,14 @@ test('a message that had to wait is named when it stands among those that were s
   arrivals.takenBack(event!, true);
   const { unread, late, newest } = desk.store.getSummary()[0]!;
   assert.deepEqual([unread, late?.id, newest?.id], [2, 'event', 'new']);
-  arrivals.seen('binh');
+  // Whoever comes back to the end has read all that stands there, and nothing else.
+  for (const at of [15, 16]) {
+    arrivals.seen('binh');
+    const left = desk.store.getSummary()[0]!;
+    assert.deepEqual([left.unread, left.late?.id, left.newest], [1, 'event', undefined]);
+    arrive(`seen at ${at}`, at);
+  }
+  arrivals.seen('binh', 'event');
   assert.equal(desk.store.getSummary()[0]!.unread, 0);
   assert.equal(arrive('while all was read', 11.5), 'while all was read');
   assert.equal(desk.restart().getSummary()[0]!.late?.id, 'while all was read');
@@ -181,7 +188,7 @@ test('what the user is to look at again is unread until they were led there, one
     // An event that is called off after its reminder is one message, not two.
     [() => bringUp('newer'), 1, 'newer'],
     [() => takenBack(Object.assign(newer, { deleted: true }), true), 1, undefined, 4],
-    [() => seen('binh'), 0],
+    [() => seen('binh', 'newer'), 0],
   ];
   for (const [i, [step, ...expected]] of steps.entries()) {
     step();

@@ -138,9 +138,10 @@ export function createArrivals(deps: {
     deletedHere({ peerId }: { peerId: string }): void {
       toPage.onUnread({ peerId, ...store.unread.of(peerId) });
     },
-    /** The user has the chat on the screen, and was led to what they were to look at again. */
-    seen(peerId: string, againId?: string): void {
-      if (store.unread.seen(peerId, againId)) toPage.onUnread({ peerId, ...store.unread.of(peerId) });
+    /** The user has the chat's end on the screen, and has come to what waited further up. */
+    seen(peerId: string, foundId?: string): void {
+      if (store.unread.seen(peerId, foundId, isMention))
+        toPage.onUnread({ peerId, ...store.unread.of(peerId) });
     },
   };
 }

@@ -105,8 +105,10 @@ function conversationOperations(deps: MessageDeps): Handlers<typeof contract.con
       return true;
     },
     searchMessages: (query, chatId) => store.searchMessages(asText(query), asText(chatId ?? '')),
-    markRead(chatId, againId) {
-      deps.arrivals.seen(asText(chatId), asText(againId ?? ''));
+    markRead(chatId, foundId) {
+      deps.arrivals.seen(asText(chatId), asText(foundId ?? ''));
+      const { late } = store.unread.of(asText(chatId));
+      if (late && !late.deleted) return; // its author would take it for read
       if (!isLocalChat(chatId) && !store.getGroup(asText(chatId))) chat.sendRead(asText(chatId));
     },
     sendTyping(id) {

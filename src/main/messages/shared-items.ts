@@ -168,8 +168,8 @@ export function sharedItemOperations(
       return text ? chat.sendAnnounce(text) : null;
     },
 
-    markAnnounceRead(againId) {
-      deps.arrivals.seen(ANNOUNCE_CHAT_ID, asText(againId ?? ''));
+    markAnnounceRead(foundId) {
+      deps.arrivals.seen(ANNOUNCE_CHAT_ID, asText(foundId ?? ''));
       const readTs = deps.now();
       for (const { id, out, state, from } of store.getOfKind(ANNOUNCE_CHAT_ID, 'announce')) {
         if (out || state === 'read' || !from) continue;

@@ -27,8 +27,8 @@ export interface UnsentFile {
 }
 
 export interface KeptUnread extends Omit<Unread, 'late' | 'newest' | 'again'> {
-  /** The id of the message. */
-  late?: string;
+  /** The ids of what came late or was called off, in the order of the chat. An older version kept only the first. */
+  late?: string[] | string;
   /** Where the first message stands that the user is led to. */
   newTs?: number;
   /** The ids of what the user is to look at again; they count as unread, too. An older version kept a single one. */

@@ -18,7 +18,7 @@ export class UnreadChats {
 
   of(chatId: string): Unread {
     const {
-      late: lateId,
+      late: [lateId],
       newTs: _newTs,
       again: [againId],
       events: _,
@@ -71,8 +71,8 @@ export class UnreadChats {
     // Years of it may come behind the first word to a new member.
     if (isHistory && newTs !== undefined && place < newTs) seenTs = Math.max(seenTs!, place);
     const isAmongSeen = leads && (deleted || lateTs !== undefined) && place <= seenTs!;
-    const late = before.late && this.#data.messages.get(before.late);
-    const isFirst = !late || place < placeTs(late);
+    const isBefore = (other: string) => placeTs(this.#data.messages.get(other)!) <= place;
+    const at = before.late.findLastIndex(isBefore) + 1;
     return this.#set(chatId, {
       ...before,
       unread: before.unread + 1,
@@ -82,7 +82,7 @@ export class UnreadChats {
         events: [...(before.events ?? []), id].slice(-MAX_NOTED),
       }),
       ...(seenTs !== undefined && { seenTs, newTs }),
-      ...(isAmongSeen && isFirst && { late: id }),
+      ...(isAmongSeen && { late: before.late.toSpliced(at, 0, id).slice(0, MAX_NOTED) }),
     });
   }
   /** Where the last message stands that one sees, but for one that has just come. */
@@ -107,22 +107,33 @@ export class UnreadChats {
   takeBack(message: StoredMessage, isMention: (other: StoredMessage) => boolean): Unread | undefined {
     const { peerId: chatId } = message;
     const { unread, seenTs, changed, mention, again, ...before } = this.#kept(chatId);
-    const isLate = message.id === before.late;
+    const late = before.late.filter(id => id !== message.id);
+    const isLate = late.length < before.late.length;
     const wasWaiting = seenTs !== undefined && isWaiting({ ...message, deleted: false }, seenTs);
     // Other changes of the same task may wait behind one mark.
     if (!this.#isNew(chatId) || !(isLate || wasWaiting) || message.kind === 'task-update') return;
-    if (unread - 1 === again.length) return this.#set(chatId, { unread: again.length, again, changed });
-    const late = isLate ? undefined : before.late;
-    // Of what came late only the first is known.
-    const calls = late || this.#newestAfter(chatId, seenTs, isMention);
+    if (unread - 1 === again.length)
+      return this.#set(chatId, { unread: again.length, late: [], again, changed });
+    const calls =
+      late.some(id => isMention(this.#data.messages.get(id)!)) ||
+      this.#newestAfter(chatId, seenTs, isMention);
     const left = { ...before, unread: unread - 1, seenTs, changed, late, again };
     return this.#set(chatId, calls ? { ...left, mention } : left);
   }
-  /** All that is new was seen, and of what is to be looked at again this one. Answers whether there was anything. */
-  seen(chatId: string, againId?: string): boolean {
+  /**
+   * All that is new at the end was seen, and further up this one: with the first that came late the others, or one that is
+   * to be looked at again. Answers whether there was anything.
+   */
+  seen(chatId: string, foundId?: string, isMention = (_: StoredMessage) => false): boolean {
     if (!this.#data.unread.get(chatId)) return false;
-    const again = this.#kept(chatId).again.filter(id => id !== againId);
-    this.#put(chatId, again.length ? { unread: again.length, again } : undefined);
+    const before = this.#kept(chatId);
+    const late = before.late.includes(foundId!) ? [] : before.late;
+    const again = before.again.filter(id => id !== foundId);
+    const unread = late.length + again.length;
+    const mention = late.some(id => isMention(this.#data.messages.get(id)!));
+    const left = { ...(mention && { mention }), ...(late.length && { seenTs: this.#lastTs(chatId) }) };
+    if (unread) this.#set(chatId, { unread, late, again, ...left });
+    else this.#put(chatId, undefined);
     return true;
   }
   /** Its messages are gone. */
@@ -130,15 +141,17 @@ export class UnreadChats {
     if (this.#data.unread.get(chatId)) this.#put(chatId, undefined);
   }
 
-  #kept(chatId: string, besidesId?: string): KeptUnread & { again: string[] } {
+  #kept(chatId: string, besidesId?: string): KeptUnread & { late: string[]; again: string[] } {
     const kept = this.#data.unread.get(chatId) ?? { unread: 0 };
-    const noted = [kept.again ?? []].flat();
     // Nobody can be led to one that was deleted here.
-    const again = noted.filter(id => id !== besidesId && this.#data.messages.get(id));
-    return { ...kept, unread: kept.unread - noted.length + again.length, again };
+    const isThere = (id: string) => id !== besidesId && !!this.#data.messages.get(id);
+    const noted = [kept.late ?? [], kept.again ?? []].map(ids => [ids].flat());
+    const [late, again] = noted.map(ids => ids.filter(isThere)) as [string[], string[]];
+    const gone = noted.flat().length - late.length - again.length;
+    return { ...kept, unread: kept.unread - gone, late, again };
   }
-  #set(chatId: string, { again, ...now }: KeptUnread): Unread {
-    this.#put(chatId, { ...now, ...(again?.length && { again }) });
+  #set(chatId: string, { late, again, ...now }: KeptUnread): Unread {
+    this.#put(chatId, { ...now, ...(late?.length && { late }), ...(again?.length && { again }) });
     return this.of(chatId);
   }
 }

@@ -33,8 +33,9 @@ export const lateIn = ({ late }: ChatRecord): StoredMessage | undefined =>
 
 /** Whether the newest message is among the unread ones; they may also have come late, or be a reminder. */
 function endsUnread(chat: ChatRecord): boolean {
-  const last = chat.preview;
-  return chat.unread > 0 && !chat.again && !!last && placeTs(last) > (chat.seenTs ?? 0);
+  const { preview: last, newest, late, again } = chat;
+  if (!newest && (late || again)) return false; // an own answer may stand last
+  return chat.unread > 0 && !!last && placeTs(last) > (chat.seenTs ?? 0);
 }
 
 /** Where the new messages at the end begin, if that is loaded. */
@@ -46,17 +47,19 @@ export const opening: { chat: ChatRecord | null } = { chat: null };
 
 /**
  * Nothing waits any more in a chat whose new messages are in the view, and their author hears of it, but for a group.
- * Whoever has come to an old one may not know of those at the end, nor at the end of what came late, far above it. The
- * user may have been led to a message that is gone.
+ * Whoever has come to an old one may not know of those at the end. Nor do they know there of what came late, far above
+ * it: that alone waits on. The user may have been led to a message that is gone.
  */
 export function markSeen(chat: ChatRecord, ledTo?: string) {
   if (chat === opening.chat || !areMessagesSeen()) return;
   const isKnown = (message: StoredMessage) => message.id === ledTo || isInView(message);
   if (chat.late && isKnown(chat.late)) lookedAt = chat.late.id;
-  if (lateIn(chat) || (endsUnread(chat) && !isEndReached())) return;
-  const { again } = chat;
+  const { newest, again } = chat;
+  const late = lateIn(chat);
+  if ((late && !newest) || (endsUnread(chat) && !isEndReached())) return;
   if (again && !isKnown(again)) return;
-  Object.assign(chat, waitingIn({ unread: 0 }));
-  if (chat.kind === 'announce') void quietly(API.markAnnounceRead(again?.id));
-  else if (hasColleagues(chat)) void quietly(API.markRead(chat.id, again?.id));
+  const foundId = late ? undefined : (chat.late ?? again)?.id;
+  Object.assign(chat, late ? { newest: undefined } : waitingIn({ unread: 0 }));
+  if (chat.kind === 'announce') void quietly(API.markAnnounceRead(foundId));
+  else if (hasColleagues(chat)) void quietly(API.markRead(chat.id, foundId));
 }

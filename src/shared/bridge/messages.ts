@@ -84,8 +84,8 @@ export const conversations = {
   /** In one chat, or in all. */
   searchMessages: op<(query: string, chatId?: string) => StoredMessage[]>(),
   getDailyActivity: op<(start: number, end: number) => DailyActivity>(),
-  /** What is new there, and which one the user was led to that they were to look at again. */
-  markRead: op<(chatId: string, againId?: string) => void>(),
+  /** What is new at its end, and which one the user has come to that waited further up. */
+  markRead: op<(chatId: string, foundId?: string) => void>(),
   sendTyping: op<(chatId: string) => void>(),
   setMute: op<(chatId: string, muted: boolean) => void>(),
   getMutes: op<() => Record<string, true>>(),
@@ -180,7 +180,7 @@ export const sharedItems = {
   rsvpEvent: op<(chatId: string, eventId: string, status: string) => StoredMessage | null>(),
   getEvents: op<() => EventView[]>(),
   postAnnouncement: op<(text: string) => StoredMessage | null>(),
-  markAnnounceRead: op<(againId?: string) => void>(),
+  markAnnounceRead: op<(foundId?: string) => void>(),
   getNote: op<(chatId: string) => NotebookView>(),
   lockNote: op<(chatId: string, on: boolean) => StoredMessage | null>(),
   /** What others have added to the text `before` stays; without it, theirs is replaced. */

@@ -539,6 +539,21 @@ test('people, messages and downloads stay current', { skip: withoutBrowser }, as
     await row('5').click();
     await isCalled('markRead 5');
     await eventually(async () => assert.ok(await isInView('read 4')));
+    // What follows is read by whoever comes back to the end.
+    await scrollToEnd();
+    await page.click('#railToday');
+    const seen = message('5', 'after it', { ts: begin + 80 });
+    const off = message('5', 'read 5', { deleted: true });
+    await tell('onMessageNew', seen);
+    await tell('onUnread', { peerId: '5', unread: 2, late: off, newest: seen, seenTs: begin + 59 });
+    await page.click('#railChat');
+    await isCalled('markRead 5');
+    await tell('onUnread', { peerId: '5', unread: 1, late: off, seenTs: begin + 80 });
+    await mark.getByText('1').waitFor();
+    await tell('onMessageNew', message('5', 'answer', { ts: begin + 85, out: true }));
+    await row('5').click();
+    await isCalled('markRead 5');
+    await eventually(async () => assert.ok(await isInView('read 5')));
 
     // Whoever is led to what came late has yet to come to what is new below.
     await row('4').click();

@@ -25,7 +25,15 @@ export interface CellOrigin {
   isCut: boolean;
 }
 
-const plainOf = (data: DataTransfer | null) => data?.getData('text/plain').replaceAll('\r\n', '\n') ?? '';
+/** Browsers put an empty line between two paragraphs, which nobody sees where they stand. */
+function plainOf(data: DataTransfer | null): string {
+  const text = data?.getData('text/plain').replaceAll('\r\n', '\n') ?? '';
+  const parts = text.trim().split(/\n\n+/);
+  if (parts.length < 2) return text;
+  const { body } = new DOMParser().parseFromString(data!.getData('text/html'), 'text/html');
+  const paragraphs = [...body.querySelectorAll('p')].filter(({ textContent }) => textContent.trim());
+  return paragraphs.length === parts.length ? text.replace(/\n\n+/g, '\n') : text;
+}
 
 /** What this window has copied last. */
 let last = { text: '', markup: '' };
@@ -88,7 +96,7 @@ export function copiedCells(data: DataTransfer | null): CopiedCell[][] | null {
  * each paragraph a line of its own, which it has only where no other cell stands beside it.
  */
 export function copiedLines(data: DataTransfer | null): string {
-  const text = data?.getData('text/plain').replace(/\r\n?/g, '\n') ?? '';
+  const text = plainOf(data).replaceAll('\r', '\n');
   const table = tableIn(data?.getData('text/html') ?? '');
   if (!table) return text;
   const lines = table.flatMap(row => {

@@ -339,6 +339,11 @@ test(
     );
     const lines = ['STT\tTên', '\tbút\nxanh', 'Một', 'Hai'];
     assert.deepEqual(await texts.allTextContents(), ['7Một5', ...lines, '42Ba6']);
+    // They also put an empty line between two paragraphs.
+    await press('Control+a');
+    await paste('Điều 1\n\nĐiều 2\nkhoản a', '<p>Điều 1</p><p>Điều 2<br>khoản a</p>');
+    const clauses = ['Điều 1', 'Điều 2', 'khoản a'];
+    assert.deepEqual((await texts.allTextContents()).slice(-4), [...clauses, '42Ba6']);
   },
 );
 

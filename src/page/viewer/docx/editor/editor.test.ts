@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { withoutBrowser } from '../../../../../test/kit/browser.ts';
 import { docx, openFile, p, show } from '../../../../../test/kit/docx.ts';
+import { eventually } from '../../../../../test/kit/eventually.ts';
 import { toast } from '../../../../../test/kit/toasts.ts';
 import { openDocx } from '../../../../shared/office/docx/package.ts';
 import { flatText } from '../../../../shared/office/docx/paragraph.ts';
@@ -701,8 +702,11 @@ test('words are copied together with what is kept between them', options, async 
     'three clicks': () => page.mouse.click(last.x + 20, y, { clickCount: 3 }),
   };
   for (const [way, choose] of Object.entries(ways)) {
-    await choose();
-    assert.equal(await copied(), 'Ngày 2/1 tại Huế', way);
+    // A document that has just been opened may still place the caret.
+    await eventually(async () => {
+      await choose();
+      assert.equal(await copied(), 'Ngày 2/1 tại Huế', way);
+    });
     await page.keyboard.press('ArrowLeft');
     await page.keyboard.press('Shift+ArrowRight');
     assert.equal((await copied()).length, 1, `${way}, then a letter`);

@@ -680,7 +680,11 @@ test('words are copied together with what is kept between them', options, async 
   const page = await openFile(t, await docx(line + p('Hết')));
   await page.evaluate(() => handle.setEditing(true));
   const texts = page.locator('.fv-dx-t');
-  await texts.first().click();
+  // What appears above it may move the text away from the mouse.
+  await eventually(async () => {
+    await texts.first().click();
+    assert.equal(await page.locator('.fv-dx-t:focus').count(), 1);
+  });
   const copied = async () => {
     await page.evaluate(() => {
       const copied = new Promise(done =>
@@ -702,11 +706,8 @@ test('words are copied together with what is kept between them', options, async 
     'three clicks': () => page.mouse.click(last.x + 20, y, { clickCount: 3 }),
   };
   for (const [way, choose] of Object.entries(ways)) {
-    // A document that has just been opened may still place the caret.
-    await eventually(async () => {
-      await choose();
-      assert.equal(await copied(), 'Ngày 2/1 tại Huế', way);
-    });
+    await choose();
+    assert.equal(await copied(), 'Ngày 2/1 tại Huế', way);
     await page.keyboard.press('ArrowLeft');
     await page.keyboard.press('Shift+ArrowRight');
     assert.equal((await copied()).length, 1, `${way}, then a letter`);

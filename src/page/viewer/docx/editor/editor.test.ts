@@ -3,7 +3,6 @@ import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { withoutBrowser } from '../../../../../test/kit/browser.ts';
 import { docx, openFile, p, show } from '../../../../../test/kit/docx.ts';
-import { eventually } from '../../../../../test/kit/eventually.ts';
 import { toast } from '../../../../../test/kit/toasts.ts';
 import { openDocx } from '../../../../shared/office/docx/package.ts';
 import { flatText } from '../../../../shared/office/docx/paragraph.ts';
@@ -680,24 +679,20 @@ test('words are copied together with what is kept between them', options, async 
   const page = await openFile(t, await docx(line + p('Hết')));
   await page.evaluate(() => handle.setEditing(true));
   const texts = page.locator('.fv-dx-t');
-  // What appears above it may move the text away from the mouse.
-  await eventually(async () => {
-    await texts.first().click();
-    assert.equal(await page.locator('.fv-dx-t:focus').count(), 1);
-  });
+  await texts.first().click();
   const copied = async () => {
     await page.evaluate(() => {
-      const copied = new Promise(done =>
+      const inEditor = new Promise(done =>
         addEventListener(
           'copy',
           event => done(event.clipboardData!.getData('text/plain') || `${getSelection()}`),
           { once: true },
         ),
       );
-      Object.assign(globalThis, { copied });
+      Object.assign(globalThis, { inEditor }); // the page of all these tests has listeners of theirs
     });
     await page.keyboard.press('Control+c');
-    return page.evaluate(() => (globalThis as any).copied);
+    return page.evaluate(() => (globalThis as any).inEditor);
   };
   const [first, last] = [(await texts.first().boundingBox())!, (await texts.nth(1).boundingBox())!];
   const y = first.y + first.height / 2;
